@@ -24,7 +24,9 @@ export const run: Benchmark = async (folder) => {
   const { window, stop } = await runCore(folder, { jobs: false });
   try {
     const mcId = addBank();
-    verifyRulePack(mcId, 'hr-2026', '2026-01', 'Anton Zammit');
+    for (const version of ['2026-02', '2027', '2028', '2029', '2030']) {
+      verifyRulePack(mcId, 'hr-2026', version, { by: 'Anton Zammit' });
+    }
     const [contract] = range(CREW).map((hand) =>
       saveContract(mcId, { ...MATE, employeeName: `Hand ${hand}`, employeeIban: null, rulePack: 'hr-2026' }),
     );

@@ -1,15 +1,30 @@
-/** Matching 1,000 unlinked documents of 10,000 against 100,000 transactions. */
+/**
+ * Matching 1,000 unlinked documents of 10,000 against 100,000 transactions. Before that, the trial: months of papers of which
+ * it is known what paid them, with a model that always names the right business.
+ */
 import { deepStrictEqual } from 'node:assert';
-import { insertDocument } from '#core/documents/rows';
-import { allStoredCompany, upsertTransactions } from '#core/ledger/transactions';
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { atOnce } from '#core/base/steps';
+import { consolidateNow } from '#core/documents/consolidate';
+import { putBankCopiesSecond } from '#core/documents/launch';
+import { listLinksForInvoice } from '#core/documents/links/lists';
+import { documentRow, insertDocument } from '#core/documents/rows';
+import { allStoredCompany, getStoredOne, upsertTransactions } from '#core/ledger/transactions';
 import { autoReconcile, reconcileQueue } from '#core/reconcile/auto';
+import { resetStrict, runStrictReconcile } from '#core/reconcile/strict';
 import { transaction } from '#core/store/db';
+import { readingMark, type SampleReading } from '#sandbox/model/samples/reading';
+import { startSandbox } from '#sandbox/sandbox';
+import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
 import { runCore } from '#testing/core-run';
+import { addDocument } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank } from '#testing/ledger';
 import { scoreEveryPair } from '#testing/reconcile';
-import { type Benchmark, measure } from './frame/measure';
+import { type Benchmark, type Figure, measure } from './frame/measure';
+import { MONTHS, type Paper, papersOf } from './frame/papers';
 import { paymentsOf } from './frame/payments';
 
 const ROWS = 100_000;
@@ -34,7 +49,91 @@ function addLinkedDocument(mcId: number, index: number): void {
   insertRow('document_links', { managed_client_id: mcId, invoice_id: invoiceId, transfer_id: String(id) });
 }
 
-export const run: Benchmark = async (folder) => {
+type Outcome = 'right' | 'wrong' | 'open' | 'lost';
+
+interface Filed extends Paper {
+  id: number;
+  managed_client_id: number;
+}
+
+function file(mcId: number, paper: Paper): Filed {
+  const { reading } = paper;
+  const id = addDocument(mcId, {
+    bytes: `%PDF-1.4\n% ${randomUUID()} ${readingMark(reading as SampleReading)}`,
+    parsed_json: JSON.stringify(reading),
+    vendor_name: reading.vendor.name,
+    supplier_vat_id: reading.vendor.vatId ?? null,
+    invoice_number: reading.invoiceNumber,
+    issue_date: reading.issueDate,
+    total: reading.total,
+    currency: reading.currency,
+    document_type: reading.documentType,
+  });
+  return { ...paper, id, managed_client_id: mcId };
+}
+
+/** Only a further photograph of a slip may be folded. What the bank has yet to show cannot be matched. */
+function outcomeOf({ id, managed_client_id: mcId, paidBy, isCopy }: Filed): Outcome {
+  if (!documentRow(id)) return isCopy ? 'right' : 'lost';
+  const payments = listLinksForInvoice(id).filter(({ status }) => status === 'active');
+  if (payments.some(({ transferId }) => !paidBy.includes(transferId))) return 'wrong';
+  const isPaid = paidBy.some((transferId) => getStoredOne(mcId, transferId));
+  return payments.length > 0 || !isPaid ? 'right' : 'open';
+}
+
+/** What the person's "Match" and a launch do. */
+async function matchAll(mcId: number): Promise<void> {
+  await consolidateNow();
+  putBankCopiesSecond();
+  autoReconcile(mcId);
+  for (;;) {
+    const result = await runStrictReconcile(mcId);
+    if (!result.ok) throw new Error(result.error);
+    if (result.remaining === 0) return;
+  }
+}
+
+async function trial(folder: string): Promise<Figure[]> {
+  const sandbox = await startSandbox();
+  sandbox.captureThisProcess();
+  const core = await runCore(folder, { jobs: false });
+  try {
+    await core.window.end.bridge.claudeSetKey(sandbox.model.apiKey);
+    const mcId = addBank();
+    sandbox.model.script('merchant match', ({ text, files }) => {
+      const parties = [...text.matchAll(/^\[\d+\] paid_to="(.*?)"/gm)].map(([, party]) => party);
+      const match = parties.indexOf(files[0]?.reading?.vendor.name);
+      return { merchant: files[0]?.reading?.vendor.name, match: match < 0 ? null : match, confidence: 0.95 };
+    });
+    const filed: Filed[] = [];
+    let coming: BankTransaction[] = [];
+    for (const month of range(MONTHS)) {
+      const { papers, payments, lastDay } = papersOf(month);
+      filed.push(...papers.map((paper) => file(mcId, paper)));
+      const known = Map.groupBy([...coming, ...payments], ({ date }) => (date ?? '') <= lastDay);
+      upsertTransactions(mcId, known.get(true) ?? []);
+      coming = known.get(false) ?? [];
+      for (const _time of range(2)) await matchAll(mcId);
+    }
+    resetStrict(mcId);
+    await matchAll(mcId);
+    const outcomes = Map.groupBy(filed, outcomeOf);
+    const share = (outcome: Outcome) => (100 * (outcomes.get(outcome)?.length ?? 0)) / filed.length;
+    const needless = (outcomes.get('open') ?? []).filter(({ mayStayOpen }) => !mayStayOpen);
+    return [
+      { name: `of ${filed.length} papers: right`, value: share('right'), unit: '%' },
+      { name: 'wrong', value: share('wrong'), unit: '%', target: { atMost: 2 } },
+      { name: 'open', value: share('open'), unit: '%' },
+      { name: 'open, though a person would know', value: needless.length, unit: 'papers', target: { atMost: 0 } },
+      { name: 'lost', value: share('lost'), unit: '%', target: { atMost: 0 } },
+    ];
+  } finally {
+    await core.stop();
+    await sandbox.stop();
+  }
+}
+
+async function speed(folder: string): Promise<Figure[]> {
   const core = await runCore(folder, { jobs: false });
   try {
     const mcId = addBank();
@@ -44,12 +143,12 @@ export const run: Benchmark = async (folder) => {
       for (const index of range(LINKED_DOCUMENTS)) addLinkedDocument(mcId, index);
     });
     const ledger = allStoredCompany(mcId);
-    for (const { invoice, candidates } of reconcileQueue(mcId).slice(0, COMPARED)) {
+    for (const { invoice, candidates } of atOnce(reconcileQueue(mcId, COMPARED))) {
       deepStrictEqual(candidates, scoreEveryPair(invoice, ledger, { minScore: 0.55, limit: 5 }));
     }
 
     const floor = { name: 'reading the ledger', value: await measure(() => allStoredCompany(mcId), 3) };
-    const queueMs = await measure(() => reconcileQueue(mcId), 3);
+    const queueMs = await measure(() => atOnce(reconcileQueue(mcId)), 3);
     const start = performance.now();
     const { linked } = autoReconcile(mcId);
     return [
@@ -59,4 +158,9 @@ export const run: Benchmark = async (folder) => {
   } finally {
     await core.stop();
   }
-};
+}
+
+export const run: Benchmark = async (folder) => [
+  ...(await trial(join(folder, 'trial'))),
+  ...(await speed(join(folder, 'speed'))),
+];

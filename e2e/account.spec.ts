@@ -4,9 +4,10 @@ import { test } from '#testing/window';
 import { passWelcome, signInByPassword, typePassword } from '#testing/window/account';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
-import { shellBooted } from '#testing/window/demo';
+import { openTab, shellBooted } from '#testing/window/demo';
+import { importWindows, openImport } from '#testing/window/import';
 
-const { manager, owner, admin } = DEMO_PEOPLE;
+const { manager, owner, admin, captain } = DEMO_PEOPLE;
 const AURELIA = DEMO_COMPANIES.aurelia.name;
 
 async function chooseInMenu(page: Page, name: string): Promise<void> {
@@ -60,6 +61,44 @@ test('a password signs in and sets up; after signing out, so do a passkey and th
   await expect(page.getByText('Check your phone')).toBeVisible();
   sandbox.network.handoffs.allow(owner);
   await expect(page.locator('#tc-account')).toContainText(owner.name);
+});
+
+test('with an expired sign-in the person reads on, and an order they write outlives the new one', async ({
+  openDemo,
+}) => {
+  const { app } = await openDemo({ as: 'captain', tab: 'provisioning', params: { view: 'orders' } });
+  const { page, sandbox } = app;
+  for (const device of sandbox.network.devices.of(captain)) device.state = 'ended';
+  await chooseInMenu(page, 'Refresh my companies');
+  const banner = page.locator('#tc-session-banner');
+  await expect(banner).toContainText('Your sign-in has expired');
+  await openTab(app, { tab: 'budget' });
+  await expect(page.getByText('Annual budget')).toBeVisible();
+
+  await openTab(app, { tab: 'provisioning', params: { view: 'orders' } });
+  await press(page, 'New order');
+  await page.getByRole('radio', { name: 'Free text' }).click();
+  await page.getByLabel('What to order').fill('Ice for the tender');
+  await page.keyboard.press('Enter');
+  await banner.getByRole('button', { name: 'Sign in…' }).click();
+  await signInByPassword(app, captain);
+  await expect(banner).toBeHidden();
+  await expect(page.getByRole('cell', { name: 'Ice for the tender', exact: true })).toBeVisible();
+});
+
+test('signing out closes the import, and its menu entry leads back to the sign-in', async ({ openDemo }) => {
+  const { app } = await openDemo({ empty: true });
+  await openImport(app);
+  await chooseInMenu(app.page, 'Sign out…');
+  await press(app.page, 'Sign out this Mac');
+  await expect(app.page.getByText('Your data on this Mac is locked until you sign in again.')).toBeVisible();
+  expect(importWindows(app)).toEqual([]);
+
+  await press(app.page, 'Application menu');
+  await app.page.getByRole('menuitem', { name: 'Import invoices & receipts…' }).click();
+  expect(await app.bridge.importCompanies()).toEqual([]);
+  expect(importWindows(app)).toEqual([]);
+  await expect(app.page.locator('#tc-main')).toBeHidden();
 });
 
 test('a new account ends at its welcome, after a sign-in in the browser was called off', async ({ app }) => {

@@ -84,9 +84,9 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
   await submit(page, { Name: 'Tender float' }, 'Save');
   await expect(page.getByRole('tab', { name: /Tender float/ })).toBeVisible();
   await more(page, 'Hand over to…');
-  await sheet(page).getByLabel('New keeper').selectOption('Sofia Marin');
+  await sheet(page).getByLabel('New keeper').selectOption('Odile Ferrand');
   await press(sheet(page), 'Hand over');
-  await expect(summary(page)).toContainText('kept by Sofia Marin');
+  await expect(summary(page)).toContainText('kept by Odile Ferrand');
   await more(page, 'Close the box…');
   await press(sheet(page), 'Close the box');
   await expect(summary(page)).toContainText('closed');

@@ -1,8 +1,12 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect } from '@playwright/test';
 import { todaysExports } from '#sandbox/demo/exports';
 import { invoicePdf } from '#sandbox/model/samples';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { openTab } from '#testing/window/demo';
 
 test('the library reads dropped files, and a document is linked, unlinked and deleted', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ tab: 'documents' });
@@ -14,7 +18,9 @@ test('the library reads dropped files, and a document is linked, unlinked and de
 
   const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4 }));
   await app.drop(rows.first(), app.file('readme.txt', 'not a document'), invoice);
-  await expect(page.getByText('1 document added').first()).toBeVisible();
+  const outcomes = page.getByRole('dialog', { name: '1 added · 1 could not be read' });
+  await expect(outcomes.locator('.k-list-row').first()).toContainText('Only PDFs and photos');
+  await outcomes.getByRole('button', { name: 'Done' }).click();
   await page.getByRole('radio', { name: /^All/ }).click();
   await expect(rows).toHaveCount(100);
   await rows.last().scrollIntoViewIfNeeded();
@@ -47,6 +53,48 @@ test('the library reads dropped files, and a document is linked, unlinked and de
   await expect(page.getByText(/\d+ matched · .*sign in to the bank/).first()).toBeVisible();
 });
 
+test('a document that the reader refuses gets its figures by hand, wherever it came from', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ tab: 'records' });
+  const { page, sandbox } = app;
+  const folder = join(app.userData, 'managed-clients', String(mcId), 'inbox');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'statement.eml'), 'an e-mail');
+
+  sandbox.failNext('POST /v1/messages', { status: 400, times: 3 });
+  await app.drop(page.locator('.dl'), app.file('scan.tiff', 'a scan'), app.file('locked.pdf', 'with a password'));
+  const outcomes = page.getByRole('dialog', { name: '0 added · 2 could not be read' });
+  await expect(outcomes).toContainText('Save it as a PDF or a JPEG');
+  await outcomes.getByRole('button', { name: 'Add its figures…' }).click();
+  const form = page.getByRole('dialog', { name: 'Add the figures of locked.pdf' });
+  await form.getByLabel('From').fill('Port de Nice');
+  await form.getByLabel('Date').fill('2027-10-04');
+  await form.getByLabel('Amount').fill('1.240,5');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await expect(form.getByText('Type the amount like 1,250.00.')).toBeVisible();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await form.getByLabel('Amount').fill('1240,50');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await expect(outcomes.locator('.k-list-row', { hasText: 'locked.pdf' })).toContainText('Added');
+  await outcomes.getByRole('button', { name: 'Done' }).click();
+
+  // The list was read again, and with it the inbox folder.
+  const row = page.locator('.dl .k-list-row', { hasText: '1,240.50' });
+  await expect(row).toContainText('Port de Nice');
+  await page.getByRole('button', { name: 'Look at them…' }).click();
+  const inbox = page.getByRole('dialog', { name: 'In the inbox folder' });
+  await expect(inbox).toContainText('save the invoice that is attached');
+  await inbox.getByRole('button', { name: 'Put aside' }).click();
+  await expect(page.getByRole('button', { name: 'Look at them…' })).toBeHidden();
+
+  await row.getByRole('button').click();
+  const picker = page.getByRole('dialog', { name: 'Reconcile invoice' });
+  await picker.getByRole('button', { name: 'Correct…' }).click();
+  const correction = page.getByRole('dialog', { name: 'Correct its figures' });
+  await correction.getByLabel('VAT').fill('240');
+  await correction.getByRole('button', { name: 'Save' }).click();
+  await expect(picker).toContainText('€240.00');
+});
+
 test('payments are documented by review, by a final invoice and as own funds', async ({ openDemo }) => {
   const { app } = await openDemo({ tab: 'documents', params: { tab: 'reconcile' } });
   const { page } = app;
@@ -68,7 +116,9 @@ test('payments are documented by review, by a final invoice and as own funds', a
   await expect(chain).toContainText('the pro-forma stays in history');
   expect(await seriousAxeFindings(page)).toEqual([]);
   await chain.getByRole('button', { name: '+ Add final invoice' }).click();
-  app.desktop.answerDialog(app.file('final.pdf', await invoicePdf({ number: 'F-0801', total: 9680 })));
+  app.desktop.answerDialog(
+    app.file('final.pdf', await invoicePdf({ vendor: SUPPLIERS.shipyard, number: 'F-0801', total: 9680 })),
+  );
   await page.getByRole('button', { name: 'Choose file & attach' }).click();
   await page.getByRole('button', { name: 'Mark as final' }).click();
   await expect(chain.locator('.chain-entry.superseded')).toContainText('PF-0241');
@@ -95,4 +145,29 @@ test('an export of Dext fills the library, which tells how many of its files are
   await app.bridge.dextImportStart(mcId, app.file(dext.name, dext.bytes));
   // The image of the fourth is gone.
   await expect(app.page.getByText('3 of 4 from Dext here')).toBeVisible();
+});
+
+test('a paper that was taken for a copy becomes a document of its own again', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ tab: 'documents' });
+  const { page, bridge } = app;
+  const facts = { number: 'KM-7001', total: 940.3 };
+  const scans = [await invoicePdf(facts), await invoicePdf({ ...facts, misread: { paymentTerms: 'At once' } })];
+  const ids: number[] = [];
+  for (const [index, bytes] of scans.entries()) {
+    ids.push((await bridge.invoiceParse(mcId, app.file(`scan-${index}.pdf`, bytes))).id);
+  }
+  // Reading a document again is followed by a look for copies.
+  await bridge.aiForce({ task: 'read.doc', invoiceId: ids[0] });
+  const rows = page.locator('.dl .k-list-row', { hasText: '940.30' });
+  await expect.poll(async () => (await Promise.all(ids.map(bridge.invoiceGet))).filter(Boolean).length).toBe(1);
+  await openTab(app, { tab: 'documents' });
+  await page.getByRole('radio', { name: /^All/ }).click();
+
+  await rows.getByRole('button').click();
+  const picker = page.getByRole('dialog', { name: 'Reconcile invoice' });
+  await expect(picker.getByText('Taken for copies of it')).toBeVisible();
+  await picker.getByRole('button', { name: 'Separate' }).click();
+  await expect(picker.getByText('Taken for copies of it')).toBeHidden();
+  await picker.getByRole('button', { name: 'Done' }).click();
+  await expect(rows).toHaveCount(2);
 });

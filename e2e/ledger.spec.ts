@@ -1,6 +1,6 @@
 import { expect } from '@playwright/test';
 import { invoicePdf } from '#sandbox/model/samples';
-import { BUYERS } from '#sandbox/model/samples/parties';
+import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { ledgerRow } from '#testing/window/bank';
@@ -62,7 +62,10 @@ test('a dropped invoice completes its payment at any bank, and a final invoice r
   await chandler.getByRole('button', { name: /^Hide details/ }).click();
 
   const yard = ledgerRow(page, '9,680.00');
-  await app.drop(yard, app.file('final.pdf', await invoicePdf({ number: 'F-0801', total: 9680 })));
+  await app.drop(
+    yard,
+    app.file('final.pdf', await invoicePdf({ vendor: SUPPLIERS.shipyard, number: 'F-0801', total: 9680 })),
+  );
   await expect(page.getByRole('dialog', { name: 'Final invoice' })).toContainText('pro-forma PF-0241');
   await page.getByRole('button', { name: 'Mark as final' }).click();
   await expect(yard.locator('.docs-chip')).toContainText('Complete');
@@ -75,8 +78,12 @@ test('a dropped invoice completes its payment at any bank, and a final invoice r
   const [taxi, market] = [ledgerRow(page, '-€38.00'), ledgerRow(page, '-€64.20')];
   await expect(market).toContainText('Revolut');
   await expect(taxi.locator('.docs-chip')).toContainText('Missing');
-  const receipt = app.file('market.pdf', await invoicePdf({ type: 'receipt', buyer: BUYERS.boreas, total: 64.2 }));
+  const facts = { vendor: SUPPLIERS.provisions, buyer: BUYERS.boreas, total: 64.2 };
+  const receipt = app.file('market.pdf', await invoicePdf({ type: 'receipt', ...facts }));
   await app.drop(taxi, receipt);
+  const question = page.getByRole('dialog', { name: 'Does it belong to this payment?' });
+  await expect(question).toContainText('The document is for €64.20, and the payment €38.00.');
+  await question.getByRole('button', { name: 'Link it all the same' }).click();
   await expect(taxi.locator('.docs-chip')).not.toContainText('Missing');
   await app.drop(market, receipt);
   await page.getByRole('button', { name: 'Re-link', exact: true }).click();

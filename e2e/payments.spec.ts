@@ -139,7 +139,44 @@ test('an invoice that has a payment says so when it is scanned again', async ({ 
   const draft = await app.bridge.paymentDraftFromInvoice(mcId, invoice?.id ?? 0);
   expect(await app.bridge.paymentAskOwner(mcId, { ...draft, fromAccount: 'MT' })).toMatchObject({ ok: true });
   await scan();
-  await expect(page.getByText(/^This invoice has a payment of €742\.30 already/).first()).toBeVisible();
+  await expect(page.getByText(/^A payment for this is already under way/).first()).toBeVisible();
+});
+
+test('an invoice that was paid in part is sent again only on purpose, and then for the rest', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'operator', tab: 'bank' });
+  const { page, bridge } = app;
+  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  await page.locator('#bank-manage').click();
+  await press(page, 'Payments…');
+  await press(page, 'New payment');
+  await page.getByText('Scan an invoice to autofill').click();
+  const sheet = paymentSheet(page);
+  const amount = sheet.getByLabel('Amount', { exact: true });
+  await expect(amount).toHaveValue('742.30');
+  await amount.fill('500');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '500');
+  await enterBankCode(page);
+  await press(page, 'Done');
+
+  const invoice = (await bridge.invoiceList(mcId)).find(({ invoiceNumber }) => invoiceNumber === 'KM-6120');
+  expect(await bridge.paymentDraftFromInvoice(mcId, invoice?.id ?? 0)).toMatchObject({ amount: 242.3 });
+  await page.locator('#bank-manage').click();
+  await press(page, 'Payments…');
+  await press(page, 'New payment');
+  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  await page.getByText('Scan an invoice to autofill').click();
+  await expect(amount).toHaveValue('242.30');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '242.30');
+  await expect(sheet.getByText(/^€500\.00 was paid from .* €242\.30 of €742\.30 is still owed\.$/)).toBeVisible();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await press(page, 'Not now');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '242.30');
+  await press(page, 'Pay the rest');
+  await enterBankCode(page);
+  await expect(sheet.getByText('Sent to the bank')).toBeVisible();
 });
 
 test('the owner decides on another device, and what the owner declines never goes out', async ({ openDemo }) => {

@@ -10,7 +10,9 @@ import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/paym
 const showTab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
 const toastOf = (page: Page) => page.locator('.toast');
 
-test('a contract is read, blocked until its pack is verified, corrected, issued and paid', async ({ openDemo }) => {
+test('a contract is read, blocked until the year’s figures are verified, corrected, issued and paid', async ({
+  openDemo,
+}) => {
   const { app } = await openDemo({ company: 'boreas', tab: 'payroll' });
   const { page } = app;
   const form = page.getByRole('dialog');
@@ -31,18 +33,26 @@ test('a contract is read, blocked until its pack is verified, corrected, issued 
   await press(form, 'Save as draft');
   await expect(toastOf(page)).toContainText(/amount/i);
   await form.getByLabel('Monthly amount', { exact: true }).fill('3000');
-  await expect(form.getByRole('region', { name: 'Payslip preview' })).toContainText('has not been verified');
+  await expect(form.getByRole('region', { name: 'Payslip preview' })).toContainText(
+    /wait until a named person has verified that year’s figures/,
+  );
   expect(await seriousAxeFindings(page)).toEqual([]);
   await press(form, 'Save & activate');
   await expect(page.getByRole('img', { name: '1 rule pack in use still unverified' })).toBeVisible();
 
   await showTab(page, 'Pay runs');
-  await page.getByLabel('Period').fill('2026-03');
   await press(page, 'Compute run');
   await expect(row).toContainText('Blocked');
   await press(row, 'Verify rule pack…');
   const pack = page.locator('.pr-pack', { hasText: 'Unverified — 1 contract blocked' });
+  const lowRate = pack.getByLabel('Municipal income tax — lower rate (%)');
+  await expect(lowRate).toHaveValue('23');
   await pack.getByLabel('Verified by').fill('Anton Zammit');
+  await lowRate.fill('');
+  await pack.getByLabel('Verification note').press('Enter');
+  await expect(lowRate).toBeFocused();
+  await lowRate.fill('20');
+  expect(await seriousAxeFindings(page)).toEqual([]);
   await pack.getByLabel('Verification note').press('Enter');
   await expect(page.getByText(/^Verified by Anton Zammit/)).toBeVisible();
   await showTab(page, 'Contracts');
@@ -56,13 +66,13 @@ test('a contract is read, blocked until its pack is verified, corrected, issued 
   await press(form, 'Cancel');
   await showTab(page, 'Pay runs');
   await press(page, 'Compute run');
-  await expect(row).toContainText(/€1,975\.20.*3,495\.00/);
+  await expect(row).toContainText(/€2,040\.00.*3,495\.00/);
 
   await press(row, '+ Item');
   await form.getByLabel('Kind').selectOption('advance');
   await form.getByLabel('Amount (EUR)').pressSequentially('100,00');
   await page.keyboard.press('Enter');
-  await expect(row).toContainText('€1,875.20');
+  await expect(row).toContainText('€1,940.00');
   await press(page, 'Approve run');
   await expect(page.getByText('Approved', { exact: true })).toBeVisible();
   await press(row, 'Salary advance (deducted) −100.00');
@@ -77,7 +87,7 @@ test('a contract is read, blocked until its pack is verified, corrected, issued 
     .getByText(/^Country: (?!—)/)
     .waitFor();
   await press(page, 'Sign & pay');
-  await confirmAmount(page, '1875.20');
+  await confirmAmount(page, '1940.00');
   await enterBankCode(page);
   await press(page, 'Done');
   await openTab(app, { company: 'boreas', tab: 'payroll' });

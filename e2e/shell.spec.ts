@@ -5,6 +5,7 @@ import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openTab, shellBooted, signInToDemo } from '#testing/window/demo';
 
+const { manager } = DEMO_PEOPLE;
 const AURELIA = DEMO_COMPANIES.aurelia.name;
 
 function inRail(page: Page, name: string): Locator {
@@ -244,17 +245,20 @@ test('a company is added without signing in', async ({ app }) => {
 test('a payment key is set up after a refusal, and a refused removal says why', async ({ openDemo }) => {
   const { app } = await openDemo({ empty: true, company: null });
   const { page } = app;
-  await app.open('gallery', { section: 'shell' });
-  await page.getByRole('button', { name: 'Payment key' }).click();
+  await page.locator('#tc-account').click();
+  await page.getByRole('menuitem', { name: 'Touch ID for payments…' }).click();
   app.sandbox.failNext(/^POST .*payment-key/, {
     status: 403,
     body: { message: 'Confirm it is you.', error: { innererror: { code: 2212 } } },
   });
   await page.getByRole('button', { name: 'Set up Touch ID' }).click();
-  await expect(page.getByLabel('Your code')).toBeVisible();
-  await page.getByRole('button', { name: 'Set up Touch ID' }).click();
+  const proof = page.getByRole('dialog', { name: 'Confirm it’s you' });
+  await proof.getByLabel('Password').fill(manager.password);
+  await page.keyboard.press('Enter');
+  await proof.getByLabel('6-digit code').fill(app.sandbox.network.codes.last(manager.email) ?? '');
+  await page.keyboard.press('Enter');
   await expect(page.getByText('Touch ID confirms your payments on this Mac')).toBeVisible();
-  await expect(page.getByLabel('Your code')).toBeHidden();
+  await expect(proof).toBeHidden();
 
   await app.bridge.sessionSignOut();
   await page.getByRole('button', { name: 'Remove from this Mac' }).click();

@@ -136,6 +136,22 @@ test('a person says which order a bill is from, and every page agrees', async ({
   await expect(sheet(page)).toContainText('APA');
 });
 
+test('a bill that could not be read is filled in, and can then be approved', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'owner', tab: 'topay' });
+  const { page } = app;
+  const aside = billAside(page);
+  await app.drop(page.locator('.tp-main'), app.file('scan.jpg', 'a blurred photo'));
+  await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeDisabled();
+  await press(aside, 'Fill it in…');
+  await page.getByLabel('Payee').fill('Port de Nice');
+  await page.getByLabel('IBAN').fill('FR14 2004 1010 0505 0001 3M02 606');
+  await page.getByLabel('Amount').fill('1240,50');
+  await press(page, 'Save');
+  await expect(aside).toContainText('€1,240.50');
+  await expect(aside.getByRole('button', { name: 'Fill it in…' })).toBeHidden();
+  await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
+});
+
 test('a supplier sees what its clients owe, and no tabs', async ({ openDemo }) => {
   const { app } = await openDemo({ as: 'supplier', company: 'supplier', tab: 'topay' });
   const { page } = app;

@@ -137,6 +137,38 @@ test('a new payee waits, a dismissed question pays nothing, and a paper moves to
   await expect(page.locator('#tc-title')).toContainText('Records');
 });
 
+test('of a bill that was paid in part only the rest is paid, and a paid one only on purpose', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo(WITHOUT_BUDGET);
+  const { page, bridge, sandbox } = app;
+  const bill = sandbox.network.bills.of(AURELIA).find(({ body }) => body.money.invoice_number === 'PSC-10482');
+  const total = Number(bill?.body.money.amount) / 100;
+  const { invoiceId } = await bridge.billToRecords(mcId, bill?.id ?? '');
+  const { transfers } = await bridge.bankStoredTransactions(mcId, { limit: 50 });
+  const paid = transfers.find(({ direction, currency }) => direction === 'out' && currency === 'EUR');
+  const link = (allocatedAmount: number) =>
+    bridge.docLinksCreate(invoiceId ?? 0, paid?.id ?? '', { allocatedAmount, allocatedCurrency: 'EUR', force: true });
+
+  expect(await link(10)).toMatchObject({ ok: true });
+  const aside = await openBill(page, 'PSC-10482');
+  await press(aside, 'Pay');
+  await press(page, 'Continue');
+  await expect(page.getByRole('dialog', { name: 'Paid in part' })).toContainText('€10.00 was paid from');
+  await press(page, 'Pay the rest');
+  await expect(page.getByLabel('Amount', { exact: true })).toHaveValue((total - 10).toFixed(2));
+  await press(page, 'Cancel');
+
+  expect(await link(total)).toMatchObject({ ok: true });
+  await press(aside, 'Pay');
+  await press(page, 'Continue');
+  await expect(page.getByRole('dialog', { name: 'Pay this bill again?' })).toContainText('mark it as paid instead');
+  await page.keyboard.press('Escape');
+  expect(bill?.state).toBe('approved');
+  await press(page, 'Continue');
+  await press(page, 'Pay it all the same');
+  await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
+  expect(bill?.state).toBe('paying');
+});
+
 test('an incoming request takes the aside from the bill, and can be cancelled', async ({ openDemo }) => {
   const { page, sandbox } = (await openDemo(WITHOUT_BUDGET)).app;
   const requests = sandbox.network.payreqs.of(AURELIA).filter(({ state }) => ACTIVE.includes(state)).length;

@@ -44,6 +44,11 @@ export class TestClock {
     await this.settle();
   }
 
+  /** Puts this process's clock back, and so the core's and the sandbox's, but not another device's. */
+  putBack(ms: number): void {
+    this.#timers.putBack(ms);
+  }
+
   /** Awaits a call that sleeps on its way, moving from timer to timer until it is done. */
   async run<Value>(call: Promise<Value>): Promise<Value> {
     let isDone = false;

@@ -1,7 +1,7 @@
 /** A second device: another core in a process of its own, on the same sandbox and the same clock. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { CoreEvents, EventName } from '#bridge/events';
@@ -15,6 +15,7 @@ import { layEmptyDatabase } from './database';
 import type { Connection, DeviceCommand, DeviceSetup, FromDevice, ToDevice } from './device-protocol';
 import { temporaryFolder } from './folder';
 import { PageEnd } from './host-windows';
+import { cutLog } from './power-cut';
 import type { Activity } from './timers';
 
 export interface Device {
@@ -26,8 +27,14 @@ export interface Device {
   pickFiles(paths: string[]): Promise<void>;
   /** Takes its network away or gives it back. It lasts over a restart. */
   setConnection(connection: Connection): Promise<void>;
-  /** Ends its process without warning, as a power cut would. Calls in flight reject. */
+  /** Ends its process without warning. Calls in flight reject. */
   kill(): Promise<void>;
+  /** Kills it, and takes from its disk what a power cut would. */
+  cutPower(): Promise<void>;
+  /** Kills it, and keeps a copy of its folder in place of an earlier one. */
+  backUp(): Promise<void>;
+  /** Kills it, and puts the copy in the place of its folder. Without one, the folder stays. */
+  restoreBackup(): Promise<void>;
   /** Kills it if it runs, and starts it on the same folder. `bridge` is new afterwards. */
   restart(): Promise<void>;
 }
@@ -110,6 +117,11 @@ class DeviceProcess {
   }
 }
 
+function replaceFolder(folder: string, source: string): void {
+  rmSync(folder, { recursive: true, force: true });
+  cpSync(source, folder, { recursive: true });
+}
+
 /** The devices of one test, known by their clock, share a bundle. */
 const bundles = new Map<World['clock'], Promise<string>>();
 
@@ -134,6 +146,7 @@ export async function startDevice(
   const bundle = await getOrCreate(bundles, clock, bundleDevice);
   const folder = temporaryFolder();
   layEmptyDatabase(folder);
+  const backup = join(folder, 'backup');
   let connection: Connection = 'online';
 
   async function launch() {
@@ -169,6 +182,18 @@ export async function startDevice(
       await run.child.command({ kind: 'connect', connection });
     },
     kill: () => run.child.kill(),
+    async cutPower() {
+      await run.child.kill();
+      cutLog(run.userData);
+    },
+    async backUp() {
+      await run.child.kill();
+      replaceFolder(backup, run.userData);
+    },
+    async restoreBackup() {
+      await run.child.kill();
+      if (existsSync(backup)) replaceFolder(run.userData, backup);
+    },
     async restart() {
       await run.child.kill();
       run = await launch();

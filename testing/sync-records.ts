@@ -53,6 +53,7 @@ export function logStatus(changes: Partial<SyncLogStatus> = {}): SyncLogStatus {
     companies: [logCompany()],
     refusedTotal: 0,
     refusedEntries: [],
+    lostEntries: [],
     ...changes,
   };
 }

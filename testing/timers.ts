@@ -46,6 +46,8 @@ subscribe('http.client.request.created', (message) => {
 export class ManualTimers implements Clock, Participant {
   readonly #timers = new Set<{ due: number; task(): void }>();
   #time: number;
+  /** By how much the clock was put back. */
+  #lead = 0;
 
   constructor(time: number) {
     this.#time = time;
@@ -54,6 +56,17 @@ export class ManualTimers implements Clock, Participant {
 
   now(): number {
     return this.#time;
+  }
+
+  steady(): number {
+    return this.#time + this.#lead;
+  }
+
+  /** As when somebody puts right a clock that was ahead. No timer waits longer for it. */
+  putBack(ms: number): void {
+    this.#time -= ms;
+    this.#lead += ms;
+    for (const timer of this.#timers) timer.due -= ms;
   }
 
   schedule(ms: number, task: () => void): Cancel {

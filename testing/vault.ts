@@ -6,6 +6,7 @@ import { closeDb } from '#core/store/db';
 import { pullVault } from '#core/sync/vault/pull';
 import { type PushOptions, pushVault } from '#core/sync/vault/push';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import type { ManagedClient } from '#shared/managed-client';
 import { temporaryFolder } from './folder';
 import { startSignedIn } from './sign-in';
 
@@ -32,6 +33,18 @@ export async function startVaultDevices(env: Record<string, string> = {}) {
     vault: core.sandbox.network.vault,
     push: (options?: PushOptions) => core.clock.run(pushVault(core.mcId, null, options)),
     pull: () => core.clock.run(pullVault(core.mcId)),
+
+    /** Has the service list a bank, as it does once somebody has connected it. */
+    async listBank({ connection_uid, bank_kind }: ManagedClient): Promise<void> {
+      const { bankConnections } = core.sandbox.network.directory.company(DEMO_COMPANIES.aurelia.uid);
+      bankConnections.push({
+        connection_uid: connection_uid ?? '',
+        bank_kind,
+        status: 'active',
+        is_legacy_alias: false,
+      });
+      await core.bridge.companiesRefresh();
+    },
 
     /** Puts one device's database and files on the shelf and the other's in their place. */
     on(device: DeviceName): void {

@@ -27,6 +27,28 @@ async function openRefused(app: AppWindow): Promise<void> {
   await app.page.getByText('Every company').waitFor();
 }
 
+/** A colleague's asset and ours, changed at the same time. */
+async function openLost(app: AppWindow): Promise<void> {
+  const [client] = await app.bridge.listManagedClients();
+  const [mcId, uid] = [client?.id ?? 0, client?.tolvik_uid ?? ''];
+  const body = {
+    category: 'tender',
+    name: 'Williams 505',
+    valueCents: 9_500_000,
+    currency: 'EUR',
+    notes: 'In the garage',
+  };
+  const { recordId } = await app.bridge.recordsSave(mcId, 'asset', { body });
+  await app.bridge.syncLogNow(null);
+  const state = { body: { ...body, valueCents: 8_800_000 } };
+  app.sandbox.network.log.write(uid, { type: 'rec.asset', object: `qz:rec:${recordId}`, state });
+  await app.bridge.recordsSave(mcId, 'asset', { recordId, body: { ...body, valueCents: 9_100_000, notes: 'Sold' } });
+  await app.bridge.syncLogNow(null);
+  await openTab(app);
+  await app.page.getByRole('button', { name: 'See what to do' }).click();
+  await app.page.getByText('Every company').waitFor();
+}
+
 async function openNotes(app: AppWindow): Promise<void> {
   await app.open('gallery', { section: 'shell' });
   await app.page.getByRole('button', { name: 'Notes card' }).click();
@@ -34,6 +56,7 @@ async function openNotes(app: AppWindow): Promise<void> {
 }
 
 export const stops: Stop[] = [
+  { name: 'somebody-was-first', env: {}, go: openLost },
   { name: 'refused', go: openRefused },
   {
     name: 'let-all-go',

@@ -78,7 +78,20 @@ export class Business {
       });
     }
     for (const { pocket, leg } of moves) pocket.balance = round2(pocket.balance + leg.amount);
-    return this.addTransaction({ ...transfer, type: 'transfer', completed_at: nowIso() });
+    const standing = this.state.takesTime ? { state: 'pending' } : { completed_at: nowIso() };
+    return this.addTransaction({ ...transfer, type: 'transfer', ...standing });
+  }
+
+  /** Ends the latest payment. One that does not reach its payee comes back under its own transaction. */
+  endPayment(state: 'completed' | 'failed' | 'reverted'): void {
+    const payment = this.state.transactions.findLast(({ type }) => type === 'transfer');
+    if (!payment) throw new Error('There is no payment to end.');
+    Object.assign(payment, { state, ...(state === 'completed' && { completed_at: nowIso() }) });
+    if (state === 'completed') return;
+    for (const leg of payment.legs) {
+      const pocket = this.pocket(leg.account_id, leg.currency);
+      pocket.balance = round2(pocket.balance - leg.amount);
+    }
   }
 
   pay({ account_id, receiver, amount, currency, reference }: Order, requestId?: string): Transaction {

@@ -93,6 +93,8 @@ export interface BusinessState {
   counterparties: Counterparty[];
   transactions: Transaction[];
   drafts: Draft[];
+  /** Payments stay pending until they are ended. */
+  takesTime?: boolean;
 }
 
 /** Ends the request with Revolut's error answer. */

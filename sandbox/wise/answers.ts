@@ -86,9 +86,10 @@ export function quoteAnswer({ id, amount, fee }: Quote) {
   };
 }
 
-export function transferAnswer({ id, status, at, quote, recipient, reference }: Transfer) {
+export function transferAnswer({ id, customerTransactionId, status, at, quote, recipient, reference }: Transfer) {
   return {
     id,
+    customerTransactionId,
     status,
     created: at.slice(0, 19).replace('T', ' '),
     sourceValue: quote.amount,

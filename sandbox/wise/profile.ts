@@ -76,7 +76,11 @@ export class Profile {
   }
 
   /** Pays a transfer, as the API or the owner does. False when the balance is short. */
-  fund(transferId: unknown, balance: Balance, status = 'outgoing_payment_sent'): boolean {
+  fund(
+    transferId: unknown,
+    balance: Balance,
+    status = this.state.takesTime ? 'processing' : 'outgoing_payment_sent',
+  ): boolean {
     const transfer = byId(this.state.transfers, transferId);
     const { id, at, quote, recipient } = transfer;
     const total = round2(quote.amount + quote.fee);
@@ -85,6 +89,17 @@ export class Profile {
     transfer.status = status;
     this.addEntry(balance, { id, at, type: 'TRANSFER', amount: -total, fee: quote.fee, partner: recipient.name });
     return true;
+  }
+
+  /** Ends a transfer, by default the latest. A refund is booked under the transfer's own reference. */
+  endTransfer(status: 'outgoing_payment_sent' | 'funds_refunded', transfer = this.state.transfers.at(-1)): void {
+    const debit = this.state.entries.find(({ id, type }) => id === transfer?.id && type === 'TRANSFER');
+    if (!transfer || !debit) throw new Error('There is no paid transfer to end.');
+    transfer.status = status;
+    if (status === 'outgoing_payment_sent') return;
+    const balance = byId(this.state.balances, debit.balanceId);
+    balance.value = round2(balance.value - debit.amount);
+    this.addEntry(balance, { id: debit.id, type: 'TRANSFER', amount: -debit.amount, partner: debit.partner });
   }
 
   /** Answers the movement's id. */

@@ -77,6 +77,8 @@ export interface ProfileState {
   movements: Map<string, number>;
   /** The last id given out. */
   serial: number;
+  /** Paid transfers stay under way until they are ended. */
+  takesTime?: boolean;
 }
 
 export function refuse(

@@ -63,6 +63,8 @@ describe('operations', () => {
     ['invCreate', [7, 'form', {}], [7, 'form', {}, null]],
     ['invCreate', [7, 'form', {}, ''], [7, 'form', {}, '']],
   ])('%s called with %j sends %j', async (name, given, sent) => {
+    // Whether the person may see the company is looked up in the database.
+    await startOfflineCore();
     expect(await pageServing({ [name]: echo }).call(name, ...given)).toStrictEqual(sent);
   });
 

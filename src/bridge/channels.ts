@@ -64,6 +64,7 @@ export const LISTENERS = {
   onNotesChanged: ['notesChanged'],
   onOperatorKeyringChanged: ['operatorKeyringChanged'],
   onPasskeyHandoff: ['passkeyHandoff'],
+  onPaymentKeyWanted: ['paymentKeyWanted'],
   onPayreqsChanged: ['payreqsChanged'],
   onPersonalChanged: ['personalChanged'],
   onReaderState: ['readerState'],

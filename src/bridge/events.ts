@@ -72,7 +72,8 @@ export interface CoreEvents {
   networkEventsChanged: [id: number, unread: number, openInbox?: boolean];
   restoreProgress: [id: number, state: RestoreProgress];
   featuresChanged: [switches: FeatureFlags];
-  updateRequired: [versions: { current: string; minimum: string }];
+  /** Null once the service accepts this version again. */
+  updateRequired: [versions: { current: string; minimum: string } | null];
   /** No service of this edition sends it. */
   syncEvent: [event: unknown];
 
@@ -80,6 +81,8 @@ export interface CoreEvents {
   sessionChanged: [status: SignInStatus];
   stepUpChanged: [status: StepUpStatus];
   stepUpOpen: [];
+  /** An act waits for a confirmation that the person cannot give on this Mac yet. */
+  paymentKeyWanted: [];
   signinQr: [progress: QrProgress];
   signinHandoff: [progress: ProviderProgress];
   passkeyHandoff: [progress: PasskeyProgress];

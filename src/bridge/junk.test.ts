@@ -7,23 +7,9 @@ import { getSettings } from '#core/store/settings';
 import { temporaryFolder } from '#testing/folder';
 import { describeCall, ESCAPED, junkCalls, junkValues } from '#testing/junk/calls';
 import { faultOf, loggedFault, type Target, targetsOf } from '#testing/junk/faults';
+import { preciousRows } from '#testing/junk/precious-rows';
 import { FURTHER_WORLDS, type JunkWorld, printedMarkup, startJunkWorld, withApiBank } from '#testing/junk/world';
 import { type Operations, operationTables } from './operations';
-
-/** What the company's people would miss, without the columns that passes in the background fill. */
-const PRECIOUS_ROWS = [
-  'SELECT id, label, bank_url, tolvik_uid FROM managed_clients',
-  'SELECT managed_client_id, transfer_id, amount FROM bank_transactions',
-  'SELECT id, file_path FROM parsed_invoices',
-  'SELECT id, invoice_id, transfer_id, role, allocated_amount FROM document_links',
-  'SELECT note_id, body, deleted_at FROM transaction_notes',
-  'SELECT id, status, amount FROM outgoing_payments',
-  'SELECT * FROM saved_beneficiaries',
-];
-
-function preciousRows(): string {
-  return JSON.stringify(PRECIOUS_ROWS.map((query) => sql(query).all()));
-}
 
 /** The tables in which a value stands that was written down without being converted, or a row of no company. */
 function tablesWithJunk(): string[] {

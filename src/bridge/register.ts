@@ -3,8 +3,10 @@
  */
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
+import { log } from '#core/base/log';
 import { promptly } from '#core/base/steps';
 import { onFeaturesChanged } from '#core/identity/features';
+import { DAMAGED, isDamage, tellOfDamage } from '#core/store/damage';
 import type { BridgeEnd } from '#host/host';
 import { errorText } from '#shared/errors';
 import { operationChannel } from './channels';
@@ -51,6 +53,13 @@ async function answer(id: number, work: () => unknown): Promise<string> {
     const value = await work();
     return encode({ kind: 'answer', id, value }, await promptly(packAhead(value)));
   } catch (error) {
-    return encode({ kind: 'failure', id, message: errorText(error) });
+    return encode({ kind: 'failure', id, message: failureWords(error) });
   }
+}
+
+function failureWords(error: unknown): string {
+  if (!isDamage(error)) return errorText(error);
+  log.error(`[bridge] the database is damaged — ${errorText(error, 200)}`);
+  tellOfDamage();
+  return DAMAGED;
 }

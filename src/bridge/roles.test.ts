@@ -17,6 +17,7 @@ import { computeRun } from '#core/payroll/runs';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { saveRecord } from '#core/sharing/records/local';
 import { db } from '#core/store/db';
+import { addAccount } from '#core/store/site-logins';
 import { freezeVatRun } from '#core/vat/frozen-runs';
 import { prepareVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -297,12 +298,13 @@ test.for(SEATS)('the core shows the %s the money and the pay that the role may s
 });
 
 /** The crew share the Mac with those who may see it. */
-test.for(['deckhand', 'supplier'] as const)(
+test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
   'no operation shows a %s what it knows of the company’s accounts and payments',
   async (as) => {
-    const { core, bridge, id, crewKey } = await startSeat('deckhand');
+    const { core, bridge, clock, id, crewKey } = await startSeat('deckhand');
     // Who has no part in the company at all, on a Mac where others do.
     if (as === 'supplier') await signIn(core, core.sandbox, as);
+    const isMember = as === 'deckhand';
     freezeVatRun(id, await prepareVatRun(id, '2026-01-01', '2026-12-31'), 'Ana');
     const written = { managed_client_id: id, client_created_at: '2026-06-14T10:00:00Z' };
     insertRow('transaction_notes', { ...written, note_id: 'sum', transfer_id: 't-1', body: `Paid ${SPENT.amount}` });
@@ -346,7 +348,8 @@ test.for(['deckhand', 'supplier'] as const)(
     };
     const operations = operationTables().flatMap((table: Operations) => Object.entries(table));
     // The crew find their receipts among the documents.
-    const hidden = [BALANCE, SPENT, VAT, PAY, PAYMENT, ...(as === 'supplier' ? [BILL] : [])];
+    const hidden = [BALANCE, SPENT, VAT, PAY, PAYMENT, ...(isMember ? [] : [BILL])];
+    if (as === 'person who has signed out') await clock.run(bridge.sessionSignOut());
     const wrong: string[] = [];
     for (const [name, handler] of operations.filter(
       ([operation]) => !/^session|SignOut|delete|remove/i.test(operation),
@@ -358,7 +361,7 @@ test.for(['deckhand', 'supplier'] as const)(
     }
     expect(wrong).toEqual([]);
     expect(await bridge.docPreview(invoiceId)).toMatchObject({ ok: false });
-    expect((await bridge.invoiceGet(bill)) === null).toBe(as === 'supplier');
+    expect((await bridge.invoiceGet(bill)) === null).toBe(!isMember);
   },
 );
 
@@ -419,4 +422,14 @@ test('what a colleague may not see of the ledger is not read from the bank for h
   expect(await read()).toMatch(SPENT.pattern);
   db().exec(`UPDATE account_access SET abilities = '["docs.add"]'`);
   expect(await read()).not.toMatch(SPENT.pattern);
+});
+
+test('on a Mac that colleagues share, a company’s saved logins are for those who may hold its banks', async () => {
+  const { bridge, mcId } = await startSignedIn({ as: 'deckhand', companies: ['aurelia'] });
+  const login = { label: 'Port', username: 'anna', url: 'https://port.example' };
+  const ours = await addAccount({ ...login, managed_client_id: mcId, password: 'hunter2' });
+  const everyones = await addAccount({ ...login, managed_client_id: null });
+  expect((await bridge.listAccounts(null)).map(({ id }) => id)).toEqual([everyones.id]);
+  await expect(bridge.copyPassword(ours.id)).rejects.toThrow('hold this company’s bank connection');
+  await expect(bridge.deleteAccount(ours.id)).rejects.toThrow('hold this company’s bank connection');
 });

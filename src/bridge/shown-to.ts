@@ -64,7 +64,13 @@ const SHOWN_TO: readonly { abilities: readonly NeededAbility[]; operations: read
   },
   {
     abilities: ['txn.read', 'docs.read'],
-    operations: ['bankDownloadAttachment', 'bankTransferAttachments', 'docLinksForTransfer', 'linksList'],
+    operations: [
+      'bankDownloadAttachment',
+      'bankTransferAttachments',
+      'docLinksForTransfer',
+      'linksList',
+      'linksOpenBankAttachment',
+    ],
   },
   // The crew find their receipts there.
   { abilities: ['member'], operations: ['invoiceBriefs', 'invoiceList', 'invoiceNewestBriefs'] },

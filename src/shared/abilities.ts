@@ -5,6 +5,9 @@ import { isOneOf } from './values';
 /** To a person who has no part in a company that a colleague's sign-in brought to this Mac. */
 export const NOT_LISTED = `This company is not in your ${SERVICE_NAME} access.`;
 
+/** To anybody who opens, after a sign-out, what the sign-in had brought to this Mac. */
+export const SIGNED_OUT = `This company is locked until you sign in to ${SERVICE_NAME} again.`;
+
 /** In the order of the people screens. */
 export const ROLES = ['owner', 'manager', 'captain', 'crew', 'accountant', 'operator'] as const;
 

@@ -190,6 +190,13 @@ export interface WalletCard {
   raw: JsonRecord;
 }
 
+const VOID_STATE = /cancel|declin|reject|fail|revers|revert|return|refund|charged.back/i;
+
+/** Whether the bank's word for a payment says that the money stayed, or came back. */
+export function isVoidState(state: string | null | undefined): boolean {
+  return VOID_STATE.test(state ?? '');
+}
+
 const SETTLED_STATES = ['completed', 'executed', 'done', 'success'];
 
 /** Whether a transaction's state says that the money has moved. */

@@ -11,6 +11,8 @@ export type Wait = 'pause' | 'interval' | 'timer';
 export interface Clock {
   /** Milliseconds since the epoch. */
   now(): number;
+  /** Milliseconds since some moment before the start. */
+  steady(): number;
   schedule(ms: number, task: () => void, wait: Wait): Cancel;
 }
 
@@ -19,6 +21,7 @@ const LONGEST_DELAY_MS = 2 ** 31 - 1;
 
 export const systemClock: Clock = {
   now: () => Date.now(),
+  steady: () => performance.now(),
   schedule(ms, task) {
     const timer = setTimeout(task, Math.min(ms, LONGEST_DELAY_MS));
     return () => clearTimeout(timer);
@@ -34,6 +37,11 @@ export function setClock(next: Clock): void {
 
 export function now(): number {
   return clock.now();
+}
+
+/** For how long something lasts: it goes on evenly while somebody puts the computer's clock right. It tells no date. */
+export function steadyNow(): number {
+  return clock.steady();
 }
 
 export function nowIso(): string {

@@ -66,7 +66,10 @@ export interface ScanAnswer extends KeptScan {
 
 type Entered = CertificateFields & KeptScan & { id: number; employeeId: number };
 
-export type CertificateInput = { [Name in keyof Entered]?: Entered[Name] | null };
+type Form = { [Name in keyof Entered]?: Entered[Name] | null };
+
+/** `opened` is the certificate as the form was opened with it. */
+export type CertificateInput = Form & { opened?: Form | null };
 
 /** The expected types that nothing in the list fills. */
 export function missingDefaults(certificates: readonly Pick<CertificateView, 'type' | 'status'>[]): CertType[] {

@@ -2,7 +2,7 @@
 
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
-import type { NeededAbility } from './abilities';
+import { type NeededAbility, ROLES, type Role, roleDefaults } from './abilities';
 
 /** `self` (about the writer themselves) and `server` (written by the service) are markers, not abilities. */
 export type Writer = NeededAbility | 'self' | 'server';
@@ -128,6 +128,39 @@ export function syncType(type: string): SyncType | null {
 /** The writers of a type that a person can hold. */
 export function writeAbilities(rules: SyncType): NeededAbility[] {
   return rules.write.filter((writer) => writer !== 'self' && writer !== 'server');
+}
+
+/** By their default rights. `own` are those for whom it counts that people may write a type about themselves. */
+function writingRoles({ write }: SyncType, own: readonly Role[]): Role[] {
+  return ROLES.filter((role) => {
+    const held = ['member', ...(own.includes(role) ? ['self'] : []), ...roleDefaults(role)];
+    return write.some((writer) => held.includes(writer));
+  });
+}
+
+/**
+ * Whether an object may pass from one type to another. Who may write an entry is judged by its type alone, so an object
+ * must never pass to a type that further people may write.
+ */
+export function mayBecome(held: string, type: string): boolean {
+  const [from, to] = [syncType(held), syncType(type)];
+  if (held === type || !from || !to) return true;
+  const before = writingRoles(from, []);
+  return writingRoles(to, ROLES).every((role) => before.includes(role));
+}
+
+/** More changes than any object sees. */
+const LONGEST_LEAP = 100_000_000;
+
+/** Whether a revision lies so far ahead that, before long, an object could have no further one. */
+export function leapsTooFar(rev: number, from: number): boolean {
+  return !Number.isSafeInteger(rev) || rev - from > LONGEST_LEAP;
+}
+
+/** The type that an object's id names, as in "qz:pay:…". Most ids name none. */
+export function typeOfObject(object: string): string | null {
+  const [, named = ''] = /^qz:([a-z]+):/.exec(object) ?? [];
+  return syncType(named) && named;
 }
 
 /** The record kinds that do not travel as `rec.<kind>`. */

@@ -3,8 +3,9 @@
 /** The typographic minus, as wide as a plus. */
 export const MINUS = '−';
 
-const WITHOUT_DECIMALS = new Set(['JPY', 'KRW', 'ISK', 'VND', 'XPF', 'CLP', 'UGX']);
-const WITH_THREE_DECIMALS = new Set(['BHD', 'JOD', 'KWD', 'OMR', 'TND', 'IQD', 'LYD']);
+/** As ISO 4217 has them. `Intl` knows what shops write, and gives the forint, the lek and the rupiah no decimals. */
+const WITHOUT_DECIMALS = new Set('BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX UYI VND VUV XAF XOF XPF'.split(' '));
+const WITH_THREE_DECIMALS = new Set('BHD IQD JOD KWD LYD OMR TND'.split(' '));
 
 /** Halves go up, so -0.125 becomes -0.12. Signed fingerprints depend on exactly this arithmetic. */
 export function roundTo(value: number, decimals: number): number {

@@ -138,10 +138,15 @@ export async function runPayroll(visit: Visit): Promise<void> {
   const mcId = visit.mcIdOf('aurelia');
   const today = localDay();
   const verifier = `${DEMO_PEOPLE.accountant.name}, ${TRADERS.auditor.name}`;
-  for (const { id, version, requiresVerification } of await bridge.payrollRulePacks(mcId)) {
-    if (requiresVerification) await bridge.payrollVerifyPack(mcId, id, version, verifier);
+  const months = [monthOf(addMonths(today, -1)), monthOf(today)] as const;
+  // In January they have figures of different years.
+  for (const month of months) {
+    for (const { id, version, requiresVerification, verified } of await bridge.payrollRulePacks(mcId, month)) {
+      if (requiresVerification && !verified) await bridge.payrollVerifyPack(mcId, id, version, verifier);
+    }
   }
   await hireCrew(visit, mcId, today);
-  await payRun(visit, mcId, monthOf(addMonths(today, -1)));
-  await bridge.payrollRunCompute(mcId, monthOf(today));
+  const [last, current] = months;
+  await payRun(visit, mcId, last);
+  await bridge.payrollRunCompute(mcId, current);
 }

@@ -4,6 +4,7 @@ import { setUpPaymentKey } from '../addon';
 import { connectBanks } from './banks';
 import { bookWithdrawals } from './cash-book';
 import { raiseTheFloor } from './cash-floor';
+import { chargeCharters } from './charters';
 import { fileCrewCertificates } from './crew';
 import { explainLines } from './notes';
 import { filePapers } from './papers';
@@ -40,6 +41,7 @@ export const STEPS: Partial<Record<DemoPersonName, Step[]>> = {
     beginToPayBill,
     bookWithdrawals,
     raiseTheFloor,
+    chargeCharters,
     explainLines,
     recordStructure,
     receiveInvoices,

@@ -3,16 +3,17 @@ import { headOfCategory, SPENDING_CATEGORIES } from '#shared/budget/heads';
 import type { CardOp } from '#shared/company/card/records';
 import { isOneOf } from '#shared/values';
 import { succeeded } from '#testing/fixtures/provisioning';
-import { readBank } from './banks';
+import { changeAsset, useForm } from './assets';
+import { readBank, returnPayment } from './banks';
 import { NEXT_YEAR } from './belongings';
 import { spendCash, strikeCash } from './cash';
 import { change } from './change';
 import { factsOf } from './facts';
 import type { Mac } from './mac';
 import { type Action, NOTHING_AT_HAND, type Office } from './office';
-import { changeOrder, draftOrder, receiveOrder, submitOrder } from './ordering';
-import { payFromToPay, paySalary } from './owed';
-import { askOwner, cancelPayment, ownerDecides, ownerPays, payBill, resumePayment } from './paying';
+import { approveAgain, changeOrder, draftOrder, receiveOrder, submitOrder, supplierReplies } from './ordering';
+import { payFromToPay, payInParts, paySalary } from './owed';
+import { askOwner, cancelPayment, cancelWhileSending, ownerDecides, ownerPays, payBill, resumePayment } from './paying';
 import type { ActionName } from './plan';
 import { nth } from './random';
 
@@ -137,19 +138,26 @@ export const ACTIONS: Record<ActionName, Action> = {
   'change a budget line': changeBudgetLine,
   'change the company card': changeCard,
   'add an address': addAddress,
+  'change an asset': changeAsset,
+  'use a form': useForm,
   'draft an order': draftOrder,
   'change an order': changeOrder,
   'submit an order': submitOrder,
   'receive an order': receiveOrder,
+  'have the supplier change an order': supplierReplies,
+  'approve an order again': approveAgain,
   'spend cash': spendCash,
   'strike out a cash entry': strikeCash,
   'read the bank': (office, mac, { bank }) => readBank(office, mac, bank),
   pay: payBill,
   'pay from To Pay': payFromToPay,
+  'pay a bill in parts': payInParts,
   'pay a salary': paySalary,
   'ask the owner': askOwner,
   'have the owner decide': ownerDecides,
   'have the owner pay in Wise': ownerPays,
   'resume a payment': resumePayment,
   'cancel a payment': cancelPayment,
+  'cancel while a colleague sends': cancelWhileSending,
+  'have the bank return a payment': returnPayment,
 };

@@ -3,8 +3,11 @@ import { signInToBank } from '#testing/fixtures/bank';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { WISE_IBAN } from '#testing/fixtures/wise';
 import type { Mac } from './mac';
-import type { Office } from './office';
+import { type Action, NOTHING_AT_HAND, type Office } from './office';
 import type { BankName } from './plan';
+import { nth } from './random';
+
+const RETURNED = 'RETURNED';
 
 export const NO_BANK = 'the bank could not be reached';
 
@@ -13,6 +16,8 @@ export const PAYING_ACCOUNT: Record<BankName, string> = { portal: EUR_ACCOUNT.nu
 interface HeldTransfer {
   key: string;
   isPaid: boolean;
+  /** It was paid, and the money came back. */
+  isReturned: boolean;
 }
 
 /** Takes the bank over and signs in to it, as a person would. */
@@ -41,10 +46,34 @@ export function transfersOf({ holder, profile }: Office, reference: string): Hel
   const atPortal = holder.state.transfers.filter(({ narrative }) => plain(narrative) === plain(reference));
   const atWise = profile.state.transfers.filter((transfer) => transfer.reference === reference);
   return [
-    ...atPortal.map(({ idempotencyKey, authorised }) => ({ key: idempotencyKey, isPaid: authorised })),
-    ...atWise.map((each) => ({ key: each.customerTransactionId, isPaid: each.status === 'outgoing_payment_sent' })),
+    ...atPortal.map(({ id, idempotencyKey, authorised }) => {
+      const isReturned = holder.state.rows.some((row) => row.id === id && row.raw?.payment_state === RETURNED);
+      return { key: idempotencyKey, isPaid: authorised && !isReturned, isReturned };
+    }),
+    ...atWise.map(({ customerTransactionId: key, status }) => {
+      return { key, isPaid: status === 'outgoing_payment_sent', isReturned: status === 'funds_refunded' };
+    }),
   ];
 }
+
+/** The payee's bank refuses a payment that was made, and the money comes back. */
+export const returnPayment: Action = async ({ holder, profile }, _mac, { bank, picks }) => {
+  if (bank === 'wise') {
+    const transfer = nth(
+      profile.state.transfers.filter(({ status }) => status === 'outgoing_payment_sent'),
+      picks[0],
+    );
+    if (transfer) profile.endTransfer('funds_refunded', transfer);
+    return transfer?.reference ?? NOTHING_AT_HAND;
+  }
+  const made = holder.state.transfers.filter(({ authorised }) => authorised).map(({ id }) => id);
+  const row = nth(
+    holder.state.rows.filter(({ id, raw }) => made.includes(id) && !raw),
+    picks[0],
+  );
+  if (row) row.raw = { payment_state: RETURNED };
+  return row?.narrative ?? NOTHING_AT_HAND;
+};
 
 function plain(text: string): string {
   return text.replace(/\W+/g, ' ');

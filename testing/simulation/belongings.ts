@@ -30,7 +30,7 @@ export interface Belongings {
 
 function addBill({ network }: Sandbox, number: number): Bill {
   const { beneficiaryName: name, beneficiaryIban: iban } = FUEL_PAYMENT;
-  const money = { amount: `${2000 + number}00`, currency: 'EUR', invoice_number: `TP-${number}` };
+  const money = { amount: `${2000 + number}00`, currency: 'EUR', invoice_number: `TP-${2000 + number}` };
   const bill = network.bills.create(AURELIA, { source: { channel: 'api' }, payee: { name, iban }, money }, null);
   const { owner } = DEMO_PEOPLE;
   bill.approvals.push({ by: owner, at: network.nowIso(), fingerprint: fingerprintOf(bill) });

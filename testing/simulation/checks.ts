@@ -9,7 +9,7 @@ import { deliveriesToService, factsOfService, reportOfService, SERVED } from './
 import { factsShownBy } from './shown';
 
 /** The facts that only people make. The service alone keeps the cash. */
-const WRITTEN = /^(note|category|document|link|budget|order|card|address) /;
+const WRITTEN = /^(note|category|document|link|budget|order|card|address|asset) /;
 const CASH = /^cash /;
 
 /**
@@ -56,6 +56,17 @@ function nothingLost(office: Office, views: Views): string[] {
   ];
 }
 
+/** Of two who changed one thing without knowing of each other, Sync tells the one whose change does not stand. */
+function outdoneAreTold({ macs, model }: Office, [view]: Views): string[] {
+  return model.names().flatMap((name) => {
+    if (!/^(asset|budget) /.test(name)) return [];
+    return model
+      .outdone(name, view?.facts.get(name) ?? null)
+      .filter(({ by, value }) => !macs[by].column('SELECT wished FROM lost_changes').join().includes(String(value)))
+      .map(({ by, value }) => `${by} was not told that its ${value} as ${name} gave way.`);
+  });
+}
+
 /** What the service took of an order's steps stands, and goods are counted once. */
 function ordersKept(office: Office): string[] {
   const { submitted, received, deliveries } = office.model.orders;
@@ -81,9 +92,12 @@ function billProblems(office: Office, views: Views, reference: string, bill: Bil
   const paid = transfers.filter(({ isPaid }) => isPaid).map(({ key }) => key);
   const problems: string[] = [];
   // After a cancellation, what is owed is paid anew, and the bank keeps the transfer that it never made.
-  const counted = bill.isOwed && bill.wasCancelled ? paid : transfers;
+  const kept = transfers.filter(({ isReturned }) => !isReturned);
+  const wasReturned = kept.length < transfers.length;
+  const counted = bill.isOwed && bill.wasCancelled ? paid : kept;
   if (counted.length > 1) problems.push(`The banks hold ${reference} ${counted.length} times.`);
-  if (bill.wasPaid && paid.length === 0) problems.push(`${reference} was said to be paid, and no bank has paid it.`);
+  if (bill.wasPaid && paid.length === 0 && !wasReturned)
+    problems.push(`${reference} was said to be paid, and no bank has paid it.`);
   if (transfers.length > 0 && bill.approval && bill.approval !== 'approved')
     problems.push(`${reference} reached the bank without the owner's approval.`);
 
@@ -93,7 +107,9 @@ function billProblems(office: Office, views: Views, reference: string, bill: Bil
     for (const name of unique([...known, ...keys.map((key) => `payment ${reference} ${key}`)])) {
       const status = facts.get(name) ?? 'none';
       const hasBankPaid = paid.some((key) => name.endsWith(key));
-      const allowed = hasBankPaid ? statusesIfPaid(bill) : statusesIfUnpaid(bill);
+      const isReturned = transfers.some((transfer) => transfer.isReturned && name.endsWith(transfer.key));
+      const unpaid = isReturned ? statusesIfReturned(bill) : statusesIfUnpaid(bill);
+      const allowed = hasBankPaid ? statusesIfPaid(bill) : unpaid;
       if (!allowed.includes(status))
         problems.push(`${mac.name} has ${status} as ${name}, and should have ${allowed.join(' or ')}.`);
     }
@@ -106,6 +122,11 @@ function statusesIfPaid({ wasPaid, wasPaidInWise }: Bill): string[] {
   return wasPaidInWise && !wasPaid ? ['executed', 'awaiting_bank'] : ['executed'];
 }
 
+/** One that the owner paid in Wise, or that was cancelled before its bank was read, may never have shown as paid. */
+function statusesIfReturned({ wasPaidInWise, wasCancelled }: Bill): string[] {
+  return ['failed', ...(wasPaidInWise ? ['awaiting_bank'] : []), ...(wasCancelled ? ['cancelled'] : [])];
+}
+
 function statusesIfUnpaid({ approval, wasCancelled }: Bill): string[] {
   const open = !approval || approval === 'approved' ? ['pending', 'awaiting_bank', 'failed'] : [];
   return [...open, ...(approval ? ['awaiting_owner'] : []), ...(wasCancelled ? ['cancelled'] : [])];
@@ -115,11 +136,16 @@ function paidOnce(office: Office, views: Views): string[] {
   return [...office.model.bills].flatMap(([reference, bill]) => billProblems(office, views, reference, bill));
 }
 
-/** The service opens a bill again when its payment is cancelled, even if that came too late to stop the bank. */
+/**
+ * The service opens a bill again when its payment is cancelled, even if that came too late to stop the bank, and not when
+ * the money comes back later.
+ */
 function billsSettled(office: Office): string[] {
   return office.bills.flatMap(({ body, state }) => {
     const reference = body.money.invoice_number ?? '';
-    const isPaid = transfersOf(office, reference).some((transfer) => transfer.isPaid);
+    const transfers = transfersOf(office, reference);
+    const isPaid = transfers.some((transfer) => transfer.isPaid);
+    if (transfers.some(({ isReturned }) => isReturned)) return [];
     if (office.model.bill(reference).wasCancelled || isPaid === (state === 'paid')) return [];
     return [`To Pay has ${reference} as ${state}, and it is ${isPaid ? '' : 'not '}paid.`];
   });
@@ -143,8 +169,8 @@ function storesSound(_office: Office, views: Views): string[] {
 
 export function problemsAtRest(office: Office): string[] {
   const views = Object.values(office.macs).map((mac) => ({ mac, facts: factsOf(mac) }));
-  return [sameEverywhere, nothingLost, ordersKept, paidOnce, billsSettled, storesSound].flatMap((check) =>
-    check(office, views),
+  return [sameEverywhere, nothingLost, outdoneAreTold, ordersKept, paidOnce, billsSettled, storesSound].flatMap(
+    (check) => check(office, views),
   );
 }
 

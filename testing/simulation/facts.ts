@@ -27,6 +27,7 @@ const QUERIES = [
   `SELECT 'stock move ' || qzid, body ->> 'qty_milli' FROM prov_moves`,
   `SELECT 'card ' || key, atom FROM company_cards, json_each(card, '$.contact')
    WHERE key IN ('phone', 'website') AND atom NOTNULL`,
+  `SELECT 'asset ' || key, atom FROM records, json_each(body) WHERE kind = 'asset' AND deleted_at IS NULL`,
   `SELECT 'address ' || (value ->> 'address'), 'held' FROM company_cards, json_each(card, '$.addresses.list')`,
 ];
 

@@ -1,15 +1,41 @@
 /** What goes wrong: with a device, and with single requests on their way. */
 import type { Passage, SeenRequest } from '#sandbox/frame/traffic';
-import type { Sandbox } from '#sandbox/sandbox';
 import { sleep } from '#shared/clock';
+import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import type { Connection } from '#testing/device-protocol';
+import { factsOf } from './facts';
 import type { Mac } from './mac';
-import type { Action } from './office';
+import type { Action, Office } from './office';
 import type { FaultName, Mishap, Route, Trap } from './plan';
 
 function connect(connection: Connection): Action {
   return (_office, mac) => mac.device.setConnection(connection).then(() => '');
+}
+
+/** Changes that the service has not taken, and documents whose files have not gone up. */
+const UNSHARED = `
+  SELECT 1 FROM entries_outbox WHERE status = 'queued'
+  UNION ALL SELECT 1 FROM parsed_invoices WHERE file_hash NOT IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at NOTNULL)`;
+
+/** What is changed by edits of the company card that the service has not confirmed. The card is shown without them. */
+const UNSENT_ON_CARD = `
+  SELECT iif(value ->> 'kind' = 'set', 'card ' || substr(value ->> 'path', length('contact.') + 1),
+             'address ' || (value ->> '$.fields.address'))
+  FROM company_card_edits, json_each(ops)`;
+
+/** Only what nobody else had heard of may be missing afterwards. */
+async function loseUnshared({ model }: Office, mac: Mac, harm: () => Promise<void>): Promise<string> {
+  const before = factsOf(mac);
+  const hadUnshared = mac.column(UNSHARED).length > 0;
+  const unsent = mac.column(UNSENT_ON_CARD);
+  await harm();
+  const stillUnsent = mac.column(UNSENT_ON_CARD);
+  for (const name of unsent) if (!stillUnsent.includes(name)) model.lost(name, mac.name);
+  const after = factsOf(mac);
+  const gone = unique([...before.keys(), ...after.keys()]).filter((name) => before.get(name) !== after.get(name));
+  if (hadUnshared) for (const name of gone) model.lost(name, mac.name);
+  return gone.length > 0 ? `without ${gone.join(', ')}${hadUnshared ? '' : ', which the others have'}` : '';
 }
 
 export const FAULTS: Record<FaultName, Action> = {
@@ -19,6 +45,9 @@ export const FAULTS: Record<FaultName, Action> = {
   'be cut off': connect('cut off'),
   'come online': connect('online'),
   'be killed': (_office, mac) => mac.kill().then(() => ''),
+  'lose its power': (office, mac) => loseUnshared(office, mac, () => mac.losePower()),
+  'be backed up': (_office, mac) => mac.backUp().then(() => ''),
+  'be restored from its backup': (office, mac) => loseUnshared(office, mac, () => mac.restoreBackup()),
 };
 
 const ROUTES: Record<Route, RegExp> = {
@@ -30,7 +59,7 @@ const ROUTES: Record<Route, RegExp> = {
   lease: /^POST .*\/bank-lease$/,
   cash: /^POST .*\/cash\/.*\/(moves|void)$/,
   card: /^PATCH .*\/company-card$/,
-  order: /^POST .*\/prov\/orders\/.*\/(submit|receive)$/,
+  order: /^POST .*\/prov\/orders\/.*\/(submit|receive|supplier-reply|approve)$/,
   bill: /^POST .*\/bills\/.*\/pay$/,
   'create transfer': /^POST .*\/transfer\/outgoing$/,
   'ask code': /\/request-challenge$/,
@@ -46,6 +75,7 @@ function lineOf({ method, path, headers }: SeenRequest): string {
 }
 
 interface Meeting extends Passage {
+  office: Office;
   mac: Mac;
   lateMs: number;
   /** Has the device's next request of the same kind answered so, whatever it asks. */
@@ -68,18 +98,23 @@ const MISHAPS: Record<Mishap, (meeting: Meeting) => Promise<Response | null>> = 
     await mac.kill();
     return null;
   },
+  async 'power lost before the answer'({ proceed, office, mac }) {
+    await proceed();
+    await loseUnshared(office, mac, () => mac.losePower());
+    return null;
+  },
 };
 
 /** The traps that lie in the requests' way. */
 export class Traps {
-  readonly #sandbox: Sandbox;
+  readonly #office: Office;
   readonly #tell: (line: string) => void;
   /** The device whose step is under way. The bank is not told which one calls, and only this one has cause to. */
   actor: Mac | null = null;
   #areSet = true;
 
-  constructor(sandbox: Sandbox, tell: (line: string) => void) {
-    this.#sandbox = sandbox;
+  constructor(office: Office, tell: (line: string) => void) {
+    this.#office = office;
     this.#tell = tell;
   }
 
@@ -90,7 +125,7 @@ export class Traps {
       this.#tell(`${mac.name}: ${route}, ${mishap}${mishap.endsWith('late') ? ` by ${seconds} s` : ''}`);
       const isSameKind = (next: SeenRequest) => next.method === method && next.path === path;
       const answerNext = (response: Response) => this.#catch(mac, isSameKind, async () => response);
-      return MISHAPS[mishap]({ ...passage, mac, lateMs: seconds * SECOND_MS, answerNext });
+      return MISHAPS[mishap]({ ...passage, office: this.#office, mac, lateMs: seconds * SECOND_MS, answerNext });
     });
   }
 
@@ -101,6 +136,9 @@ export class Traps {
 
   #catch(mac: Mac, isMeant: (request: SeenRequest) => boolean, meet: (passage: Passage) => Promise<Response | null>) {
     const isFromMac = ({ headers }: SeenRequest) => (headers['x-tolvik-device'] ?? this.actor?.id) === mac.id;
-    this.#sandbox.intercept((request) => this.#areSet && mac.isUp && isFromMac(request) && isMeant(request), meet);
+    this.#office.sandbox.intercept(
+      (request) => this.#areSet && mac.isUp && isFromMac(request) && isMeant(request),
+      meet,
+    );
   }
 }

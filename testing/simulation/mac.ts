@@ -42,6 +42,21 @@ export class Mac {
     await this.device.kill();
   }
 
+  async losePower(): Promise<void> {
+    this.#isUp = false;
+    await this.device.cutPower();
+  }
+
+  async backUp(): Promise<void> {
+    this.#isUp = false;
+    await this.device.backUp();
+  }
+
+  async restoreBackup(): Promise<void> {
+    this.#isUp = false;
+    await this.device.restoreBackup();
+  }
+
   /** Starts it again if it was killed. */
   async wake(): Promise<void> {
     if (this.#isUp) return;

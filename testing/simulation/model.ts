@@ -22,6 +22,8 @@ export interface Bill {
   wasCancelled: boolean;
   /** It is a bill of To Pay or a salary, which stays to be paid whatever becomes of a payment. */
   isOwed?: boolean;
+  /** It pays a part of a bill, and people go on when they are told of the other parts. */
+  isPart?: boolean;
   /** Left out unless the owner was asked. */
   approval?: 'asked' | 'approved' | 'declined';
   /** The keys of the attempts that an answer named. */
@@ -58,6 +60,12 @@ export class Model {
     this.#writesOf(name).push({ ...write, isAcknowledged: false, isReplaced: false });
   }
 
+  /** The device lost a write before anybody else heard of it. What that had replaced may be back. */
+  lost(name: string, by: MacName): void {
+    for (const write of this.#writesOf(name)) write.isAcknowledged &&= write.by !== by;
+    this.#outOfHand.add(name);
+  }
+
   /** The service takes the thing over. It may refuse a change made elsewhere, though that had replaced another. */
   leavesHands(name: string): void {
     this.#outOfHand.add(name);
@@ -77,6 +85,13 @@ export class Model {
     const mayReturn = this.#outOfHand.has(name);
     const standing = writes.filter(({ isReplaced }) => mayReturn || !isReplaced).map(({ value }) => value);
     return writes.some(({ isAcknowledged }) => isAcknowledged) ? standing : [...standing, null];
+  }
+
+  /** What people wrote, was acknowledged and is not there, though nobody wrote over it knowingly. */
+  outdone(name: string, standing: string | null): Write[] {
+    return this.#writesOf(name).filter(
+      (write) => write.isAcknowledged && !write.isReplaced && write.value !== standing,
+    );
   }
 
   bill(reference: string): Bill {

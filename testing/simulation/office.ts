@@ -7,6 +7,7 @@ import type { Token } from '#sandbox/wise/records';
 import { MAKER_PORTAL_URL } from '#shared/addresses';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
+import type { JsonRecord } from '#shared/values';
 import { setUpPaymentKey } from '#testing/addon';
 import { startWorld, type World } from '#testing/core';
 import { startDevice } from '#testing/device';
@@ -15,6 +16,7 @@ import { EUR_ACCOUNT, PORTAL_PASSWORD, portalRows } from '#testing/fixtures/port
 import { connectWise, registerScaKey, WISE_IBAN } from '#testing/fixtures/wise';
 import { signIn } from '#testing/password-sign-in';
 import { sampleFile } from '#testing/samples';
+import { ASSET_AS_DELIVERED, addAsset } from './assets';
 import { addBelongings, type Belongings, issuePayslips, PLANNED_MINOR } from './belongings';
 import { Mac } from './mac';
 import { Model } from './model';
@@ -44,6 +46,8 @@ export interface Office extends World, Belongings {
   /** Invoices that lie on every desk. The first has been added. */
   papers: Paper[];
   model: Model;
+  /** The asset as each device's open form shows it. */
+  forms: Map<MacName, JsonRecord>;
 }
 
 /** Does a step on a device that is running, and answers what came of it. */
@@ -99,12 +103,16 @@ export async function openOffice(): Promise<Office> {
     rows: portalRows(TRANSACTIONS),
   });
   const belongings = addBelongings(world.sandbox);
+  addAsset(world.sandbox);
   const [macs, papers] = await Promise.all([startMacs(world), makePapers()]);
   const signedIn = await signInToBank(world, macs.A, macs.A.mcId, holder);
   if (signedIn.status !== 'ok') throw new Error(`The bank was not connected: ${JSON.stringify(signedIn)}`);
 
   const model = new Model();
   for (const line of belongings.lines) model.acknowledged(`budget ${line}`, { value: String(PLANNED_MINOR), by: 'A' });
+  for (const [field, value] of Object.entries(ASSET_AS_DELIVERED)) {
+    model.acknowledged(`asset ${field}`, { value, by: 'A' });
+  }
   for (const { number, path } of papers.slice(0, 1)) {
     await world.clock.run(macs.A.bridge.invoiceParse(macs.A.mcId, path));
     model.acknowledged(`document ${number}`, { value: 'held', by: 'A' });
@@ -112,5 +120,5 @@ export async function openOffice(): Promise<Office> {
   await world.clock.run(issuePayslips(macs.A.bridge, macs.A.mcId));
   const wise = await openWise(world, macs);
   const transferIds = holder.state.rows.map(({ id }) => String(id));
-  return { ...world, ...wise, ...belongings, macs, holder, transferIds, papers, model };
+  return { ...world, ...wise, ...belongings, macs, holder, transferIds, papers, model, forms: new Map() };
 }

@@ -47,6 +47,29 @@ export const submitOrder: Action = async ({ clock, model }, mac, { picks }) => {
   return `${order.name}: ${answer.queued ? 'waits' : 'submitted'}`;
 };
 
+/** The supplier asks for more than was approved, or for as much as before. */
+export const supplierReplies: Action = async (office, mac, { number, picks }) => {
+  const order = nth(ordersOn(mac, 'sent'), picks[0]);
+  if (!order) return NOTHING_AT_HAND;
+  const price_minor = 100 + number * (picks[1] % 2);
+  office.model.leavesHands(order.name);
+  office.model.inDoubt(order.name, { value: String(10 * price_minor), by: mac.name });
+  const lines = [{ n: 1, price_minor }];
+  const answer = await office.clock.run(mac.bridge.provStep(mac.mcId, order.id, 'supplier-reply', { lines }));
+  return `${order.name}: ${answer.ok ? `now ${10 * price_minor}` : answer.error}`;
+};
+
+/** One that its supplier made dearer. */
+export const approveAgain: Action = async ({ clock }, mac, { picks }) => {
+  const dearer = (await mac.bridge.provOrders(mac.mcId, { group: 'to_approve' })).map(({ order }) => order);
+  const order = nth(dearer, picks[0]);
+  const page = order ? await clock.run(mac.bridge.provOrder(mac.mcId, order)) : null;
+  if (!order || !page) return NOTHING_AT_HAND;
+  const choice = { seen: page.answer.fingerprint, reason: 'The supplier is dearer' };
+  const answer = await clock.run(mac.bridge.provApprove(mac.mcId, order, choice));
+  return `order ${page.answer.order.lines[0]?.text}: ${answer.ok ? 'approved' : answer.error}`;
+};
+
 /** All that is still to come, or four kilos of it. */
 export const receiveOrder: Action = async ({ clock, model }, mac, { picks }) => {
   const order = nth(ordersOn(mac, 'sent', 'part_received'), picks[0]);

@@ -23,11 +23,16 @@ function bankOf({ fromAccount }: PaymentDraft): BankName {
   return fromAccount === PAYING_ACCOUNT.wise ? 'wise' : 'portal';
 }
 
+interface Sheet {
+  key: string | null;
+  told?: string[];
+}
+
 /** One press of the send button. Like the sheet, it keeps the payment's key until the payment is said to have failed. */
-async function press({ clock, model }: Office, mac: Mac, draft: PaymentDraft, sheet: { key: string | null }) {
+async function press({ clock, model }: Office, mac: Mac, draft: PaymentDraft, sheet: Sheet) {
   const bill = model.bill(draft.reference ?? '');
   async function execute(verificationToken?: string): Promise<PaymentOutcome> {
-    const resume = { idempotencyKey: sheet.key, verificationToken };
+    const resume = { idempotencyKey: sheet.key, verificationToken, told: sheet.told };
     const outcome = await clock.run(mac.bridge.paymentExecute(mac.bankId(bankOf(draft)), draft, resume));
     if (outcome.status === 'failed') sheet.key = null;
     if ('idempotencyKey' in outcome) sheet.key = outcome.idempotencyKey;
@@ -36,7 +41,11 @@ async function press({ clock, model }: Office, mac: Mac, draft: PaymentDraft, sh
     return outcome;
   }
 
-  const first = await execute();
+  let first = await execute();
+  if (first.status === 'paid_before' && bill.isPart) {
+    sheet.told = first.told;
+    first = await execute();
+  }
   if (first.status !== 'needs_verification') return first;
   const confirming = clock.run(mac.bridge.bankCardChallengeConfirm(mac.mcId, first.challenge, PORTAL_CODE));
   return confirming.then(execute, (error): PaymentOutcome => ({ status: 'invalid', problems: [errorText(error)] }));
@@ -49,7 +58,7 @@ function outcomeWords(outcome: PaymentOutcome): string {
 
 /** Presses until the bill is paid or prepared, or the person's patience ends. */
 export async function insist(office: Office, mac: Mac, draft: PaymentDraft, key: string | null, presses: number) {
-  const sheet = { key };
+  const sheet: Sheet = { key };
   const outcomes: PaymentOutcome[] = [];
   while (outcomes.length < presses && mac.isUp && !isOneOf(outcomes.at(-1)?.status, ['executed', 'awaiting_bank'])) {
     outcomes.push(await press(office, mac, draft, sheet));
@@ -130,4 +139,28 @@ export const cancelPayment: Action = async ({ clock, model }, mac, { picks }) =>
   const cancelling = clock.run(mac.bridge.paymentCancel(mac.mcId, payment.id));
   const outcome = await cancelling.then((list) => list.find(({ id }) => id === payment.id)?.status, errorText);
   return `${payment.reference}: ${outcome}`;
+};
+
+const PAYING_REQUEST: Record<BankName, RegExp> = {
+  portal: /^PATCH .*\/authorize$/,
+  wise: /^POST .*\/transfers\/\d+\/payments$/,
+};
+
+/** The colleague has it in hand, and the bank acts on it only after the cancellation. */
+export const cancelWhileSending: Action = async (office, mac, { picks }) => {
+  const payment = await listedPayment(mac, picks[0], 'pending');
+  const colleague = Object.values(office.macs).find((other) => other !== mac && other.isUp);
+  const listed = await colleague?.bridge.paymentList(colleague.mcId);
+  const theirs = listed?.find(({ idempotencyKey }) => idempotencyKey === payment?.idempotencyKey);
+  if (!payment || !colleague || theirs?.status !== 'pending') return NOTHING_AT_HAND;
+  const bank = bankOf(theirs);
+  if (!(await reachBank(office, colleague, bank))) return NO_BANK;
+
+  const held = office.sandbox.hold(PAYING_REQUEST[bank]);
+  const sending = insist(office, colleague, theirs, theirs.idempotencyKey, 1);
+  await Promise.race([held.arrived, sending]);
+  office.model.bill(payment.reference ?? '').wasCancelled = true;
+  const cancelled = await office.clock.run(mac.bridge.paymentCancel(mac.mcId, payment.id)).then(() => '', errorText);
+  held.release();
+  return `${await sending}${cancelled && ` (not cancelled: ${cancelled})`}`;
 };

@@ -37,11 +37,17 @@ const ACTIONS = {
     ['change the company card', 4],
     ['add an address', 1],
   ],
+  assets: [
+    ['change an asset', 6],
+    ['use a form', 6],
+  ],
   orders: [
     ['draft an order', 2],
     ['change an order', 2],
     ['submit an order', 3],
     ['receive an order', 4],
+    ['have the supplier change an order', 2],
+    ['approve an order again', 2],
   ],
   cash: [
     ['spend cash', 3],
@@ -54,13 +60,17 @@ const ACTIONS = {
     ['have the owner pay in Wise', 1],
     ['resume a payment', 4],
     ['cancel a payment', 2],
+    ['cancel while a colleague sends', 2],
+    ['have the bank return a payment', 2],
     ['read the bank', 1],
   ],
   debts: [
     ['pay from To Pay', 3],
+    ['pay a bill in parts', 2],
     ['pay a salary', 2],
     ['resume a payment', 2],
     ['cancel a payment', 1],
+    ['have the bank return a payment', 1],
   ],
 } as const;
 
@@ -73,6 +83,9 @@ const FAULTS = [
   ['be cut off', 2],
   ['come online', 4],
   ['be killed', 1],
+  ['lose its power', 2],
+  ['be backed up', 1],
+  ['be restored from its backup', 1],
 ] as const;
 
 const MISHAPS = [
@@ -83,6 +96,7 @@ const MISHAPS = [
   'answer late',
   'answer repeated',
   'killed before the answer',
+  'power lost before the answer',
 ] as const;
 
 const NETWORK_ROUTES = ['push', 'push', 'push', 'pull', 'pull', 'heads', 'vault', 'vault commit', 'lease'] as const;
@@ -126,6 +140,7 @@ function ownRoutes(does: Step['does'], bank: BankName): readonly Route[] {
     case 'pay':
     case 'resume a payment':
     case 'pay a salary':
+    case 'pay a bill in parts':
       return BANK_ROUTES[bank];
     case 'pay from To Pay':
       return ['bill', ...BANK_ROUTES[bank]];
@@ -134,6 +149,8 @@ function ownRoutes(does: Step['does'], bank: BankName): readonly Route[] {
       return ['card'];
     case 'submit an order':
     case 'receive an order':
+    case 'have the supplier change an order':
+    case 'approve an order again':
       return ['order'];
     case 'spend cash':
     case 'strike out a cash entry':
@@ -162,7 +179,7 @@ function mixOf(random: Random): (readonly [Step['does'], number])[] {
 }
 
 function macFor(random: Random, does: Step['does']): MacName {
-  const isForManagers = [...ACTIONS.card, ...ACTIONS.orders].some(([name]) => name === does);
+  const isForManagers = [...ACTIONS.card, ...ACTIONS.assets, ...ACTIONS.orders].some(([name]) => name === does);
   return random.of<MacName>(isForManagers ? MANAGERS_MACS : MAC_NAMES);
 }
 

@@ -81,7 +81,7 @@ export async function simulate(seed: number): Promise<Outcome> {
   const tell: Tell = (line) => void story.push(`${nowIso().slice(11, 19)} ${line}`);
   const office = await openOffice();
   const folders = Object.fromEntries(Object.values(office.macs).map(({ name, device }) => [name, device.userData]));
-  const traps = new Traps(office.sandbox, tell);
+  const traps = new Traps(office, tell);
   try {
     for (const step of planOf(seed)) await play(office, traps, step, tell);
     traps.clear();

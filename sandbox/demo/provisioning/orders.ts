@@ -79,7 +79,8 @@ function onTheirWay(yacht: Yacht): void {
     );
     const { est_minor } = yacht.submit(order);
     const reason = 'The guest linen is worn through, and we sail with one crew member fewer this month';
-    yacht.as('manager').approve(order, { move: { from: yacht.budgetLine('P01'), amount_minor: est_minor, reason } });
+    const from = yacht.budgetLine('P01', daysAgo(-6));
+    yacht.as('manager').approve(order, from ? { move: { from, amount_minor: est_minor, reason } } : { reason });
   });
 }
 

@@ -3,7 +3,7 @@ import { type Bill, fingerprintOf, type NewBill } from '#sandbox/network/bills/b
 import type { ProvisioningHandles } from '#sandbox/network/provisioning/routes';
 import type { Sandbox } from '#sandbox/sandbox';
 import { now } from '#shared/clock';
-import { addDays, dayStart, HOUR_MS, localDay } from '#shared/days';
+import { addDays, dayParts, dayStart, HOUR_MS, localDay } from '#shared/days';
 import { toCents } from '#shared/money';
 import { priced } from '#shared/provisioning/order/rules';
 import type { OrderBody } from '#shared/provisioning/records';
@@ -70,9 +70,10 @@ export class Yacht {
     return item;
   }
 
-  /** This year's. */
-  budgetLine(head: string): string | null {
-    const year = this.network.budget.findYear(AURELIA, this.as('captain').year());
+  /** This year's, or that of the year that holds the day, if its plan has been approved. */
+  budgetLine(head: string, day?: string): string | null {
+    const year = this.network.budget.findYear(AURELIA, day ? dayParts(day).year : this.as('captain').year());
+    if (day && !year?.plan.body.approved_version) return null;
     return year?.lines.find(({ body }) => body.head === head)?.qzid ?? null;
   }
 

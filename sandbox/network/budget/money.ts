@@ -1,11 +1,15 @@
 /** A year's money as the service reads it from the log's bank lines, bills and cash moves. */
-import { billMinor, convert, minorDigits } from '#shared/budget/engine/convert';
+import { dayOf } from '#shared/budget/engine/calendar';
+import { billMinor, convert } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { PeriodRow, PlanBody } from '#shared/budget/plan/records';
 import { billDayOf, billForDate, concerns, costAsPaid } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { nameKey } from '#shared/budget/rules/default-placement';
+import { maxBy } from '#shared/collections';
 import { addDays, daysBetween, isDay } from '#shared/days';
+import { currencyDecimals } from '#shared/money';
 import { readOrder } from '#shared/provisioning/bodies';
 import { orderForDate } from '#shared/provisioning/order/budget-money';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -141,9 +145,22 @@ function paymentsOf(
   );
   const placed = new Map([...log.states(companyUid, 'rec.alloc').values()].map((alloc) => [alloc.target, alloc]));
 
+  const supplierOf = ({ data }: BankLine) => nameKey(text(data.partnerName));
+  const bought = Map.groupBy(
+    lines.filter(({ data }) => data.direction === 'out'),
+    supplierOf,
+  );
+  const purchaseOf = (refund: BankLine) => {
+    const before = (bought.get(supplierOf(refund)) ?? []).filter(({ date }) => date <= refund.date);
+    return maxBy(before, ({ date }) => dayOf(date));
+  };
+  const isRefund = ({ state, data }: BankLine) => data.direction === 'in' && state.category === 'Refunds';
+
   return lines
-    .filter((line) => line.data.direction === 'out' && sizeOf(line) > 0 && isOfYear(line))
+    .filter((line) => (line.data.direction === 'out' || isRefund(line)) && sizeOf(line) > 0 && isOfYear(line))
+    .sort((one, other) => Number(isRefund(one)) - Number(isRefund(other)))
     .flatMap((line) => {
+      const purchase = isRefund(line) ? purchaseOf(line) : null;
       const { target, state, data, date } = line;
       const currency = text(data.currency) || plan.currency;
       const [partner, reference, narrative] = [data.partnerName, data.reference, data.narrative].map(textOrNull);
@@ -156,10 +173,12 @@ function paymentsOf(
         type: 'txn',
         target,
         date,
-        amount_minor: Math.round(sizeOf(line) * 10 ** minorDigits(currency)),
+        amount_minor: Math.round(sizeOf(line) * 10 ** currencyDecimals(currency)),
         currency,
-        category: textOrNull(state.category),
+        category: textOrNull((purchase ?? line).state.category),
         counterparty: partner,
+        refunds: purchase?.target,
+        move: isRefund(line) ? 'refund_in' : null,
         text: joinPresent([partner, reference, narrative]),
         what: joinPresent([partner, reference || narrative]) || 'Bank line',
         settles: billOf(line),

@@ -4,7 +4,7 @@ import type { MoveBody } from '#shared/budget/plan/records';
 import type { FleetApprovals, FleetItem } from '#shared/budget/service-reports/fleet';
 import { sumBy } from '#shared/collections';
 import { dayAndMonth } from '#shared/days';
-import { fits, needs } from '#shared/provisioning/order/routing';
+import { needs } from '#shared/provisioning/order/routing';
 import { plural } from '#shared/text';
 import { text } from '#shared/values';
 import { canOf } from '../bills/views';
@@ -12,7 +12,7 @@ import { moveToDecide } from '../budget/moves';
 import type { Desk } from '../budget-reports/owner-report';
 import type { Grant, PersonCall } from '../network';
 import { Books } from '../provisioning/books';
-import { routingDataOf } from '../provisioning/orders/judging';
+import { decides, routingDataOf, waitingOrders } from '../provisioning/orders/judging';
 import { yachtsOf } from './fleet';
 
 function billsFor(desk: Desk, { company, can }: Grant, { person }: PersonCall): FleetItem[] {
@@ -62,11 +62,11 @@ function movesFor({ budget }: Desk, { company, membership }: Grant, { person }: 
 
 function ordersFor(desk: Desk, { company }: Grant, { person }: PersonCall): FleetItem[] {
   const books = new Books(desk, company.uid, person.uid);
-  const waiting = books.all('prov.order').filter(({ body }) => body.state === 'submitted' && !body.review);
+  const waiting = waitingOrders(books);
   if (waiting.length === 0) return [];
   const data = routingDataOf(books);
   return waiting
-    .filter(({ qzid, body }) => fits(data, books.viewer, needs(data, body, null, qzid).approver, body))
+    .filter(({ qzid, body }) => decides(books, data, needs(data, body, null, qzid).approver, body))
     .map(({ body }) => ({
       kind: 'order',
       number: body.number ?? null,

@@ -1,5 +1,5 @@
 /** What the service answers to one entry that a device sends. */
-import { type SyncType, syncType, type Writer } from '#shared/log-types';
+import { leapsTooFar, mayBecome, type SyncType, syncType, typeOfObject, type Writer } from '#shared/log-types';
 import { machineStep } from '#shared/payment-states';
 import { integerOrNull, type JsonRecord, text, textOrNull } from '#shared/values';
 import { hashHex, isSignedBy } from '../crypto';
@@ -19,6 +19,7 @@ export const REFUSALS = {
   tooLarge: { code: 2177, message: 'The entry’s body is too large.' },
   tooMany: { code: 2178, message: 'Too much in one call.' },
   notAllowed: { code: 2179, message: 'Your role may not write this type.' },
+  otherObject: { code: 2179, message: 'This entry does not fit its object.' },
   unknownType: { code: 2180, message: 'This kind of entry is not taken.' },
 } satisfies Record<string, EntryRefusal>;
 
@@ -67,6 +68,13 @@ function typeRefusal(entry: SignedEntry, rules: SyncType, call: CompanyCall): En
   return rules.write.some((writer) => isWriter(writer, entry, call)) ? null : REFUSALS.notAllowed;
 }
 
+/** Else whoever may write any type could write every object, or end it with the largest revision. */
+function objectRefusal({ object, type, rev }: SignedEntry, current: ChainedEntry | null): EntryRefusal | null {
+  const held = current?.type ?? typeOfObject(object);
+  const isOther = held !== null && !mayBecome(held, type);
+  return isOther || leapsTooFar(rev, current?.rev ?? 0) ? REFUSALS.otherObject : null;
+}
+
 /** Null when the entry may follow the object's current one. */
 function conflict(entry: SignedEntry, current: ChainedEntry | null, rules: SyncType): Verdict | null {
   const [from, to] = [current, entry].map((each) => each && textOrNull(stateOf(each).state));
@@ -94,9 +102,10 @@ export function acceptEntry(logs: Logs, entry: SignedEntry, call: CompanyCall): 
   if (!rules) return refused(REFUSALS.unknownType);
 
   const state = stateOf(entry);
-  let refusal = signatureRefusal(entry, call) ?? typeRefusal(entry, rules, call);
+  const current = logs.current(uid, entry.object);
+  let refusal = signatureRefusal(entry, call) ?? typeRefusal(entry, rules, call) ?? objectRefusal(entry, current);
   for (const guard of logs.guards) refusal ??= guard({ entry, state, call });
-  const verdict = refusal ? refused(refusal) : conflict(entry, logs.current(uid, entry.object), rules);
+  const verdict = refusal ? refused(refusal) : conflict(entry, current, rules);
   if (verdict) return verdict;
 
   const accepted = logs.append(uid, entry);

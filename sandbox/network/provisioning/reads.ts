@@ -2,13 +2,13 @@
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { sumBy } from '#shared/collections';
 import { listedFor, readsBudget, seesEveryDepartment } from '#shared/provisioning/order/access';
-import { fits, needs } from '#shared/provisioning/order/routing';
+import { needs } from '#shared/provisioning/order/routing';
 import { ON_ORDER } from '#shared/provisioning/order/states';
 import type { OrderBody } from '#shared/provisioning/records';
 import { compareText } from '#shared/text';
 import { isOneOf, record, textOrNull } from '#shared/values';
 import type { Books } from './books';
-import { routingDataOf } from './orders/judging';
+import { decides, routingDataOf, waitingOrders } from './orders/judging';
 import { sheetCounts } from './preferences';
 import { onHand } from './stock';
 
@@ -34,11 +34,10 @@ export function ordersOf(books: Books, dept: string | undefined) {
 
 /** The submitted orders that this person may decide. One that was sent back waits for its author. */
 export function toDecide(books: Books): number {
-  const waiting = books.all('prov.order').filter(({ body }) => body.state === 'submitted' && !body.review);
+  const waiting = waitingOrders(books);
   if (waiting.length === 0) return 0;
   const data = routingDataOf(books);
-  return waiting.filter(({ qzid, body }) => fits(data, books.viewer, needs(data, body, null, qzid).approver, body))
-    .length;
+  return waiting.filter(({ qzid, body }) => decides(books, data, needs(data, body, null, qzid).approver, body)).length;
 }
 
 function nextTripOf(books: Books) {

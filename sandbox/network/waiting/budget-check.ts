@@ -1,10 +1,12 @@
 /** What the bill of an order does to the budget line that the order is on. */
 import { budgetCheck } from '#shared/budget/rules/approvals';
 import { orderLine, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import { linesFor } from '#shared/provisioning/order/check';
 import { text } from '#shared/values';
 import type { Bill, BudgetFacts } from '../bills/bills';
 import { inCurrency } from '../budget/money';
 import { Books, type Office } from '../provisioning/books';
+import { routingDataOf } from '../provisioning/orders/judging';
 
 /** The order's own money is on the line already, so only what the bill asks above it is added. */
 export function budgetCheckOf(office: Office, { companyUid, body }: Bill): BudgetFacts | null {
@@ -14,14 +16,13 @@ export function budgetCheckOf(office: Office, { companyUid, body }: Bill): Budge
   const order = books.find('prov.order', text(budget.order))?.body;
   if (!order) return null;
   if (order.funding === 'apa') return { funding: 'apa' };
-  const report = office.budget.reportOf(companyUid, books.year());
-  const lines = report?.lines ?? [];
-  const itemHead = (item: string) => books.find('prov.item', item)?.body.budget_head ?? null;
-  const placed = orderLine(orderPlacement(order, planLookups(lines, itemHead)));
+  const data = routingDataOf(books);
+  const lines = linesFor(data, order) ?? [];
+  const placed = orderLine(orderPlacement(order, planLookups(lines, data)));
   const line = lines.find(({ qzid }) => qzid === placed);
-  if (!report || !line || money.currency !== order.currency) return null;
+  if (!line || money.currency !== order.currency) return null;
   const added = Math.max(0, Number(money.amount) - (budget.landed ? 0 : order.est_minor));
-  const adds_minor = inCurrency(added, order.currency, report.plan.currency, money.issue_date ?? books.today());
+  const adds_minor = inCurrency(added, order.currency, data.currency, money.issue_date ?? books.today());
   if (adds_minor === null) return null;
   const { level, pct_after, over_by_minor } = budgetCheck({ ...line, amount_minor: adds_minor });
   const isOver = level === 'over' || level === 'unbudgeted';

@@ -4,7 +4,7 @@ import { planTotals } from '#shared/budget/plan/versions';
 import { money0, timeIn } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
 import { bareUid } from '#shared/provisioning/ids';
-import { fits, needs, type RoutingData } from '#shared/provisioning/order/routing';
+import { needs, type RoutingData } from '#shared/provisioning/order/routing';
 import type { OrderCheck, OrderRow } from '#shared/provisioning/records';
 import type { JsonRecord } from '#shared/values';
 import { type Bill, dayOf } from '../bills/bills';
@@ -13,7 +13,7 @@ import type { Year } from '../budget/budgets';
 import { isLocked } from '../budget/locks';
 import { mayDecide } from '../budget/moves';
 import type { Books } from '../provisioning/books';
-import { routingDataOf } from '../provisioning/orders/judging';
+import { decides, routingDataOf, waitingOrders } from '../provisioning/orders/judging';
 
 const BILL_RULE = 'Whoever approves payments decides bills';
 
@@ -52,7 +52,7 @@ function orderItem(books: Books, data: RoutingData, { qzid, body }: OrderRow): W
   return {
     kind: 'order',
     order: qzid,
-    can_decide: fits(data, books.viewer, approver, body),
+    can_decide: decides(books, data, approver, body),
     number: body.number,
     supplier: books.find('prov.supplier', body.supplier)?.body.name ?? body.supplier_name,
     for: body.for?.label,
@@ -68,7 +68,7 @@ function orderItem(books: Books, data: RoutingData, { qzid, body }: OrderRow): W
 }
 
 function orderItems(books: Books): WaitingItem[] {
-  const submitted = books.all('prov.order').filter(({ body }) => body.state === 'submitted' && !body.review);
+  const submitted = waitingOrders(books);
   if (submitted.length === 0) return [];
   const data = routingDataOf(books);
   return submitted.map((order) => orderItem(books, data, order));

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { assertCan } from '#core/identity/access';
+import { assertCan, assertRoleSomewhere } from '#core/identity/access';
 import { clamp, idOf, numberOr, texts } from '#shared/values';
 import { type ReaderPatch, readerState, setCompanyReader, setReader } from './background-reader';
 import { aiForce, type ForceInput, forcedCompany, UNKNOWN_DOCUMENT } from './background-reader/force';
@@ -33,11 +33,13 @@ export const aiJobOperations = {
   rereadReportCsv: (_sender: Sender, id: number) => rereadReportCsv(idOf(id)),
 
   readerState: (_sender: Sender) => readerState(),
-  readerSet: (_sender: Sender, patch: ReaderPatch) =>
-    setReader({
+  readerSet(_sender: Sender, patch: ReaderPatch) {
+    assertRoleSomewhere('docs.add');
+    return setReader({
       auto: typeof patch?.auto === 'boolean' ? patch.auto : undefined,
       capUsd: typeof patch?.capUsd === 'number' ? patch.capUsd : undefined,
-    }),
+    });
+  },
   readerCompanySet: (_sender: Sender, id: number, auto: boolean) => setCompanyReader(allowed(id), auto === true),
 
   aiForce: async (_sender: Sender, input: ForceInput) => {

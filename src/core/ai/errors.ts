@@ -73,6 +73,13 @@ export function isUnasked(error: unknown): boolean {
   return UNASKED_STATUSES.includes(error.status) || isOutOfCredit(error.status, error.message);
 }
 
+const REFUSED_FILE_STATUSES = [400, 413, 415, 422];
+
+/** Whether a model was there and turned the file down: it has a password, say, or is too large or of a kind that it cannot read. */
+export function isFilesFault(error: unknown): boolean {
+  return error instanceof ClaudeError && REFUSED_FILE_STATUSES.includes(error.status) && !isUnasked(error);
+}
+
 /** The reader's sentence for a failed call. */
 export function aiFailureWords(status: number | null | undefined, message?: unknown): string {
   if (isAiAuthWords(message)) return message;

@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { assertRoleSomewhere } from '#core/identity/access';
 import { errorText } from '#shared/errors';
 import { idOf, text } from '#shared/values';
 import { claudeStatus, clearOwnKey, modelsCredential, storeOwnKey } from './credentials';
@@ -24,7 +25,14 @@ export const aiOperations = {
   aiStatus: (_sender: Sender) => doorStatus(),
   aiCheck: (_sender: Sender) => aiCheck(),
   claudeStatus: (_sender: Sender, id?: number) => claudeStatus(idOf(id)),
-  claudeSetKey: (_sender: Sender, key: string) => storeOwnKey(text(key)),
-  claudeClearKey: (_sender: Sender) => clearOwnKey(),
+  claudeSetKey(_sender: Sender, key: string) {
+    // Whoever's key it is pays for every document, and is sent it.
+    assertRoleSomewhere('docs.add');
+    storeOwnKey(text(key));
+  },
+  claudeClearKey(_sender: Sender) {
+    assertRoleSomewhere('docs.add');
+    clearOwnKey();
+  },
   claudeVerifyKey: (_sender: Sender) => claudeVerifyKey(),
 } satisfies Operations;

@@ -3,6 +3,7 @@
 import { writeSync } from 'node:fs';
 import { host } from '#core/base/host';
 import { holdTurns } from '#core/base/steps';
+import { howToRestore, isDamage } from '#core/store/damage';
 import { after } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { appDisplayName, isThistlecomb } from '#shared/edition';
@@ -62,8 +63,9 @@ function refuseSecondCopy(): void {
 async function giveUpStarting(error: unknown): Promise<void> {
   const { app, dialogs } = host();
   const message = `${appDisplayName()} cannot start, because it cannot use its data in ${app.path('userData')}.`;
-  const detail = errorText(error, 200);
-  console.error(`${message} (${detail})`);
+  const reason = errorText(error, 200);
+  console.error(`${message} (${reason})`);
+  const detail = isDamage(error) ? `It is damaged. ${howToRestore()}` : reason;
   stopCore();
   try {
     await dialogs.message({ message, detail, buttons: ['Quit'] });

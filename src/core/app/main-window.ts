@@ -15,3 +15,10 @@ export function createWindow(): void {
     frame: { buttonsAt: { x: 14, y: 18 }, vibrancy: 'sidebar' },
   });
 }
+
+/** What lies in any other window is the work of whoever opened it. */
+export function closeOtherWindows(): void {
+  const { windows } = host();
+  const main = windows.pages().filter(({ page }) => page === MAIN_PAGE);
+  for (const window of windows.all()) if (!main.some(({ id }) => id === window.id)) window.close();
+}

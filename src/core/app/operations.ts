@@ -5,14 +5,19 @@ import { renderQrSvg } from '#core/base/qr';
 import { getSettings, getWalletLayout, setSettings, setWalletLayout } from '#core/store/settings';
 import { checkForUpdates } from '#core/updater';
 import { DEFAULT_SETTINGS, type Settings, type WalletLayout } from '#shared/settings';
+import { clip } from '#shared/text';
 import { idOf, isKeyOf, isPresent, isRecord, type JsonRecord, record, text } from '#shared/values';
 import { rendererLog } from './page-log';
 
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value);
 
-/** A setting that has a default takes only a value of the same kind, or none. */
+/** Reading costs the companies money, and has operations of its own. The features keep more under keys that no page knows. */
+const isForPages = (key: string) => isKeyOf(key, DEFAULT_SETTINGS) && !key.startsWith('reader_');
+
+/** A setting takes only a value of the kind that its default has, or none. */
 function settingsChange(sent: unknown): JsonRecord {
   for (const [key, value] of Object.entries(record(sent))) {
+    if (!isForPages(key)) throw new Error(`"${clip(key, 60)}" is not a setting that can be changed here.`);
     const isMisfit =
       isKeyOf(key, DEFAULT_SETTINGS) && isPresent(value) && kindOf(value) !== kindOf(DEFAULT_SETTINGS[key]);
     if (isMisfit) throw new Error(`The setting "${key}" cannot take that value.`);

@@ -9,6 +9,7 @@ import { gapFillSoon } from '#core/company/card/edits/gap-fill';
 import { flushInBackground } from '#core/company/card/edits/sending';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { takeWaitingLinks } from '#core/documents/links';
+import { bookInvoiceReceipts } from '#core/invoicing/documents';
 import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
@@ -72,6 +73,7 @@ function afterHistorySync(mcId: number): void {
   background('[payments] settling from the ledger', () => settleFromLedger(mcId));
   defer('[bank] follow-up of the sync', async () => {
     await attempt('[categorize] pass', () => categorizeStored(mcId));
+    await attempt('[invoices] receipts', async () => bookInvoiceReceipts(mcId));
     schedulePublishDebounced(mcId);
     scheduleComplianceRecompute(mcId);
   });

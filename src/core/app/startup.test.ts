@@ -25,6 +25,16 @@ test('a restart ends timers and forgets state, and keeps what was stored', async
   expect(await core.bridge.getSettings()).toMatchObject({ digest_hour: 7, payments_enabled: true });
 });
 
+test('a page changes its own settings, and none that a feature keeps or that cost the companies money', async () => {
+  const { bridge } = await startOfflineCore();
+  // @ts-expect-error A page can send anything.
+  await expect(bridge.setSettings({ digest_hour: 8, revolut_relay: {} })).rejects.toThrow('"revolut_relay"');
+  await expect(bridge.setSettings({ reader_monthly_cap_usd: 0 })).rejects.toThrow(
+    'is not a setting that can be changed here',
+  );
+  expect(await bridge.getSettings()).toMatchObject({ digest_hour: 9, reader_monthly_cap_usd: 100 });
+});
+
 test('deferred steps follow the immediate ones in order, and a failure stops only its own', async () => {
   const core = await startOfflineCore();
   const order: string[] = [];

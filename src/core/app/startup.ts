@@ -19,6 +19,7 @@ import { host } from '#core/base/host';
 import { onStop } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { setSignals } from '#core/base/signals';
+import { removeTemporaryFiles } from '#core/base/temporary-files';
 import { installBudgetClient } from '#core/budget/network/client';
 import { startCashBook } from '#core/cash/book/background';
 import { installCompanyCard } from '#core/company/card/timers';
@@ -96,6 +97,7 @@ function installServices(): void {
   host().app.setIdentifier(appBundleId());
   migrateEncEndpointSemantics();
   installLinkPolicy();
+  forgetTemporaryFiles();
   db();
   defer('[ownership] loading the re-check marks', loadOwnershipRechecks);
   installNetworkIdentity();
@@ -110,6 +112,12 @@ function installServices(): void {
   registerImporters({ uploads: importUploadRecords, crew: importCrewRecords });
   for (const client of listManagedClients()) host().partition(client.bank_partition);
   registerIpc();
+}
+
+/** A crash leaves them behind. */
+function forgetTemporaryFiles(): void {
+  defer('[files] removing temporary copies', removeTemporaryFiles);
+  onStop(removeTemporaryFiles);
 }
 
 /** What runs by itself. `defer`, `background` and `attempt` log a failure and let the other steps go on. */

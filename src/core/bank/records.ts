@@ -186,6 +186,8 @@ export interface PaymentSubmitResult {
   documentError?: string | null;
   /** The payment was prepared at the bank named in `where`, and waits there. */
   awaitingBank?: { ref: string; state: string; where: string };
+  /** The bank has the order and is still making the payment, which may yet fail. */
+  onItsWay?: { state: string; where: string };
 }
 
 /** A payment that was handed to its bank without a clear answer. */

@@ -4,9 +4,10 @@
  */
 
 import { background } from '#core/base/background';
+import { bankSetUpByTolvik } from '#core/identity/provided-keys/banks';
+import { clearDisconnected, markDisconnected } from '#core/store/companies/disconnected';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { recordAccessEvent } from './access-events';
-import { clearDisconnected } from './entity/disconnected';
 import { guardBankConnection, releaseBankConnection } from './lease';
 import { openBankLogin } from './login-window';
 import { afterBankLogin, ownershipPreflight } from './ownership/check';
@@ -46,6 +47,8 @@ export async function signInThroughWindow(mcId: number): Promise<WindowSignIn> {
 }
 
 export async function signOutOfBank(mcId: number): Promise<void> {
+  // The next refresh of the company's keys would connect it again.
+  if (bankSetUpByTolvik(mcId)) markDisconnected(mcId);
   await logoutFromBank(mcId);
   recordAccessEvent(mcId, 'bank.disconnect', { via: 'disconnect' });
   await releaseBankConnection(mcId);

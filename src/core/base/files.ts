@@ -76,7 +76,7 @@ function notSaved(cause: unknown): Error {
 /** Writes to a place that the person chose. A failure is thrown as a sentence for them. */
 export async function saveChosenFile(path: string, content: string | Uint8Array): Promise<void> {
   try {
-    await writeFile(path, content);
+    await writeFile(path, content, { flush: true });
   } catch (error) {
     throw notSaved(error);
   }

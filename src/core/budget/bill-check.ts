@@ -53,7 +53,7 @@ export interface BillBudget {
   why: string;
   /** The lines that the bill may be put on. */
   lines: { qzid: string; name: string; head: string | null; bucket: string }[];
-  /** Null for a bill in another currency than the plan's. */
+  /** Null for a bill in another currency than the plan's, and for one that a charterer's advance pays. */
   check: BillCheck | null;
   currency: string;
   order?: string;
@@ -129,7 +129,7 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   const year = fiscalYear === null ? null : await yearAsItStands(mcId, fiscalYear);
   if (!year) return null;
 
-  const { input, report } = year;
+  const { input, report, placements } = year;
   const { currency } = input.plan.body;
   const candidates = input.lines.filter(({ body }) => paidByOwner(body));
   const placed = place(mcId, bill, day, candidates, input);
@@ -140,6 +140,11 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
     lines: candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket })),
     currency,
   };
+  const own = placements.find(({ m }) => m.target === `qz:bill:${bareBill(bill.id ?? '')}`);
+  // The charterer's money pays it, whatever line it would land on.
+  if (own?.parts.length && own.parts.every(({ funding }) => funding === 'apa')) {
+    return { ...answer, line: null, why: 'apa', check: null };
+  }
   if (bill.currency.toUpperCase() !== currency.toUpperCase()) return { ...answer, check: null };
   const amount = bill.amountMinor;
   if (!line) {

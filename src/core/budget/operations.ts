@@ -1,6 +1,6 @@
 /** The operations of the first budget and of budget v2. Their own work is to decide who may call what. */
 import type { Operations, Sender } from '#bridge/operations';
-import { assertCan, canAct } from '#core/identity/access';
+import { assertCan, assertReader, canAct } from '#core/identity/access';
 import { currentPersonUid } from '#core/identity/session-store';
 import { decideMoveWithKey } from '#core/payments/inbox/decide-move';
 import { proposedOrder } from '#core/provisioning/bills/matching';
@@ -9,14 +9,28 @@ import { get } from '#core/store/managed-clients';
 import type { Ability } from '#shared/abilities';
 import type { LineBody, LineMatch, PlanProfile, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
 import { isDay } from '#shared/days';
-import { idOf, integerOrNull, isPresent, type JsonRecord, oneOf, record, text, trimmedOrNull } from '#shared/values';
+import {
+  idOf,
+  integerOrNull,
+  isPresent,
+  type JsonRecord,
+  oneOf,
+  record,
+  recordOrNull,
+  text,
+  texts,
+  trimmedOrNull,
+} from '#shared/values';
 import { assertBudgetReader, mayReadBudget, passesThrough } from './access';
+import { advanceCosts, chargeAdvance } from './advance-costs';
 import { type AskedBill, billBudget } from './bill-check';
 import type { Granularity } from './by-category/calendar';
 import { type CategoryPlan, checkedYear, getPlan, savePlan } from './by-category/plans';
 import { buildReport } from './by-category/report';
 import { suggest } from './by-category/spend';
-import { addLine, saveLine, saveMatch, saveNote, savePhasing, saveUse } from './edits/save';
+import { addEmptyLine } from './edits/new-line';
+import { saveLine, saveMatch, saveNote, savePhasing, saveUse } from './edits/save';
+import { settleShares } from './edits/write-line';
 import type { ReportOptions } from './inputs';
 import {
   approve,
@@ -113,7 +127,7 @@ export const budgetOperations = {
   budget2Report: reading((mcId, year, options?: ReportOptions) => report(mcId, year, reportOptionsOf(record(options)))),
   budget2Plan: reading(planDetail),
   budget2Movements: reading((mcId, year, line: string) => {
-    assertCan(mcId, 'txn.read');
+    assertReader(mcId, 'txn.read');
     return movements(mcId, year, text(line));
   }),
   budget2Charters: reading(charters),
@@ -134,13 +148,17 @@ export const budgetOperations = {
     return offList(mcId) ?? addComment(mcId, year, text(line), text(words));
   }),
 
-  budget2SaveLine: writing('budget.edit', (mcId, year, line: string | null, body: Partial<LineBody> | null) =>
-    saveLine(mcId, year, isPresent(line) ? text(line) : null, isPresent(body) ? record(body) : null),
+  budget2SaveLine: writing(
+    'budget.edit',
+    (mcId, year, line: string | null, body: Partial<LineBody> | null, opened: Partial<LineBody> | null = null) => {
+      const change = isPresent(body) ? record(body) : null;
+      return saveLine(mcId, year, isPresent(line) ? text(line) : null, change, recordOrNull(opened));
+    },
   ),
   budget2AddLine: writing(
     'budget.edit',
     (mcId, year, head: string | null, name?: string | null, category?: string | null) =>
-      addLine(mcId, year, trimmedOrNull(head), trimmedOrNull(name), trimmedOrNull(category)),
+      addEmptyLine(mcId, year, trimmedOrNull(head), trimmedOrNull(name), trimmedOrNull(category)),
   ),
   budget2Note: writing('budget.edit', (mcId, year, line: string, note: string) =>
     saveNote(mcId, year, text(line), text(note), currentPersonUid() ?? 'this-mac'),
@@ -151,6 +169,14 @@ export const budgetOperations = {
   budget2SaveUse: writing('budget.edit', (mcId, year, use?: PlanUse) => saveUse(mcId, year, record(use))),
   budget2SavePhasing: writing('budget.edit', (mcId, year, phasing: number[] | null, season?: SeasonWindow | null) =>
     savePhasing(mcId, year, phasing ?? null, season ? { from: text(season.from), to: text(season.to) } : null),
+  ),
+
+  budget2AdvanceCosts: reading((mcId, year, period: string) => {
+    assertReader(mcId, 'txn.read');
+    return advanceCosts(mcId, year, text(period));
+  }),
+  budget2ChargeAdvance: writing('budget.edit', (mcId, year, period: string, targets: string[], charged: boolean) =>
+    chargeAdvance(mcId, year, text(period), texts(targets), charged === true),
   ),
 
   budget2SeedStart: reading((mcId, year) => seedStart(mcId, checkedYear(year))),
@@ -170,7 +196,10 @@ export const budgetOperations = {
     );
   },
 
-  budget2Propose: writing('budget.edit', (mcId, year, note?: string) => propose(mcId, year, text(note))),
+  budget2Propose: writing(
+    'budget.edit',
+    (mcId, year, note?: string) => settleShares(mcId, year) ?? propose(mcId, year, text(note)),
+  ),
   budget2Approve: writing('budget.approve', (mcId, year, version: number, fingerprint: string) =>
     approve(mcId, year, integerOrNull(version) ?? 0, text(fingerprint)),
   ),

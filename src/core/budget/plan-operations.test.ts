@@ -151,7 +151,7 @@ test('a period is checked, named, changed and cancelled', async () => {
   await bridge.b0250SavePeriod(mcId, qzid, { ...JULY_TRIP, name: ' ' });
   await bridge.b0250CancelPeriod(mcId, qzid);
   expect(await bridge.b0250Periods(mcId, '2026-07-11', '2026-12-31')).toMatchObject([
-    { qzid, rev: 3, body: { name: 'Owner trip', guests: 6, status: 'cancelled' } },
+    { qzid, rev: 1, body: { name: 'Owner trip', guests: 6, status: 'cancelled' } },
   ]);
   expect(await bridge.b0250Periods(mcId, '2026-07-12', '2026-12-31')).toEqual([]);
   expect(await bridge.b0250CancelPeriod(mcId, 'qz:rec:none')).toMatchObject({ code: 2878 });

@@ -9,8 +9,9 @@ import { type SeriesQuery, seriesQueryOf } from '#shared/budget/series/view';
 import { isPositiveInteger, list, numberOr, oneOf, record, text, textOrNull } from '#shared/values';
 import { cancelPeriod, periods, savePeriod } from './calendar/periods';
 import { savePattern, saveSeasons, shape } from './calendar/shape';
-import { editor, readable } from './edits/gates';
-import { addLine, setLock, setMonth, setPins, setTotal, setYear } from './edits/lines';
+import { editRefusal, readable } from './edits/gates';
+import { setLock, setMonth, setPins, setTotal, setYear } from './edits/lines';
+import { addLine } from './edits/new-line';
 import { copyCalendar } from './network/client';
 import { offList } from './network/pilot';
 import { refusal } from './refusal';
@@ -54,15 +55,15 @@ function askingService<Answer>(id: number, fy: number, ask: (mcId: number) => An
 function editingPlan<Answer>(id: number, fy: number, edit: (mcId: number) => Answer) {
   const mcId = companyOf(id);
   if (!mcId || !isYear(fy)) return notAllowed('Not a company or a year');
-  if (!editor(mcId)) return notAllowed('Your role reads the budget; the captain or the manager changes it');
-  return offList(mcId) ?? edit(mcId);
+  const refused = editRefusal(mcId, 'Your role reads the budget; the captain or the manager changes it');
+  return refused ? notAllowed(refused) : (offList(mcId) ?? edit(mcId));
 }
 
 function editingCalendar<Answer>(id: number, edit: (mcId: number) => Answer) {
   const mcId = companyOf(id);
   if (!mcId) return notAllowed('Not a company');
-  if (!editor(mcId)) return notAllowed('Your role reads the calendar; the captain or the manager changes it');
-  return offList(mcId) ?? edit(mcId);
+  const refused = editRefusal(mcId, 'Your role reads the calendar; the captain or the manager changes it');
+  return refused ? notAllowed(refused) : (offList(mcId) ?? edit(mcId));
 }
 
 export const planOperations = {

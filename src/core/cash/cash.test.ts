@@ -282,6 +282,30 @@ describe('a funding request', () => {
     expect((await listed(core)).map(({ state }) => state)).toEqual(['cancelled', 'drafted', 'cancelled', 'drafted']);
   });
 
+  test('for weeks for which a colleague has asked since is neither brought in nor sent', async () => {
+    const core = await startWithCash();
+    const { bridge, mcId, clock, sandbox } = core;
+    const early = await drafted(core);
+    const answer = await forecast(core);
+    const [topup] = answer.topups;
+    core.host.machine.online = false;
+    if (topup) done(await bridge.cashcallDraft(mcId, { ...topup, amount_minor: 5_500_000 }, answer));
+    core.host.machine.online = true;
+
+    await clock.advance(MINUTE_MS);
+    const { calls } = sandbox.network.cashForecast;
+    const colleague = sandbox.network.budget.actor(AURELIA, DEMO_PEOPLE.manager.uid);
+    const { due_on, covers } = early;
+    const more = { amount_minor: 6_000_000, due_on, ...(covers && { topup: { covers } }) };
+    await calls.send(AURELIA, await calls.draft(AURELIA, more, colleague), colleague);
+    const listedNow = await listed(core);
+    expect(listedNow.map(({ amount_minor }) => amount_minor)).toEqual([early.amount_minor, 6_000_000]);
+    expect(await bridge.cashcallSend(mcId, early.id, null)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('asked for €60,000.00 for the same weeks'),
+    });
+  });
+
   test('cancelled while the queue is being sent stays cancelled, and a refused one is dropped', async () => {
     const core = await startWithCash();
     const { bridge, sandbox, mcId } = core;

@@ -72,7 +72,7 @@ async function documentOf(mcId: number, path: string): Promise<number | null> {
 
 function link(mcId: number, transferId: string, invoiceId: number): void {
   try {
-    const { ok, error = 'refused' } = linkDocument(invoiceId, transferId, { by: 'auto', txnMc: mcId });
+    const { ok, error = 'refused' } = linkDocument(invoiceId, transferId, { by: 'auto', txnMc: mcId, isSentFor: true });
     if (!ok) log.warn(`${tag(mcId)} document ${invoiceId} not linked to ${transferId} — ${error}`);
   } catch (error) {
     log.warn(`${tag(mcId)} link failed — ${errorText(error, 120)}`);

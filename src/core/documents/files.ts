@@ -1,26 +1,41 @@
 /** The files behind documents and transaction links. */
-import { rmSync } from 'node:fs';
-import { extname } from 'node:path';
+import { existsSync, rmSync } from 'node:fs';
+import { extname, join, parse } from 'node:path';
 import { isInside, userDataPath } from '#core/base/files';
 import { log } from '#core/base/log';
 import { sql } from '#core/store/db';
+import { clientFolder } from '#core/store/managed-clients';
+import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
 
 export const UNKNOWN_MIME = 'application/octet-stream';
+const MAX_STEM_LENGTH = 80;
 
 /** Of two endings for one type, the first is the usual one. */
 export const MIME_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
   ['.pdf', 'application/pdf'],
   ['.jpg', 'image/jpeg'],
   ['.jpeg', 'image/jpeg'],
+  ['.jfif', 'image/jpeg'],
   ['.png', 'image/png'],
   ['.webp', 'image/webp'],
   ['.heic', 'image/heic'],
+  ['.heif', 'image/heic'],
   ['.gif', 'image/gif'],
 ]);
 
 export function mimeFor(path: string, fallback = UNKNOWN_MIME): string {
   return MIME_BY_EXTENSION.get(extname(path).toLowerCase()) ?? fallback;
+}
+
+/** Where a copy of the file can lie. The name begins with the time; when that name is taken, with the next free millisecond. */
+export function freeCopyPath(mcId: number, pickedPath: string): string {
+  const { name, ext } = parse(pickedPath);
+  const stem = name.replace(/[^\w.\- ]+/g, '_').slice(0, MAX_STEM_LENGTH);
+  for (let stamp = now(); ; stamp++) {
+    const path = join(clientFolder(mcId, 'invoices'), `${stamp}-${stem}${ext}`);
+    if (!existsSync(path)) return path;
+  }
 }
 
 function isNamedByARow(path: string): boolean {

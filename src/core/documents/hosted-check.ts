@@ -16,7 +16,8 @@ import { chunk } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { clamp, integerOrNull } from '#shared/values';
-import { updateDocument } from './rows';
+import { fetchOriginal, hasChanged } from './original-file';
+import { documentRow, updateDocument } from './rows';
 
 const RECHECK_AFTER_DAYS = 7;
 const HEAD_TIMEOUT_MS = 15 * SECOND_MS;
@@ -115,12 +116,22 @@ function store(id: number, { verdict, error }: Finding, local: FileHash | null):
   updateDocument(id, { host_status: 'pending' });
 }
 
+/** The stored file. One that has changed is fetched back first, where that can be done. */
+async function ownFile({ id, file_path }: Published): Promise<FileHash | null> {
+  const [file, row] = [await localFile(file_path), documentRow(id)];
+  if (!file || !row || !hasChanged(row, file.sha256) || !(await fetchOriginal(row))) return file;
+  return localFile(documentRow(id)?.file_path ?? '');
+}
+
 async function check(document: Published): Promise<{ id: number; verdict: Verdict; changed: boolean }> {
-  const local = await localFile(document.file_path);
-  const finding = await head(document.capability_url).then(
-    (response) => judge(response, local, document.content_hash),
-    (error): Finding => ({ verdict: 'error', error: errorText(error, 160) }),
-  );
+  let local: FileHash | null = null;
+  let finding: Finding;
+  try {
+    local = await ownFile(document);
+    finding = judge(await head(document.capability_url), local, document.content_hash);
+  } catch (error) {
+    finding = { verdict: 'error', error: errorText(error, 160) };
+  }
   transaction(() => store(document.id, finding, local));
   return { id: document.id, verdict: finding.verdict, changed: finding.verdict !== document.verify_status };
 }

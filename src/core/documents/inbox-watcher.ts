@@ -1,27 +1,32 @@
 /** Reads the invoices and receipts that a person, a scanner or a mail rule drops into a company's inbox folder. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
-import { AiWaiting, isUnasked } from '#core/ai/errors';
+import { AiWaiting, aiFailureWords, isUnasked } from '#core/ai/errors';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { ensureDir } from '#core/base/files';
+import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { isInactive } from '#core/identity/access';
 import { isPrimary } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
-import { errorText } from '#shared/errors';
+import { errorCode, errorText } from '#shared/errors';
+import { unreadableKind } from '#shared/mime';
 import { parseAndStore } from './ingest';
 
 const SCAN_INTERVAL_MS = 15 * SECOND_MS;
 /** A file that is still being copied grows. */
 const STABLE_MS = 4 * SECOND_MS;
-/** While no model can be asked, the company's other files would fare no better. */
+/** While no model can be asked, or nothing can be stored, the company's other files would fare no better. */
 const REST_MS = 5 * MINUTE_MS;
-const SUPPORTED = /\.(pdf|png|jpe?g|webp|gif)$/i;
+/** The file is sound, and this computer could not keep it. */
+const NOT_KEPT = /^(ENOSPC|EDQUOT|EIO|EROFS|EMFILE|ENFILE|SQLITE_(FULL|IOERR|READONLY|CANTOPEN|BUSY|CORRUPT).*)$/;
+const PROCESSED = 'processed';
+const FAILED = join(PROCESSED, 'failed');
 
 const state = perRun(() => ({
   started: false,
@@ -29,8 +34,12 @@ const state = perRun(() => ({
   sizes: new Map<string, { size: number; since: number }>(),
   /** Files that have been dealt with but could not be moved away. */
   stuck: new Set<string>(),
-  /** When each company's inbox is looked at again, after a file about which no model could be asked. */
+  /** When each company's inbox is looked at again, after a file that had to wait. */
   restsUntil: new Map<number, number>(),
+  /** Files of which the person knows that they wait. */
+  told: new Set<string>(),
+  /** Why the files that were moved aside could not be read. */
+  failures: new Map<string, string>(),
 }));
 
 export function inboxDir(mcId: number): string {
@@ -50,53 +59,75 @@ function isStable(path: string): boolean {
   if (!stats?.isFile() || stats.size === 0) return false;
   const { sizes } = state();
   const seen = sizes.get(path);
-  if (seen?.size === stats.size) return now() - seen.since >= STABLE_MS;
-  sizes.set(path, { size: stats.size, since: now() });
+  if (seen?.size === stats.size) return steadyNow() - seen.since >= STABLE_MS;
+  sizes.set(path, { size: stats.size, since: steadyNow() });
   return false;
 }
 
-function moveAside(path: string, ...into: string[]): void {
+/** Answers its new path; null when it could not be moved. */
+function moveInto(folder: string, path: string): string | null {
   state().sizes.delete(path);
   try {
-    const folder = ensureDir(join(dirname(path), ...into));
+    ensureDir(folder);
     let name = basename(path);
     for (let number = 1; existsSync(join(folder, name)); number++) name = `${number}-${basename(path)}`;
     renameSync(path, join(folder, name));
+    return join(folder, name);
   } catch {
     if (existsSync(path)) state().stuck.add(path);
+    return null;
   }
+}
+
+function rest(mcId: number, what: string, error: unknown): void {
+  state().restsUntil.set(mcId, steadyNow() + REST_MS);
+  log.info(`auto-ingest: ${what} waits: ${errorText(error)}`);
+}
+
+function tell(body: string): void {
+  const { notifications } = host();
+  if (notifications.isSupported()) notifications.show({ title: 'A document could not be filed', body });
+}
+
+function tellOnce(path: string, error: unknown): void {
+  if (state().told.has(path)) return;
+  state().told.add(path);
+  const why = /ENOSPC|FULL/.test(errorCode(error) ?? '') ? 'the disk is full' : errorText(error, 100);
+  tell(`${basename(path)} stays in the inbox folder until it can be stored: ${why}.`);
 }
 
 async function take(mcId: number, path: string): Promise<void> {
   const what = `${basename(path)} (client ${mcId})`;
   try {
     const { id } = await parseAndStore(mcId, path, { origin: 'auto' });
-    moveAside(path, 'processed');
+    moveInto(join(inboxDir(mcId), PROCESSED), path);
     emit('focusInvoice', id);
     log.info(`auto-ingest: ${what} -> invoice ${id}`);
   } catch (error) {
     if (error instanceof AiWaiting) return;
-    if (error instanceof Error && isUnasked(error.cause)) {
-      state().restsUntil.set(mcId, now() + REST_MS);
-      log.info(`auto-ingest: ${what} waits: ${errorText(error)}`);
-      return;
+    if (error instanceof Error && isUnasked(error.cause)) return rest(mcId, what, error);
+    if (NOT_KEPT.test(errorCode(error) ?? '')) {
+      tellOnce(path, error);
+      return rest(mcId, what, error);
     }
-    moveAside(path, 'processed', 'failed');
+    const failed = moveInto(join(inboxDir(mcId), FAILED), path);
+    if (failed) state().failures.set(failed, errorText(error));
+    tell(`${basename(path)} from the inbox folder could not be read. It is listed above the company’s documents.`);
     log.error(`auto-ingest: failed ${what}: ${errorText(error)}`);
   }
 }
 
 function isResting(mcId: number): boolean {
-  return now() < (state().restsUntil.get(mcId) ?? 0);
+  return steadyNow() < (state().restsUntil.get(mcId) ?? 0);
 }
 
 async function scanInbox(mcId: number): Promise<void> {
   const inbox = inboxDir(mcId);
-  ensureDir(join(inbox, 'processed'));
+  ensureDir(join(inbox, PROCESSED));
   for (const name of readdirSync(inbox)) {
     if (isResting(mcId)) return;
     const path = join(inbox, name);
-    if (!SUPPORTED.test(name) || state().stuck.has(path)) continue;
+    if (unreadableKind(name) || state().stuck.has(path)) continue;
     await attempt(`auto-ingest: ${name}`, () => isStable(path) && take(mcId, path));
   }
 }
@@ -114,6 +145,37 @@ export async function scanOnce(): Promise<void> {
   } finally {
     run.scanning = false;
   }
+}
+
+interface LeftFile {
+  name: string;
+  path: string;
+  why: string;
+}
+
+function namesIn(folder: string): string[] {
+  if (!existsSync(folder)) return [];
+  const entries = readdirSync(folder, { withFileTypes: true });
+  return entries.filter((entry) => entry.isFile() && !entry.name.startsWith('.')).map(({ name }) => name);
+}
+
+/** What lies in the inbox folder and became no document, until a person has dealt with it. */
+export function leftInInbox(mcId: number): LeftFile[] {
+  const [inbox, failed] = [inboxDir(mcId), join(inboxDir(mcId), FAILED)];
+  const unread = namesIn(inbox).flatMap((name) => {
+    const why = unreadableKind(name);
+    return why ? { name, path: join(inbox, name), why } : [];
+  });
+  const refused = namesIn(failed).map((name) => {
+    const path = join(failed, name);
+    return { name, path, why: state().failures.get(path) ?? aiFailureWords(null) };
+  });
+  return [...refused, ...unread];
+}
+
+/** Puts a file that is listed so with those that are done. */
+export function settleInInbox(mcId: number, path: string): void {
+  if (leftInInbox(mcId).some((file) => file.path === path)) moveInto(join(inboxDir(mcId), PROCESSED), path);
 }
 
 export function startInboxWatcher(): void {

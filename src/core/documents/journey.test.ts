@@ -100,3 +100,38 @@ test('a document that was deleted here and that a colleague links comes back wit
   await other.bridge.invoiceLink(theirs.id, 't');
   expect(await received()).toMatchObject([{ linkedTransferId: 't', downloadStatus: 'ok' }]);
 });
+
+test('what a person decides about a document holds on a colleague’s device too, until a person decides otherwise', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const ids: number[] = [];
+  for (const number of ['unlinked', 'dismissed']) {
+    const { id } = await core.bridge.invoiceParse(core.mcId, await sampleFile({ number }));
+    await core.bridge.invoiceLink(id, 't');
+    await core.bridge.docPublishNow(id);
+    ids.push(id);
+  }
+  const [unlinked = 0, dismissed = 0] = ids;
+  await sync(core, other);
+  await core.bridge.invoiceUnlink(unlinked);
+  await core.bridge.invoiceUnlink(dismissed);
+  await core.bridge.reconcileResolve(dismissed, null);
+  await sync(core, other);
+
+  const there = await other.bridge.invoiceList(other.mcId);
+  const idOfOther = (number: string) => there.find(({ invoiceNumber }) => invoiceNumber === number)?.id ?? 0;
+  const link = (number: string, transferId: string, by: 'auto' | 'manual') =>
+    other.bridge.docLinksCreate(idOfOther(number), transferId, { by, force: true });
+  expect(there.map(({ linkedTransferId }) => linkedTransferId)).toEqual([null, null]);
+  expect((await link('unlinked', 't', 'auto')).ok).toBe(false);
+  expect((await link('unlinked', 'another', 'auto')).ok).toBe(true);
+  expect((await link('dismissed', 'another', 'auto')).ok).toBe(false);
+
+  expect((await link('dismissed', 't', 'manual')).ok).toBe(true);
+  await sync(other, core);
+  expect(documentRow(dismissed)?.linked_transfer_id).toBe('t');
+  await core.bridge.docLinksSetRole((await core.bridge.docLinksForTransfer(core.mcId, 't'))[0]?.id ?? 0, 'other');
+  await sync(core, other);
+  await link('dismissed', 't', 'auto');
+  expect(await other.bridge.docLinksForTransfer(other.mcId, 't')).toMatchObject([{ role: 'other' }]);
+});

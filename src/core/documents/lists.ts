@@ -100,14 +100,19 @@ export function* invoicesInSteps(mcId: number, options: ListOptions = {}): Steps
 }
 
 /**
- * The documents of these days, and those without a date: of one managed client, or with `company` of all its banks,
- * each once.
+ * The documents of these days, those without a date, and those `also` named: of one managed client, or with `company` of
+ * all its banks, each once.
  */
-export function invoicesOfDays(mcId: number, from: string, to: string, { company = false } = {}): StoredDocument[] {
+export function invoicesOfDays(
+  mcId: number,
+  from: string,
+  to: string,
+  { company = false, also = new Set<number>() } = {},
+): StoredDocument[] {
   const scope = company ? scopeSql(mcId) : { sql: 'managed_client_id = ?', args: [mcId] };
   const copies = atOnce(newestFirst(scope, {}, DATED));
   const ids = (company ? oneOfEach(copies, primaryOf(mcId)) : copies)
-    .filter(({ doc: { issueDate } }) => !issueDate || (issueDate >= from && issueDate <= to))
+    .filter(({ doc: { id, issueDate } }) => !issueDate || (issueDate >= from && issueDate <= to) || also.has(id))
     .map(({ doc }) => doc.id);
   return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE id IN ${WANTED}`)
     .all(JSON.stringify(ids))

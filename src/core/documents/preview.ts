@@ -1,6 +1,7 @@
 /** A document's file as an address that a page can show. */
 import { readFile, stat } from 'node:fs/promises';
 import { unreadableWords } from '#core/base/files';
+import { jpegOfHeic } from '#core/base/heic';
 import { mimeFor } from './files';
 import { documentRow } from './rows';
 
@@ -13,10 +14,19 @@ export type Preview =
   | { ok: true; mime: string; kind: 'other' }
   | { ok: false; error: string };
 
+async function heicPreview(path: string): Promise<Preview> {
+  const jpeg = await readFile(path)
+    .then(jpegOfHeic)
+    .catch(() => null);
+  if (!jpeg) return { ok: true, mime: 'image/heic', kind: 'other' };
+  return { ok: true, mime: 'image/jpeg', kind: 'image', dataUrl: `data:image/jpeg;base64,${jpeg.toString('base64')}` };
+}
+
 export async function previewFile(path: string, mime = mimeFor(path)): Promise<Preview> {
   if (!path) return { ok: false, error: 'no path' };
   const isPdf = mime === 'application/pdf';
   try {
+    if (mime === 'image/heic') return await heicPreview(path);
     const canShow = (isPdf || IMAGE_TYPES.includes(mime)) && (await stat(path)).size <= LARGEST_PREVIEW;
     if (!canShow) return { ok: true, mime, kind: 'other' };
     const dataUrl = `data:${mime};base64,${await readFile(path, 'base64')}`;

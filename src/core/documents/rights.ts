@@ -1,9 +1,12 @@
 /** Who may see and change a company's documents. Most answer the id that a page gave; one that names nothing passes. */
 import { assertRole, mayStillRead } from '#core/identity/access';
+import { NotAllowed } from '#core/identity/errors';
 import { sql } from '#core/store/db';
 import { getOrThrow } from '#core/store/managed-clients';
 import { idOf } from '#shared/values';
 import type { DocumentLinkDto } from './links/lists';
+
+export const DOCUMENTS_CLOSED = 'Your role in this company doesn’t open its documents.';
 
 interface Owned {
   managed_client_id: number;
@@ -72,6 +75,21 @@ export function changeableAttachment(given: unknown): number {
   const id = idOf(given);
   const owner = sql<number>('SELECT managed_client_id FROM transaction_links WHERE id = ?').pluck().get(id);
   if (owner !== undefined) assertRole(owner, 'docs.add');
+  return id;
+}
+
+/** 0, which names no attachment, for one that the person may not see. */
+export function shownAttachment(given: unknown): number {
+  const id = idOf(given);
+  const owner = sql<number>('SELECT managed_client_id FROM transaction_links WHERE id = ?').pluck().get(id);
+  const isShown = owner === undefined || mayStillRead(owner, 'txn.read') || mayStillRead(owner, 'docs.read');
+  return isShown ? id : 0;
+}
+
+/** The bank whose folder of documents is to be opened. */
+export function openableBank(given: unknown): number {
+  const id = idOf(given);
+  if (!mayStillRead(id, 'docs.read')) throw new NotAllowed(DOCUMENTS_CLOSED);
   return id;
 }
 

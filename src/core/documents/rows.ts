@@ -93,6 +93,8 @@ export interface DocumentRow {
   vat_rate: number | null;
   vat_scheme: string | null;
   subtotal: number | null;
+  /** The payee's account as it was read before a colleague's reading named another, or none. */
+  payee_iban: string | null;
   /** Null while the file itself has never been read. */
   vision_parsed_at: string | null;
   reader_version: string | null;

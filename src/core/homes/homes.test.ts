@@ -4,6 +4,7 @@ import { recordLeaseState } from '#core/bank/lease/state';
 import { ensureDir } from '#core/base/files';
 import { savePlan } from '#core/budget/by-category/plans';
 import { upsertPlan } from '#core/budget/store/tables';
+import { linkDocument } from '#core/documents/links';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { saveRecord } from '#core/sharing/records/local';
@@ -12,7 +13,7 @@ import { clientFolder } from '#core/store/managed-clients';
 import { newPlanBody } from '#shared/budget/plan/bodies';
 import { DAY_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
-import { addDocument } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
 
@@ -217,8 +218,11 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
   invoice('Nobody yet', '2026-07-30');
   invoice('Too far', '2026-07-31');
   invoice('Receipt', '2026-06-15', { document_type: 'receipt' });
-  invoice('Linked', '2026-06-15', { linked_transfer_id: 'chandler' });
-  pay({ source_invoice_id: invoice('Being paid', '2026-06-15'), status: 'awaiting_owner' });
+  const paid = (id: string, amount: number) => addPayment(mcId, id, amount, { partnerName: 'Somebody' });
+  linkDocument(invoice('Matched', '2026-06-15'), paid('whole', 495));
+  linkDocument(invoice('Paid in part', '2026-06-15'), paid('part', 200));
+  invoice('Paid in cash', '2026-06-15', { parsed_json: '{"import":{"paid_with":"cash"}}' });
+  pay({ source_invoice_id: invoice('Being paid', '2026-06-15'), amount: 500, status: 'awaiting_owner' });
   pay({ source_invoice_id: invoice('Payment failed', '2026-06-15'), status: 'failed' });
   const sale = { managed_client_id: mcId, status: 'output', inputs_hash: '', engine_version: '', law_version: '' };
   insertRow('vat_determinations', {
@@ -228,12 +232,13 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
   });
 
   const { companies } = await core.bridge.roleHomeFacts('today');
-  expect(companies[0]?.toPay.map(({ supplier, firstTime }) => [supplier, firstTime])).toEqual([
-    ['ACME d.o.o.', null],
-    ['Acme Ltd', 'amount'],
-    ['Payment failed', 'payee'],
-    ['Chandlery', null],
-    ['Nobody yet', 'payee'],
+  expect(companies[0]?.toPay.map(({ supplier, amount, firstTime }) => [supplier, amount, firstTime])).toEqual([
+    ['ACME d.o.o.', 500, null],
+    ['Acme Ltd', 510, 'amount'],
+    ['Paid in part', 300, 'payee'],
+    ['Payment failed', 500, 'payee'],
+    ['Chandlery', 50, null],
+    ['Nobody yet', 500, 'payee'],
   ]);
   expect(companies[0]?.extra?.nextDue).toMatchObject({ supplier: 'Acme Ltd', dueDate: '2026-06-15' });
 });

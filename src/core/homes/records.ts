@@ -25,6 +25,14 @@ export interface HomeCompany {
   ids: number[];
 }
 
+/** What each home says of a company. */
+interface CompanyFacts {
+  mcId: number;
+  label: string;
+  /** It is new on this Mac, and nothing of it is known yet. */
+  isArriving?: true;
+}
+
 /** What a company's banks hold. */
 export interface HomeCash {
   byCurrency: Balances;
@@ -177,9 +185,7 @@ export interface ApprovalFacts {
   ibanSeen: number;
 }
 
-export interface OwnerCompanyFacts {
-  mcId: number;
-  label: string;
+export interface OwnerCompanyFacts extends CompanyFacts {
   cash: HomeCash | null;
   ledgerFrom: string | null;
   txns: HomeTxn[];
@@ -208,9 +214,7 @@ export interface WaitingForOwner {
   firstToPayee: boolean;
 }
 
-export interface FleetCompanyFacts {
-  mcId: number;
-  label: string;
+export interface FleetCompanyFacts extends CompanyFacts {
   companyUid: string | null;
   cash: HomeCash | null;
   bankAt: string | null;
@@ -256,9 +260,7 @@ export interface CrewReceipt {
   receivedAt: string | null;
 }
 
-export interface TodayCompanyFacts {
-  mcId: number;
-  label: string;
+export interface TodayCompanyFacts extends CompanyFacts {
   toPay: InvoiceToPay[];
   crew: CrewReceipt[];
   payroll: PayrollGlance | null;
@@ -282,9 +284,7 @@ export interface CloseMonth extends DaySpan {
   name: string;
 }
 
-export interface CloseCompanyFacts {
-  mcId: number;
-  label: string;
+export interface CloseCompanyFacts extends CompanyFacts {
   bankAt: string | null;
   lastTxn: string | null;
   /** Of the month's transactions that need documents. */

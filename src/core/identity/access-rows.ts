@@ -53,11 +53,11 @@ export function rowOfManagedClient(personUid: string, mcId: number): AccessRow |
   );
 }
 
-/** Whether the service has listed the managed client's company for somebody else who signed in on this Mac. */
-export function isListedForAnother(personUid: string, mcId: number): boolean {
+/** Whether the service has listed the managed client's company for somebody else who signed in on this Mac. Nobody is null. */
+export function isListedForAnother(personUid: string | null, mcId: number): boolean {
   const found = sql(
     `SELECT 1 FROM account_access
-     WHERE person_uid <> ? AND via <> 'key'
+     WHERE person_uid IS NOT ? AND via <> 'key'
        AND company_uid = (SELECT lower(trim(tolvik_uid)) FROM managed_clients WHERE id = ?)`,
   ).get(personUid, mcId);
   return found !== undefined;

@@ -1,12 +1,14 @@
 /**
  * What the signed-in person may do in a company. Nothing here talks to the network.
  *
- * A company that the service never listed is not restricted, nor is any while nobody is signed in. A row that cannot be
- * read is therefore never taken for a missing one: the checks refuse, and the look-ups throw.
+ * A company that the service never listed is not restricted. One that a sign-in brought to this Mac is open only to whoever
+ * is signed in and has it too. A row that cannot be read is therefore never taken for a missing one: the checks refuse, and
+ * the look-ups throw.
  */
 
 import { log } from '#core/base/log';
-import { ABILITY_WORDS, type NeededAbility, NOT_LISTED, recordWriteAbility } from '#shared/abilities';
+import { listEntities } from '#core/store/companies';
+import { ABILITY_WORDS, type NeededAbility, NOT_LISTED, recordWriteAbility, SIGNED_OUT } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
@@ -117,7 +119,7 @@ export function isInactive(mcId: number): boolean {
   return access !== null && access.state !== 'active';
 }
 
-/** Judges the company's access. It refuses what cannot be read, and what a colleague's sign-in brought to this Mac. */
+/** Judges the company's access. It refuses what cannot be read, and what only somebody else's sign-in opens. */
 function check<Verdict>(
   mcId: number,
   judge: (access: AccessRecord | null) => Verdict,
@@ -126,7 +128,7 @@ function check<Verdict>(
   try {
     const access = accessOf(mcId);
     const personUid = currentPersonUid();
-    if (!access && personUid && isListedForAnother(personUid, mcId)) return refuse(NOT_LISTED);
+    if (!access && isListedForAnother(personUid, mcId)) return refuse(personUid ? NOT_LISTED : SIGNED_OUT);
     return judge(access);
   } catch (error) {
     log.warn(`[identity] mc=${mcId}: access not read — ${errorText(error, 120)}`);
@@ -213,6 +215,17 @@ export function hasRole(mcId: number, ability: NeededAbility): boolean {
 export function assertRole(mcId: number, ability: NeededAbility): void {
   const refusal = roleRefusal(mcId, ability);
   if (refusal) throw new NotAllowed(refusal);
+}
+
+/** As `assertRole`, for what `mayStillRead` lets the person see. */
+export function assertReader(mcId: number, ability: NeededAbility): void {
+  if (!mayStillRead(mcId, ability)) assertRole(mcId, ability);
+}
+
+/** As `assertRole`, for what holds for every company on this Mac: the person must have one to decide for. */
+export function assertRoleSomewhere(ability: NeededAbility): void {
+  const [first, ...others] = listEntities();
+  if (first && !others.some(({ id }) => hasRole(id, ability))) assertRole(first.id, ability);
 }
 
 /**

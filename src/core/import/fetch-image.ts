@@ -1,8 +1,8 @@
 /** Fetches the file of a document that came as a link. */
-import { BlockList, isIP } from 'node:net';
 import { readAtMost } from '#core/base/guarded-fetch';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
+import { getFromOutside, leadsOutside, NOT_OUTSIDE } from './outside';
 
 const DOWNLOAD_TIMEOUT_MS = 30 * SECOND_MS;
 const LARGEST_FILE = 60 * 1024 * 1024;
@@ -10,14 +10,6 @@ const MAX_REDIRECTS = 20;
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 const LONGEST_STEM = 40;
 const PDF_HEADER_WITHIN = 512;
-
-/** This computer, and what only its own network link reaches. */
-const OWN_ADDRESSES = new BlockList();
-OWN_ADDRESSES.addSubnet('0.0.0.0', 8);
-OWN_ADDRESSES.addSubnet('127.0.0.0', 8);
-OWN_ADDRESSES.addSubnet('169.254.0.0', 16);
-OWN_ADDRESSES.addSubnet('::', 127, 'ipv6');
-OWN_ADDRESSES.addSubnet('fe80::', 10, 'ipv6');
 
 const EXTENSIONS = new Map([
   ['image/jpeg', '.jpg'],
@@ -50,6 +42,8 @@ interface FetchOptions {
   expectMime?: string | null;
   /** Asked before each redirect is followed. The first address is the caller's to test. */
   allowRedirect?(url: string): boolean;
+  /** Sends one request, and follows no redirect. */
+  send?(url: string, signal: AbortSignal): Promise<Response>;
 }
 
 export function extFromMime(mime: string): string | null {
@@ -66,11 +60,17 @@ export function safeStem(id: string): string {
   return id.replace(/[^\w.-]+/g, '_').slice(0, LONGEST_STEM);
 }
 
-async function follow(link: string, signal: AbortSignal, { allowRedirect }: FetchOptions): Promise<Response> {
+const sendByFetch = (url: string, signal: AbortSignal) => fetch(url, { signal, redirect: 'manual' });
+
+async function follow(
+  link: string,
+  signal: AbortSignal,
+  { allowRedirect, send = sendByFetch }: FetchOptions,
+): Promise<Response> {
   if (!allowRedirect) return fetch(link, { signal });
   let url = link;
   for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
-    const response = await fetch(url, { signal, redirect: 'manual' });
+    const response = await send(url, signal);
     const location = response.headers.get('location');
     if (!location || !REDIRECT_STATUSES.includes(response.status)) return response;
     await response.body?.cancel();
@@ -103,17 +103,9 @@ export function fetchImage(link: string, options: FetchOptions = {}): Promise<Fe
   });
 }
 
-function isOutside(address: string): boolean {
-  const url = URL.parse(address);
-  if (url?.protocol !== 'https:' && url?.protocol !== 'http:') return false;
-  const name = url.hostname.replace(/^\[|\]$|\.$/g, '');
-  const version = isIP(name);
-  if (version === 0) return name !== 'localhost' && !name.endsWith('.localhost');
-  return !OWN_ADDRESSES.check(name, version === 6 ? 'ipv6' : 'ipv4');
-}
-
-/** Fetches what an export links to. Anyone may have written the export, so its links reach nothing on this computer. */
+/** Fetches what an export links to. Anyone may have written the export, so its links reach no computer but the web's. */
 export async function fetchExported(link: string): Promise<FetchedFile> {
-  if (!isOutside(link)) throw new Error('the link does not lead to the web');
-  return fetchImage(link, { allowRedirect: isOutside });
+  if (!leadsOutside(link)) throw new Error(NOT_OUTSIDE);
+  const send = (url: string, signal: AbortSignal) => getFromOutside(url, { largest: LARGEST_FILE, signal });
+  return fetchImage(link, { allowRedirect: leadsOutside, send });
 }

@@ -2,8 +2,10 @@
 import { emitTo } from '#bridge/events';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { primaryOf } from '#core/store/companies';
+import { denyReason } from '#core/identity/access';
+import { listEntities, primaryOf } from '#core/store/companies';
 import type { PageWindow } from '#host/host';
+import { SIGNED_OUT } from '#shared/abilities';
 
 const slot = perRun<{ window: PageWindow | null }>(() => ({ window: null }));
 
@@ -12,8 +14,21 @@ function openWindow(): PageWindow | null {
   return window?.isClosed() ? null : window;
 }
 
-/** Opens the window for a company, or for the one chosen last. A window that is open only comes to the front. */
+/** After a sign-out there may be no company left to import into. */
+function isAllLocked(): boolean {
+  const companies = listEntities();
+  return companies.length > 0 && companies.every(({ id }) => denyReason(id, 'member') === SIGNED_OUT);
+}
+
+/**
+ * Opens the window for a company, or for the one chosen last. A window that is open only comes to the front, as does the
+ * main one with its sign-in while every company is locked.
+ */
 export function openImportWindow(mcId: number | null): void {
+  if (isAllLocked()) {
+    for (const window of host().windows.pages()) window.focus();
+    return;
+  }
   const primaryId = mcId ? primaryOf(mcId) : null;
   const open = openWindow();
   if (open) {

@@ -56,7 +56,7 @@ function lineName(primary: number, line: string | null | undefined): string | nu
 }
 
 function reinvoiceable(primary: number, row: BillRow): BillToInvoice | null {
-  const { bill, payeeName, invoiceNumber, createdAt, budget, amount, currency } = row;
+  const { bill, payeeName, invoiceNumber, createdAt, budget, amount, currency, reinvoiced } = row;
   if (!currency || !/^-?\d+$/.test(amount ?? '')) return null;
   return {
     bill,
@@ -66,6 +66,7 @@ function reinvoiceable(primary: number, row: BillRow): BillToInvoice | null {
     line: lineName(primary, budget?.line),
     amount_minor: Number(amount),
     currency,
+    invoiced: reinvoiced ? (reinvoiced.number ?? reinvoiced.invoice) : null,
   };
 }
 

@@ -250,13 +250,17 @@ test('the forms offer clients, rates, bills and the owner’s weeks, also withou
     'Helena Vossberg',
   ]);
   expect(bills.taxes.map(({ rate_percent }) => rate_percent)).toEqual(['20.00', '10.00', '5.50']);
-  expect(bills.bills).toMatchObject([{ bill: dollars, payee: 'A bill', amount_minor: 9000, currency: 'USD' }]);
+  expect(bills.bills).toMatchObject([
+    { bill: dollars, payee: 'A bill', amount_minor: 9000, currency: 'USD', invoiced: null },
+  ]);
   const { data } = succeeded(await bridge.invNewData(mcId, 'owner_charter'));
   expect(data.owner).toEqual({ name: 'Helena Voss', tolvik_uid: uid });
   expect(data.periods).toMatchObject([{ name: 'Hvar', nights: 7 }]);
 
   const reinvoice = { source: { type: 'bills', bills: [dollars] } };
-  expect(await drafted({ ...reinvoice, currency: 'USD' })).toMatchObject({ currency: 'USD', tax_minor: 0 });
+  const passedOn = await drafted({ ...reinvoice, currency: 'USD' });
+  expect(passedOn).toMatchObject({ currency: 'USD', tax_minor: 0 });
+  expect(succeeded(await bridge.invNewData(mcId, 'bills')).data.bills).toMatchObject([{ invoiced: passedOn.number }]);
   await bridge.invRead(mcId);
   host.machine.online = false;
   const kept = succeeded(await bridge.invNewData(mcId, 'manual')).data;
@@ -334,11 +338,23 @@ test('a charterer is asked once for what the yacht has spent past the advance', 
   expect(await clock.run(bridge.invTopup(mcId, period, 1_500_000))).toMatchObject({ invoice: { state: 'sent' } });
   // Nor once it is paid, when as much is asked for again.
   sandbox.dropNext('topup-request');
-  await clock.run(bridge.invTopup(mcId, period, 500_000));
+  const unasked = await clock.run(bridge.invTopup(mcId, period, 500_000));
+  expect(unasked).toMatchObject({ ok: false, error: expect.stringContaining('€15,000.00 of it is still to come') });
+  const told = unasked.ok ? [] : unasked.told;
+  await clock.run(bridge.invTopup(mcId, period, 500_000, told));
   const [lost] = invoicing.of(AURELIA);
   const paid = { amount_minor: 500_000, paid_on: '2026-06-15', by_label: null, gateway: 'Offline', reference: null };
   if (lost) invoicing.record(lost, paid);
-  expect(await clock.run(bridge.invTopup(mcId, period, 500_000))).toMatchObject({ invoice: { state: 'sent' } });
+  expect(await clock.run(bridge.invTopup(mcId, period, 500_000, told))).toMatchObject({ invoice: { state: 'sent' } });
+
+  // Two people who ask at the same time make one invoice.
+  const made = invoicing.of(AURELIA).map(({ number }) => number);
+  const colleague = await startDevice(core);
+  const theirs = await signIn(colleague, sandbox, 'operator');
+  const ours = bridge.invTopup(mcId, period, 700_000, made);
+  const both = Promise.all([ours, colleague.bridge.invTopup(theirs.mcId, period, 700_000, made)]);
+  expect(await clock.run(both)).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(invoicing.of(AURELIA)).toHaveLength(made.length + 1);
 });
 
 test('the owner’s week is offered until it is invoiced, and again once that draft is deleted on its page', async () => {

@@ -1,8 +1,7 @@
 /** An invoice outside the app: its PDF, and the service's own page on which a draft is changed or deleted. */
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { writeFileAtomic } from '#core/base/files';
+import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
+import { temporaryPath } from '#core/base/temporary-files';
 import { openDocumentFile } from '#core/documents/open';
 import { quendrillApiBase } from '#core/network/endpoint';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -21,8 +20,8 @@ export async function openPdf(mcId: number, id: number) {
   if (!shown.ok) return shown;
   const file = await pdf(company.uid, shown.invoice);
   if (!file.ok) return fail(file.error);
-  const path = join(tmpdir(), FOLDER, `${shown.invoice.number.replace(/[^\w.-]+/g, '_')}.pdf`);
-  writeFileAtomic(path, file.bytes);
+  const path = temporaryPath(FOLDER, `${shown.invoice.number.replace(/[^\w.-]+/g, '_')}.pdf`);
+  writeFileAtomic(path, file.bytes, OWNER_ONLY);
   try {
     await openDocumentFile(path, 'openPath');
     return { ok: true as const, path };

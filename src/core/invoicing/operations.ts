@@ -12,6 +12,7 @@ import {
   record,
   text,
   textOrNull,
+  texts,
 } from '#shared/values';
 import { cancel, create, payment, type ReceivedPayment, send } from './acts';
 import { newData } from './form-data';
@@ -88,6 +89,6 @@ export const invoicingOperations = {
     withInvoice(id, invoice, (_primary, named) => openEdit(named)),
 
   invTopupData: (_sender: Sender, id: number, period: string) => withCharter(id, period, topupData),
-  invTopup: (_sender: Sender, id: number, period: string, amount: number) =>
-    withCharter(id, period, (primary, named) => topup(primary, named, amount)),
+  invTopup: (_sender: Sender, id: number, period: string, amount: number, told?: string[]) =>
+    withCharter(id, period, (primary, named) => topup(primary, named, amount, texts(told))),
 } satisfies Operations;

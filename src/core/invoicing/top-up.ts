@@ -1,17 +1,22 @@
 /** Asking a charterer for more money, once the yacht has spent the charter's advance. */
 import { isOnline } from '#core/network/installation';
+import { recordIdFor } from '#core/network/keys';
 import { apaStep } from '#core/provisioning/client/routes';
 import { charter } from '#core/provisioning/close-out';
 import { nowIso } from '#shared/clock';
+import { shortDayText } from '#shared/days';
 import type { InvoiceFacts, InvoiceRefusal, InvoiceTopupData, SalesInvoice } from '#shared/invoicing/records';
 import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
 import { isPositiveInteger, textOrNull } from '#shared/values';
 import { invoiceOf } from './client';
 import { moneyWords } from './confirmation';
 import { factsOf } from './facts';
-import { companyOf, draftKey, keptList, note } from './kept';
+import { companyOf, keptList, note } from './kept';
 import { showOne } from './read';
 import { CODES, fail, NO_UID, OFFLINE, refusalWords } from './refusals';
+
+/** Top-ups of one sum in one charter. */
+const MOST_ALIKE = 20;
 
 type Figures = Pick<InvoiceTopupData, 'received_minor' | 'spent_minor' | 'topup_minor' | 'currency'>;
 
@@ -62,27 +67,48 @@ function noteRequest(uid: string, invoice: SalesInvoice, amountMinor: number): v
   note(uid, invoice, { act: 'sent', note: null }, at);
 }
 
-/** The service makes the invoice and sends it in one step. It also decides who may ask. */
-export async function topup(mcId: number, period: string, amount_minor: number) {
+/** Why a charterer who owes an earlier top-up is not asked unawares. Another try at the same sum makes no second invoice. */
+async function askedBefore(
+  primary: number,
+  period: string,
+  amountMinor: number,
+  told: readonly string[],
+): Promise<InvoiceRefusal | null> {
+  const answer = await charter(primary, period);
+  const asked = answer.ok ? await lastAsked(primary, answer.detail) : null;
+  if (!asked || asked.state === 'paid' || asked.total_minor === amountMinor || told.includes(asked.number)) return null;
+  const sum = moneyWords(asked.due_minor, asked.currency);
+  const by = asked.created?.by_label ? ` by ${asked.created.by_label}` : '';
+  const words = `The charterer was asked for a top-up${by} on ${shortDayText(asked.issue_date)}, and ${sum} of it is still to come (${asked.number})`;
+  return { ...fail(words), told: [...told, asked.number] };
+}
+
+/**
+ * The service makes the invoice and sends it in one step. It also decides who may ask. The key follows from what is asked
+ * for, so that two people who ask at once, or one who asks again after a lost answer, make one invoice.
+ */
+export async function topup(mcId: number, period: string, amount_minor: number, told: readonly string[] = []) {
   const company = companyOf(mcId);
   if (!company) return NO_UID;
   if (!isPositiveInteger(amount_minor)) return fail('The amount to ask for', CODES.unusable);
   if (!isOnline()) return OFFLINE;
   const { primary, uid } = company;
-  const key = draftKey(uid, `topup:${period}:${amount_minor}`);
-  const ask = () => apaStep(primary, period, 'topup-request', { amount_minor, draft_key: key.take(), notify: true });
-  let answer = await ask();
-  const isPast = answer.ok ? invoiceOf(answer.data.invoice)?.state === 'paid' : answer.code === CODES.wrongState;
-  if (isPast) {
-    // An earlier try, whose answer was lost, made an invoice that has been paid or cancelled since.
-    key.forget();
-    answer = await ask();
-  }
+  const before = await askedBefore(primary, period, amount_minor, told);
+  if (before) return before;
+
+  const ask = (round: number) => {
+    const draft_key = recordIdFor(uid, 'topup', `${period}:${amount_minor}:${round}`);
+    return apaStep(primary, period, 'topup-request', { amount_minor, draft_key, notify: true });
+  };
+  let answer = await ask(0);
+  const isPast = () =>
+    answer.ok ? invoiceOf(answer.data.invoice)?.state === 'paid' : answer.code === CODES.wrongState;
+  // As much was asked for before, and that invoice has been paid or cancelled since.
+  for (let round = 1; round < MOST_ALIKE && isPast(); round++) answer = await ask(round);
   if (!answer.ok) {
     const { code, error, offline } = answer;
     return fail(refusalWords(code, error), code, offline ? { offline: true } : {});
   }
-  key.forget();
   const invoice = invoiceOf(answer.data.invoice);
   if (invoice) noteRequest(uid, invoice, amount_minor);
   return { ok: true as const, invoice, text: textOrNull(answer.data.text) };

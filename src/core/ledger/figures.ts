@@ -15,6 +15,7 @@ import { list, records, text } from '#shared/values';
 import { buildFilter } from './transaction-filter';
 import type { TransactionRow } from './transactions';
 import { lastFourDigits } from './wallet-identity';
+import { loadWalletAccounts } from './wallets';
 
 export interface WalletStatsQuery {
   today?: string;
@@ -70,17 +71,19 @@ interface Movement extends Pick<TransactionRow, 'currency' | 'category'> {
 const MAX_WALLETS = 40;
 const WINDOW_DAYS = 90;
 const DEFAULT_CURRENCY = 'EUR';
+const BY_DEBIT_CARD = "iif(json_valid(data), data ->> 'cardSettlement', NULL) = 'debit'";
 const UNSORTED = 'Not sorted yet';
 
 const totalOf = (movements: Movement[]) => round2(sumBy(movements, ({ size }) => size));
 const currencyCode = (written: unknown) => text(written).trim().toUpperCase();
 
-function movementsOf(mcId: number, filter: TransactionFilter): Movement[] {
+/** `condition` is our own SQL over the rows that the filter leaves. */
+function movementsOf(mcId: number, filter: TransactionFilter, condition = 'TRUE'): Movement[] {
   const { where, params } = buildFilter(mcId, filter);
   return sql<Movement>(`
     SELECT substr(date, 1, 10) AS day, abs(amount) AS size, currency, category,
       coalesce(nullif(direction, ''), iif(amount > 0, 'in', iif(amount < 0, 'out', 'neutral'))) AS direction
-    FROM bank_transactions WHERE ${where} AND amount IS NOT NULL
+    FROM bank_transactions WHERE ${where} AND amount IS NOT NULL AND ${condition}
   `).all(params);
 }
 
@@ -98,13 +101,43 @@ function flowOf(movements: Movement[]): { moneyIn: number; moneyOut: number } {
   };
 }
 
+/** A debit card has no money of its own: its payments leave the main account of their currency, or the only one. */
+function bearsDebitCards(mcId: number, scope: string): string | null {
+  const accounts = loadWalletAccounts(mcId) ?? [];
+  const account = accounts.find(({ number, currency }) => scope === number || scope === `${number} - ${currency}`);
+  const alike = accounts.filter(({ currency }) => currency === account?.currency);
+  const bearer = alike.find(({ master }) => master) ?? (alike.length === 1 ? alike[0] : undefined);
+  return account && bearer === account ? account.currency : null;
+}
+
+/** All that changed an account's balance: its own rows, and what was paid with the debit cards that draw on it. */
+function accountMovements(
+  mcId: number,
+  scope: string,
+  days: Pick<TransactionFilter, 'dateFrom' | 'dateTo'>,
+): Movement[] {
+  const own = movementsOf(mcId, { accountNumber: scope, ...days });
+  const bears = bearsDebitCards(mcId, scope);
+  if (!bears) return own;
+  const byCard = movementsOf(mcId, { walletKind: 'card', ...days }, BY_DEBIT_CARD);
+  return [...own, ...byCard.filter(({ currency }) => currencyCode(currency) === currencyCode(bears))];
+}
+
+const signedSize = ({ direction, size }: Movement) => (direction === 'in' ? size : -size);
+
+/** An account's balance at the end of a day, worked back from what it holds now. Null before the stored history. */
+export function balanceAtEndOf(mcId: number, scope: string, balance: number, day: string): number | null {
+  const since = historyFrom(mcId, scope);
+  if (since !== null && since > day) return null;
+  return round2(balance - sumBy(accountMovements(mcId, scope, { dateFrom: addDays(day, 1) }), signedSize));
+}
+
 function accountStats(mcId: number, scope: string, today: string): AccountStats {
   const firstDay = addDays(today, 1 - WINDOW_DAYS);
-  const recent = movementsOf(mcId, { accountNumber: scope, dateFrom: firstDay, dateTo: today });
+  const recent = accountMovements(mcId, scope, { dateFrom: firstDay, dateTo: today });
   const thisMonth = recent.filter(({ day }) => day >= startOfMonth(today));
   const byDay = Map.groupBy(recent, ({ day }) => day);
-  const netOf = (day: string) =>
-    sumBy(byDay.get(day) ?? [], ({ direction, size }) => (direction === 'in' ? size : -size));
+  const netOf = (day: string) => sumBy(byDay.get(day) ?? [], signedSize);
   const { moneyIn: inMonth, moneyOut: outMonth } = flowOf(thisMonth);
   const { moneyIn: in90, moneyOut: out90 } = flowOf(recent);
   return {

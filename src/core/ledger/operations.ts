@@ -39,7 +39,10 @@ export const ledgerOperations = {
     internalTransferFor(idOf(id), text(transferId)),
   internalTransferStats: (_sender: Sender, id?: number | null) => internalTransferStats(integerOrNull(id)),
   internalTransfersRun: (_sender: Sender) => pairInternalTransfers(),
-  bankCategorize: (_sender: Sender, id: number) => categorizeStored(idOf(id), { origin: 'user' }),
+  bankCategorize(_sender: Sender, id: number) {
+    assertRole(idOf(id), 'docs.add');
+    return categorizeStored(idOf(id), { origin: 'user' });
+  },
   bankSetCategory(_sender: Sender, id: number, transferId: string | number, category: string | null) {
     assertRole(idOf(id), 'docs.add');
     return setManualCategory(idOf(id), text(transferId), isPresent(category) ? text(category) : null);

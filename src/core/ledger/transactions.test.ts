@@ -4,7 +4,7 @@ import type { TransactionFilter } from '#shared/bank-records';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
-import { flowSince } from './figures';
+import { balanceAtEndOf, flowSince } from './figures';
 import {
   clearCategory,
   countStored,
@@ -192,6 +192,29 @@ test('a stored card gets its stored balance unless it has one', async () => {
     { balance: 40, currency: 'USD' },
     { balance: 0, currency: 'EUR' },
   ]);
+});
+
+test('what debit cards pay lowers the main account of their currency', async () => {
+  const accounts = [
+    { number: '40012345', currency: 'EUR', master: true },
+    { number: '400777', currency: 'EUR' },
+    { number: '400999', currency: 'USD' },
+  ];
+  saveWalletAccounts(
+    bank,
+    accounts.map((account) => walletAccount({ id: account.number, ...account })),
+  );
+  const byCard = { walletKind: 'card', walletLabel: '•• 4417', cardLast4: '4417', date: '2026-06-03' } as const;
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'sale', date: '2026-05-30', amount: 600 }),
+    bankTransaction({ id: 'debit', amount: -60, ...byCard, cardSettlement: 'debit' }),
+    bankTransaction({ id: 'prepaid', amount: -5, ...byCard, cardSettlement: 'prepaid' }),
+  ]);
+  const query = { today: '2026-06-15', accounts: accounts.map(({ number }) => number) };
+  const stats = await core.bridge.bankWalletStats(bank, query);
+  expect(stats.accounts.map(({ outMonth }) => outMonth)).toEqual([60, 0, 0]);
+  expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-31')).toBe(600);
+  expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-01')).toBeNull();
 });
 
 test('figures by account, card, direction and counterparty', async () => {

@@ -275,6 +275,14 @@ export function* eachStored(mcId: number): Generator<StoredTransaction> {
   for (const row of sql<DecoratedRow>(query).iterate(mcId)) yield decorate(row);
 }
 
+/** All of the company's transactions, bank after bank, each read only as it is taken. */
+export function* eachStoredCompany(mcId: number): Generator<CompanyTransaction> {
+  for (const bankMc of scopeIds(mcId)) {
+    const bank = ownBankOf(bankMc);
+    for (const txn of eachStored(bankMc)) yield Object.assign(txn, bank);
+  }
+}
+
 /** The page to show in place of a late bank's. An empty first page is no copy at all. */
 export function storedPage(
   mcId: number,

@@ -10,13 +10,14 @@ test.each([
   ['https://x.example/api/sync/', 'https://x.example/api'],
   ['https://x.example/api//', 'https://x.example/api'],
 ])('the endpoint %s gives the base %s', async (endpoint, base) => {
-  const { bridge } = await startOfflineCore();
+  const { bridge } = await startOfflineCore({ env: { QUENDRILL_LEGACY_KEYS: '1' } });
   await bridge.syncReconcileConfigSet({ endpoint: ` ${endpoint} ` });
   expect(quendrillApiBase()).toBe(base);
 });
 
-test('an ingest key is refused, and nothing written, now that signing in has replaced it', async () => {
+test('an ingest key and an address are refused, and nothing written, now that signing in has replaced them', async () => {
   const { bridge, userData } = await startOfflineCore();
+  await expect(bridge.syncReconcileConfigSet({ endpoint: 'https://x.example' })).rejects.toThrow('network address');
   await expect(bridge.syncReconcileConfigSet({ endpoint: 'https://x.example', token: 'secret' })).rejects.toThrow(
     'there is no ingest key to set any more',
   );

@@ -107,6 +107,8 @@ export function setReconcileSyncConfig({ endpoint, token }: ReconcileSyncPatch):
     config.token = encryptText(token);
     config.enc = true;
   }
+  // The next sign-in would send its password there.
+  if (endpoint?.trim()) assertLegacyKeys('network address');
   if (endpoint !== undefined) config.endpoint = endpoint.trim();
   writeConfigFile(CONFIG_FILE, config);
   return getReconcileSyncStatus();

@@ -1,16 +1,20 @@
 /** How this installation names itself to the network service: on every request, and beside what it writes. */
 import { randomUUID } from 'node:crypto';
 import { hostname, userInfo } from 'node:os';
+import { sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { onStop, perRun } from '#core/base/lifecycle';
 import { loadSession } from '#core/identity/session-store';
 import { sql } from '#core/store/db';
-import { textSetting } from '#core/store/settings';
+import { canEncrypt, decryptOrEmpty, encryptText } from '#core/store/secret-files';
+import { appMeta, textSetting } from '#core/store/settings';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { type AppFlavor, appFlavor, appVersion } from '#shared/edition';
 import { getEndpoint } from './endpoint';
 
 const DEVICE_ID_KEY = 'device:id';
+/** The id's hash under this computer's keychain, which does not come along when the folder is copied to another. */
+const DEVICE_SEAL = 'device:seal';
 
 /** The service hides companies of these kinds from a client that does not name them. */
 const KNOWN_EXTRA_KINDS = ['personal'];
@@ -26,8 +30,21 @@ const state = perRun(() => ({ deviceId: '', hookInstalled: false }));
 
 /** Made once for the installation. Of two writers, the first to store an id wins. */
 export function deviceId(): string {
-  state().deviceId ||= textSetting(DEVICE_ID_KEY).get() || storeNewDeviceId();
+  state().deviceId ||= idOfThisComputer();
   return state().deviceId;
+}
+
+/** Two computers under one id would both take a bank's lease for their own. */
+function idOfThisComputer(): string {
+  const stored = textSetting(DEVICE_ID_KEY);
+  const known = stored.get();
+  const sealed = appMeta(DEVICE_SEAL);
+  const seal = canEncrypt() ? sealed.get() : null;
+  const isFromElsewhere = seal !== null && decryptOrEmpty(seal) !== sha256Hex(known ?? '');
+  if (isFromElsewhere) stored.clear();
+  const id = (!isFromElsewhere && known) || storeNewDeviceId();
+  if (canEncrypt() && (seal === null || isFromElsewhere)) sealed.set(encryptText(sha256Hex(id)));
+  return id;
 }
 
 function storeNewDeviceId(): string {

@@ -34,7 +34,7 @@ export function listBeneficiaries(mcId: number): SavedBeneficiary[] {
   );
 }
 
-/** A payee without a name or an IBAN is not saved. One that is known keeps its uid unless another is given. */
+/** A payee without a name or an IBAN is not saved. One that is known keeps what is not given anew. */
 export function addBeneficiary(mcId: number, payee: NewBeneficiary): SavedBeneficiary[] {
   const name = text(payee.name).trim();
   const iban = compactIban(text(payee.iban));
@@ -44,8 +44,8 @@ export function addBeneficiary(mcId: number, payee: NewBeneficiary): SavedBenefi
       `INSERT INTO saved_beneficiaries (managed_client_id, name, iban, bic, bank, currency, tolvik_uid)
        VALUES (?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (managed_client_id, iban) DO UPDATE SET
-         name = excluded.name, bic = excluded.bic, bank = excluded.bank, currency = excluded.currency,
-         tolvik_uid = coalesce(excluded.tolvik_uid, tolvik_uid)`,
+         name = excluded.name, bic = coalesce(excluded.bic, bic), bank = coalesce(excluded.bank, bank),
+         currency = coalesce(excluded.currency, currency), tolvik_uid = coalesce(excluded.tolvik_uid, tolvik_uid)`,
     ).run(mcId, name, iban, ...details, trimmedOrNull(payee.tolvikUid));
   }
   return listBeneficiaries(mcId);

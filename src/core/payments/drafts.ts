@@ -1,7 +1,7 @@
 /** Making and checking a payment draft. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { hasDayShape } from '#shared/days';
-import { hasIbanShape } from '#shared/iban';
+import { hasIbanChecksum, hasIbanShape } from '#shared/iban';
 import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
 import { isKeyOf, isOneOf, text } from '#shared/values';
 
@@ -28,9 +28,11 @@ export function draftFromInvoice(document: StoredDocument, fromAccount: string, 
 }
 
 function payeeChecks({ beneficiaryName, beneficiaryIban }: PaymentDraft): Check[] {
+  const iban = text(beneficiaryIban);
   return [
     [!beneficiaryName, 'Beneficiary name is required.'],
-    [!hasIbanShape(text(beneficiaryIban)), 'A valid beneficiary IBAN is required.'],
+    [!hasIbanShape(iban), 'A valid beneficiary IBAN is required.'],
+    [hasIbanShape(iban) && !hasIbanChecksum(iban), 'The IBAN is mistyped: its check digits do not match.'],
   ];
 }
 

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { backgroundIdle } from '#core/base/background';
 import { listLinksForInvoice } from '#core/documents/links/lists';
+import { onReadsBankHere } from '#core/ledger/wallets';
 import { listRecords } from '#core/sharing/records/local';
 import { db, sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
@@ -109,6 +110,7 @@ describe('exactly once', () => {
     await backgroundIdle();
 
     on('B');
+    onReadsBankHere(() => false);
     await core.clock.run(core.bridge.syncLogNow(null));
     await pull();
     const shown = await core.bridge.paymentList(id);
@@ -140,7 +142,12 @@ describe('exactly once', () => {
     await core.clock.advance(MINUTE_MS);
     expect(await pay(core, core, id, draft)).toMatchObject({ status: 'invalid' });
     expectPaidOnce(holder);
-    expect(await pay(core, core, id, { ...draft, amount: 10 })).toMatchObject({ status: 'executed' });
+    // Another sum may be meant, and then the person has to say so.
+    const other = await pay(core, core, id, { ...draft, amount: 10 });
+    if (other.status !== 'paid_before') throw new Error(`The payment is ${other.status}.`);
+    expect(await pay(core, core, id, { ...draft, amount: 10 }, undefined, other.told)).toMatchObject({
+      status: 'executed',
+    });
   });
 
   test('a disk that fills up while the bank pays leaves the payment in doubt, under its key', async () => {

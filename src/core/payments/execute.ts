@@ -9,23 +9,19 @@ import { guardBankConnection } from '#core/bank/lease';
 import { perRun } from '#core/base/lifecycle';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
-import { paidBesidesRefusal, paidMeanwhileRefusal } from '#core/payroll/paid';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
+import { bringToDisk } from '#core/store/on-disk';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
-import { approvedSend, needsApproval, resumedSend } from './approval/send-checks';
+import { isOneOf } from '#shared/values';
+import { approvedSend, mayBeAtBank, needsApproval, resumedSend } from './approval/send-checks';
 import { validateDraft } from './drafts';
-import {
-  markReleased,
-  newIdempotencyKey,
-  payingBankName,
-  paymentRowOfKey,
-  recordIntent,
-  underWayRefusal,
-} from './intents';
+import { cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
+import type { Owed } from './earlier/find';
+import { markReleased, newIdempotencyKey, payingBankName, paymentRowOfKey, recordIntent } from './intents';
 import {
   type OutgoingPayment,
   type PaymentOutcome,
@@ -51,6 +47,10 @@ function failed(error: string, paymentId: number | null = null): PaymentOutcome 
 
 function invalid(...problems: string[]): PaymentOutcome {
   return { status: 'invalid', problems };
+}
+
+function toOutcome(verdict: EarlierVerdict): PaymentOutcome {
+  return 'refusal' in verdict ? invalid(verdict.refusal) : { status: 'paid_before', ...verdict };
 }
 
 function resumedRow({ idempotencyKey }: PaymentResume): PaymentRow | null {
@@ -92,14 +92,17 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (problems.length > 0) return invalid(...problems);
   const lease = await guardBankConnection(mcId);
   if (!lease.ok) return turnedAway(mcId, resume, lease.message);
-  const isNew = resumedRow(resume) === null;
-  const refusal =
-    paymentLimitRefusal(mcId, form.amount, form.currency) ?? (isNew ? secondPayRefusal(mcId, form) : null);
-  return refusal ? invalid(refusal) : null;
+  const refusal = paymentLimitRefusal(mcId, form.amount, form.currency);
+  if (refusal) return invalid(refusal);
+  const status = resumedRow(resume)?.status;
+  // With the bank's code, the payment goes on that was looked at a moment ago.
+  if (resume.verificationToken || (status && !isOneOf(status, ['pending', 'awaiting_owner']))) return null;
+  const verdict = await cancelledBefore(owedBy(mcId, form, resume), resume.told);
+  return verdict && toOutcome(verdict);
 }
 
-function secondPayRefusal(mcId: number, form: PaymentDraft): string | null {
-  return paidMeanwhileRefusal(mcId, form) ?? underWayRefusal(form);
+function owedBy(mcId: number, draft: PaymentDraft, { idempotencyKey }: PaymentResume): Owed {
+  return { ...draft, mcId, key: idempotencyKey };
 }
 
 async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
@@ -121,11 +124,13 @@ async function sendApproved(asked: PaymentRow, form: PaymentDraft, resume: Payme
   const row = resumedRow(resume);
   if (!row) return failed('Unknown payment');
   if (!needsApproval(row)) return sendOrResume(asked.managed_client_id, form, resume);
+  if (mayBeAtBank(row)) {
+    return approved.ok
+      ? send(row.managed_client_id, approved.draft, resume, { isRetry: true })
+      : invalid(approved.error);
+  }
   if (!approved.ok) return failed(approved.error, row.id);
-  const refusal = paidBesidesRefusal(row) ?? underWayRefusal(toOutgoing(row));
-  if (refusal) return invalid(refusal);
-  markReleased(row.id);
-  return send(row.managed_client_id, approved.draft, resume);
+  return send(row.managed_client_id, approved.draft, resume, { released: row.id });
 }
 
 /** The answer for a payment that must not go to the bank again. */
@@ -152,21 +157,28 @@ function storedOutcome(row: PaymentRow): PaymentOutcome {
   }
 }
 
+/** Everything that goes to a bank passes here, and nothing waits between the look at earlier payments and the record. */
 async function send(
   mcId: number,
   draft: PaymentDraft,
-  { idempotencyKey, verificationToken = null }: PaymentResume,
-  { isRetry = false, isNew = false } = {},
+  resume: PaymentResume,
+  { isRetry = false, isNew = false, released }: { isRetry?: boolean; isNew?: boolean; released?: number } = {},
 ): Promise<PaymentOutcome> {
+  const { idempotencyKey, verificationToken = null, told } = resume;
+  const verdict = paidBefore(owedBy(mcId, draft, resume), told);
+  if (verdict) return toOutcome(verdict);
   let intent: OutgoingPayment;
   try {
+    if (released) markReleased(released);
     intent = recordIntent(mcId, draft, idempotencyKey || newIdempotencyKey());
   } catch (error) {
     markDirtyLazy(mcId, 'payments');
     return failed(errorText(error));
   }
   try {
-    return await submitIntent({ intent, draft, verificationToken, isRetry, isNew });
+    const outcome = await submitIntent({ intent, draft, verificationToken, isRetry, isNew });
+    await bringToDisk();
+    return outcome;
   } catch (error) {
     // What the bank said could not be stored. Without its key, the next press would pay a second time.
     const { id: paymentId, idempotencyKey: key } = intent;

@@ -1,7 +1,7 @@
 /** A payment after it was started: calling it off, and asking the bank at which it waits. */
 
-import type { PaymentTrace, WaitingPaymentCheck } from '#core/bank/records';
-import { cancelWaitingPayment, checkWaitingPayment, tracePayment } from '#core/bank/router';
+import type { WaitingPaymentCheck } from '#core/bank/records';
+import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
 import { assertCan } from '#core/identity/access';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
@@ -34,23 +34,6 @@ export async function cancelPayment(mcId: number, paymentId: number): Promise<Li
   const payments = cancelOutgoing(mcId, paymentId);
   markDirtyLazy(mcId, 'payments');
   return payments;
-}
-
-/** Asks the bank what became of a payment in doubt, and keeps it as executed if it was paid. Throws when it cannot ask. */
-export async function settleAtBank(row: PaymentRow): Promise<PaymentTrace['state']> {
-  const trace = await tracePayment(row.managed_client_id, {
-    draft: toOutgoing(row),
-    idempotencyKey: row.idempotency_key,
-    transferId: row.bank_transfer_id,
-    ref: row.bank_ref,
-    createdAt: row.created_at,
-  });
-  if (trace.state === 'paid') {
-    markExecuted(row.id, trace.transferId);
-    linkDocumentOnce(toOutgoing(row), trace.transferId);
-    markDirtyLazy(row.managed_client_id, 'payments');
-  }
-  return trace.state;
 }
 
 export async function refreshAtBank(

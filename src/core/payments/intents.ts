@@ -1,6 +1,6 @@
 /** The table of outgoing payments: one row for each idempotency key, and the moves between its statuses. */
 import { randomUUID } from 'node:crypto';
-import { markPaidByDocuments, UNDER_WAY } from '#core/payroll/paid';
+import { markPaidByDocuments } from '#core/payroll/paid';
 import { queuePayment } from '#core/sharing/outbox/hooks/payments';
 import { scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
@@ -31,14 +31,6 @@ export function paymentRowOfKey(idempotencyKey: string): PaymentRow | null {
 export function isTransferOfAnother(transferId: string, idempotencyKey: string): boolean {
   const query = 'SELECT 1 FROM outgoing_payments WHERE bank_transfer_id = ? AND idempotency_key <> ?';
   return sql(query).get(transferId, idempotencyKey) !== undefined;
-}
-
-/** Refuses what a bank may be paying already: the same sum of the same document. A document can also be paid in parts. */
-export function underWayRefusal({ sourceInvoiceId, amount, currency }: PaymentDraft): string | null {
-  const query = `
-    SELECT 1 FROM outgoing_payments WHERE source_invoice_id = ? AND amount = ? AND currency = ?
-      AND (status = 'awaiting_bank' OR (status = 'pending' AND error NOTNULL))`;
-  return sql(query).get(sourceInvoiceId ?? null, amount, currency) ? UNDER_WAY : null;
 }
 
 /** The payments of all the company's banks, newest first. */

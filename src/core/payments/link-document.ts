@@ -2,7 +2,7 @@ import { publishDocumentNow } from '#core/archive/hosting';
 import { ledgerIdOf } from '#core/bank/router';
 import { background } from '#core/base/background';
 import { attachPaymentDocument } from '#core/documents/attach';
-import { linkInvoice } from '#core/documents/ingest';
+import { linkDocument } from '#core/documents/links';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { OutgoingPayment } from './records';
 
@@ -17,7 +17,7 @@ export function linkDocumentOnce(
   background('[payments] linking the document', async () => {
     const ledgerId = await ledgerIdOf(intent.managedClientId, draft, transferId);
     if (sourceInvoiceId) {
-      linkInvoice(sourceInvoiceId, ledgerId, 'auto', intent.managedClientId);
+      linkDocument(sourceInvoiceId, ledgerId, { by: 'auto', txnMc: intent.managedClientId, isSentFor: true });
       background('[payments] publishing the invoice', () => publishDocumentNow(sourceInvoiceId));
     } else if (documentPath) {
       await attachPaymentDocument(intent.managedClientId, ledgerId, documentPath);

@@ -10,23 +10,36 @@ import { changed, markDirtyLazy } from '#core/sharing/changed';
 import { withRecordEntries } from '#core/sharing/records';
 import { perCompany } from '#core/store/per-company';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { idOf, text, textOrNull } from '#shared/values';
+import { idOf, text, textOrNull, texts } from '#shared/values';
 import { askOwner, decide, listApprovals, recordWithProof } from './approval';
 import type { DecisionWord } from './approval/decisions';
 import { addBeneficiary, listBeneficiaries, type NewBeneficiary, removeBeneficiary } from './beneficiaries';
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
 import { draftFromInvoice } from './drafts';
+import { paidBefore } from './earlier';
+import { paidForDocuments, restOf } from './earlier/find';
 import { executePayment } from './execute';
 import { cancelPayment, refreshAtBank } from './follow';
 import { listOutgoingCompany } from './intents';
+import { accountsToChoose, type PayeeAccount } from './payee-accounts';
 import { readDraft } from './read-draft';
 import type { PaymentResume } from './records';
 
-function draftOfDocument(documentId: number): PaymentDraft {
+/** For what is still owed of the document, or for all of it when that is nothing. It names no account that is in question. */
+function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAccount[] } {
   const document = getInvoice(documentId);
   if (!document) throw new Error('Invoice not found');
   const draft = draftFromInvoice(document, '', document.vendor.bic ? 'swift' : 'sepa');
-  return { ...draft, documentPath: document.filePath || null };
+  const rest = restOf(draft.amount, draft.currency, paidForDocuments([documentId]).get(documentId) ?? []);
+  const accounts = accountsToChoose(document);
+  const inQuestion = accounts.length > 0 && { beneficiaryIban: null, beneficiaryBic: null, beneficiaryBank: null };
+  return { ...draft, ...inQuestion, amount: rest || draft.amount, documentPath: document.filePath || null, accounts };
+}
+
+/** What the payment sheet says of earlier payments when it opens. Sending asks the person about them. */
+function earlierWordsFor(mcId: number, draft: PaymentDraft): string | null {
+  const verdict = paidBefore({ ...draft, mcId });
+  return verdict && ('refusal' in verdict ? verdict.refusal : verdict.earlier);
 }
 
 async function pickDocument(): Promise<string | null> {
@@ -55,6 +68,7 @@ function changeBeneficiaries<Result>(mcId: number, write: () => Result): Result 
 export const paymentOperations = {
   paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) =>
     draftOfDocument(shownDocument(documentId)),
+  paymentEarlier: (_sender: Sender, id: number, draft: PaymentDraft) => earlierWordsFor(idOf(id), readDraft(draft)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>
     router.lookupBeneficiaryBank(idOf(id), text(iban)),
   paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>
@@ -67,13 +81,14 @@ export const paymentOperations = {
     executePayment(idOf(id), readDraft(draft), {
       idempotencyKey: text(resume?.idempotencyKey),
       verificationToken: textOrNull(resume?.verificationToken),
+      told: texts(resume?.told),
     }),
   paymentList: (_sender: Sender, id: number) => listOutgoingCompany(idOf(id)),
   paymentCancel: (_sender: Sender, id: number, paymentId: number) => cancelPayment(idOf(id), idOf(paymentId)),
   paymentRefreshAtBank: (_sender: Sender, paymentId: number) => refreshAtBank(idOf(paymentId)),
 
-  paymentAskOwner: (_sender: Sender, id: number, draft: PaymentDraft, note?: string | null) =>
-    changed(idOf(id), 'payments', () => askOwner(idOf(id), readDraft(draft), textOrNull(note))),
+  paymentAskOwner: (_sender: Sender, id: number, draft: PaymentDraft, note?: string | null, told?: string[]) =>
+    changed(idOf(id), 'payments', () => askOwner(idOf(id), readDraft(draft), textOrNull(note), texts(told))),
   approvalsList: (_sender: Sender, id: number) => listApprovals(idOf(id)),
   approvalDecide: (
     _sender: Sender,

@@ -71,10 +71,16 @@ export function toOutgoing(row: PaymentRow) {
     status: row.status,
     idempotencyKey: row.idempotency_key,
     bankTransferId: row.bank_transfer_id,
+    bankState: row.bank_state,
     error: row.error,
     createdAt: row.created_at,
     executedAt: row.executed_at,
   };
+}
+
+/** It was paid, and its bank gave the money back. */
+export function wasReturned({ status, executed_at }: Pick<PaymentRow, 'status' | 'executed_at'>): boolean {
+  return status === 'failed' && executed_at !== null;
 }
 
 export function wasCancelledInDoubt({ status, error, bank_transfer_id }: PaymentRow): boolean {
@@ -94,11 +100,23 @@ export interface PaymentResume {
   idempotencyKey?: string | null;
   /** What confirming the bank's one-time code answered. */
   verificationToken?: string | null;
+  /** The earlier payments of which the person knows, and pays all the same. */
+  told?: readonly string[];
+}
+
+/** A second payment can be meant: a rest, or money sent again on purpose. The person decides, and sends `told` back. */
+export interface PaidBefore {
+  /** What was paid and when, and what is still owed. */
+  earlier: string;
+  /** The sum that is still owed. */
+  rest: number;
+  told: string[];
 }
 
 export type PaymentOutcome =
   | { status: 'failed'; error: string; paymentId: number | null }
   | { status: 'invalid'; problems: string[] }
+  | ({ status: 'paid_before' } & PaidBefore)
   | {
       status: 'needs_verification';
       paymentId: number;
@@ -108,6 +126,8 @@ export type PaymentOutcome =
       documentError: string | null;
     }
   | { status: 'awaiting_bank'; paymentId: number; where: string; detail: string }
+  /** The bank is making it, and has not said yet that it is made. */
+  | { status: 'on_its_way'; paymentId: number; where: string }
   | { status: 'executed'; payment: OutgoingPayment }
   | { status: 'indeterminate'; paymentId: number; idempotencyKey: string; error: string };
 

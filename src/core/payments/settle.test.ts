@@ -1,38 +1,44 @@
 import { expect, test } from 'vitest';
+import { recordLeaseState } from '#core/bank/lease/state';
 import { backgroundIdle } from '#core/base/background';
 import { upsertTransactions } from '#core/ledger/transactions';
+import { getPayslip } from '#core/payroll/payslips/store';
 import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
 import { sql } from '#core/store/db';
 import { keepPaymentProgress } from '#core/sync/vault/apply/conflicts';
+import type { RequestMatch } from '#sandbox/frame/traffic';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 import { blankTxn } from '../bank/api-connector/rows';
-import { settleAtBank } from './follow';
+import { fatesOf } from './earlier/cancelled';
 import { companyPaymentRows, getOutgoing, markCreated, recordIntent } from './intents';
 
+/** Each with the request on which it pays, and how a payment that it has made comes back. */
 const BANKS = {
   async portal() {
     const core = await startSignedIn({ companies: ['aurelia'] });
-    const { id } = await connectBank(core);
-    core.sandbox.dropNext('PATCH /authorize');
-    return { core, id, fromAccount: FUEL_PAYMENT.fromAccount };
+    const { id, holder } = await connectBank(core);
+    const giveBack = () => Object.assign(holder.state.rows.at(-1) ?? {}, { raw: { payment_state: 'RETURNED' } });
+    return { core, id, fromAccount: FUEL_PAYMENT.fromAccount, paysOn: 'PATCH /authorize', giveBack };
   },
   async Revolut() {
     const core = await startSignedIn({ companies: ['aurelia'] });
-    const id = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
-    core.sandbox.dropNext('POST /pay');
-    return { core, id, fromAccount: REVOLUT_IBAN };
+    const { business } = addCompanyBusiness(core);
+    const id = await connectRevolut(core, core.mcId, business);
+    const giveBack = () => business.endPayment('reverted');
+    return { core, id, fromAccount: REVOLUT_IBAN, paysOn: 'POST /pay', giveBack };
   },
   async Wise() {
-    const { core, connect } = await startWithWise();
+    const { core, profile, connect } = await startWithWise();
     const id = await connect();
-    core.sandbox.dropNext(({ path, headers }) => path.endsWith('/payments') && 'x-2fa-approval' in headers);
-    return { core, id, fromAccount: WISE_IBAN };
+    const paysOn: RequestMatch = ({ path, headers }) => path.endsWith('/payments') && 'x-2fa-approval' in headers;
+    return { core, id, fromAccount: WISE_IBAN, paysOn, giveBack: () => profile.endTransfer('funds_refunded') };
   },
 };
 
@@ -44,7 +50,8 @@ async function readHistory({ bridge, clock }: SignedInCore, id: number): Promise
 test.each(['portal', 'Revolut', 'Wise'] as const)(
   'a payment that %s made unseen is executed once the history is read, although it was cancelled',
   async (bank) => {
-    const { core, id, fromAccount } = await BANKS[bank]();
+    const { core, id, fromAccount, paysOn } = await BANKS[bank]();
+    core.sandbox.dropNext(paysOn);
     expect(await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount })).toMatchObject({ status: 'indeterminate' });
     expect(await core.bridge.paymentCancel(id, 1)).toMatchObject([
       { status: 'cancelled', error: expect.stringContaining('the bank may have paid it') },
@@ -55,21 +62,72 @@ test.each(['portal', 'Revolut', 'Wise'] as const)(
 );
 
 test.each(['portal', 'Revolut', 'Wise'] as const)('%s tells of a payment that it made unseen', async (bank) => {
-  const { core, id, fromAccount } = await BANKS[bank]();
+  const { core, id, fromAccount, paysOn } = await BANKS[bank]();
+  core.sandbox.dropNext(paysOn);
   await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount });
   await core.bridge.paymentCancel(id, 1);
   await core.clock.advance(MINUTE_MS);
-  const [cancelled] = companyPaymentRows(id);
-  expect(cancelled && (await core.clock.run(settleAtBank(cancelled)))).toBe('paid');
+  expect(await core.clock.run(fatesOf(companyPaymentRows(id)))).toMatchObject([{ state: 'paid' }]);
   expect(getOutgoing(1)).toMatchObject({ status: 'executed', bankTransferId: expect.any(String) });
 });
 
 test('a transfer that Wise refunded stays cancelled, although its debit is in the ledger', async () => {
-  const { core, id, fromAccount } = await BANKS.Wise();
+  const { core, id, fromAccount, paysOn, giveBack } = await BANKS.Wise();
+  core.sandbox.dropNext(paysOn);
   await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount });
-  moveOrderRow({ idempotency_key: getOutgoing(1)?.idempotencyKey, state: 'cancelled', bank_state: 'funds_refunded' });
+  await core.bridge.paymentCancel(id, 1);
+  giveBack();
   await readHistory(core, id);
   expect(getOutgoing(1)?.status).toBe('cancelled');
+});
+
+test.each(['portal', 'Revolut', 'Wise'] as const)(
+  'a salary that %s gave back is owed again, and can be paid anew',
+  async (bank) => {
+    const { core, id, fromAccount, giveBack } = await BANKS[bank]();
+    const { bridge, clock, mcId } = core;
+    await bridge.payrollContractSave(mcId, { ...MATE, monthlyAmount: 1000 });
+    await bridge.payrollRunCompute(mcId, '2026-06');
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    expect(await pay(core, core, id, { ...draft, fromAccount })).toMatchObject({ status: 'executed' });
+    giveBack();
+    await readHistory(core, id);
+    expect(getOutgoing(1)).toMatchObject({ status: 'failed', error: expect.stringContaining('gave the money back') });
+    expect(getPayslip(mcId, 1)?.status).toBe('issued');
+
+    const anew = await clock.run(bridge.payrollPayslipPayDraft(mcId, 1));
+    expect(await pay(core, core, id, { ...anew.draft, fromAccount })).toMatchObject({ status: 'executed' });
+    await readHistory(core, id);
+    expect([getOutgoing(1)?.status, getPayslip(mcId, 1)?.status]).toEqual(['failed', 'paid']);
+  },
+);
+
+test.each(['completed', 'reverted'] as const)('what Revolut still makes is paid only once it is %s', async (end) => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { business } = addCompanyBusiness(core);
+  const id = await connectRevolut(core, core.mcId, business);
+  business.state.takesTime = true;
+  const outcome = await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN });
+  expect(outcome).toMatchObject({ status: 'on_its_way', where: 'Revolut Business' });
+  await readHistory(core, id);
+  expect(getOutgoing(1)).toMatchObject({ status: 'pending', error: null });
+  business.endPayment(end);
+  await readHistory(core, id);
+  expect(getOutgoing(1)?.status).toBe(end === 'completed' ? 'executed' : 'failed');
+});
+
+test('what Wise still makes is paid only once it has arrived, although its debit is in the ledger', async () => {
+  const { core, profile, connect } = await startWithWise();
+  const id = await connect();
+  profile.state.takesTime = true;
+  const outcome = await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount: WISE_IBAN });
+  expect(outcome).toMatchObject({ status: 'on_its_way', where: 'Wise' });
+  await readHistory(core, id);
+  expect(getOutgoing(1)?.status).toBe('pending');
+  profile.endTransfer('outgoing_payment_sent');
+  await readHistory(core, id);
+  expect(getOutgoing(1)?.status).toBe('executed');
 });
 
 test.each([
@@ -83,15 +141,18 @@ test.each([
   expect(await bridge.paymentCancel(mcId, id)).toMatchObject([{ status }]);
 });
 
-test.each(['A', 'B'] as const)('"sent" wins over a cancellation when %s reaches the service first', async (first) => {
-  const { core, mcId, on, push, pull } = await startVaultDevices();
-  await connectBank(core);
-  const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
+/** Two devices that take turns, and share by the log and the vault. The first reads the bank. */
+async function startTwoDevices() {
+  const devices = await startVaultDevices();
+  const { core, mcId, on, push, pull } = devices;
+  const { holder } = await connectBank(core);
   let current = 'A';
   async function turnTo(device: 'A' | 'B'): Promise<void> {
     await backgroundIdle();
     if (device !== current) on(device);
     current = device;
+    // They share this process, and with it the memory of who holds the bank.
+    recordLeaseState(mcId, { status: device === 'A' ? 'held' : 'held-elsewhere', safeguard: 'network' });
   }
   async function share(device: 'A' | 'B'): Promise<void> {
     await turnTo(device);
@@ -99,6 +160,12 @@ test.each(['A', 'B'] as const)('"sent" wins over a cancellation when %s reaches 
     await pull();
     await push({ vaultAreasOnly: true });
   }
+  return { ...devices, holder, turnTo, share };
+}
+
+test.each(['A', 'B'] as const)('"sent" wins over a cancellation when %s reaches the service first', async (first) => {
+  const { core, mcId, pull, turnTo, share } = await startTwoDevices();
+  const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
   await share('A');
   await pay(core, core, mcId, FUEL_PAYMENT, 'key');
   await turnTo('B');
@@ -109,6 +176,29 @@ test.each(['A', 'B'] as const)('"sent" wins over a cancellation when %s reaches 
   expect(getOutgoing(id)?.status).toBe('executed');
   await share('A');
   expect(getOutgoing(id)?.status).toBe('executed');
+});
+
+test('a salary that the bank gave back is owed again on every device', async () => {
+  const { core, mcId, holder, share, turnTo } = await startTwoDevices();
+  const { bridge } = core;
+  await bridge.payrollContractSave(mcId, { ...MATE, monthlyAmount: 1000 });
+  await bridge.payrollRunCompute(mcId, '2026-06');
+  await bridge.payrollPayslipIssue(mcId, 1);
+  const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+  await pay(core, core, mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount });
+  const standing = () => [getOutgoing(1)?.status, getPayslip(mcId, 1)?.status];
+  for (const device of ['A', 'B'] as const) await share(device);
+  expect(standing()).toEqual(['executed', 'paid']);
+
+  await turnTo('A');
+  Object.assign(holder.state.rows.at(-1) ?? {}, { raw: { payment_state: 'RETURNED' } });
+  await readHistory(core, mcId);
+  for (const device of ['B', 'A', 'B', 'A'] as const) {
+    await share(device);
+    if (device === 'A') expect(standing()).toEqual(['failed', 'issued']);
+  }
+  await turnTo('B');
+  expect(standing()).toEqual(['failed', 'issued']);
 });
 
 test('a row from the log or the vault loses neither the bank’s word nor its ids', async () => {

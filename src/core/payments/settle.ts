@@ -1,23 +1,26 @@
 /**
  * The ledger has the last word on a payment. One whose answer was lost, or that was cancelled here after the bank had
- * it, counts as executed once the bank's own completed transaction for it is stored. Only ids decide, never likeness.
+ * it, counts as executed once the bank's own completed transaction for it is stored. One that the bank gave back has
+ * failed, and what it paid is owed again. Only ids decide, never likeness.
  */
 
 import { transferReference } from '#core/bank/wise/ledger/rows';
-import { DEAD_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
+import { PENDING_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
 import { background } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { canAct } from '#core/identity/access';
 import { parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
+import { reopenUnpaid } from '#core/payroll/paid';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { isPortalKind } from '#shared/bank-kinds';
-import { type BankTransaction, isSettledState } from '#shared/bank-records';
-import { record, text } from '#shared/values';
-import { markExecuted, noteBankRef } from './intents';
+import { type BankTransaction, isSettledState, isVoidState } from '#shared/bank-records';
+import { addDays } from '#shared/days';
+import { numberOr, record, text } from '#shared/values';
+import { isTransferOfAnother, markExecuted, markFailed, noteBankRef, noteBankState, payingBankName } from './intents';
 import type { PaymentRow } from './records';
 
 type Traceable = PaymentRow & { bankId: string };
@@ -34,11 +37,18 @@ function apiTransactionOf({ managed_client_id: mcId, created_at, bankId }: Trace
   return data ? parseStoredOrNull(data) : null;
 }
 
+function portalTransactionOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction | null {
+  const paid = storedRecordOf(mcId, bankId);
+  return text(paid?.date) >= addDays(created_at.slice(0, 10), -1) ? paid : null;
+}
+
 function settledTransactionOf(row: Traceable): BankTransaction | null {
-  // The debit of a refunded transfer stays in the ledger.
-  if (DEAD_TRANSFER_STATUSES.includes(text(row.bank_state))) return null;
-  const mcId = row.managed_client_id;
-  const paid = isPortalKind(managed.get(mcId)?.bank_kind) ? storedRecordOf(mcId, row.bankId) : apiTransactionOf(row);
+  // Wise books the debit at once, and it stays in the ledger when the money comes back.
+  if (isVoidState(row.bank_state) || PENDING_TRANSFER_STATUSES.includes(text(row.bank_state))) return null;
+  // A colleague's device may have named the transfer, and could name any.
+  if (isTransferOfAnother(row.bankId, row.idempotency_key)) return null;
+  const isPortal = isPortalKind(managed.get(row.managed_client_id)?.bank_kind);
+  const paid = isPortal ? portalTransactionOf(row) : apiTransactionOf(row);
   return isSettledState(paid?.state) ? paid : null;
 }
 
@@ -46,7 +56,17 @@ function settledTransactionOf(row: Traceable): BankTransaction | null {
 function linkSourceDocument(row: Traceable, paid: BankTransaction): void {
   const { source_invoice_id: documentId, managed_client_id: txnMc } = row;
   if (!documentId || row.bank_transfer_id) return;
-  background('[payments] linking the document', () => linkDocument(documentId, text(paid.id), { by: 'auto', txnMc }));
+  background('[payments] linking the document', () =>
+    linkDocument(documentId, text(paid.id), { by: 'auto', txnMc, isSentFor: true }),
+  );
+}
+
+/** The log would refuse the entry of a person who may not pay. */
+function asMayBeShared(payerId: number, move: () => void): void {
+  if (canAct(payerId, 'payments.execute')) {
+    move();
+    markDirtyLazy(payerId, 'payments');
+  } else withoutHooks(move);
 }
 
 export function settleFromLedger(mcId: number): void {
@@ -59,19 +79,14 @@ export function settleFromLedger(mcId: number): void {
     const paid = settledTransactionOf(row);
     if (!paid) continue;
     const { id, managed_client_id: payer, bankId } = row;
-    if (canAct(payer, 'payments.execute')) {
-      markExecuted(id, bankId);
-      linkSourceDocument(row, paid);
-      markDirtyLazy(payer, 'payments');
-    } else {
-      // The log would refuse this person's entry.
-      withoutHooks(() => markExecuted(id, bankId));
-    }
+    asMayBeShared(payer, () => markExecuted(id, bankId));
+    if (canAct(payer, 'payments.execute')) linkSourceDocument(row, paid);
   }
+  reopenUnpaid(mcId);
 }
 
 /** Revolut pays on one request, so after a lost answer only its transaction, as it is read, can name the payment. */
-export function traceByRequestId(mcId: number, read: readonly BankTransaction[]): void {
+function traceByRequestId(mcId: number, read: readonly BankTransaction[]): void {
   const untraced = sql<string>(
     `SELECT idempotency_key FROM outgoing_payments
      WHERE managed_client_id = ? AND status IN ('pending', 'cancelled') AND bank_transfer_id ISNULL AND bank_ref ISNULL`,
@@ -80,5 +95,38 @@ export function traceByRequestId(mcId: number, read: readonly BankTransaction[])
   for (const { raw, bankReference } of read) {
     const key = text(record(raw).request_id);
     if (bankReference && keys.has(key)) noteBankRef(key, bankReference);
+  }
+}
+
+/** The bank's word for the payment, from the transactions under its id. */
+function standingOf({ payment_type, amount }: PaymentRow, found: readonly BankTransaction[]): string | null {
+  const isBack = (txn: BankTransaction) => txn.direction === 'in' && numberOr(txn.amount, 0) >= amount;
+  if (payment_type !== 'internal' && found.some(isBack)) return 'returned';
+  const made = found.find(({ direction }) => direction !== 'in');
+  return made ? text(made.raw.transferStatus) || made.state : null;
+}
+
+function whyFailed({ managed_client_id: mcId, status }: PaymentRow): string {
+  const bank = payingBankName(mcId) ?? 'The bank';
+  return status === 'executed' ? `${bank} gave the money back.` : `${bank} did not make the payment.`;
+}
+
+/** Takes what the bank says of its payments from the transactions that were just read. */
+export function followRead(mcId: number, read: readonly BankTransaction[]): void {
+  traceByRequestId(mcId, read);
+  const payments = sql<Traceable>(
+    `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
+     WHERE managed_client_id = ? AND status IN ('pending', 'cancelled', 'executed') AND bankId NOTNULL`,
+  ).all(mcId);
+  if (payments.length === 0) return;
+  const isPortal = isPortalKind(managed.get(mcId)?.bank_kind);
+  const byId = Map.groupBy(read, ({ id, bankReference }) => text(bankReference ?? id));
+  for (const payment of payments) {
+    const { id, bankId, idempotency_key: key, status, bank_state } = payment;
+    const standing = standingOf(payment, byId.get(bankId) ?? byId.get(transferReference({ id: bankId })) ?? []);
+    if (!standing || isTransferOfAnother(bankId, key)) continue;
+    // A portal's payment is paid at one stroke, so no word of it but the last matters.
+    if (standing !== bank_state && (isVoidState(standing) || !isPortal)) noteBankState(id, standing);
+    if (isVoidState(standing) && status !== 'cancelled') asMayBeShared(mcId, () => markFailed(id, whyFailed(payment)));
   }
 }

@@ -6,12 +6,21 @@ import type { PaymentSubmitResult } from '#core/bank/records';
 import { submitPayment } from '#core/bank/router';
 import { markDraftPaid } from '#core/payroll/paid';
 import * as managed from '#core/store/managed-clients';
+import { bringToDisk } from '#core/store/on-disk';
 import { isPortalKind } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
 import { maskIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { isSent } from '#shared/payment-states';
-import { getOutgoing, markAwaitingBank, markCreated, markExecuted, markFailed, markInDoubt } from './intents';
+import {
+  getOutgoing,
+  markAwaitingBank,
+  markCreated,
+  markExecuted,
+  markFailed,
+  markInDoubt,
+  noteBankState,
+} from './intents';
 import { linkDocumentOnce } from './link-document';
 import type { OutgoingPayment, PaymentOutcome } from './records';
 
@@ -33,6 +42,7 @@ export async function submitIntent(attempt: Attempt): Promise<PaymentOutcome> {
   let transferId = bankTransferId;
   // Should the app stop now, the payment must not look like one of which the bank never heard.
   markInDoubt(intent.id, 'The bank has not answered.');
+  await bringToDisk();
   try {
     const result = await submitPayment(mcId, draft, idempotencyKey, verificationToken, bankTransferId, inDoubtSince);
     transferId = result.bankTransferId ?? transferId;
@@ -51,7 +61,7 @@ export function awaitingBankOutcome(paymentId: number, where: string): PaymentOu
 
 function keepAnswer(attempt: Attempt, result: PaymentSubmitResult, transferId: string | null): PaymentOutcome {
   const { id: paymentId, idempotencyKey } = attempt.intent;
-  const { executed, challenge, awaitingBank, documentAttached = null, documentError = null } = result;
+  const { executed, challenge, awaitingBank, onItsWay, documentAttached = null, documentError = null } = result;
   if (!executed && challenge) {
     markInDoubt(paymentId, null);
     keepTransfer(attempt, transferId);
@@ -61,6 +71,13 @@ function keepAnswer(attempt: Attempt, result: PaymentSubmitResult, transferId: s
     markAwaitingBank(paymentId, awaitingBank.ref, awaitingBank.state);
     recordAccess(attempt, 'awaiting_bank');
     return awaitingBankOutcome(paymentId, awaitingBank.where);
+  }
+  if (onItsWay) {
+    markInDoubt(paymentId, null);
+    keepTransfer(attempt, transferId);
+    noteBankState(paymentId, onItsWay.state);
+    recordAccess(attempt, 'awaiting_bank');
+    return { status: 'on_its_way', paymentId, where: onItsWay.where };
   }
   if (!executed) throw new Error('The bank did not say whether it took the payment.');
 

@@ -5,7 +5,7 @@ import type { Contract, Employee, EmployeeInput } from '#shared/payroll/records'
 import { collapseSpaces } from '#shared/text';
 import { idOf, type JsonRecord } from '#shared/values';
 import { accountOf, textOf, upperOf } from './fields';
-import { deleteRow, isNamedIn, saveRow, updateRow } from './rows';
+import { type Columns, deleteRow, isNamedIn, saveForm, updateRow } from './rows';
 
 const TABLE = 'payroll_employees';
 
@@ -39,11 +39,9 @@ export function getEmployee(mcId: number, id: number): Employee | null {
   return listEmployees(mcId).find((employee) => employee.id === id) ?? null;
 }
 
-function writeEmployee(mcId: number, input: EmployeeInput): number {
-  const fullName = textOf(input.fullName);
-  if (!fullName) throw new Error('Full name is required');
-  return saveRow(TABLE, mcId, input.id, {
-    full_name: fullName,
+function columnsOf(input: EmployeeInput): Columns {
+  return {
+    full_name: textOf(input.fullName),
     role: textOf(input.role),
     email: textOf(input.email),
     phone: textOf(input.phone),
@@ -58,15 +56,22 @@ function writeEmployee(mcId: number, input: EmployeeInput): number {
     social_security_no: textOf(input.socialSecurityNo),
     notes: textOf(input.notes),
     status: input.status === 'inactive' ? 'inactive' : 'active',
-  });
+  };
+}
+
+function writeEmployee(mcId: number, input: EmployeeInput): number {
+  if (!textOf(input.fullName)) throw new Error('Full name is required');
+  return saveForm(TABLE, mcId, { input, stored: getEmployee(mcId, idOf(input.id)), columnsOf });
 }
 
 function shared<Result>(mcId: number, write: () => Result): Result {
   return withRecordEntries(mcId, write, TABLE);
 }
 
+type Account = Pick<Employee, 'id' | 'iban' | 'bic'>;
+
 /** Salaries go to the contract's account. One that was the employee's too must not stay behind when theirs changes. */
-function followAccount(mcId: number, { id, iban: old, bic: oldBic }: Employee, { iban, bic }: Employee): void {
+export function followAccount(mcId: number, { id, iban: old, bic: oldBic }: Account, { iban, bic }: Account): void {
   const isCorrected = iban !== old || (bic !== null && bic !== oldBic);
   if (!iban || !isCorrected) return;
   sql(

@@ -1,30 +1,39 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { perRun } from '#core/base/lifecycle';
 import { catchUp } from '#core/company/rules/source';
-import { mayRead } from '#core/identity/access';
+import { assertCan, mayRead } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
-import { cancelledInDoubtRefusal } from '#core/payments/cancelled';
+import { fatesOf } from '#core/payments/earlier/cancelled';
 import { companyPaymentRows } from '#core/payments/intents';
 import { changed } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import { SerialQueues } from '#shared/async';
+import { isPeriod } from '#shared/payroll/periods';
 import type { ContractInput, EmployeeInput, PayItemInput, PayrollDraft, ProviderInput } from '#shared/payroll/records';
 import { idOf, record, text } from '#shared/values';
 import { listContracts, removeContract, saveContract } from './contracts';
 import { pickAndExtractContract } from './contracts/extract';
 import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
+import { numbersOf } from './fields';
 import { markPaidByDocuments, paidElsewhereRefusal } from './paid';
 import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
 import { listProviders, removeProvider, saveProvider } from './providers';
 import { rulePackInfos, verifyRulePack } from './rules/verification';
-import { approveRun, computeRun, listRuns } from './runs';
+import { approveRun, computeRun, listRuns, recomputeDrafts } from './runs';
 import { listPayItems, removePayItem, savePayItem } from './runs/pay-items';
 import { issueSettlement, openSettlement, settlementPayDraft } from './settlements';
 
 /** A company's writes take turns: a run computed during a print would delete the payslip that is being issued. */
 const turns = perRun(() => new SerialQueues<number>());
+
+const CANCELLED_WORDS = {
+  paid: 'The bank paid this salary before its payment was cancelled — it shows as paid once you open Payroll again',
+  on_its_way: 'The bank is still making this salary’s cancelled payment — wait until it has ended there',
+  unpaid: '',
+  unknown: 'This salary’s cancelled payment may have been made, and its bank cannot be asked now',
+};
 
 /** Payroll is kept under the company's primary managed client. */
 export function companyOf(id: number): number {
@@ -34,6 +43,15 @@ export function companyOf(id: number): number {
 export function write<Result>(id: number, work: (mcId: number) => Result | Promise<Result>): Promise<Result> {
   const mcId = getOrThrow(companyOf(id)).id;
   return changed(mcId, 'payroll', () => turns().run(mcId, async () => work(mcId)));
+}
+
+/** For the terms from which a month's pay is computed. */
+function writeTerms<Result>(id: number, work: (mcId: number) => Result): Promise<Result> {
+  return write(id, (mcId) => {
+    const result = work(mcId);
+    recomputeDrafts(mcId);
+    return result;
+  });
 }
 
 /** Empty for a person who may not see pay. */
@@ -61,8 +79,11 @@ async function payable(id: number, draftOf: (mcId: number) => PayrollDraft): Pro
 
 async function cancelledRefusal(mcId: number, { sourceInvoiceId }: PayrollDraft['draft']): Promise<string | null> {
   if (!sourceInvoiceId) return null;
-  const earlier = companyPaymentRows(mcId).filter((row) => row.source_invoice_id === sourceInvoiceId);
-  return cancelledInDoubtRefusal(earlier, 'salary', 'it shows as paid once you open Payroll again');
+  const cancelled = companyPaymentRows(mcId).filter(
+    (row) => row.source_invoice_id === sourceInvoiceId && row.status === 'cancelled',
+  );
+  const made = (await fatesOf(cancelled)).find(({ state }) => state !== 'unpaid');
+  return made ? `${CANCELLED_WORDS[made.state]}${made.error ? `: ${made.error}` : ''}` : null;
 }
 
 /** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */
@@ -72,9 +93,21 @@ function runsAsPaid(mcId: number) {
 }
 
 export const payrollOperations = {
-  payrollRulePacks: (_sender: Sender, id: number) => rulePackInfos(companyOf(id)),
-  payrollVerifyPack: (_sender: Sender, id: number, packId: string, version: string, by: string, note?: string | null) =>
-    write(id, (mcId) => verifyRulePack(mcId, text(packId), text(version), by, note)),
+  /** As they hold in the month, which is this one unless it is given. */
+  payrollRulePacks: (_sender: Sender, id: number, period?: string) =>
+    rulePackInfos(companyOf(id), isPeriod(period) ? period : undefined),
+  payrollVerifyPack: (
+    _sender: Sender,
+    id: number,
+    packId: string,
+    version: string,
+    by: string,
+    note?: string | null,
+    figures?: Record<string, number>,
+  ) =>
+    writeTerms(id, (mcId) =>
+      verifyRulePack(mcId, text(packId), text(version), { by, note, figures: numbersOf(figures) }),
+    ),
 
   payrollEmployeesList: (_sender: Sender, id: number) => listed(id, listEmployees),
   payrollEmployeeSave: (_sender: Sender, id: number, employee: EmployeeInput) =>
@@ -84,16 +117,20 @@ export const payrollOperations = {
 
   payrollProvidersList: (_sender: Sender, id: number) => listed(id, listProviders),
   payrollProviderSave: (_sender: Sender, id: number, provider: ProviderInput) =>
-    write(id, (mcId) => saveProvider(mcId, record(provider))),
+    writeTerms(id, (mcId) => saveProvider(mcId, record(provider))),
   payrollProviderRemove: (_sender: Sender, id: number, providerId: number) =>
-    write(id, (mcId) => removeProvider(mcId, idOf(providerId))),
+    writeTerms(id, (mcId) => removeProvider(mcId, idOf(providerId))),
 
   payrollContractsList: (_sender: Sender, id: number) => listed(id, listContracts),
-  payrollContractExtract: (_sender: Sender, id: number) => pickAndExtractContract(getOrThrow(companyOf(id)).id),
+  payrollContractExtract(_sender: Sender, id: number) {
+    const { id: mcId } = getOrThrow(companyOf(id));
+    assertCan(mcId, 'payroll.run');
+    return pickAndExtractContract(mcId);
+  },
   payrollContractSave: (_sender: Sender, id: number, contract: ContractInput) =>
-    write(id, (mcId) => saveContract(mcId, record(contract))),
+    writeTerms(id, (mcId) => saveContract(mcId, record(contract))),
   payrollContractRemove: (_sender: Sender, id: number, contractId: number) =>
-    write(id, (mcId) => removeContract(mcId, idOf(contractId))),
+    writeTerms(id, (mcId) => removeContract(mcId, idOf(contractId))),
   payrollPreview: (_sender: Sender, id: number, contract: ContractInput, period: string) =>
     previewContract(companyOf(id), record(contract), text(period)),
 

@@ -84,8 +84,13 @@ export function assertNoPaymentUnderWay(documentId: number | null): void {
   if (status && !isSent(status)) throw new Error(UNDER_WAY);
 }
 
+type OwedPay = Pick<
+  PaymentDraft,
+  'payslipId' | 'settlementId' | 'sourceInvoiceId' | 'reference' | 'beneficiaryIban' | 'amount'
+>;
+
 /** Why a new payment may not pay its payslip or settlement any more. Its sheet may have stood open for long. */
-export function paidMeanwhileRefusal(payerId: number, owed: PaymentDraft): string | null {
+export function paidMeanwhileRefusal(payerId: number, owed: OwedPay): string | null {
   if (!owed.payslipId && !owed.settlementId) return null;
   const status = paymentStatus(owed.sourceInvoiceId);
   if (status) return isSent(status) ? 'This has been paid already' : UNDER_WAY;
@@ -118,7 +123,7 @@ function wordsOf(reference: string): string {
 }
 
 /** Whether a logged payment seems to pay what is owed. Issued on two devices, it may have had two numbers. */
-function paysOwed(state: JsonRecord, owed: PaymentDraft, { ref, period }: Issued): boolean {
+function paysOwed(state: JsonRecord, owed: OwedPay, { ref, period }: Issued): boolean {
   const reference = text(state.reference);
   // "QZY-1-202606-1" also stands in "QZY-1-202606-12".
   if (ref && reference.split(/[^\w-]+/).includes(ref)) return true;
@@ -134,7 +139,7 @@ function paysOwed(state: JsonRecord, owed: PaymentDraft, { ref, period }: Issued
  * The log tells of another device's payment at once, but its row, which names the document, comes minutes later by the
  * vault. Until then it is known by its reference, in which the payslip's or the settlement's own number stands.
  */
-export function paidElsewhereRefusal(payerId: number, owed: PaymentDraft): string | null {
+export function paidElsewhereRefusal(payerId: number, owed: OwedPay): string | null {
   const primary = primaryOf(payerId);
   const companyUid = companyUidOf(primary);
   const { payslipId, settlementId } = owed;
@@ -159,6 +164,19 @@ export function paidElsewhereRefusal(payerId: number, owed: PaymentDraft): strin
     return isInDoubt || !isOneOf(status, ['failed', 'cancelled']);
   });
   return isPaid ? 'This has been paid or is being paid from another device — it will show here in a few minutes' : null;
+}
+
+/** What a payment had paid is owed again once its bank gave the money back. Each device works this out by itself. */
+export function reopenUnpaid(payerId: number): void {
+  const reopen = (table: Table, mcId: number) =>
+    sql(
+      `UPDATE ${table} SET status = 'issued', payment_id = NULL, transfer_id = NULL
+       WHERE managed_client_id = ? AND status = 'paid' AND EXISTS (
+         SELECT 1 FROM outgoing_payments AS payment
+         WHERE payment.status = 'failed' AND (payment.id = payment_id OR payment.bank_transfer_id = transfer_id)
+       )`,
+    ).run(mcId).changes;
+  markAndShare(payerId, (mcId) => reopen('payroll_settlements', mcId) + reopen('payroll_payslips', mcId) > 0);
 }
 
 /**

@@ -1,9 +1,9 @@
 /** The payroll companies through which a company's crew is paid. */
-import { sql } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import type { NamedAmount, Provider, ProviderInput } from '#shared/payroll/records';
-import { numberOr, parseJson, records } from '#shared/values';
+import { idOf, numberOr, parseJson, records } from '#shared/values';
 import { accountOf, namedAmountsOf, textOf, upperOf } from './fields';
-import { deleteRow, isNamedIn, saveRow } from './rows';
+import { type Columns, deleteRow, isNamedIn, saveForm } from './rows';
 
 const TABLE = 'payroll_providers';
 
@@ -29,12 +29,9 @@ function otherFeesOf(value: unknown): NamedAmount[] {
   );
 }
 
-/** Null when the id names no provider of the company. */
-export function saveProvider(mcId: number, input: ProviderInput): Provider | null {
-  const name = textOf(input.name);
-  if (!name) throw new Error('Provider name is required');
-  const id = saveRow(TABLE, mcId, input.id, {
-    name,
+function columnsOf(input: ProviderInput): Columns {
+  return {
+    name: textOf(input.name),
     address: textOf(input.address),
     country: upperOf(input.country),
     vat_number: textOf(input.vatNumber),
@@ -48,8 +45,14 @@ export function saveProvider(mcId: number, input: ProviderInput): Provider | nul
     other_fees_json: JSON.stringify(otherFeesOf(input.otherFees)),
     rule_pack: textOf(input.rulePack),
     notes: textOf(input.notes),
-  });
-  return getProvider(mcId, id);
+  };
+}
+
+/** Null when the id names no provider of the company. */
+export function saveProvider(mcId: number, input: ProviderInput): Provider | null {
+  if (!textOf(input.name)) throw new Error('Provider name is required');
+  const stored = getProvider(mcId, idOf(input.id));
+  return transaction(() => getProvider(mcId, saveForm(TABLE, mcId, { input, stored, columnsOf })));
 }
 
 export function removeProvider(mcId: number, id: number): void {

@@ -1,5 +1,5 @@
 /** Who may look at a company's provisioning. */
-import { assertCan, canAct, mayStillRead } from '#core/identity/access';
+import { assertRole, mayStillRead } from '#core/identity/access';
 
 const PROV_READ = [
   'prov.request',
@@ -11,14 +11,9 @@ const PROV_READ = [
 ] as const;
 
 export function mayReadProv(mcId: number): boolean {
-  return PROV_READ.some((ability) => canAct(mcId, ability));
-}
-
-/** `mayReadProv` for what this Mac also shows offline and after the sign-in has expired. */
-export function mayStillReadProv(mcId: number): boolean {
   return PROV_READ.some((ability) => mayStillRead(mcId, ability));
 }
 
 export function assertProvReader(mcId: number): void {
-  if (!mayReadProv(mcId)) assertCan(mcId, 'prov.request');
+  if (!mayReadProv(mcId)) assertRole(mcId, 'prov.request');
 }

@@ -38,6 +38,12 @@ function detailOf(answer: JsonRecord, keptAt: string | null) {
   return { ok: true, detail: charterOf(answer), kept_at: keptAt } as const;
 }
 
+/** As the service last told it. */
+export function heardCharter(primary: number, period: string): CharterDetail | null {
+  const kept = keptCharter(primary, period).get();
+  return kept && charterOf(kept.data);
+}
+
 export async function charter(primary: number, period: string) {
   const answer = await readCharter(primary, period);
   const copy = keptCharter(primary, period);

@@ -9,27 +9,26 @@ import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { toPlan } from '#core/budget/network/rates';
 import { yearAsItStands } from '#core/budget/service/report';
-import { apaOf, periodsOf, planForView } from '#core/budget/store';
+import { lineHeads, periodsOf, planForView } from '#core/budget/store';
 import { rulesFor } from '#core/ledger/company-rules';
 import { apaQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
-import { apaSpend } from '#shared/budget/report/movements';
-import type { Placement } from '#shared/budget/report/placement';
 import type { StoredRules } from '#shared/budget/rules/approvals';
-import { getOrCreate, indexBy, sumBy } from '#shared/collections';
+import { indexBy } from '#shared/collections';
 import { dayParts } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import { bareUid } from '#shared/provisioning/ids';
+import { inForce } from '#shared/provisioning/order/check';
 import type { Submitter } from '#shared/provisioning/order/routing';
-import { COUNTING } from '#shared/provisioning/order/states';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
-import { integerOrNull, isOneOf, numberOr, records, text } from '#shared/values';
+import { integerOrNull } from '#shared/values';
+import { advanceMoney, advancesOf } from './advances';
 import { billsOf } from './bills/rows';
+import { charter } from './close-out';
 import { companyNames, nameIn, tolvikLinks } from './heard';
 import { peopleOf } from './members';
-import { todayOf, whoOf, zoneOf } from './state';
+import { askBriefly, todayOf, whoOf, zoneOf } from './state';
 import { type Holdings, takeMove } from './stock/levels';
 import { eachRow } from './store/records';
 
@@ -111,11 +110,14 @@ export async function recordDataOf(mcId: number) {
     return { role: member?.role ?? 'crew', lead: member?.lead ? member.dept : null };
   }
 
+  const heads = lineHeads(primary);
   const planCurrency = planForView(primary, dayParts(today).year)?.plan.body.currency ?? 'EUR';
 
   return {
     ...stored,
     mcId: primary,
+    lineHead: (line: string) => heads.get(line) ?? null,
+    periodStart: (period: string | null | undefined) => stored.period(period)?.body.starts_on ?? null,
     today,
     tz: zoneOf(primary),
     now: nowSeconds(),
@@ -138,11 +140,6 @@ export async function stockDataOf(mcId: number) {
   return { ...(await recordDataOf(mcId)), ...stock };
 }
 
-/** The little of a year's money that a charterer's advance may have paid. */
-function advanceMoney(placements: readonly Placement[]): Placement[] {
-  return placements.filter(({ m, parts }) => m.apa_box || parts.some(({ funding }) => funding === 'apa'));
-}
-
 /** Null without a plan. Orders are also read when the report cannot be. */
 async function yearOf(primary: number, fiscalYear: number) {
   try {
@@ -154,51 +151,29 @@ async function yearOf(primary: number, fiscalYear: number) {
   }
 }
 
-function advances(data: RecordData, year: Awaited<ReturnType<typeof yearOf>>) {
-  const accounts = indexBy(apaOf(data.mcId), ({ body }) => body.period);
-  const counting = data.orders.filter(({ body }) => isOneOf(body.state, COUNTING) && body.funding === 'apa');
-  const known = new Map<string, ApaFigures | null>();
-
-  function figuresOf(period: string, except: string | null): ApaFigures | null {
-    const charter = data.period(period)?.body;
-    if (!charter) return null;
-    const account = accounts.get(period)?.body;
-    const total = (entries: unknown) => sumBy(records(entries), ({ minor }) => Math.trunc(numberOr(minor, 0)));
-    const others = counting.filter(({ qzid, body }) => body.for?.period === period && qzid !== except);
-    const used_minor = sumBy(others, ({ body }) => body.est_minor);
-    const credited = sumBy(others, ({ body }) => body.credit?.requested_minor ?? 0);
-    const isThisYears = year && text(charter.starts_on).slice(0, 10) <= windowOf(year.input.plan.body).to;
-    return apaFigures({
-      received_minor: total(account?.received),
-      topups_minor: total(account?.topups),
-      // Crew who do not read the budget still see what the orders have taken, and so does everybody for next year's.
-      ...(isThisYears
-        ? apaSpend(year.input, period, except, year.advance)
-        : { spent_minor: 0, committed_minor: used_minor - credited }),
-      allowance_bp: integerOrNull(charter.charter?.allowance_bp),
-      used_minor,
-      rules: data.rules,
-    });
-  }
-
-  return (period: string, except: string | null) => {
-    // Leaving out an order that is no money yet changes nothing, so all such share one answer.
-    const without = isOneOf(data.order(except)?.body.state, COUNTING) ? except : null;
-    return getOrCreate(known, `${period} ${without}`, () => figuresOf(period, without));
-  };
-}
-
 export async function orderDataOf(mcId: number) {
-  const year = await yearOf(primaryOf(mcId), dayParts(todayOf(mcId)).year);
+  const today = todayOf(mcId);
+  const year = await yearOf(primaryOf(mcId), dayParts(today).year);
+  const next = await yearOf(primaryOf(mcId), dayParts(today).year + 1);
   const data = await recordDataOf(mcId);
   return {
     ...data,
     lines: year?.report.lines ?? null,
+    reports: [year?.report ?? null, inForce(next?.report)],
     jobs: year ? maintJobs(mcId) : [],
     year_ends_on: year && windowOf(year.input.plan.body).to,
-    apa: advances(data, year),
+    ...advancesOf(data, year),
     apaQzid,
   };
+}
+
+/** Also with what only the service can tell of the charterers' advances, if it does so at once. */
+export async function orderDataNow(mcId: number) {
+  const data = await orderDataOf(mcId);
+  const toAsk = data.advancesToAsk();
+  if (toAsk.length === 0) return data;
+  await askBriefly(mcId, () => Promise.all(toAsk.map((period) => charter(mcId, period))));
+  return orderDataOf(mcId);
 }
 
 export async function dataOf(mcId: number): Promise<ProvData> {

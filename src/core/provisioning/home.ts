@@ -1,10 +1,13 @@
 /** Provisioning's first screen: what today asks for, the next trip, and how the departments stand. */
+import { trackHead } from '#core/vessel/track/head';
 import type { Ability } from '#shared/abilities';
 import { nextTurn } from '#shared/async';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { rulesOf } from '#shared/budget/rules/approvals';
 import { dec } from '#shared/budget/words/formats';
+import { now } from '#shared/clock';
 import { countBy, sumBy } from '#shared/collections';
+import { DAY_MS } from '#shared/days';
 import { readsBudget } from '#shared/provisioning/order/access';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { UNDELIVERED } from '#shared/provisioning/order/states';
@@ -12,7 +15,7 @@ import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { compareText } from '#shared/text';
 import { isOneOf, isPresent, numberOr, oneOf } from '#shared/values';
 import { serverHome } from './client/routes';
-import { dataOf, type OrderData, type ProvData } from './data-set';
+import { dataOf, type OrderData, orderDataNow, type ProvData } from './data-set';
 import { departments, ownDepartment } from './departments';
 import { heardPrefs } from './heard';
 import { routed } from './orders/lists';
@@ -176,6 +179,13 @@ function nextTrip(data: OrderData, trip: Trip) {
   };
 }
 
+/** Where she lies now. A yacht under way lies nowhere, and an old fix tells nothing. */
+function berthOf(mcId: number): string | null {
+  const { latest, state, place } = trackHead(mcId);
+  const isRecent = latest !== null && now() - Date.parse(latest.ts) < DAY_MS;
+  return isRecent && state !== 'under way' ? place : null;
+}
+
 /** Whoever does not read the budget sees their own department's alone. */
 function departmentsShown(data: OrderData, asked: string | null) {
   const { viewer } = data;
@@ -215,7 +225,7 @@ async function beginnings(data: ProvData) {
 export async function home(mcId: number, asked: string | null) {
   const dept = oneOf(asked, DEPARTMENTS);
   // The data is read meanwhile. Reading it again costs little, and knows what the service has told.
-  await Promise.all([askBriefly(mcId, () => serverHome(mcId, dept)), dataOf(mcId)]);
+  await Promise.all([askBriefly(mcId, () => serverHome(mcId, dept)), orderDataNow(mcId), dataOf(mcId)]);
   const data = await dataOf(mcId);
   const { role, dept: own, lead, abilities, elevated } = data.viewer;
   const pending = pendingProv(mcId);
@@ -233,6 +243,7 @@ export async function home(mcId: number, asked: string | null) {
     as_of: data.today,
     as_of_at: data.now,
     time_zone: data.tz,
+    berth: berthOf(data.mcId),
     currency: data.currency,
     reads_budget: readsBudget(data.viewer),
     me: { role, dept: own, lead, abilities: ME_ABILITIES.filter((ability) => abilities.includes(ability)), elevated },

@@ -4,8 +4,8 @@ import { refusal } from '#core/budget/refusal';
 import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
 import type { PlaceBody, SupplierBody } from '#shared/provisioning/records';
 import { OWNER_PERIOD } from '#shared/provisioning/vocabulary';
-import { isPresent, type JsonRecord, list, numberOr, record, text, textOrNull } from '#shared/values';
-import { mayStillReadProv } from './access';
+import { isPresent, type JsonRecord, list, numberOr, record, recordOrNull, text, textOrNull } from '#shared/values';
+import { mayReadProv } from './access';
 import { orderBills } from './bills/facts';
 import { stockDataOf } from './data-set';
 import { type ImportInput, importPick, importRun } from './list-import';
@@ -13,7 +13,7 @@ import { peopleOf } from './members';
 import { type PreferenceSheet, prefs, prefsSave } from './preference-sheets';
 import { count } from './stock/one-count';
 import { places } from './stock/places';
-import { counterparties, itemSave, type ParChange, placeSave, supplierSave } from './workflow/catalogue';
+import { counterparties, type Edited, itemSave, type ParChange, placeSave, supplierSave } from './workflow/catalogue';
 import { fromPrefs, type MarkSent, markSent, quoteChoose, quotesAsk } from './workflow/steps';
 
 const NO_PLACES = { places: [], value_minor: 0, currency: 'EUR', due_today: 0 };
@@ -39,7 +39,7 @@ function forMember<Answer, Otherwise>(id: unknown, otherwise: Otherwise, work: (
 
 /** The crew may have no part in provisioning: its values and bills are then nobody's to tell them. */
 function forReader<Answer, Otherwise>(id: unknown, otherwise: Otherwise, work: (primary: number) => Answer) {
-  return forMember(id, otherwise, (primary) => (mayStillReadProv(primary) ? work(primary) : otherwise));
+  return forMember(id, otherwise, (primary) => (mayReadProv(primary) ? work(primary) : otherwise));
 }
 
 /** Refuses with `malformed` unless the arguments are sound. */
@@ -50,6 +50,11 @@ function checked<Answer>(id: unknown, isSound: boolean, malformed: string, work:
 /** What is no number stays none, and is refused as a par. */
 function parLevel(value: unknown): number | null {
   return isPresent(value) && value !== '' ? numberOr(value, Number.NaN) : null;
+}
+
+function parOf(given: unknown): ParChange {
+  const { par_min_milli: min, par_max_milli: max } = record(given);
+  return { par_min_milli: parLevel(min), par_max_milli: parLevel(max) };
 }
 
 function markOf({ how, on, at, at_iso, note }: JsonRecord): MarkSent {
@@ -77,16 +82,16 @@ function people(primary: number) {
 export const provisioningMemberOperations = {
   provPlaces: (_sender: Sender, id: number) =>
     forReader(id, NO_PLACES, async (primary) => places(await stockDataOf(primary))),
-  provPlaceSave: (_sender: Sender, id: number, place: string | null, named: Partial<PlaceBody>) =>
+  provPlaceSave: (_sender: Sender, id: number, place: string | null, named: Edited<PlaceBody>) =>
     checked(id, isIdOrNone(place), 'Not a place', (primary) => placeSave(primary, place ?? null, record(named))),
-  provSupplierSave: (_sender: Sender, id: number, supplier: string | null, named: Partial<SupplierBody>) =>
+  provSupplierSave: (_sender: Sender, id: number, supplier: string | null, named: Edited<SupplierBody>) =>
     checked(id, isIdOrNone(supplier), 'Not a supplier', (primary) =>
       supplierSave(primary, supplier ?? null, record(named)),
     ),
-  provItemSave: (_sender: Sender, id: number, item: string, par: ParChange) =>
+  provItemSave: (_sender: Sender, id: number, item: string, par: ParChange & { opened?: Partial<ParChange> | null }) =>
     checked(id, qzidOk(item), 'Not an item', (primary) => {
-      const { par_min_milli: min, par_max_milli: max } = record(par);
-      return itemSave(primary, item, { par_min_milli: parLevel(min), par_max_milli: parLevel(max) });
+      const opened = recordOrNull(record(par).opened);
+      return itemSave(primary, item, parOf(par), opened && parOf(opened));
     }),
   provCounterparties: (_sender: Sender, id: number) => forReader(id, [], counterparties),
   provPeople: (_sender: Sender, id: number) => forMember(id, [], people),
@@ -95,9 +100,18 @@ export const provisioningMemberOperations = {
 
   provPrefs: (_sender: Sender, id: number, trip: string) =>
     checked(id, isTrip(trip), 'Not a trip', (primary) => prefs(primary, trip)),
-  provPrefsSave: (_sender: Sender, id: number, trip: string, sheet: string | null, wishes: Partial<PreferenceSheet>) =>
+  provPrefsSave: (
+    _sender: Sender,
+    id: number,
+    trip: string,
+    sheet: string | null,
+    wishes: Partial<PreferenceSheet>,
+    opened: Partial<PreferenceSheet> | null = null,
+  ) =>
     checked(id, isTrip(trip), 'Not a trip', (primary) =>
-      isIdOrNone(sheet) ? prefsSave(primary, trip, sheet ?? null, record(wishes)) : refusal('Not a sheet'),
+      isIdOrNone(sheet)
+        ? prefsSave(primary, trip, sheet ?? null, record(wishes), recordOrNull(opened))
+        : refusal('Not a sheet'),
     ),
   provFromPrefs: (_sender: Sender, id: number, trip: string) =>
     checked(id, qzidOk(trip, 'rec'), 'Not a charter', (primary) => fromPrefs(primary, trip)),

@@ -18,14 +18,15 @@ export interface Member extends Department {
   role: string;
 }
 
-/** In stored order; none when they cannot be read. */
-function memberships(mcId: number): JsonRecord[] {
+/** Those that name the person, or all; in stored order. None when they cannot be read. */
+function memberships(mcId: number, person = ''): JsonRecord[] {
   try {
     const bodies = sql<string>(
-      "SELECT body FROM records WHERE managed_client_id = ? AND kind = 'membership' AND deleted_at IS NULL ORDER BY rowid",
+      `SELECT body FROM records
+       WHERE managed_client_id = ? AND kind = 'membership' AND deleted_at IS NULL AND instr(lower(body), ?) ORDER BY rowid`,
     )
       .pluck()
-      .all(primaryOf(mcId));
+      .all(primaryOf(mcId), person);
     return bodies.map((body) => record(parseJson(body))).map((stored) => recordOrNull(stored.body) ?? stored);
   } catch (error) {
     log.warn(`[prov] mc=${mcId}: members not read — ${errorText(error, 120)}`);
@@ -45,8 +46,8 @@ export function myDepartment(mcId: number, person: string | null): Department {
 }
 
 /** By bare uid. Of two records of one person, the later holds. */
-export function peopleOf(mcId: number): Map<string, Member> {
-  const named = memberships(mcId).filter(personOf);
+export function peopleOf(mcId: number, only = ''): Map<string, Member> {
+  const named = memberships(mcId, only).filter(personOf);
   return new Map(
     named.map((membership) => {
       const { dept, lead } = record(membership.prov);
@@ -55,6 +56,11 @@ export function peopleOf(mcId: number): Map<string, Member> {
       return [personOf(membership), { name, role, dept: textOrNull(dept), lead: lead === true }];
     }),
   );
+}
+
+export function memberOf(mcId: number, person: string): Member | null {
+  const uid = bareUid(person);
+  return uid ? (peopleOf(mcId, uid).get(uid) ?? null) : null;
 }
 
 /** The companies on this Mac that the network service knows, each once. */

@@ -1,8 +1,11 @@
 /** The guests' and the owner's preference sheets. No table holds them: they leave in the log and are read at the service. */
 import { refusal } from '#core/budget/refusal';
 import { isOnline } from '#core/network/installation';
+import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf, queueEntry } from '#core/sharing/outbox';
+import { rowNow } from '#core/sharing/outbox/overtaken';
 import { mintQzid } from '#core/sharing/program-ids';
+import { transaction } from '#core/store/db';
 import { indexBy, unique } from '#shared/collections';
 import { ALLERGENS, OWNER_PERIOD, SEVERITY } from '#shared/provisioning/vocabulary';
 import {
@@ -103,14 +106,28 @@ function bodyOf(period: string, sheet: JsonRecord) {
   };
 }
 
-export function prefsSave(mcId: number, period: string, given: string | null, sheet: JsonRecord) {
+/** `opened` is the sheet as the form showed it first: what others have added to it meanwhile stays. */
+export function prefsSave(
+  mcId: number,
+  period: string,
+  given: string | null,
+  sheet: JsonRecord,
+  opened: JsonRecord | null,
+) {
   return whileOn(mcId, async () => {
     assertSheetReader(mcId);
-    const body = bodyOf(period, sheet);
-    if (!companyUidOf(mcId)) return refusal('This company has no Tolvik UID yet');
+    const typed = bodyOf(period, sheet);
+    const companyUid = companyUidOf(mcId);
+    if (!companyUid) return refusal('This company has no Tolvik UID yet');
     const qzid = given ?? mintQzid('prov');
+    const thing = { companyUid, kind: 'prov.prefs', object: qzid };
     const offline = !isOnline();
-    if (queueEntry({ mcId, object: qzid, type: 'prov.prefs', state: body, offline }) === null) {
+    const queued = transaction(() => {
+      const asOpened = opened && bodyOf(period, opened);
+      const state = savedFrom(thing, { opened: asOpened, typed, now: rowNow(companyUid, qzid) });
+      return queueEntry({ mcId, object: qzid, type: 'prov.prefs', state, offline });
+    });
+    if (queued === null) {
       return refusal('The company’s log is off on this Mac — preference sheets travel through it');
     }
     await syncedOrLate(mcId);

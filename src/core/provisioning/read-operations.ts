@@ -1,7 +1,7 @@
 /** The operations that read provisioning. Their own work is to decide who may call what. */
 import type { Operations, Sender } from '#bridge/operations';
 import { assertBudgetReader } from '#core/budget/access';
-import { canAct } from '#core/identity/access';
+import { mayStillRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { shaped } from '#shared/shapes';
 import { idOf, integerOrNull, text, trimmedOrNull } from '#shared/values';
@@ -65,7 +65,7 @@ export const provisioningReadOperations = {
   provSuppliers: (_sender: Sender, id: number) => suppliersNow(readable(id)),
 
   provExpected: async (_sender: Sender, id: number) =>
-    SEES_BILLS.some((ability) => canAct(company(id), ability)) ? expected(company(id)) : [],
+    SEES_BILLS.some((ability) => mayStillRead(company(id), ability)) ? expected(company(id)) : [],
   provCashOrders: (_sender: Sender, id: number) => cashOrders(company(id)),
   provLineOrders(_sender: Sender, id: number, line: string) {
     assertBudgetReader(company(id));

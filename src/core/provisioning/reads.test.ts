@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { keep } from '#core/budget/network/rates';
-import { currentPersonUid } from '#core/identity/session-store';
+import { currentPersonUid, updateSession } from '#core/identity/session-store';
+import { apaQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
+import { HOUR_MS } from '#shared/days';
 import type { OrderBody } from '#shared/provisioning/records';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { orderBody } from '#testing/order-rows';
@@ -10,6 +12,7 @@ import { periodLabel } from './trips';
 
 const id = (name: string) => `qz:prov:${name}`;
 const CHARTER = 'qz:rec:charter';
+const JULY_TRIP = { kind: 'owner_trip', starts_on: '2026-07-04', ends_on: '2026-07-11' };
 const APPROVED = { approvals: [{ at: '2026-06-10T08:00:00Z' }], supplier_name: 'ABC Foods Ltd' };
 const SUBMITTED = { state: 'submitted', submitted: { by: 'chef', at: '2026-06-15T08:00:00Z' } };
 const BILL = { payee: ' abc foods', amountMinor: 11_000, currency: 'eur', date: '2026-06-15' };
@@ -18,6 +21,30 @@ function billOf(order: string, state: string, amount: number, landed?: string) {
   const money = { amount: String(amount), currency: 'EUR', issue_date: '2026-06-12' };
   return { state, money, payee: { name: 'ABC' }, budget: { order, landed } };
 }
+
+test('reading goes on at sea and with an expired sign-in, and for the budget also once access was removed', async () => {
+  const { bridge, clock, mcId, lines, sandbox } = await startWithLoggedOrders();
+  const read = async () => {
+    expect(await bridge.budget2State(mcId)).toMatchObject({ on: true, can: { read: true, txn: true } });
+    expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({
+      lines: expect.arrayContaining([expect.anything()]),
+    });
+    expect(await bridge.budget2Movements(mcId, 2026, lines.O03)).toMatchObject({ movements: [] });
+  };
+  const readHome = async () => expect(await bridge.provHome(mcId)).toHaveProperty('next_trip');
+  sandbox.setOffline(true);
+  await clock.jump(73 * HOUR_MS);
+  await read();
+  await readHome();
+  expect(await bridge.b0250SavePeriod(mcId, null, JULY_TRIP)).toMatchObject({
+    error: expect.stringContaining('over 3 days'),
+  });
+  updateSession({ state: 'expired' });
+  await read();
+  await readHome();
+  sql("UPDATE account_access SET state = 'frozen'").run();
+  await read();
+});
 
 test('an approved order is committed on its line until its bill or a cash payment takes over', async () => {
   const { bridge, mcId, logged, lines } = await startWithLoggedOrders();
@@ -144,11 +171,33 @@ test('orders take from the advance of a charter that begins next year, less the 
   const january = { kind: 'charter', name: 'Rossi', starts_on: '2027-01-03', ends_on: '2027-01-09' };
   const credited = { credit: { state: 'asked', requested_minor: 5000 } };
   await logged('rec.period', { [CHARTER]: january });
-  await logged('apa.charter', { 'qz:apa:january': { period: CHARTER, received: [{ minor: 1_000_000 }] } });
+  await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
   await logged('prov.order', {
     [id('apa')]: orderBody(70_000, { ...APPROVED, ...credited, funding: 'apa', for: { period: CHARTER } }),
   });
   expect(await bridge.provOrders(mcId)).toMatchObject([{ check: { apa_left_after_minor: 935_000 } }]);
+});
+
+test('crew who read no budget are shown the rest of an advance as the service tells it, or none', async () => {
+  const { bridge, mcId, logged, sandbox } = await startWithLoggedOrders('chef');
+  const onAdvance = { funding: 'apa', for: { period: CHARTER } };
+  await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on: '2026-06-28', ends_on: '2026-07-04' } });
+  await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
+  await logged('prov.order', {
+    [id('closed')]: orderBody(800_000, { ...APPROVED, ...onAdvance, state: 'received' }),
+    [id('asked')]: orderBody(250_000, { ...SUBMITTED, ...onAdvance }),
+  });
+  const look = async () => {
+    const { next_trip } = await bridge.provHome(mcId);
+    const approver = (await bridge.provOrder(mcId, id('asked')))?.answer.approver;
+    return { left: next_trip?.apa?.left_minor, needs: approver?.needs, top_up: approver?.top_up };
+  };
+  sandbox.setOffline(true);
+  expect(await look()).toEqual({ left: undefined, needs: 'captain', top_up: false });
+  sandbox.setOffline(false);
+  expect(await look()).toEqual({ left: 200_000, needs: 'manager', top_up: true });
+  sandbox.setOffline(true);
+  expect(await look()).toMatchObject({ left: 200_000, needs: 'manager' });
 });
 
 test('an order tells that its supplier is on the network before the suppliers were ever looked at', async () => {

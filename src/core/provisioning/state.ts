@@ -5,7 +5,7 @@ import { knownTimeZone, timeZoneOf } from '#core/budget/network/client';
 import { askPilot, pilotOn, pilotStale } from '#core/budget/network/pilot';
 import { type BudgetRefusal, refusal } from '#core/budget/refusal';
 import { kindOf } from '#core/budget/store';
-import { accessOf, canAct } from '#core/identity/access';
+import { accessOf, hasRole } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import { rulesFor } from '#core/ledger/company-rules';
@@ -98,7 +98,7 @@ export function whoOf(mcId: number): Viewer {
   return {
     uid,
     role: accessOf(primary)?.role ?? null,
-    abilities: ABILITIES.filter((ability) => canAct(primary, ability)),
+    abilities: ABILITIES.filter((ability) => hasRole(primary, ability)),
     elevated: passesThrough(primary),
     dept: oneOf(dept, DEPARTMENTS),
     lead,
@@ -125,7 +125,7 @@ export function state(mcId: number) {
       prefs: holds('prov.prefs') && !elevated,
       apa: holds('apa.close'),
       txn: holds('txn.read'),
-      maint: canAct(primary, 'maint.edit'),
+      maint: hasRole(primary, 'maint.edit'),
     },
     role,
     dept,

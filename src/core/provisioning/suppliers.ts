@@ -29,6 +29,12 @@ export function supplierFacts(body: SupplierBody) {
   };
 }
 
+/** What the form of a supplier starts with. */
+export function supplierShown(body: SupplierBody) {
+  const counterparty = body.counterparty?.toLowerCase() ?? null;
+  return { ...supplierFacts(body), ports: body.ports ?? [], counterparty };
+}
+
 /** The supplier's own company at the network service. */
 export function networkCompanyOf(data: RecordData, { counterparty }: SupplierBody) {
   const name = counterparty && data.companyName(counterparty);
@@ -84,10 +90,8 @@ function supplierRow(data: RecordData, { qzid, body }: Row<SupplierBody>, orders
   const company = networkCompanyOf(data, body);
   return {
     supplier: qzid,
-    ...supplierFacts(body),
-    ports: body.ports ?? [],
+    ...supplierShown(body),
     ...performance(data, orders),
-    counterparty: body.counterparty?.toLowerCase() ?? null,
     on_tolvik: company && { ...company, ...(data.tolvikLink(qzid) ?? NO_LINK) },
     payment_days: paymentDays(body, data.termsDays),
   };

@@ -3,7 +3,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { assertBudgetReader, passesThrough } from '#core/budget/access';
 import { refusal } from '#core/budget/refusal';
 import { charters } from '#core/budget/service/charters';
-import { assertCan, canAct } from '#core/identity/access';
+import { assertCan, canAct, mayStillRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import type { Ability } from '#shared/abilities';
 import { readReceiptLine } from '#shared/provisioning/bodies';
@@ -50,7 +50,7 @@ function orderer(id: unknown): number {
 
 function tripReader(id: unknown): number {
   const primary = primaryOf(idOf(id));
-  if (!canAct(primary, 'apa.close') && !canAct(primary, 'prov.request')) assertBudgetReader(primary);
+  if (!mayStillRead(primary, 'apa.close') && !mayStillRead(primary, 'prov.request')) assertBudgetReader(primary);
   return primary;
 }
 

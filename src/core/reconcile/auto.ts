@@ -1,22 +1,33 @@
 /** Links the documents whose payment is beyond doubt, and queues the others for a person. */
 import { emit } from '#bridge/events';
+import { atOnce, listInSteps, type Steps } from '#core/base/steps';
 import { linkInvoice } from '#core/documents/ingest';
 import type { StoredDocument } from '#core/documents/ingest/stored';
+import { dismissDocument } from '#core/documents/links';
+import { unlinkedPayments } from '#core/documents/links/decisions';
 import { RETIRED_DOCUMENTS } from '#core/documents/links/lists';
-import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
-import { allStoredCompany } from '#core/ledger/transactions';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { allStoredCompany, eachStoredCompany } from '#core/ledger/transactions';
 import { scopeSql } from '#core/store/companies';
-import { databaseNow, sql } from '#core/store/db';
+import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
+import { chunk, minBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
+import { isOneOf } from '#shared/values';
 import { candidateFinder, type MatchCandidate } from './candidates';
 import { type Discrepancy, discrepanciesIn } from './document-check';
-import { type DocumentToMatch, documentsToMatch } from './documents';
+import { type DocumentToMatch, documentsToMatch, NEVER_PAID } from './documents';
+import { loadClaims } from './strict/payments';
+import { type Distance, distanceIn, seriesOf } from './timing';
 
 const AUTO_THRESHOLD = 0.9;
 const MARGIN = 0.15;
 const QUEUE_MIN = 0.55;
 const MAX_CANDIDATES = 5;
+const DOCUMENTS_AT_ONCE = 20;
+const TRANSACTIONS_AT_ONCE = 500;
+/** By so much nearer, one month's payment is told from the next. */
+const CLEAR_LEAD_DAYS = 7;
 /** Scores are sums of binary fractions, which can fall just short of the figure they stand for. */
 const SCORE_EPS = 1e-9;
 
@@ -29,57 +40,96 @@ export interface QueueItem {
 
 export type Resolution = { ok: true } | { ok: false; conflict?: { existingInvoiceId: number } };
 
-function unlinkedInvoices(mcId: number): DocumentToMatch[] {
+function* unlinkedInvoices(mcId: number): Generator<DocumentToMatch[]> {
   const scope = scopeSql(mcId);
-  const rows = sql<DocumentRow>(`
-    SELECT * FROM parsed_invoices
+  const ids = sql<number>(`
+    SELECT id FROM parsed_invoices
     WHERE ${scope.sql} AND linked_transfer_id IS NULL AND linked_by IS NOT 'dismissed'
       AND id NOT IN (${RETIRED_DOCUMENTS})
     ORDER BY id
-  `).all(...scope.args);
-  return documentsToMatch(rows);
+  `)
+    .pluck()
+    .all(...scope.args);
+  for (const some of chunk(ids, DOCUMENTS_AT_ONCE)) {
+    const query = `SELECT * FROM parsed_invoices WHERE id IN (${placeholders(some)}) ORDER BY id`;
+    yield documentsToMatch(sql<DocumentRow>(query).all(some));
+  }
 }
 
-function queueOf(mcId: number, transactions: CompanyTransaction[]): QueueItem[] {
+/** Ends once it has as many as are wanted. */
+function* queueSteps(mcId: number, transactions: CompanyTransaction[], wanted = Infinity): Steps<QueueItem[]> {
   const candidatesOf = candidateFinder(transactions);
-  return unlinkedInvoices(mcId).flatMap((invoice) => {
-    const candidates = candidatesOf(invoice, { minScore: QUEUE_MIN, limit: MAX_CANDIDATES });
+  const unlinked = unlinkedPayments(mcId);
+  const toItem = (invoice: DocumentToMatch): QueueItem | [] => {
+    const candidates = candidatesOf(invoice, { minScore: QUEUE_MIN, limit: MAX_CANDIDATES }).filter(
+      ({ txn }) => !unlinked.get(invoice.id)?.has(txnKey(txn.bankMc, txn.id)),
+    );
     const flags = discrepanciesIn(invoice.aiDiscrepancies).filter(({ severity }) => severity === 'high');
     return candidates.length > 0 ? { invoice, candidates, flags } : [];
-  });
+  };
+  const queue: QueueItem[] = [];
+  for (const invoices of unlinkedInvoices(mcId)) {
+    queue.push(...invoices.flatMap(toItem));
+    if (queue.length >= wanted) break;
+    yield;
+  }
+  return queue.slice(0, wanted);
 }
 
-export function reconcileQueue(mcId: number): QueueItem[] {
-  return queueOf(mcId, allStoredCompany(mcId));
+function* wholeQueue(mcId: number, wanted?: number): Steps<QueueItem[]> {
+  const transactions = yield* listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE);
+  return yield* queueSteps(mcId, transactions, wanted);
 }
 
-function claimedTransactions(mcId: number): Set<string> {
-  const scope = scopeSql(mcId);
-  const claims = sql<{ bankId: number; transferId: string }>(`
-    SELECT coalesce(linked_transfer_mc, managed_client_id) AS bankId, linked_transfer_id AS transferId
-    FROM parsed_invoices WHERE ${scope.sql} AND linked_transfer_id IS NOT NULL
-  `).all(...scope.args);
-  return new Set(claims.map(({ bankId, transferId }) => txnKey(bankId, transferId)));
+export function reconcileQueue(mcId: number, wanted?: number): Steps<QueueItem[]> {
+  return fromSnapshot(wholeQueue(mcId, wanted));
 }
 
-function strongMatch({ candidates: [best, second], flags }: QueueItem): CompanyTransaction | null {
-  if (!best || flags.length > 0) return null;
-  const score = best.score + SCORE_EPS;
-  return score >= AUTO_THRESHOLD && (!second || score - second.score >= MARGIN) ? best.txn : null;
+/** What the automatic links of one run go by. */
+interface Ledger {
+  distance: Distance;
+  /** The document that holds each payment, by `txnKey`. */
+  claims: Map<string, number>;
+}
+
+function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction, lead: number): boolean {
+  return seriesOf(rival) === seriesOf(nearest) && lead >= CLEAR_LEAD_DAYS;
+}
+
+/** The one payment that is beyond doubt, among those that are free and of a day that fits. */
+function strongMatch({ invoice, candidates, flags }: QueueItem, { distance, claims }: Ledger) {
+  if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
+  const possible = candidates
+    .map(({ txn, score }) => ({ txn, score: score + SCORE_EPS, days: distance(invoice, txn) }))
+    .filter(({ txn, days }) => Number.isFinite(days) && !claims.has(txnKey(txn.bankMc, txn.id)));
+  const [first] = possible;
+  if (!first) return null;
+  const alike = possible.filter(({ txn }) => seriesOf(txn) === seriesOf(first.txn));
+  const best = minBy(alike, ({ days }) => days) ?? first;
+  const rivals = possible.filter(
+    (other) => other !== best && !isClearlyNearer(other.txn, best.txn, other.days - best.days),
+  );
+  const isBeyondDoubt = best.score >= AUTO_THRESHOLD && rivals.every(({ score }) => best.score - score >= MARGIN);
+  return isBeyondDoubt ? best : null;
 }
 
 export function autoReconcile(mcId: number): { ok: true; linked: number; queued: number } {
   const transactions = allStoredCompany(mcId);
   if (transactions.length === 0) return { ok: true, linked: 0, queued: 0 };
-  const claimed = claimedTransactions(mcId);
-  const queue = queueOf(mcId, transactions);
+  const ledger: Ledger = { distance: distanceIn(transactions), claims: loadClaims(mcId) };
+  const queue = atOnce(queueSteps(mcId, transactions));
+  // The nearest documents choose first, so that an unpaid one does not take the payment of the next.
+  const strongest = queue
+    .flatMap((item) => {
+      const match = strongMatch(item, ledger);
+      return match ? { item, days: match.days } : [];
+    })
+    .sort((one, other) => one.days - other.days);
   let linked = 0;
-  for (const item of queue) {
-    const txn = strongMatch(item);
-    if (!txn) continue;
-    const key = txnKey(txn.bankMc, txn.id);
-    if (claimed.has(key) || !linkInvoice(item.invoice.id, String(txn.id), 'auto', txn.bankMc).ok) continue;
-    claimed.add(key);
+  for (const { item } of strongest) {
+    const txn = strongMatch(item, ledger)?.txn;
+    if (!txn || !linkInvoice(item.invoice.id, String(txn.id), 'auto', txn.bankMc).ok) continue;
+    ledger.claims.set(txnKey(txn.bankMc, txn.id), item.invoice.id);
     linked++;
   }
   emit('reconcileChanged', mcId);
@@ -92,7 +142,7 @@ export function reconcileResolve(invoiceId: number, transferId: string | null, t
     const { ok, conflict } = linkInvoice(invoiceId, transferId, 'manual', txnMc);
     if (!ok) return { ok: false, ...(conflict && { conflict }) };
   } else {
-    updateDocument(invoiceId, { linked_by: 'dismissed', linked_at: databaseNow() });
+    dismissDocument(invoiceId);
   }
   const document = documentRow(invoiceId);
   if (document) emit('reconcileChanged', document.managed_client_id);

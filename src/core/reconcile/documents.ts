@@ -3,6 +3,9 @@ import { recordFacts } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
 import type { RecordTraits } from '#shared/document-kinds';
 
+/** A reminder or a statement of account repeats an invoice's sum, and would take its payment. */
+export const NEVER_PAID = ['delivery_note', 'contract', 'statement', 'other'] as const;
+
 export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'>;
 
 /** The documents with their VAT side, without which a sales invoice would look for money going out. */

@@ -115,8 +115,9 @@ export function resolveDuplicateLinks(managedClientId: number, { apply }: { appl
   const actions: DedupeAction[] = [];
   const losingLinkIds: number[] = [];
   for (const transferId of contested) {
-    const [keeper, ...losers] = rankedLinks(managedClientId, transferId);
-    if (!keeper) continue;
+    const [keeper, ...others] = rankedLinks(managedClientId, transferId);
+    const losers = others.filter(({ link }) => link.created_by !== 'manual');
+    if (!keeper || losers.length === 0) continue;
     losingLinkIds.push(...losers.map(({ link }) => link.id));
     actions.push({
       transferId,
@@ -129,7 +130,7 @@ export function resolveDuplicateLinks(managedClientId: number, { apply }: { appl
   }
 
   if (apply && losingLinkIds.length > 0) {
-    for (const linkId of losingLinkIds) unlinkDocument(linkId);
+    for (const linkId of losingLinkIds) unlinkDocument(linkId, 'auto');
     log.info(
       `[reconcileSync] dedupe mc=${managedClientId}: unlinked ${losingLinkIds.length} link(s) across ${contested.length} transaction(s)`,
     );

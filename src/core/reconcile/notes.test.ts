@@ -29,11 +29,11 @@ describe('notes', () => {
     const { noteId, body } = await bridge.notesAdd(mcId, 't', 'x'.repeat(5000));
     expect(body).toHaveLength(4000);
     await expect(bridge.notesEdit(addBank(), noteId, 'no')).rejects.toThrow('Note not found');
-    expect(await bridge.notesEdit(mcId, noteId, ' fuel ')).toMatchObject({ body: 'fuel', rev: 2, pending: true });
+    expect(await bridge.notesEdit(mcId, noteId, ' fuel ')).toMatchObject({ body: 'fuel', rev: 1, pending: true });
     expect(await bridge.notesCounts(mcId)).toEqual({ t: { count: 1, unread: 0 } });
     await bridge.notesDelete(mcId, noteId);
     expect(await bridge.notesList(mcId, 't')).toEqual([]);
-    expect(getNoteRow(noteId)).toMatchObject({ body: 'fuel', rev: 3 });
+    expect(getNoteRow(noteId)).toMatchObject({ body: 'fuel', rev: 1 });
     expect(outboxRows('rec.note').at(-1)?.op).toBe('delete');
   });
 

@@ -8,7 +8,8 @@ import { deviceLabel, isOnline } from '#core/network/installation';
 import { syncLogEnabled } from '#core/network/registry';
 import { enqueue, notePayload } from '#core/sharing/annotations';
 import { markDirtyLazy } from '#core/sharing/changed';
-import { hooksActive, queueNote } from '#core/sharing/outbox/hooks';
+import { hooksActive, queueNote, revToStore } from '#core/sharing/outbox/hooks';
+import { recQzid } from '#core/sharing/program-ids';
 import { recordAuthorLabel } from '#core/sharing/records/kinds';
 import { scopeSql } from '#core/store/companies';
 import { localTransfer, transferResolver } from '#core/store/companies/connections';
@@ -144,7 +145,7 @@ function nextRevision(mcId: number, noteId: string, action: 'edited' | 'removed'
   if (row?.managed_client_id !== mcId) throw new Error('Note not found');
   if (!row.own) throw new Error(`Only notes written on this device can be ${action} here`);
   if (!isOwn(row)) throw new Error(`A note can only be ${action} by the person who wrote it`);
-  return { ...row, rev: row.rev + 1, client_updated_at: nowIso() };
+  return { ...row, rev: revToStore(mcId, recQzid(noteId), row.rev), client_updated_at: nowIso() };
 }
 
 export function addNote(mcId: number, transferId: string, body: string): TransactionNote {

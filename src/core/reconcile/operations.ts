@@ -1,5 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
+import { promptly } from '#core/base/steps';
 import { changeableLink, linkableDocument, shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
 import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
@@ -105,8 +106,10 @@ export const reconcileOperations = {
     candidatesAmong(idOf(invoiceId), transactions),
   docCheckRun: (_sender: Sender, id: number) => runDocCheckAlone(forDocumentKeeper(id)),
   reconcileAuto: (_sender: Sender, id: number) => autoReconcile(forDocumentKeeper(id)),
-  reconcileQueue: (_sender: Sender, id: number) =>
-    reconcileQueue(idOf(id)).filter(({ invoice }) => shownDocument(invoice.id)),
+  reconcileQueue: async (_sender: Sender, id: number, most?: number) => {
+    const queue = await promptly(reconcileQueue(idOf(id), integerOrNull(most) ?? undefined));
+    return queue.filter(({ invoice }) => shownDocument(invoice.id));
+  },
   reconcileResolve: (_sender: Sender, invoiceId: number, transferId: string | null, txnMc?: number | null) =>
     reconcileResolve(linkableDocument(invoiceId), text(transferId), typeof txnMc === 'number' ? txnMc : undefined),
   reconcileStrictStatus: (_sender: Sender, id: number) => ({ pending: pendingStrictCount(idOf(id)) }),

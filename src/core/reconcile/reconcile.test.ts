@@ -6,6 +6,8 @@ import { allStoredCompany } from '#core/ledger/transactions';
 import { invoicePdf } from '#sandbox/model/samples';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';
+import { range } from '#shared/collections';
+import { DAY_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
@@ -208,6 +210,93 @@ describe('the strict pass', () => {
     }
     expect(paymentsOf(id)).toEqual(['p']);
     expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 0 });
+  });
+});
+
+describe('the days of a payment', () => {
+  const passes = async () => {
+    await core.bridge.reconcileAuto(mcId);
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+  };
+
+  test.each([
+    ['an unpaid invoice and a payment long before it', { date: '2026-12-20' }, ['2026-02-10'], null],
+    [
+      'a slip and an older payment, while its own is on its way',
+      { type: 'receipt', date: '2026-06-10' },
+      ['2026-06-05'],
+      null,
+    ],
+    ['July’s invoice and the payments of May and June', { date: '2026-07-01' }, ['2026-05-10', '2026-06-10'], null],
+    ['an unpaid invoice and the next months’ payments', { date: '2026-04-01' }, ['2026-05-10', '2026-06-10'], null],
+    [
+      'June’s invoice and the payments of three months',
+      { date: '2026-06-01' },
+      ['2026-05-10', '2026-06-10', '2026-07-10'],
+      1,
+    ],
+    ['one paid late, once', { date: '2026-03-01' }, ['2026-06-10'], 0],
+  ] as const)('%s', async (_name, facts, dates, expected) => {
+    for (const [index, date] of dates.entries()) addPayment(mcId, String(index), 100, { ...PAID, date });
+    const id = await addSample(facts);
+    await passes();
+    expect(paymentsOf(id)).toEqual(expected === null ? [] : [String(expected)]);
+  });
+
+  test('of two invoices, the unpaid one does not take the payment of the other', async () => {
+    addPayment(mcId, 'june', 100, { ...PAID, date: '2026-06-10' });
+    const [may, june] = [await addSample({ date: '2026-05-15' }), await addSample({ date: '2026-06-01', number: '6' })];
+    await passes();
+    expect([may, june].map(paymentsOf)).toEqual([[], ['june']]);
+  });
+});
+
+test('a slip is matched once the bank shows its payment, though the model had found none before', async () => {
+  addPayment(mcId, 'other', 100, { partnerName: 'Zed', date: '2026-06-11' });
+  const id = await addSample({ type: 'receipt', date: '2026-06-10' });
+  const match = () => core.clock.run(core.bridge.reconcileStrictRun(mcId));
+  await match();
+  expect([paymentsOf(id), await core.bridge.reconcileStrictStatus(mcId)]).toEqual([[], { pending: 0 }]);
+  await core.clock.advance(DAY_MS);
+  addPayment(mcId, 'its own', 100, { ...PAID, date: '2026-06-12' });
+  expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 1 });
+  await match();
+  expect([paymentsOf(id), await core.bridge.reconcileStrictStatus(mcId)]).toEqual([['its own'], { pending: 0 }]);
+});
+
+describe('matching everything again', () => {
+  test('keeps the links whose amounts differ for a reason', async () => {
+    const links: [SampleFacts, DocumentColumns, number][] = [
+      [{ type: 'receipt', total: 84 }, {}, 92],
+      [{ total: 70, currency: 'USD' }, {}, 66],
+      [{ total: 50 }, { source: 'bank_attachment', vendor_name: 'Unlike' }, 53],
+    ];
+    const ids: number[] = [];
+    for (const [index, [facts, columns, paid]] of links.entries()) {
+      const id = await addSample({ number: String(index), ...facts }, columns);
+      linkDocument(id, addPayment(mcId, String(index), paid, PAID), { by: 'auto' });
+      ids.push(id);
+    }
+    await core.bridge.reconcileStrictReset(mcId);
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    expect(ids.map(paymentsOf)).toEqual([['0'], ['1'], ['2']]);
+  });
+
+  test('asks the model about every document, however many there are', async () => {
+    for (const index of range(101)) {
+      const total = 200 + index;
+      addPayment(mcId, String(index), total, PAID);
+      const reading = { total, currency: 'EUR', issueDate: PAID.date, vendor: { name: VENDOR } };
+      addDocument(mcId, { total, parsed_json: JSON.stringify(reading) });
+    }
+    core.sandbox.model.script('merchant match', () => ({ match: 0, confidence: 1 }));
+    const matchAll = async () => {
+      for (const _run of range(2)) await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+      return core.sandbox.model.calls.length;
+    };
+    const first = await matchAll();
+    await core.bridge.reconcileStrictReset(mcId);
+    expect([first, await matchAll()]).toEqual([101, 202]);
   });
 });
 

@@ -22,6 +22,12 @@ export function loggedObject(companyUid: string, object: string): SyncObjectRow 
   return find.get(companyUid, object) ?? null;
 }
 
+/** Whether the entry came with the log, read here. */
+export function wasRead(companyUid: string, evt: string): boolean {
+  const find = sql('SELECT 1 FROM sync_entries INDEXED BY idx_sync_entries_evt WHERE evt = ? AND company_uid = ?');
+  return find.get(evt, companyUid) !== undefined;
+}
+
 /** Notes that the log took an entry of this Mac. A newer revision stays, and without a `state` so does the kept one. */
 export function noteSentObject(sent: Omit<SyncObjectRow, 'state' | 'updated_at'>, state: string | null = null): void {
   sql(

@@ -7,6 +7,7 @@ import { encryptionAvailable } from '#core/identity/sealed-files';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
+import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { isRecord, oneOf, text, textOrNull } from '#shared/values';
@@ -61,17 +62,21 @@ export async function start(email: string, password: string): Promise<SignInChal
   };
 }
 
-/** After a refusal the challenge stays, so that the person can try another code. */
+/**
+ * After a refusal the challenge stays, so that the person can try another code. After too many it takes none any more, and
+ * the code of the refusal sends the page back to the password.
+ */
 export async function verify(challenge: string, code?: string): Promise<SignedIn | Refusal> {
   prune();
   const key = pending().get(challenge);
-  if (!key) return refusal(TIMED_OUT);
+  if (!key) return refusal(TIMED_OUT, ANSWER_CODES.challengeExpired);
   if (!isOnline()) return refusal(offlineWords);
   const answer = await postAuth('verify', {
     challenge,
     code: code?.trim() || undefined,
     device_proof: deviceProof(key, challenge),
   });
+  if (answer?.status === 429) return { ...failedSignIn(answer), code: ANSWER_CODES.challengeExpired };
   if (answer?.status !== 200 || !answer.data) return failedSignIn(answer);
   pending().delete(challenge);
   return finishSignIn(answer.data, key.pkcs8);

@@ -1,7 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { userDataPath } from '#core/base/files';
+import { temporaryPath } from '#core/base/temporary-files';
 import { mayRead } from '#core/identity/access';
 import { identityPath } from '#core/identity/sealed-files';
 import { loadSession, sessionActive } from '#core/identity/session-store';
@@ -14,6 +16,7 @@ import { startCore } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { pay } from '#testing/fixtures/payments';
+import { MATE } from '#testing/fixtures/payroll';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { onSessionProblem, renew } from './session';
 
@@ -62,6 +65,12 @@ describe('signing in with password and code', () => {
     });
     expect(await bridge.sessionResend(challenge)).toEqual({ ok: true });
     expect((await bridge.sessionVerify(challenge, ` ${sandbox.network.codes.last()} `)).ok).toBe(true);
+  });
+
+  test('asks for the password again once no code is taken any more', async () => {
+    const { core, challenge } = await startChallenge();
+    for (let tries = 0; tries < 5; tries += 1) await core.bridge.sessionVerify(challenge, 'wrong');
+    expect(await core.bridge.sessionVerify(challenge, core.sandbox.network.codes.last())).toMatchObject({ code: 2016 });
   });
 
   test('says what went wrong, and keeps nothing', async () => {
@@ -202,7 +211,7 @@ describe('the token', () => {
 });
 
 test.each([
-  ['revoked', 'revoked', ['device-group.bin', 'session.bin']],
+  ['revoked', 'revoked', ['session.bin']],
   ['ended', 'expired', [`device-${manager.uid}.bin`, 'device-group.bin', 'session.bin']],
 ] as const)('a device that the service has %s leaves the session %s', async (deviceState, state, files) => {
   const core = await startSignedIn();
@@ -233,6 +242,27 @@ describe('signing out', () => {
     expect(readdirSync(identityPath())).toEqual([]);
     expect(loadConnectorSecrets(mcId)).toBeNull();
     expect(list()).toHaveLength(4);
+  });
+
+  test('locks the companies that the sign-in brought, and closes the windows in which they were open', async () => {
+    const { bridge, clock, host, mcId } = await startSignedIn({ companies: ['aurelia'] });
+    const windows = () => host.windows.pages().map(({ page }) => page);
+    await bridge.importOpenWindow(mcId);
+    expect(windows()).toEqual(['shell', 'import']);
+    writeFileSync(temporaryPath('invoice.pdf'), '');
+    await clock.run(bridge.sessionSignOut());
+    expect(existsSync(userDataPath('temporary'))).toBe(false);
+
+    await bridge.importOpenWindow(null);
+    expect(windows()).toEqual(['shell']);
+    expect(mayRead(mcId, 'payroll.read')).toBe(false);
+    await expect(bridge.payrollContractSave(mcId, MATE)).rejects.toThrow('locked until you sign in');
+    await expect(bridge.deleteManagedClient(mcId)).rejects.toThrow('locked until you sign in');
+
+    const local = await bridge.addManagedClient({ label: 'On this Mac alone', crm_email: 'a@b.example' });
+    expect(await bridge.importCompanies()).toEqual([{ id: local.id, label: 'On this Mac alone' }]);
+    await bridge.importOpenWindow(null);
+    expect(windows()).toEqual(['shell', 'import']);
   });
 
   test.each(['sessionSignOut', 'sessionSignOutDevice'] as const)('hands the bank back first (%s)', async (signOut) => {

@@ -1,11 +1,13 @@
 /** The person's session: how every sign-in ends, how the token is renewed, and how the session ends. */
 
 import { emit } from '#bridge/events';
+import { closeOtherWindows } from '#core/app/main-window';
 import { releaseBankConnection } from '#core/bank/lease';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { removeTemporaryFiles } from '#core/base/temporary-files';
 import {
   type CompanyRefreshResult,
   colleaguesClients,
@@ -53,7 +55,13 @@ import { now, nowIso } from '#shared/clock';
 import { DAY_MS, HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { record, text, textOrNull } from '#shared/values';
-import { ensureDeviceGroup, forgetGroupOnSignOut, startDeviceGroup } from './device-group';
+import {
+  endUnsharedGroup,
+  ensureDeviceGroup,
+  forgetGroupOnSignOut,
+  forgetSharedGroup,
+  startDeviceGroup,
+} from './device-group';
 import { startStepUp, watchStepUpRefusals } from './step-up';
 import { testSessionFrom } from './test-session';
 import { wipeLegacyKeys } from './wipe';
@@ -110,6 +118,8 @@ function announceSession(): void {
 
 /** The next person may not write, or not read, all that this one did. */
 function leaveToNext(): void {
+  closeOtherWindows();
+  removeTemporaryFiles();
   nameUnsentRows();
   endReading();
 }
@@ -209,6 +219,7 @@ export function onSessionProblem(code: number): void {
   if (code === ANSWER_CODES.deviceRevoked) {
     updateSession({ state: 'revoked', token: '', prevToken: null });
     clearDeviceKey(session.person.uid);
+    background('[one-login] forgetting the device group', forgetSharedGroup);
     background('[identity] removing the bank sign-ins', removeBankSignIns);
   } else if (session.prevToken) {
     updateSession({ token: session.prevToken, prevToken: null });
@@ -220,7 +231,7 @@ export function onSessionProblem(code: number): void {
   announceSession();
 }
 
-/** With nobody signed in no company is restricted, so no bank may stay open that a colleague connected before. */
+/** No bank may stay open that somebody connected before. The service takes none back once the sign-in has ended. */
 export async function handBackBanks(): Promise<number[]> {
   const bankIds = everybodysAccountIds();
   for (const mcId of bankIds)
@@ -233,14 +244,14 @@ export async function signOut({ removeData = false }: { removeData?: boolean } =
   const personUid = loadSession()?.person.uid;
   if (personUid === undefined) return { ok: true };
   const bankIds = await handBackBanks();
-  if (sessionActive() && isOnline()) await tryCall('POST', 'auth/sign-out');
+  if (sessionActive() && isOnline() && !(await endUnsharedGroup())) await tryCall('POST', 'auth/sign-out');
   for (const mcId of bankIds) await wipeActingSecrets(mcId);
   await attempt('[setup] forgetting the keys', forgetSetupKeys);
   forgetKeyAsks();
   forgetProvAnswers();
-  await attempt('[one-login] forgetting the device group', forgetGroupOnSignOut);
   await attempt('[sync] leaving to the next person', leaveToNext);
   clearSessionFile();
+  await attempt('[one-login] forgetting the device group', forgetGroupOnSignOut);
   clearAllDeviceKeys();
   clearAllDeviceEncKeys();
   clearStatementKeys();

@@ -16,21 +16,27 @@ function ownIds(transactions: StatementTransaction[], request: Partial<Statement
 }
 
 describe('own movements', () => {
+  const own = { partnerName: 'Sea Holly Limited' };
+
   test.each<[string, Fields, boolean]>([
     ['another wallet, the next day', { date: '2025-03-11' }, true],
+    ['its own account', { partnerName: 'Transfer', partnerAccount: 'MT84 0000' }, true],
+    ['a client', { partnerName: 'Halden Brokers' }, false],
     ['two days apart', { date: '2025-03-12' }, false],
     ['the same wallet', { walletLabel: '40012345 - EUR' }, false],
     ['another currency', { currency: 'USD' }, false],
     ['no date', { date: null }, false],
     ['neither in nor out', { direction: 'neutral' }, false],
   ])('pairing with %s', (_, arrival, pairs) => {
-    const marked = ownIds([statementTxn('out', -100), statementTxn('in', 100, { walletLabel: 'Card', ...arrival })]);
+    const accounts = [{ number: '1', iban: 'MT840000', name: 'Main', currency: 'EUR', balance: 0 }];
+    const paid = statementTxn('out', -100, { partnerName: 'Kalkara Marine' });
+    const marked = ownIds([paid, statementTxn('in', 100, { walletLabel: 'Card', ...own, ...arrival })], { accounts });
     expect(marked).toHaveLength(pairs ? 2 : 0);
   });
 
   test('the first payment out takes the first arrival of the request, not the nearest', () => {
-    const later = statementTxn('later', 100, { walletLabel: 'Card', date: '2025-03-11' });
-    const sameDay = statementTxn('same day', 100, { walletLabel: 'Card' });
+    const later = statementTxn('later', 100, { ...own, walletLabel: 'Card', date: '2025-03-11' });
+    const sameDay = statementTxn('same day', 100, { ...own, walletLabel: 'Card' });
     expect(ownIds([statementTxn('a', -100), later, sameDay])).toEqual(['later', 'a']);
     expect(ownIds([statementTxn('a', -100), statementTxn('b', -100), sameDay])).toEqual(['a', 'same day']);
   });

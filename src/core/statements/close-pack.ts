@@ -73,7 +73,7 @@ export function periodCloseBundle(sent: StatementRequest): Promise<Outcome<Close
       const path = join(folder, `${name}.pdf`);
       const built = await buildDocument({ ...request, docType, format: 'pdf' });
       await writeArtifact(path, built.artifact);
-      archiveIssued(built, `Close pack ${request.rangeLabel} · ${name}`, [path]);
+      await archiveIssued(built, `Close pack ${request.rangeLabel} · ${name}`, [path]);
       files.push(path);
     }
     const exceptions = join(folder, EXCEPTIONS_FILE);

@@ -64,9 +64,9 @@ export function issuedBy(): string | null {
 }
 
 /** Records a document with all that the list of issued documents shows. */
-export function archiveIssued(built: BuiltDocument, label: string | null, files: readonly string[]): void {
+export function archiveIssued(built: BuiltDocument, label: string | null, files: readonly string[]): Promise<void> {
   const { docType, from, to } = built.request;
-  archiveDocument(built, {
+  return archiveDocument(built, {
     docType: docType ?? 'bank',
     label,
     from,
@@ -112,7 +112,7 @@ export function issueStatement(input: IssueInput): Promise<Outcome<IssuedStateme
     }
 
     const rows = request.transactions.length;
-    archiveIssued(built, textOrNull(input.label), files);
+    await archiveIssued(built, textOrNull(input.label), files);
     reportExport(built, { rows });
     const seal = { ref: artifact.ref, hash: artifact.hash, verifyUrl: verifyUrlOf(built), signed: isSigned(built) };
     return { ok: true, savedTo, files, rows, ...seal, ...certificateNotice(built) };

@@ -35,7 +35,7 @@ test('markup in what banks, suppliers and people wrote is printed as text', asyn
     columns: { vendor_name: markup('vendor'), invoice_number: markup('number'), file_name: `${markup('file')}.pdf` },
     payment: { partnerName: markup('payee'), narrative: markup('narrative'), reference: markup('reference') },
   });
-  const pack = buildTaxPack(mcId, MAY.from, MAY.to, markup('range'));
+  const pack = await buildTaxPack(mcId, MAY.from, MAY.to, markup('range'));
   const [country] = pack.countries;
   const request = statementRequest({
     ...MAY,

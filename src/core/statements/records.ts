@@ -6,6 +6,7 @@ import type { IssuerDetails } from '#core/identity/statement-keys/issuer';
 import type { PeriodVatReport } from '#core/vat/summary';
 import type { VatReport } from '#core/vat/summary/compute';
 import type { BankTransaction, ComplianceStatus } from '#shared/bank-records';
+import type { SplitPart } from '#shared/chart-series/spending';
 import type { Contract, Payslip, Provider, Settlement } from '#shared/payroll/records';
 import type { PrintedTaxPack } from './tax-pack/records';
 import type { VatReturnWorksheet } from './vat-return';
@@ -132,6 +133,8 @@ export interface StatementRequest {
   bankName?: string | null;
   accountHolder?: AccountHolder | null;
   accounts?: readonly StatementAccount[] | null;
+  /** The last day of a past period, at whose end the balances then stand. They are as at the issue date otherwise. */
+  balancesAt?: string;
   /** A company statement's banks, in order. */
   banks?: readonly string[] | null;
   cashBook?: CashBookSection | null;
@@ -166,6 +169,8 @@ export interface StatementData {
   /** In role order, and within a role oldest first. */
   docsByTransfer: ReadonlyMap<string, readonly StatementDoc[]>;
   complianceByTransfer: ReadonlyMap<string, ComplianceStatus>;
+  /** The payments whose documents share them out over several categories, the largest part first. */
+  partsByTransfer?: ReadonlyMap<string, readonly SplitPart[]>;
   /** A cash book's receipts have nothing self-assessed. */
   vat: (VatReport & Partial<PeriodVatReport>) | null;
   vatReturn: VatReturnWorksheet | null;
@@ -194,6 +199,8 @@ export interface StatementRow {
   attachments: string;
   capabilityUrl: string | null;
   docs: readonly StatementDoc[];
+  /** Its amount by category. */
+  parts: readonly SplitPart[];
   /** A movement between the holder's own accounts. */
   internal: boolean;
   compliance: ComplianceStatus | null;

@@ -1,7 +1,8 @@
 /** Transactions become statement rows: joined with their documents, marked, and put in order. */
-import { normCompanyName } from '#core/store/own-transfers';
+import { namesCompanyTest, normCompanyName } from '#core/store/own-transfers';
 import { getOrCreate, minBy } from '#shared/collections';
 import { DAY_MS, dayStart } from '#shared/days';
+import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
 import { text } from '#shared/values';
@@ -20,7 +21,7 @@ export interface OwnMovements extends Flow {
 }
 
 export function enrichRow(data: StatementData, txn: StatementTransaction, key: string): StatementRow {
-  const lookUp = <Value>(map: ReadonlyMap<string, Value>) => (key ? map.get(key) : undefined);
+  const lookUp = <Value>(map?: ReadonlyMap<string, Value>) => (key ? map?.get(key) : undefined);
   const links = lookUp(data.linksByTransfer) ?? [];
   const attached = links.filter((link) => link.link_type !== 'crm_invoice');
   return {
@@ -30,6 +31,7 @@ export function enrichRow(data: StatementData, txn: StatementTransaction, key: s
     attachments: joinPresent(attached.map((link) => link.display_name)),
     capabilityUrl: lookUp(data.capabilityUrlByTransfer) ?? null,
     docs: lookUp(data.docsByTransfer) ?? [],
+    parts: lookUp(data.partsByTransfer) ?? [{ category: txn.category || 'Other', cents: toCents(absoluteAmount(txn)) }],
     internal: false,
     compliance: lookUp(data.complianceByTransfer) ?? null,
   };
@@ -57,19 +59,36 @@ interface Leg {
   day: number;
   wallet: string;
   money: string;
+  namesHolder: boolean;
 }
 
-function unmarkedLegs(rows: readonly StatementRow[], acrossBanks: boolean): Leg[] {
+/** Whether the other party is the holder, by name or by one of the statement's own accounts. */
+function holderTest({ accountHolder, accounts }: StatementRequest): (txn: StatementTransaction) => boolean {
+  const isNamed = namesCompanyTest([accountHolder?.name, accountHolder?.companyName]);
+  const numbers = new Set((accounts ?? []).flatMap(({ number, iban }) => [number, iban]).map(compactIban));
+  numbers.delete('');
+  return ({ partnerAccount, partnerName, narrative, reference }) =>
+    numbers.has(compactIban(partnerAccount)) ||
+    isNamed(normCompanyName([partnerName, narrative, reference].map(text).join(' ')));
+}
+
+function unmarkedLegs(rows: readonly StatementRow[], request: StatementRequest): Leg[] {
+  const acrossBanks = isCompany(request);
+  const namesHolder = holderTest(request);
   return rows.flatMap((row, place) => {
     const { txn } = row;
     const day = dayStart(text(txn.date)) / DAY_MS;
     if (row.internal || Number.isNaN(day)) return [];
     const wallet = [acrossBanks ? txn.bankMc : '', txn.walletKind, txn.walletLabel || txn.accountName].join('|');
-    return { row, place, day, wallet, money: `${text(txn.currency)}|${toCents(absoluteAmount(txn))}` };
+    const money = `${text(txn.currency)}|${toCents(absoluteAmount(txn))}`;
+    return { row, place, day, wallet, money, namesHolder: namesHolder(txn) };
   });
 }
 
-/** Money that leaves one wallet and reaches another within a day. Each payment out takes the first arrival that fits. */
+/**
+ * Money that leaves one wallet and reaches another within a day, where one side names the holder: two strangers may pay
+ * and be paid the same sum. Each payment out takes the first arrival that fits.
+ */
 function markPairs(legs: readonly Leg[]): void {
   const arrivals = new Map<string, Leg[]>();
   for (const leg of legs) {
@@ -77,7 +96,7 @@ function markPairs(legs: readonly Leg[]): void {
   }
   for (const out of legs) {
     if (out.row.txn.direction !== 'out') continue;
-    const fits = (leg: Leg) => !leg.row.internal && leg.wallet !== out.wallet;
+    const fits = (leg: Leg) => !leg.row.internal && leg.wallet !== out.wallet && (leg.namesHolder || out.namesHolder);
     const nearby = [-1, 0, 1].flatMap((days) => arrivals.get(`${out.money}|${out.day + days}`)?.find(fits) ?? []);
     const arrival = minBy(nearby, (leg) => leg.place);
     if (!arrival) continue;
@@ -95,7 +114,7 @@ export function markInternalMovements(
   for (const row of rows) {
     row.internal = isOwnMovementRow(row.txn, request.accountHolder) || betweenBanks.has(txnRef(request, row.txn));
   }
-  markPairs(unmarkedLegs(rows, isCompany(request)));
+  markPairs(unmarkedLegs(rows, request));
 }
 
 function newestFirst({ txn: left }: StatementRow, { txn: right }: StatementRow): number {

@@ -1,26 +1,43 @@
 import { expect, test } from 'vitest';
-import { computeVatSummary, emptyVatGroup, type VatSummary } from '#core/vat/summary/compute';
+import type { Filings } from '#core/vat/runs/filings';
+import { RETURN_LINES, type ReturnDraft, type ReturnLineCode } from '#core/vat/runs/record';
 import { pageOf, statementData, statementRequest } from '#testing/fixtures/statements';
 import { buildStatementMeta } from './fingerprint';
 import { buildVatReturn, returnSchema } from './vat-return';
 
-const bucket = (rate: number, taxable: number, currency = 'EUR') => ({
-  rate,
-  taxable,
-  tax: (rate * taxable) / 100,
-  count: 1,
-  currency,
-});
+type Amounts = Partial<Record<ReturnLineCode, [net: number, vat: number]>>;
 
-function summaryWith(claimableByCurrency: VatSummary['claimableByCurrency']): VatSummary {
-  return {
-    ...computeVatSummary([], '2025-03-01', '2025-03-31', {}).summary,
-    output: { ...emptyVatGroup(), buckets: [bucket(5, 1000), bucket(18, 100), bucket(18, 900, 'USD')] },
-    input: { ...emptyVatGroup(), buckets: [bucket(18, 2000)] },
-    claimableTotal: 999,
-    claimableByCurrency,
-  };
+function draft(country: string, currency: string, netDue: number, amounts: Amounts): ReturnDraft {
+  const lines = RETURN_LINES.flatMap(({ code, label, cite }) => {
+    const [net, vat] = amounts[code] ?? [];
+    return net === undefined || vat === undefined ? [] : [{ code, label, cite, net, vat, documents: [] }];
+  });
+  return { country, vatNumber: null, currency, from: '2025-03-01', to: '2025-03-31', lines, netDue };
 }
+
+const refund = { route: 'refund-8th' as const, currency: 'EUR', documents: [], deadline: null, belowMinimum: false };
+
+const FILINGS: Filings = {
+  from: '2025-03-01',
+  to: '2025-03-31',
+  returns: [
+    draft('MT', 'EUR', -80.5, {
+      OUT_SALES: [1100, 68],
+      OUT_RC: [1000, 180],
+      IN_DOMESTIC: [1000, 148.5],
+      IN_SELF: [1000, 180],
+    }),
+    draft('MT', 'USD', 162, { OUT_SALES: [900, 162] }),
+    draft('IT', 'EUR', 5, { OUT_SALES: [50, 5] }),
+  ],
+  refunds: [{ ...refund, country: 'FR', vat: 12.5, conditions: '', cite: '' }],
+  salesByRate: [
+    { country: 'MT', currency: 'EUR', rate: 5, net: 1000, vat: 50 },
+    { country: 'MT', currency: 'EUR', rate: 18, net: 100, vat: 18 },
+    { country: 'MT', currency: 'USD', rate: 18, net: 900, vat: 162 },
+  ],
+  undecided: 2,
+};
 
 test.each([
   ['ie', 'Revenue (Ireland) — VAT3', ['—', 'T1', '—', 'T2', 'T3 / T4']],
@@ -31,45 +48,30 @@ test.each([
   expect([schema.authority, schema.lines.map((line) => line.box)]).toEqual([authority, boxes]);
 });
 
-test('VAT that is deducted under reverse charge is also due', () => {
-  const sheet = buildVatReturn(summaryWith({ EUR: { deductible: 180, refund: 0, pending: 0 } }), 'MT', 'EUR', 180);
-  expect(sheet).toMatchObject({
-    outputVat: 248,
-    netDue: 68,
-    note: expect.stringContaining('180.00 EUR self-assessed'),
-  });
-});
-
-test('only one currency counts, and a refund from another state is not deducted', async () => {
-  const vatReturn = buildVatReturn(summaryWith({ EUR: { deductible: 148.5, refund: 12.5, pending: 0 } }), 'MT');
-  expect(vatReturn.lines.map((line) => line.amount)).toEqual([1100, 68, 2000, 148.5, -80.5]);
+test('the worksheet has the figures of the run’s return, and names all that it leaves out', async () => {
+  const vatReturn = buildVatReturn(FILINGS, 'MT');
+  expect(vatReturn.lines.map((line) => line.amount)).toEqual([1100, 248, 2000, 328.5, -80.5]);
   expect(vatReturn.outputByRate.map((line) => line.rate)).toEqual([18, 5]);
-  expect(vatReturn.note).toContain('12.50 EUR of input VAT from other states');
-  expect(vatReturn.note).not.toContain('⚠');
-  expect(vatReturn.note).toContain('Documents in USD are not in these figures');
+  for (const left of [
+    '12.50 EUR of input VAT from other states',
+    'Documents in USD are not in these figures',
+    '2 documents of the period are still to be read or checked',
+    '180.00 EUR self-assessed',
+  ]) {
+    expect(vatReturn.note).toContain(left);
+  }
 
   const { words } = await pageOf(statementRequest({ docType: 'vat_return' }), statementData({ vatReturn }));
   expect(words).toContain('Net VAT refundable EUR 80.50');
   expect(words).toContain('Net VAT payable (output − deductible) EUR -80.50');
 });
 
-test('claims that cannot be split by currency deduct nothing, and the note says so', () => {
-  const { deductibleVat, note } = buildVatReturn(summaryWith({}), 'MT', 'EUR');
-  expect(deductibleVat).toBe(0);
-  expect(note).toContain('spans multiple currencies (EUR, USD)');
-});
-
 test('worksheets of one period differ in their fingerprint by state and by figures', () => {
   const request = statementRequest({ docType: 'vat_return' });
-  const sheets = [
-    ['MT', 0],
-    ['MT', 0],
-    ['IT', 0],
-    ['MT', 5],
-  ] as const;
-  const hashes = sheets.map(([state, selfAssessed]) => {
-    const vatReturn = buildVatReturn(summaryWith({}), state, 'EUR', selfAssessed);
-    return buildStatementMeta(request, [], statementData({ vatReturn })).hash;
-  });
+  const corrected = { ...FILINGS, returns: [draft('MT', 'EUR', 68, { OUT_SALES: [1100, 68] })] };
+  const sheets = [buildVatReturn(FILINGS, 'MT'), buildVatReturn(FILINGS, 'mt'), buildVatReturn(FILINGS, 'IT')];
+  const hashes = [...sheets, buildVatReturn(corrected, 'MT')].map(
+    (vatReturn) => buildStatementMeta(request, [], statementData({ vatReturn })).hash,
+  );
   expect(hashes.map((hash) => hashes.indexOf(hash))).toEqual([0, 0, 2, 3]);
 });

@@ -1,9 +1,9 @@
 /** The five figures of a periodic VAT return, each beside the box of the state's form where that is certain. */
 
-import { EU, VAT_KB } from '#core/vat/law/countries';
-import type { VatBucket, VatSummary } from '#core/vat/summary/compute';
-import { sumBy, unique } from '#shared/collections';
-import { joinPresent } from '#shared/text';
+import { EU, lookupVatCountry, VAT_KB } from '#core/vat/law/countries';
+import { type Filings, positionsOf, type VatPosition } from '#core/vat/runs/filings';
+import { sumBy } from '#shared/collections';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { DASH, sealedAmount } from './vocabulary';
 
 const CANON = [
@@ -46,7 +46,7 @@ export interface ReturnSchema {
   lines: { kind: LineKind; label: string; box: string }[];
 }
 
-/** Every figure is in `currency`, and none is rounded. */
+/** Every figure is in `currency`. */
 export interface VatReturnWorksheet {
   country: string;
   countryName: string;
@@ -77,79 +77,72 @@ export function returnSchema(code: string): ReturnSchema {
   };
 }
 
-/** In the order of their first appearance, sales before purchases. */
-export function bucketCurrencies({ output, input }: VatSummary): string[] {
-  return unique([...output.buckets, ...input.buckets].map((bucket) => bucket.currency));
+function amountWords(amount: number, currency: string): string {
+  return `${amount.toFixed(2)} ${currency}`;
 }
 
-/** Null when the period's claims cannot be told apart by currency. */
-function deductibleIn(summary: VatSummary, currency: string): number | null {
-  const claims = summary.claimableByCurrency[currency];
-  if (claims) return claims.deductible;
-  return bucketCurrencies(summary).length > 1 ? null : summary.claimableTotal;
-}
-
-function currenciesNote(summary: VatSummary, currency: string): string | null {
-  const currencies = bucketCurrencies(summary);
-  if (deductibleIn(summary, currency) === null) {
-    return `⚠ This period spans multiple currencies (${currencies.join(', ')}); only the ${currency} portion is shown, and deductible input VAT could not be split per currency (shown as 0). Build a separate return per currency and confirm reclaimable VAT manually.`;
-  }
-  const left = currencies.filter((code) => code !== currency);
-  return left.length > 0 ? `Documents in ${left.join(', ')} are not in these figures: add them by hand.` : null;
-}
-
-function noteOf(summary: VatSummary, country: string, currency: string): string {
-  const refund = summary.claimableByCurrency[currency]?.refund ?? 0;
+/** It ends with all that the figures leave out. */
+function noteOf(filings: Filings, { iso, name }: ReturnSchema, { currency, selfAssessed }: VatPosition): string {
+  const { refunds, returns, undecided } = filings;
+  const elsewhere = refunds.filter((claim) => claim.country !== iso && claim.currency === currency);
+  const refund = sumBy(elsewhere, ({ vat }) => vat);
+  const others = returns.filter((draft) => draft.country === iso && draft.currency !== currency);
   const sentences = [
-    `Return worksheet for ${country}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
+    `Return worksheet for ${name}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
+    'Purchases are those whose VAT this return deducts.',
     refund !== 0 &&
-      `${refund.toFixed(2)} ${currency} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
-    currenciesNote(summary, currency),
+      `${amountWords(refund, currency)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
+    others.length > 0 &&
+      `Documents in ${others.map((draft) => draft.currency).join(', ')} are not in these figures: add them by hand.`,
+    undecided > 0 &&
+      `${plural(undecided, 'document')} of the period ${pluralWord(undecided, 'is', 'are')} still to be read or checked and not in these figures.`,
+    selfAssessed !== 0 &&
+      `Output VAT includes ${amountWords(selfAssessed, currency)} self-assessed on purchases under reverse charge.`,
   ];
   return joinPresent(sentences, ' ');
 }
 
-function selfAssessedNote(amount: number, currency: string): string | null {
-  return amount === 0
-    ? null
-    : `Output VAT includes ${amount.toFixed(2)} ${currency} self-assessed on purchases under reverse charge.`;
+/** In the state's own currency, whichever the period's first sale was in, unless there are only others. */
+function positionIn(filings: Filings, iso: string): VatPosition {
+  const positions = positionsOf(filings.returns.filter(({ country }) => country === iso));
+  const own = lookupVatCountry(iso)?.currency ?? 'EUR';
+  const nothing = { net: 0, vat: 0 };
+  return (
+    positions.find(({ currency }) => currency === own) ??
+    positions[0] ?? { currency: own, sales: nothing, selfAssessed: 0, purchases: nothing, output: 0, netDue: 0 }
+  );
 }
 
-/** `selfAssessed` is the VAT owed on purchases in that currency; its deduction is among the summary's claims. */
-export function buildVatReturn(
-  summary: VatSummary,
-  code: string,
-  currency = 'EUR',
-  selfAssessed = 0,
-): VatReturnWorksheet {
-  const { iso, name, authority, lines } = returnSchema(code);
-  const counts = (bucket: VatBucket) => bucket.currency === currency;
-  const sales = summary.output.buckets.filter(counts);
-  const outputVat = sumBy(sales, (bucket) => bucket.tax) + selfAssessed;
-  const deductible = deductibleIn(summary, currency) ?? 0;
+/** The return of one state as the period's run has it. */
+export function buildVatReturn(filings: Filings, code: string): VatReturnWorksheet {
+  const schema = returnSchema(code);
+  const { iso, name, authority, lines } = schema;
+  const position = positionIn(filings, iso);
+  const { currency, sales, selfAssessed, purchases, output, netDue } = position;
   const figures: Record<LineKind, number> = {
-    outputNet: sumBy(sales, (bucket) => bucket.taxable),
-    outputVat,
-    inputNet: sumBy(summary.input.buckets.filter(counts), (bucket) => bucket.taxable),
-    deductible,
-    netDue: outputVat - deductible,
+    outputNet: sales.net,
+    outputVat: output,
+    inputNet: purchases.net,
+    deductible: purchases.vat,
+    netDue,
   };
   return {
     country: iso,
     countryName: name,
     authority,
     currency,
-    from: summary.from,
-    to: summary.to,
+    from: filings.from,
+    to: filings.to,
     lines: lines.map(({ kind, box, label }) => ({ box, label, amount: figures[kind] })),
-    outputVat,
+    outputVat: output,
     selfAssessed,
-    deductibleVat: deductible,
-    netDue: figures.netDue,
-    outputByRate: sales
-      .toSorted((left, right) => right.rate - left.rate)
-      .map(({ rate, taxable, tax }) => ({ rate, taxable, vat: tax })),
-    note: joinPresent([noteOf(summary, name, currency), selfAssessedNote(selfAssessed, currency)], ' '),
+    deductibleVat: purchases.vat,
+    netDue,
+    outputByRate: filings.salesByRate
+      .filter((sold) => sold.country === iso && sold.currency === currency)
+      .sort((left, right) => right.rate - left.rate)
+      .map(({ rate, net, vat }) => ({ rate, taxable: net, vat })),
+    note: noteOf(filings, schema, position),
   };
 }
 

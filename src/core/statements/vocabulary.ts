@@ -2,7 +2,7 @@
 
 import { sha256Hex } from '#core/base/hash';
 import { ISSUER_DEFAULTS, type IssuerDetails } from '#core/identity/statement-keys/issuer';
-import { formatNumber, round2 } from '#shared/money';
+import { currencyDecimals, formatNumber, roundTo } from '#shared/money';
 import { stableStringify } from '#shared/stable-json';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
@@ -69,9 +69,9 @@ export function byCurrency<Item>(items: Iterable<Item>, codeOf: (item: Item) => 
   return [...Map.groupBy(items, codeOf)].sort(([left], [right]) => compareText(left, right));
 }
 
-/** A figure as it is fingerprinted and signed: two decimals, and 0 for what is no number. */
-export function sealedAmount(value: unknown): number {
-  return round2(numberOr(value, 0));
+/** A figure as it is fingerprinted and signed: the currency's decimals, else two, and 0 for what is no number. */
+export function sealedAmount(value: unknown, currency?: string | null): number {
+  return roundTo(numberOr(value, 0), currencyDecimals(currency));
 }
 
 export function withoutSpaces(value: string | null | undefined): string {
@@ -85,14 +85,14 @@ export function compareLabels(left: string, right: string): number {
   return ENGLISH.compare(left, right);
 }
 
-/** "1,234.50" */
-export function fmtNum(value: number): string {
-  return formatNumber(value);
+/** "1,234.50", or with the decimals that the currency has. */
+export function fmtNum(value: number, currency?: string | null): string {
+  return formatNumber(value, currencyDecimals(currency));
 }
 
 /** "−1,234.50" or "1,234.50". What a sum leaves below half a cent has no sign. */
-export function signed(value: number): string {
-  return fmtNum(value).replace('-', MINUS);
+export function signed(value: number, currency?: string | null): string {
+  return fmtNum(value, currency).replace('-', MINUS);
 }
 
 export function fingerprintOf(attested: object): string {

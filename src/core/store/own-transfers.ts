@@ -78,10 +78,16 @@ function takeArrival(byDay: Map<number, Arrival[]>, departure: Move, namesCompan
   return undefined;
 }
 
+/** Whether the party of a move, through `normCompanyName`, is the company of these names. */
+export function namesCompanyTest(companyNames: readonly (string | null | undefined)[]): (party: string) => boolean {
+  const names = companyNames.map(normCompanyName).filter((name) => name.length >= MIN_NAME_LENGTH);
+  return (party) => names.some((name) => party.includes(name));
+}
+
 /** The transaction keys of both sides of every pair: the same amount at two banks, one side naming the company. */
 export function matchOwnTransfers(rows: readonly Move[], companyNames: readonly string[]): Set<string> {
-  const names = companyNames.map(normCompanyName).filter((name) => name.length >= MIN_NAME_LENGTH);
-  const namesCompany = (move: Move) => names.some((name) => move.party.includes(name));
+  const isCompany = namesCompanyTest(companyNames);
+  const namesCompany = (move: Move) => isCompany(move.party);
 
   const arrivals = new Map<string, Map<number, Arrival[]>>();
   for (const move of rows) {

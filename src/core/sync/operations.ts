@@ -7,6 +7,7 @@ import { idOf, idOrNull } from '#shared/values';
 import { type NetworkStatus, status, syncClient } from './annotation-sync';
 import { syncNow } from './engine';
 import { setPreferred } from './engine/preferred';
+import { letLostGo, sendLostAgain } from './lost-changes';
 import { syncOverview } from './overview';
 import { syncNow as runPassNow } from './pass';
 import { push } from './push';
@@ -45,6 +46,18 @@ export const syncOperations = {
 
   async syncLogRetry(_sender: Sender, which: number | 'all') {
     if (requeueRefused(which === 'all' ? which : idOf(which)) > 0) await push('send again');
+    return syncLogStatus();
+  },
+
+  async syncLostAgain(_sender: Sender, id: number) {
+    if (sendLostAgain(idOf(id))) await push('send again');
+    broadcastSyncLog();
+    return syncLogStatus();
+  },
+
+  syncLostDrop(_sender: Sender, id: number) {
+    letLostGo(idOf(id));
+    broadcastSyncLog();
     return syncLogStatus();
   },
 

@@ -76,8 +76,10 @@ export function checkForUpdates(manual = false): void {
 
 /** Takes the network service's minimum versions by edition. Null clears them; a missing value changes nothing. */
 export function applyMinimumVersion(minimums: unknown): void {
+  const wasRequired = updateRequired().required;
   if (minimums === null || isRecord(minimums)) storeMinimums(minimums ?? {});
   announceIfRequired();
+  if (wasRequired && !updateRequired().required) emit('updateRequired', null);
 }
 
 export function announceIfRequired(): void {

@@ -116,6 +116,9 @@ describe('the minimum version', () => {
     await core.clock.settle();
     const announcement = [{ current: '2.3.9', minimum: 'v2.4' }];
     expect(core.events('updateRequired')).toEqual([announcement, announcement]);
+    applyMinimumVersion(null);
+    applyMinimumVersion(null);
+    expect(core.events('updateRequired').slice(2)).toEqual([[null]]);
     expect(updaterLog().match(/update-available/g)).toHaveLength(1);
   });
 

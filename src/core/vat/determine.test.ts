@@ -40,6 +40,8 @@ function inputOf(
 const determine = (...args: Parameters<typeof inputOf>) => determineVat(inputOf(...args));
 const from = (countryCode: string) => ({ name: 'Acme', countryCode });
 const registeredIn = (country: string): VatProfileInput => ({ registrations: [{ country: 'MT' }, { country }] });
+const HIRED_CAR: Facts = { line: 'Car hire' };
+const PARIS: Facts = { vendor: { name: 'Taxis Rive Gauche', countryCode: 'FR' } };
 const MIXED_USE: VatProfileInput = { ...registeredIn('HR'), activity: 'mixed', deduction: 'pro_rata' };
 
 test.each<[string, Facts, VatProfileInput, string, object]>([
@@ -56,8 +58,16 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
   ['without any registration', {}, { registrations: [] }, 'not-recoverable', { recovery: 'none' }],
   ['private use', {}, { activity: 'private_use' }, 'not-recoverable', { deductiblePct: 0 }],
   ['pro rata', {}, { deduction: 'pro_rata', proRataPct: 40 }, 'refund', { recoverable: 100 }],
-  ['a half deduction above the pro rata', {}, { ...MIXED_USE, proRataPct: 40 }, 'claimable', { recoverable: 100 }],
-  ['a half deduction below the pro rata', {}, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 125 }],
+  ['a yacht of mixed use', {}, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 200 }],
+  ['half of a car above the pro rata', HIRED_CAR, { ...MIXED_USE, proRataPct: 40 }, 'claimable', { recoverable: 100 }],
+  ['half of a car below the pro rata', HIRED_CAR, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 125 }],
+  [
+    'a taxi in Paris',
+    { ...PARIS, line: 'Taxi', rate: 10 },
+    {},
+    'not-recoverable',
+    { recovery: 'none', deductiblePct: 0 },
+  ],
   ['pro rata without a share', {}, { deduction: 'pro_rata' }, 'review', { recovery: 'none', recoverable: 0 }],
   ['VAT that was not due', { ...LEGAL_FEES, rate: 19 }, {}, 'review', { vatCorrect: 'no', recoverable: 0 }],
   ['an illegal rate', { rate: 24.9 }, {}, 'review', { vatCorrect: 'unknown' }],

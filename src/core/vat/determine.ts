@@ -22,6 +22,7 @@ import { receiptAboveLimit } from './law/simplified-invoices';
 import { vatCountryOf } from './law/territories';
 import { buildLines } from './lines/build';
 import { documentTextOf, withNatures } from './lines/nature';
+import type { Nature } from './natures';
 import { vatSystemOf } from './parties';
 import type { VatProfile } from './profile/record';
 import { deduct } from './recovery';
@@ -102,7 +103,11 @@ function judgedLines(context: LineContext, direction: Direction): DeterminationL
   });
 }
 
-function validityObstacles({ input: { fiscal, doc }, supplier }: LineContext, validity: Validity): Obstacle[] {
+function validityObstacles(
+  { input: { fiscal, doc }, supplier }: LineContext,
+  validity: Validity,
+  natures: Nature[],
+): Obstacle[] {
   if (validity === 'invalid') {
     const reasons = fiscal.reasons.length > 0 ? ` (${fiscal.reasons.join('; ')})` : '';
     const reason = `Not a valid VAT invoice${reasons}: its VAT cannot be deducted until a proper invoice is obtained.`;
@@ -112,7 +117,7 @@ function validityObstacles({ input: { fiscal, doc }, supplier }: LineContext, va
     const reasons = fiscal.reasons.length > 0 ? fiscal.reasons : ['The invoice’s VAT checks need a look.'];
     return reasons.map((reason) => ({ reason }));
   }
-  const aboveLimit = validity === 'simplified' && supplier.country && receiptAboveLimit(supplier.country, doc);
+  const aboveLimit = validity === 'simplified' && supplier.country && receiptAboveLimit(supplier.country, doc, natures);
   return aboveLimit ? [aboveLimit] : [];
 }
 
@@ -210,10 +215,15 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const direction = directionOf(input, type);
   const documentValid = validityOf(input, type);
 
-  const obstacles =
-    direction === 'purchase' ? [...validityObstacles(context, documentValid), ...addresseeObstacles(input)] : [];
+  const judged = judgedLines(context, direction);
+  const natures = judged.map(({ nature }) => nature);
+  // Once a person has decided that nothing is deducted, nothing about the document can stand in the way of it.
+  const isClaimed = direction === 'purchase' && input.overrides?.deductiblePct !== 0;
+  const obstacles = isClaimed
+    ? [...validityObstacles(context, documentValid, natures), ...addresseeObstacles(input)]
+    : [];
   const blocked = obstacles.length > 0;
-  const lines = judgedLines(context, direction).map((line) => (blocked ? { ...line, recoverable: 0 } : line));
+  const lines = judged.map((line) => (blocked ? { ...line, recoverable: 0 } : line));
   const review = unique(
     [...obstacles.map(({ reason }) => reason), ...lines.flatMap((line) => line.review)].filter(Boolean),
   );

@@ -1,7 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { assertCan, assertRole } from '#core/identity/access';
+import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
 import { authorLabel } from '#core/network/installation';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
@@ -12,7 +12,14 @@ import { assessCompany, determinationOf } from './assess';
 import { type DocOverridePatch, setDocOverride } from './assess/overrides';
 import { setTxnType } from './bank-rows';
 import type { TxnVatClassification } from './bank-rows/record';
-import { type FrozenRunSummary, freezeVatRun, getVatRun, listVatRuns, verifyVatRun } from './frozen-runs';
+import {
+  companyOfVatRun,
+  type FrozenRunSummary,
+  freezeVatRun,
+  getVatRun,
+  listVatRuns,
+  verifyVatRun,
+} from './frozen-runs';
 import { exportVatRun } from './frozen-runs/files';
 import { profileConfirmed } from './law/activities';
 import { standardRates } from './law/countries';
@@ -90,6 +97,12 @@ function freezePrepared(mcId: number, shownHash: string): { run: FrozenRunSummar
   return { run };
 }
 
+/** Empty, which names no run, for one that the person may not see. */
+function shownRun(given: unknown): string {
+  const owner = companyOfVatRun(text(given));
+  return owner === null || mayStillRead(owner, 'txn.read') ? text(given) : '';
+}
+
 export const vatOperations = {
   vatStandardRates: standardRates,
 
@@ -97,7 +110,7 @@ export const vatOperations = {
     const profile = getVatProfile(idOf(id));
     return { profile, derived: deriveVatProfile(idOf(id)), confirmed: profileConfirmed(profile) };
   },
-  vatProfileSave: async (_sender: Sender, id: number, input: VatProfileInput) => {
+  vatProfileSave: async (_sender: Sender, id: number, input: VatProfileInput & { opened?: VatProfileInput | null }) => {
     if (!isRecord(input)) throw new Error('That is not a VAT profile.');
     assertCan(idOf(id), 'docs.add');
     const profile = saveVatProfile(getOrThrow(idOf(id)).id, input, authorLabel());
@@ -164,7 +177,7 @@ export const vatOperations = {
     outcomeOf(() => freezePrepared(idOf(id), text(inputsHash))),
   vatRuns: (_sender: Sender, id: number) => listVatRuns(idOf(id)),
   vatRunGet: (_sender: Sender, runId: string) => {
-    const run = getVatRun(text(runId));
+    const run = getVatRun(shownRun(runId));
     return run && { ...run, verification: verifyVatRun(text(runId)) };
   },
   vatRunExport: (sender: Sender, runId: string) =>
@@ -174,6 +187,6 @@ export const vatOperations = {
         title: 'Save the VAT run for the accountant',
       });
       if (!folder) throw new Error('cancelled');
-      return { paths: exportVatRun(text(runId), folder) };
+      return { paths: exportVatRun(shownRun(runId), folder) };
     }),
 } satisfies Operations;

@@ -28,6 +28,7 @@ const ALWAYS_RESTRICTED = [
   'gift',
   'passenger_car',
   'car_hire',
+  'passenger_transport',
 ] as const;
 const RUNNING_A_YACHT = ['fuel', 'berth', 'repair', 'vessel_hire'] as const;
 

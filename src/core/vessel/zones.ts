@@ -13,8 +13,6 @@ const COUNTRY_ZONE = {
   IT: 'Europe/Rome',
   FR: 'Europe/Paris',
   MC: 'Europe/Monaco',
-  ES: 'Europe/Madrid',
-  PT: 'Europe/Lisbon',
   HR: 'Europe/Zagreb',
   ME: 'Europe/Podgorica',
   SI: 'Europe/Ljubljana',
@@ -50,7 +48,6 @@ const COUNTRY_ZONE = {
   MV: 'Indian/Maldives',
   TH: 'Asia/Bangkok',
   SG: 'Asia/Singapore',
-  ID: 'Asia/Jakarta',
   AG: 'America/Antigua',
   BS: 'America/Nassau',
   VG: 'America/Tortola',
@@ -63,11 +60,44 @@ const COUNTRY_ZONE = {
   MQ: 'America/Martinique',
   GP: 'America/Guadeloupe',
   TC: 'America/Grand_Turk',
+  BM: 'Atlantic/Bermuda',
+  BG: 'Europe/Sofia',
+  RO: 'Europe/Bucharest',
+  IS: 'Atlantic/Reykjavik',
+  IL: 'Asia/Jerusalem',
+  LB: 'Asia/Beirut',
+};
+
+/** Of countries with several zones, from the west: each reaches to its longitude. */
+const ZONES_BY_LONGITUDE: Readonly<Record<string, readonly [eastTo: number, zone: string][]>> = {
+  ES: [
+    [-12, 'Atlantic/Canary'],
+    [180, 'Europe/Madrid'],
+  ],
+  PT: [
+    [-20, 'Atlantic/Azores'],
+    [180, 'Europe/Lisbon'],
+  ],
+  ID: [
+    [114.4, 'Asia/Jakarta'],
+    [126, 'Asia/Makassar'],
+    [180, 'Asia/Jayapura'],
+  ],
+  US: [
+    [-154, 'Pacific/Honolulu'],
+    [-130, 'America/Anchorage'],
+    [-114, 'America/Los_Angeles'],
+    [-102, 'America/Denver'],
+    [-85.3, 'America/Chicago'],
+    [180, 'America/New_York'],
+  ],
 };
 
 export function zoneForPlace(country: string | null, lon: number): string {
   const code = country?.trim().toUpperCase();
   if (isKeyOf(code, COUNTRY_ZONE)) return COUNTRY_ZONE[code];
+  const ofCountry = ZONES_BY_LONGITUDE[code ?? '']?.find(([eastTo]) => lon <= eastTo);
+  if (ofCountry) return ofCountry[1];
   const hours = clamp(Math.round(lon / DEGREES_PER_HOUR), -12, 12);
   // These names carry the opposite sign of their offset.
   return hours === 0 ? 'Etc/UTC' : `Etc/GMT${hours > 0 ? '-' : '+'}${Math.abs(hours)}`;

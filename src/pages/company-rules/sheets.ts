@@ -8,6 +8,7 @@ import { checkbox } from '#pages/kit/choice';
 import { el } from '#pages/kit/el';
 import { amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
+import { onlyTouched } from '#pages/kit/opened';
 import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/rules';
@@ -54,17 +55,20 @@ export function openCashRules({ mcId, answer: { cash, currency }, onSaved }: Rul
   );
   const apa = checkbox('Count the APA money in the operating account', { checked: cash.apa_in_operating });
 
+  const changes = onlyTouched(() => ({
+    floor_minor: typedMoney(floor.value, currency),
+    cadence: CADENCES.find((each) => each === cadence.value) ?? cash.cadence,
+    lead_days: Number(lead.value),
+    terms_days: Number(terms.value),
+    charter_income: income.value === 'operating' ? ('operating' as const) : ('elsewhere' as const),
+    apa_in_operating: apa.input.checked,
+  }));
+
   async function save() {
-    const floorMinor = typedMoney(floor.value, currency);
-    if (floorMinor === null) return { error: FLOOR_MISSING, field: floor };
-    const saved = await bridge.cashRules(mcId, {
-      floor_minor: floorMinor,
-      cadence: CADENCES.find((each) => each === cadence.value) ?? cash.cadence,
-      lead_days: Number(lead.value),
-      terms_days: Number(terms.value),
-      charter_income: income.value === 'operating' ? 'operating' : 'elsewhere',
-      apa_in_operating: apa.input.checked,
-    });
+    if (typedMoney(floor.value, currency) === null) return { error: FLOOR_MISSING, field: floor };
+    const changed = changes();
+    if (Object.keys(changed).length === 0) return null;
+    const saved = await bridge.cashRules(mcId, changed);
     if (!saved.ok) return saved.error;
     toast('Cash rules saved');
     onSaved();

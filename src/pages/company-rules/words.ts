@@ -149,7 +149,7 @@ export function vatCard({ kind, reclaim_bp, source }: VatRule): RulesCard {
       ['VAT reclaimed', pct(reclaim_bp)],
       ['From', VAT_SOURCES[source] ?? (source || '—')],
     ],
-    hint: reclaim_bp > 0 ? 'Budget figures are net of reclaimable VAT.' : 'Budget figures include VAT.',
+    hint: 'Budget figures include VAT.',
   };
 }
 

@@ -11,6 +11,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { listRow } from '#pages/kit/list';
+import { sinceOpened } from '#pages/kit/opened';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { errorLine } from '#pages/kit/sheets/card';
 import type { Surface } from '#pages/kit/surfaces';
@@ -145,18 +146,22 @@ interface FormOptions<Field extends string> {
   label: string;
   saveLabel: string;
   kind: 'relation' | 'asset';
-  /** The record that is edited. */
-  recordId: string | null;
+  /** The record that is edited; null for a new one. */
+  stored: NetworkRecord | null;
   fields: Record<Field, HTMLElement>;
   check(): { body: object } | Objection<Field>;
 }
 
 export function recordForm<Form, Field extends string>(
   screen: RecordScreen<Form>,
-  { label, saveLabel, kind, recordId, fields, check }: FormOptions<Field>,
+  { label, saveLabel, kind, stored, fields, check }: FormOptions<Field>,
   ...content: Content[]
 ): HTMLElement {
   const error = errorLine();
+  const values = sinceOpened(stored?.body ?? null, () => {
+    const checked = check();
+    return 'error' in checked ? {} : checked.body;
+  });
 
   async function save(): Promise<void> {
     error.show(null);
@@ -166,8 +171,9 @@ export function recordForm<Form, Field extends string>(
       if (checked.field) markInvalid(fields[checked.field], () => error.show(null));
       return;
     }
+    const { opened, ...body } = values();
     try {
-      await bridge.recordsSave(screen.mcId, kind, { recordId, body: checked.body });
+      await bridge.recordsSave(screen.mcId, kind, { recordId: stored?.recordId, body, opened });
     } catch (failure) {
       return error.show(ipcErrorText(failure, 'Could not save.'));
     }

@@ -3,6 +3,7 @@ import { bridge } from '#pages/kit/bridge';
 import type { Content } from '#pages/kit/el';
 import { field, fieldGrid, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
+import { sinceOpened } from '#pages/kit/opened';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import type { Employee } from '#shared/payroll/records';
 import { openContractForm } from './contracts/form';
@@ -23,12 +24,7 @@ function openEmployeeForm(panel: Panel, employee: Employee | null): void {
 
   async function save(): Promise<void> {
     if (!fullName.value.trim()) return fullName.focus();
-    await bridge.payrollEmployeeSave(panel.mcId, {
-      ...texts.values(),
-      id: employee?.id,
-      fullName: fullName.value,
-      status: status.value === 'inactive' ? 'inactive' : 'active',
-    });
+    await bridge.payrollEmployeeSave(panel.mcId, { id: employee?.id, ...values() });
     form.close();
     await panel.reread();
   }
@@ -53,6 +49,11 @@ function openEmployeeForm(panel: Panel, employee: Employee | null): void {
     texts.field('socialSecurityNo', 'Social security no.'),
     texts.field('notes', 'Notes', { wide: true }),
   );
+  const values = sinceOpened(employee, () => ({
+    ...texts.values(),
+    fullName: fullName.value,
+    status: status.value === 'inactive' ? ('inactive' as const) : ('active' as const),
+  }));
   const form = openForm(panel.surface.signal, {
     title: employee ? `Edit profile — ${employee.fullName}` : 'New employee',
     body: [group('Person', person), group('Bank', bank), group('Identity & tax', identity)],
@@ -61,7 +62,7 @@ function openEmployeeForm(panel: Panel, employee: Employee | null): void {
   });
 }
 
-/** Reads them again first: the form saves every field, and a colleague may have changed the account meanwhile. */
+/** Reads them again first: a colleague may have changed them since the panel was drawn. */
 async function editEmployee(panel: Panel, employeeId: number): Promise<void> {
   const employees = await bridge.payrollEmployeesList(panel.mcId);
   const employee = employees.find(({ id }) => id === employeeId);

@@ -8,6 +8,7 @@ import type { Content } from '#pages/kit/el';
 import { field, fieldGrid, select } from '#pages/kit/field';
 import { ibanGrouped } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
+import { sinceOpened } from '#pages/kit/opened';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
 import type { Provider } from '#shared/payroll/records';
@@ -47,16 +48,7 @@ function openProviderForm(panel: Panel, provider: Provider | null): void {
   async function save(): Promise<void> {
     if (!name.value.trim()) return name.focus();
     if (hasUnreadAmount(form)) return;
-    await bridge.payrollProviderSave(panel.mcId, {
-      ...texts.values(),
-      id: provider?.id,
-      name: name.value,
-      currency: currency.value || 'EUR',
-      feePerEmployee: numberIn(feePerEmployee) ?? 0,
-      managementFee: numberIn(managementFee) ?? 0,
-      otherFees: otherFees.lines(),
-      rulePack: rulePack.value || null,
-    });
+    await bridge.payrollProviderSave(panel.mcId, { id: provider?.id, ...values() });
     form.close();
     await panel.reread();
   }
@@ -84,6 +76,15 @@ function openProviderForm(panel: Panel, provider: Provider | null): void {
     otherFees,
     texts.field('notes', 'Notes', { wide: true }),
   );
+  const values = sinceOpened(provider, () => ({
+    ...texts.values(),
+    name: name.value,
+    currency: currency.value || 'EUR',
+    feePerEmployee: numberIn(feePerEmployee) ?? 0,
+    managementFee: numberIn(managementFee) ?? 0,
+    otherFees: otherFees.lines(),
+    rulePack: rulePack.value || null,
+  }));
   const form = openForm(panel.surface.signal, {
     title: provider ? `Edit — ${provider.name}` : 'New payroll company',
     note: 'Bank details are where the consolidated settlement is paid; fees follow the company’s tariff as itemised on its invoices.',
@@ -93,7 +94,7 @@ function openProviderForm(panel: Panel, provider: Provider | null): void {
   });
 }
 
-/** Reads it again first: the form saves every field, and a colleague may have changed the account meanwhile. */
+/** Reads it again first: a colleague may have changed it since the panel was drawn. */
 async function edit(panel: Panel, provider: Provider): Promise<void> {
   const providers = await bridge.payrollProvidersList(panel.mcId);
   openProviderForm(panel, providers.find(({ id }) => id === provider.id) ?? provider);

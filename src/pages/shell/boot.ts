@@ -35,6 +35,7 @@ import { initFirstLaunch } from '#pages/sync/first-launch';
 import { initSyncSummary } from '#pages/sync/status-line';
 import { initShellControls } from './frame/controls';
 import { initUpdateRequired } from './frame/update-required';
+import { redrawUnlessWriting } from './header-refresh';
 import { initNav } from './navigator';
 import { initAccountList } from './navigator/account-list';
 import { initHost } from './panel-host';
@@ -82,12 +83,13 @@ export async function boot(): Promise<void> {
   initModalKeys();
   initIdentity();
   bridge.onStepUpOpen(openStepUpSheet);
+  bridge.onPaymentKeyWanted(openPaymentKeySheet);
   setSignInOpener(signInAgain);
   const firstSignIn = await signInIfSignedOut();
 
   for (const install of parts()) runApart(install);
   // The start route is judged by the person's tabs, so all that decides them is read first.
-  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay(), readSwitches(), readProvSwitches()]);
+  await readTabRules();
   await initPersonalState();
   await refreshRoster();
   keepRosterFresh();
@@ -98,6 +100,10 @@ export async function boot(): Promise<void> {
   region('tc-main').removeAttribute('aria-busy');
   void loadSyncOverview();
   if (firstSignIn) await setUp(firstSignIn);
+}
+
+async function readTabRules(): Promise<void> {
+  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay(), readSwitches(), readProvSwitches()]);
 }
 
 function initAccountEntries(): void {
@@ -114,10 +120,19 @@ async function signInIfSignedOut(): Promise<SignedIn | null> {
   return result.outcome === 'signed-in' ? result.verified : null;
 }
 
-/** Whoever did not sign out may go back to their work, as when there turns out to be no connection. */
+/**
+ * Whoever did not sign out goes back to their work, as it was left: signed in again, or because there turns out to be no
+ * connection. For anybody else the page starts anew.
+ */
 async function signInAgain(email?: string, reason?: string): Promise<void> {
-  const { outcome } = await showSignIn({ email, reason, offlineAvailable: hasLapsed(getStatus()) });
-  if (outcome === 'signed-in') location.reload();
+  const before = getStatus();
+  const result = await showSignIn({ email, reason, offlineAvailable: hasLapsed(before) });
+  if (result.outcome !== 'signed-in') return;
+  const isTheirPage = hasLapsed(before) && before?.person?.uid === result.verified.status.person?.uid;
+  if (!isTheirPage) return location.reload();
+  await readTabRules();
+  await refreshRoster();
+  redrawUnlessWriting();
 }
 
 async function setUp({ status, companies }: SignedIn): Promise<void> {

@@ -68,6 +68,19 @@ const CHANGE_WORDS = {
   'prov.count': 'A stock count',
   'prov.prefs': 'A guest preference sheet',
   'prov.allergens': 'A trip’s allergies',
+  company_settings: 'The company’s accountant',
+  company_profile: 'The company’s details',
+  company_documents: 'A company paper',
+  own_counterparties: 'An own account',
+  saved_beneficiaries: 'A payee',
+  vat_profiles: 'The VAT profile',
+  vat_txn_overrides: 'A payment’s VAT',
+  vat_doc_overrides: 'A document’s VAT',
+  payroll_employees: 'An employee',
+  payroll_providers: 'A payroll company',
+  payroll_contracts: 'An employment contract',
+  payroll_pay_items: 'A pay item',
+  payroll_certificates: 'A crew certificate',
 };
 
 const REFUSAL_WORDS: Record<number, string> = {

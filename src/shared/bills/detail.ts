@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, list, oneOf, record } from '#shared/values';
+import { isOneOf, isRecord, type JsonRecord, list, oneOf, record } from '#shared/values';
 import { billApaOf, budgetOf, checksOf, moneyOf, payeeOf, recordIdOf, vatOf } from './blocks';
 import {
   ASKED_KINDS,
@@ -17,6 +17,17 @@ export type BillDetail = NonNullable<ReturnType<typeof billDetailOf>>;
 export type BillDoc = BillDetail['docs'][number];
 
 const blocksIn = (value: unknown) => list(value).map(record);
+
+/** Whether the bill cannot be paid for want of something that this person may write. */
+export function canFillIn({
+  can,
+  payable,
+  locked,
+  state,
+}: Pick<BillDetail, 'can' | 'payable' | 'locked' | 'state'>): boolean {
+  const isOpen = can.edit && isOneOf(state, ['to_review', 'needs_info']);
+  return isOpen && !payable && !(locked.payee && locked.amount);
+}
 
 /** Null for an answer without a bill id. */
 export function billDetailOf(data: unknown) {

@@ -47,3 +47,13 @@ export function scaleParts(parts: readonly SplitPart[], cents: number): SplitPar
   for (const share of shares.toSorted((a, b) => b.remainder - a.remainder).slice(0, leftOver)) share.whole += 1;
   return shares.map(({ category, whole }) => ({ category, cents: whole }));
 }
+
+/** A payment by category. One that a person set overrules a split, the largest part first, that disagrees with it. */
+export function categoryParts(
+  { category, categorySource, cents }: { category: string; categorySource: string | null; cents: number },
+  split: readonly SplitPart[] = [],
+): SplitPart[] {
+  const [largest] = split;
+  const isSplit = largest && (categorySource !== 'manual' || largest.category === category);
+  return isSplit ? scaleParts(split, cents) : [{ category, cents }];
+}

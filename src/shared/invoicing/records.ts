@@ -235,6 +235,8 @@ export interface BillToInvoice {
   line: string | null;
   amount_minor: number;
   currency: string;
+  /** The number of the invoice that has passed it on. */
+  invoiced: string | null;
 }
 
 export interface OwnerCharterPeriod {
@@ -282,4 +284,6 @@ export interface InvoiceRefusal {
   /** What was wrong with the confirmation. */
   why?: string;
   details?: Record<string, unknown> | null;
+  /** The invoices that already ask for it. Whoever asks all the same sends this back. */
+  told?: string[];
 }

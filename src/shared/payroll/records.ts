@@ -2,8 +2,12 @@
 import type { PaymentDraft } from '../payment-draft';
 import type { PayItemKind } from './pay-items';
 
-/** What a form sends: a new record has no id, and a field left out is empty. */
-type Input<Fields> = { [Name in keyof Fields]?: Fields[Name] | null };
+/**
+ * What a form sends: a new record has no id, and a field left out is empty. `opened` is the record as the form was opened
+ * with it. Without it every field is saved, whatever others have changed meanwhile.
+ */
+type Input<Fields> = Partial<Nullable<Fields>> & { opened?: Partial<Nullable<Fields>> | null };
+type Nullable<Fields> = { [Name in keyof Fields]: Fields[Name] | null };
 
 export interface PackParameter {
   label: string;
@@ -31,6 +35,8 @@ export interface PackVerification {
 export interface RulePackInfo {
   id: string;
   version: string;
+  /** A year that the pack was not made for. `params` then holds the latest figures that the company confirmed. */
+  year: string | null;
   jurisdiction: string;
   title: string;
   summary: string;
@@ -261,10 +267,13 @@ export interface Settlement extends IssueState {
   lines: SettlementLine[];
 }
 
+/** Somebody who is under contract in a run's month, and has no payslip of it. */
 export interface BlockedContract {
   contractId: number;
   employeeName: string;
   reason: string;
+  /** Nothing keeps the payslip from being made now. */
+  isReady?: boolean;
 }
 
 /** Its amount is 0 where the person must enter it. */

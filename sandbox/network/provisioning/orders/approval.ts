@@ -1,7 +1,8 @@
 /** From submitting an order to its approval, and sending it when that was asked for. */
 
+import type { LineBody } from '#shared/budget/plan/records';
 import { isAuthor } from '#shared/provisioning/order/access';
-import { approveNeeds, quotesReceived } from '#shared/provisioning/order/approval';
+import { approveNeeds, quotesReceived, withApproval } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
 import { lineEditsOf, withEdits } from '#shared/provisioning/order/line-edits';
 import { fits, needs, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
@@ -10,7 +11,7 @@ import { assertStep, OrderError, UNSUBMITTED } from '#shared/provisioning/order/
 import type { Approval, OrderBody, OrderRow } from '#shared/provisioning/records';
 import { integerOrNull, isOneOf, isRecord, type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
 import type { Books } from '../books';
-import { fingerprintOf, routingDataOf } from './judging';
+import { decides, fingerprintOf, routingDataOf } from './judging';
 
 /** Refuses somebody whom the rules do not let decide, and names who must. */
 export class NotYoursToDecide extends OrderError {
@@ -40,7 +41,7 @@ export function assertAuthor(books: Books, order: OrderBody): void {
 
 export function assertDecider(books: Books, data: RoutingData, qzid: string, order: OrderBody): Routing {
   const routing = needs(data, order, null, qzid);
-  if (!fits(data, books.viewer, routing.approver, order)) throw new NotYoursToDecide(routing.approver);
+  if (!decides(books, data, routing.approver, order)) throw new NotYoursToDecide(routing.approver);
   return routing;
 }
 
@@ -83,7 +84,9 @@ function withMoveMade(books: Books, order: OrderBody): OrderBody {
     amount_minor: amountMoved(books, order, approval.move),
     reason: reason ?? approval.reason ?? `For order ${order.number}`,
   };
-  const made = books.office.budget.move(books.company.uid, books.year(), text(approval.by), ask);
+  const source = books.office.budget.row<LineBody>(books.company.uid, 'rec.budget_line', text(from))?.body;
+  const year = source?.fiscal_year ?? books.year();
+  const made = books.office.budget.move(books.company.uid, year, text(approval.by), ask);
   return { ...order, approvals: order.approvals?.with(-1, { ...approval, move: made.move }) };
 }
 
@@ -109,8 +112,8 @@ function approved(books: Books, order: OrderBody, routing: Routing, given: Appro
     over_plan: routing.check?.kind === 'line' && routing.check.level === 'over',
     fingerprint: fingerprintOf(order),
   };
-  const approvals = [...(order.approvals ?? []), approval];
-  return afterApproval(books, { ...order, state: 'approved', review: null, check: routing.check, approvals });
+  const next = withApproval({ ...order, check: routing.check }, routing.approver, approval);
+  return next.state === 'approved' ? afterApproval(books, next) : withMoveMade(books, next);
 }
 
 /** An order that its submitter may approve, and that needs no reason, is approved at once. */

@@ -1,13 +1,18 @@
 /** What the service holds an order against: the year's budget with the orders already in it, and the yacht's rules. */
+
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
+import type { LineBody } from '#shared/budget/plan/records';
 import { concerns } from '#shared/budget/report/placement';
 import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
-import { fingerprinted } from '#shared/provisioning/order/approval';
+import { bareUid } from '#shared/provisioning/ids';
+import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
 import { orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
-import type { RoutingData } from '#shared/provisioning/order/routing';
+import { inForce } from '#shared/provisioning/order/check';
+import { fits, type RoutingData } from '#shared/provisioning/order/routing';
+import { awaitsApproval } from '#shared/provisioning/order/states';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
-import type { OrderBody } from '#shared/provisioning/records';
+import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { isOneOf, record, records, text } from '#shared/values';
 import { daysOf } from '../../budget/budgets';
 import { inCurrency } from '../../budget/money';
@@ -21,8 +26,24 @@ export function fingerprintOf(order: OrderBody): string {
   return hashHex(canonical);
 }
 
-function itemHeadIn(books: Books): (item: string) => string | null {
-  return (item) => books.find('prov.item', item)?.body.budget_head ?? null;
+/** Whether the person may approve it now. The second approver is another person than the first. */
+export function decides(books: Books, data: RoutingData, approver: string, order: OrderBody): boolean {
+  const hasApproved =
+    approver === 'manager+second' && approversOf(order, fingerprintOf(order)).includes(bareUid(books.viewer.uid));
+  return !hasApproved && fits(data, books.viewer, approver, order);
+}
+
+/** The orders that wait for an approver. One that was sent back waits for its author. */
+export function waitingOrders(books: Books): OrderRow[] {
+  return books.all('prov.order').filter(({ body }) => awaitsApproval(body));
+}
+
+function headsIn(books: Books) {
+  const { budget } = books.office;
+  return {
+    itemHead: (item: string) => books.find('prov.item', item)?.body.budget_head ?? null,
+    lineHead: (line: string) => budget.row<LineBody>(books.company.uid, 'rec.budget_line', line)?.body.head ?? null,
+  };
 }
 
 /** A year's money with its approved orders. A bill that nobody placed lands where its order does. */
@@ -39,7 +60,7 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
   const billsNaming = Map.groupBy(money, ({ kind, order }) => (kind === 'bill' ? order : null));
   const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
   const common = {
-    ...planLookups(planned, itemHeadIn(books)),
+    ...planLookups(planned, headsIn(books)),
     settled: new Set([...billed, ...paidInCash].map(text)),
     billCounted: (bill: string) => counted.has(bill),
     dayOf: (time: string) => books.dayOf(time),
@@ -69,10 +90,11 @@ export function routingDataOf(books: Books): RoutingData {
     now: books.now(),
     tz: books.timeZone,
     currency,
-    lines: report?.lines ?? null,
+    reports: [report ?? null, inForce(budget.reportOf(books.company.uid, books.year() + 1))],
+    periodStart: (period) => books.find('rec.period', period)?.body.starts_on ?? null,
     rules: budget.rulesOf(books.company.uid),
     cover: records(books.company.rules?.cover),
-    itemHead: itemHeadIn(books),
+    ...headsIn(books),
     apa: (period, except) => figuresOf(books, period, except),
     apaQzid: advanceIdOf,
     toPlan(minor, from, day) {

@@ -2,6 +2,7 @@
 import { HTTPException } from 'hono/http-exception';
 import { readOrder, readReceipt } from '#shared/provisioning/bodies';
 import { bareUid } from '#shared/provisioning/ids';
+import { approversOf, lacksSecond } from '#shared/provisioning/order/approval';
 import { validateOrder } from '#shared/provisioning/order/rules';
 import { assertStep, awaitsApproval, OrderError, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody } from '#shared/provisioning/records';
@@ -9,7 +10,7 @@ import { isOneOf } from '#shared/values';
 import type { ChainedEntry, SignedEntry } from '../../log/format';
 import type { Sent } from '../../log/logs';
 import { Books, type Office } from '../books';
-import { afterApproval, afterSubmission, assertAuthor, judgeApproval, numbered } from './approval';
+import { afterApproval, afterSubmission, assertAuthor, judgeApproval, NotYoursToDecide, numbered } from './approval';
 import { bookReceipt, checkedReceipt } from './delivery';
 import { fingerprintOf } from './judging';
 
@@ -21,7 +22,9 @@ function checkApproval(books: Books, qzid: string, order: OrderBody): void {
   const approval = order.approvals?.at(-1) ?? {};
   assertOwnAct(books, approval.by);
   if (approval.fingerprint !== fingerprintOf(order)) throw new OrderError(2892, 'The order has changed.');
-  judgeApproval(books, qzid, { ...order, state: 'submitted' }, approval);
+  const asked = { ...order, state: 'submitted', approvals: order.approvals?.slice(0, -1) };
+  const { approver } = judgeApproval(books, qzid, asked, approval);
+  if (lacksSecond(approver, approversOf(order, fingerprintOf(order)))) throw new NotYoursToDecide(approver);
 }
 
 function checkOrder(books: Books, { entry, state }: Sent<SignedEntry>): void {

@@ -1,5 +1,6 @@
 /** Every step that a person takes on an order. Each answers the order as it then stands. */
 import { supplierEdit } from '#shared/budget/rules/approvals';
+import { approvedMinor } from '#shared/provisioning/order/approval';
 import { lineEditsOf, withEdits } from '#shared/provisioning/order/line-edits';
 import { validateOrder } from '#shared/provisioning/order/rules';
 import { assertStep, OrderError, UNDELIVERED } from '#shared/provisioning/order/states';
@@ -48,11 +49,16 @@ const supplierReply: Step = (books, { body }, { lines, note }) => {
   if (edited.lines.length === 0) throw new OrderError(2901, 'An order keeps at least one line.');
   validateOrder(edited);
   const amounts = { before_minor: body.est_minor, after_minor: edited.est_minor, at: books.now() };
-  const { reapprove } = supplierEdit(body.est_minor, edited.est_minor, books.office.budget.rulesOf(books.company.uid));
+  const { reapprove } = supplierEdit(
+    approvedMinor(body),
+    edited.est_minor,
+    books.office.budget.rulesOf(books.company.uid),
+  );
   return {
     ...edited,
     supplier_changes: [...(body.supplier_changes ?? []), { ...amounts, note: trimmedOrNull(note) }],
-    ...(reapprove && { reapproval: { state: 'asked', ...amounts } }),
+    review: null,
+    reapproval: reapprove ? { state: 'asked', ...amounts } : null,
   };
 };
 

@@ -45,12 +45,23 @@ test('nothing is read when a batch would pass the cap, until the next month', as
   expect(readerState()).toMatchObject({ remaining: 0, note: null });
 });
 
+const OUT_OF_CREDIT = {
+  type: 'error',
+  error: { type: 'invalid_request_error', message: 'Your credit balance is too low to access the API.' },
+};
+
+/** Only what the service refuses holds up the other files. */
 test.each([
-  [2, null],
-  [3, 'paused for an hour — 3 of 10 documents could not be read'],
-])('%i failures in ten leave the note %j', async (failures, note) => {
+  { failures: 2, of: 'service', note: null },
+  { failures: 3, of: 'service', note: 'paused for an hour — 3 of 10 documents could not be read' },
+  { failures: 9, of: 'files', note: null },
+])('$failures failures in ten of the $of leave the note $note', async ({ failures, of, note }) => {
   const { clock, sandbox } = await startWithDocuments(10);
-  sandbox.failNext('POST /v1/messages', { status: 400, times: failures });
+  sandbox.failNext('POST /v1/messages', {
+    status: 400,
+    times: failures,
+    ...(of === 'service' && { body: OUT_OF_CREDIT }),
+  });
   await clock.run(tick());
   expect(readerState()).toMatchObject({ note, remaining: failures });
   await clock.run(tick());
@@ -59,11 +70,6 @@ test.each([
   await clock.run(tick());
   expect(readerState()).toMatchObject({ remaining: 0, note: null, pausedUntil: null });
 });
-
-const OUT_OF_CREDIT = {
-  type: 'error',
-  error: { type: 'invalid_request_error', message: 'Your credit balance is too low to access the API.' },
-};
 
 test.each(['connection', 'credit'])('hours without %s give up no document', async (lacking) => {
   const { clock, sandbox } = await startWithDocuments(2);

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { emit } from '#bridge/events';
-import { AiWaiting, isUnasked, type WaitReason } from '#core/ai/errors';
+import { AiWaiting, ClaudeError, isFilesFault, isUnasked, type WaitReason } from '#core/ai/errors';
 import { tokensUsed } from '#core/ai/messages';
 import { countsAsUnread, READER_VERSION } from '#core/ai/reading/version';
 import type { Origin } from '#core/ai/results/once';
@@ -24,11 +24,14 @@ const MAX_FAILED_SHARE = 0.2;
 export interface ReadCounts {
   read: number;
   failed: number;
+  /** Of the failed, those that were the file's own fault, such as a password. They say nothing against the service. */
+  refused?: number;
   /** Documents whose file is not on this device. */
   missing: number;
 }
 
 export interface BatchOutcome extends ReadCounts {
+  refused: number;
   usd: number;
   waiting?: WaitReason;
 }
@@ -46,8 +49,9 @@ export function handled({ read, failed, missing }: ReadCounts): number {
   return read + failed + missing;
 }
 
-export function failedTooOften({ read, failed }: ReadCounts): boolean {
-  return failed > 0 && failed / (read + failed) > MAX_FAILED_SHARE;
+export function failedTooOften({ read, failed, refused = 0 }: ReadCounts): boolean {
+  const ofService = failed - refused;
+  return ofService > 0 && ofService / (read + ofService) > MAX_FAILED_SHARE;
 }
 
 /** Throws unless the document has a reading afterwards. */
@@ -56,7 +60,7 @@ export async function readAgain(invoiceId: number, options: Pick<BatchOptions, '
   const opened = await reparseRow(invoiceId, options);
   // The gate also answers for a file that it has given up on, and then nothing is written.
   if (!opened || countsAsUnread(documentRow(invoiceId)?.reader_version))
-    throw new Error('The document could not be read');
+    throw new ClaudeError('The document could not be read', 422);
 }
 
 async function readDocument(document: ReadableDocument, { origin, force }: BatchOptions) {
@@ -72,7 +76,7 @@ async function readDocument(document: ReadableDocument, { origin, force }: Batch
     const mark = document.reader_version === FAILED_ONCE ? FAILED_TWICE : FAILED_ONCE;
     if (!force && !isUnasked(error)) updateDocument(document.id, { reader_version: mark });
     log.warn(`[reread] document ${document.id}: ${errorText(error, 160)}`);
-    return 'failed';
+    return isFilesFault(error) ? 'refused' : 'failed';
   }
 }
 
@@ -84,7 +88,7 @@ export async function readBatch(
 ): Promise<BatchOutcome> {
   const before = tokensUsed();
   const { done, total } = options.progress ?? { done: 0, total: documents.length };
-  const outcome: BatchOutcome = { read: 0, failed: 0, missing: 0, usd: 0 };
+  const outcome: BatchOutcome = { read: 0, failed: 0, refused: 0, missing: 0, usd: 0 };
   function report(): void {
     const current = done + handled(outcome);
     emit('vatProgress', {
@@ -105,6 +109,7 @@ export async function readBatch(
         outcome.waiting = result.why;
         return;
       }
+      if (result === 'refused') outcome.failed++;
       outcome[result]++;
       report();
     });

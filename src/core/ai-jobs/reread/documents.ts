@@ -1,6 +1,6 @@
 /** Which of a company's documents the current reader still has to read, and the marks that say so. */
 import { existsSync } from 'node:fs';
-import { READER_VERSION } from '#core/ai/reading/version';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -53,11 +53,13 @@ export function dueDocuments(mcId: number, limit: number): ReadableDocument[] {
   `).all(...scope.args, FAILED_ONCE, limit);
 }
 
+/** But for those whose figures a person typed. */
 export function everyDocument(mcId: number): ReadableDocument[] {
   const scope = scopeSql(mcId);
   return sql<ReadableDocument>(`
-    SELECT id, file_path, reader_version FROM parsed_invoices p WHERE ${scope.sql} AND ${OWN} ORDER BY ${NEWEST_FIRST}
-  `).all(...scope.args);
+    SELECT id, file_path, reader_version FROM parsed_invoices p
+    WHERE ${scope.sql} AND ${OWN} AND p.reader_version IS NOT ? ORDER BY ${NEWEST_FIRST}
+  `).all(...scope.args, TYPED_VERSION);
 }
 
 /** A document whose file is back is due again. */

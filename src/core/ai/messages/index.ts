@@ -3,7 +3,9 @@ import { readFile } from 'node:fs/promises';
 import { credentialFor } from '#core/ai/credentials';
 import { ClaudeError } from '#core/ai/errors';
 import type { AiTask } from '#core/ai/models/catalogue';
+import { jpegOfHeic } from '#core/base/heic';
 import { uniqueBy } from '#shared/collections';
+import { errorText } from '#shared/errors';
 import { inferMime } from '#shared/mime';
 import { type JsonRecord, recordOrNull, records, textOrNull, texts } from '#shared/values';
 import { type SendOptions, sendThroughDoor, used } from './send';
@@ -64,9 +66,18 @@ export interface RawAnswer {
   requestedModel: string;
 }
 
+/** No model reads the iPhone's own format. */
+function readableHeic(bytes: Buffer): Promise<Buffer> {
+  return jpegOfHeic(bytes).catch((error) => {
+    throw new ClaudeError(errorText(error), 400);
+  });
+}
+
 export async function documentBlock({ filePath, mimeType }: AttachedFile): Promise<ContentBlock> {
-  const bytes = await readFile(filePath);
-  const mediaType = mimeType || inferMime(filePath);
+  const read = await readFile(filePath);
+  const given = mimeType || inferMime(filePath);
+  const isHeic = given === 'image/heic';
+  const [mediaType, bytes] = isHeic ? ['image/jpeg', await readableHeic(read)] : [given, read];
   const type = BLOCK_TYPES.get(mediaType);
   if (!type) throw new ClaudeError(`Unsupported file type for parsing: ${mediaType}`, 400);
   return { type, source: { type: 'base64', media_type: mediaType, data: bytes.toString('base64') } };

@@ -3,12 +3,14 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { modelsFor, rememberNetworkModels, servedModel } from '#core/ai/models';
 import { backgroundIdle } from '#core/base/background';
+import { previewFile } from '#core/documents/preview';
 import { noticesFor } from '#core/store/notices';
 import { Blocks } from '#sandbox/model/prompt';
 import { now } from '#shared/clock';
 import { DAY_MS, SECOND_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
-import { runMessage, runMessageRich, runMessagesRaw, tokensUsed } from './index';
+import { HEIC_PHOTO } from '#testing/fixtures/heic';
+import { documentBlock, runMessage, runMessageRich, runMessagesRaw, tokensUsed } from './index';
 
 const [SONNET, OPUS, HAIKU] = ['claude-sonnet-5-5', 'claude-opus-5-5', 'claude-haiku-4-5'];
 const PING = { userText: 'ping', temperature: 0 };
@@ -48,6 +50,16 @@ test('a retired model falls back with one notice, and is skipped even after a re
   expect(await core.bridge.aiStatus()).toMatchObject({ gone: [{ model: 'Claude Sonnet 5.5' }] });
   await core.clock.jump(DAY_MS);
   expect(modelsFor('reader')[0]).toBe(SONNET);
+});
+
+test('an iPhone’s photo is sent as a JPEG, and a damaged one is the file’s own fault', async () => {
+  const photo = join(core.userData, 'IMG_0012.HEIC');
+  writeFileSync(photo, HEIC_PHOTO);
+  const jpeg = { media_type: 'image/jpeg', data: expect.stringMatching(/^\/9j\//) };
+  expect(await documentBlock({ filePath: photo })).toMatchObject({ type: 'image', source: jpeg });
+  expect(await previewFile(photo)).toMatchObject({ kind: 'image', mime: 'image/jpeg' });
+  writeFileSync(photo, 'cut off');
+  await expect(documentBlock({ filePath: photo })).rejects.toMatchObject({ status: 400 });
 });
 
 test('a refused parameter is left out for that model for thirty days', async () => {

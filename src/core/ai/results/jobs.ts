@@ -1,5 +1,5 @@
 /** The jobs that run once for each item, and how their items are named. */
-import { READER_VERSION } from '#core/ai/reading/version';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { TAXONOMY_VERSION } from '#shared/categories';
 import { isOneOf } from '#shared/values';
 
@@ -52,7 +52,7 @@ export function isOnceTask(value: unknown): value is OnceTask {
 }
 
 export function isOlderVersion(task: OnceTask, version: string | null | undefined): boolean {
-  return !!version && version !== TASK_VERSION[task];
+  return !!version && version !== TYPED_VERSION && version !== TASK_VERSION[task];
 }
 
 export const COMPANY_CARD_SUBJECT = 'co:card';

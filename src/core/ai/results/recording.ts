@@ -23,6 +23,8 @@ export interface RunResult<Out> {
   /** Null or absent when the job has nothing to give. */
   out?: Out | null;
   model?: string | null;
+  /** The job's own when absent. */
+  version?: string;
   usd?: number;
   /** Shared in place of an `out` that is too large. */
   ref?: unknown;
@@ -57,12 +59,12 @@ function share(mcId: number, body: AiReadBody, { out, ref }: RunResult<unknown>)
 export function recordSuccess<Out>(key: ResultKey, result: RunResult<Out>): Ran<Out> {
   const { mcId, task, subject, fp = null } = key;
   const gen = (getResult(companyKeyOf(mcId), task, subject)?.gen ?? 0) + 1;
-  const { out = null, model = null } = result;
+  const { out = null, model = null, version = TASK_VERSION[task] } = result;
   const state = out === null ? 'none' : 'ok';
   const facts = { task, subject, fp, gen, model, at: nowIso(), usd: round6(result.usd ?? 0), state } as const;
   transaction(() => {
-    putResult({ ...facts, companyKey: companyKeyOf(mcId), byDevice: deviceId(), out });
-    share(mcId, { v: 1, tv: TASK_VERSION[task], ...facts }, result);
+    putResult({ ...facts, version, companyKey: companyKeyOf(mcId), byDevice: deviceId(), out });
+    share(mcId, { v: 1, tv: version, ...facts }, result);
   });
   return { status: 'ran', out, gen, model };
 }

@@ -40,6 +40,7 @@ export function getLanternwickPublishStatus(): PublishStatus {
 /** An empty token clears the stored one. */
 export function setLanternwickPublishConfig({ endpoint, token }: EndpointPatch): PublishStatus {
   const config = readConfig();
+  if (endpoint?.trim()) assertLegacyKeys('publish address');
   if (token) assertLegacyKeys('publish token');
   if (isPresent(token)) {
     config.token = token && enc(token).d;

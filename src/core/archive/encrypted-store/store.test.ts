@@ -21,7 +21,7 @@ test('addresses and time limits', () => {
 });
 
 test('a folder serves as the store, and a file from before the default changed goes on using one', async () => {
-  const { bridge, userData } = await startOfflineCore();
+  const { bridge, userData } = await startOfflineCore({ env: { QUENDRILL_LEGACY_KEYS: '1' } });
   await bridge.lanternwickPublishConfigSet({ endpoint: join(userData, 'store') });
   expect(await getEncBlob(LOCATOR)).toBeNull();
   await putBlob(LOCATOR, ENVELOPE);
@@ -39,6 +39,8 @@ test('secrets are refused unless older keys are allowed', async () => {
   const { bridge } = await startOfflineCore();
   expect(() => setLanternwickPassphrase(addBank(), PASSPHRASE)).toThrow('sync passphrase');
   await expect(bridge.lanternwickPublishConfigSet({ token: 'secret' })).rejects.toThrow('publish token');
+  const elsewhere = bridge.lanternwickPublishConfigSet({ endpoint: 'https://x.example' });
+  await expect(elsewhere).rejects.toThrow('publish address');
 });
 
 test('secrets are kept sealed, serve as candidates for a rotation, and go with the sign-in', async () => {

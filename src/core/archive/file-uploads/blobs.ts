@@ -7,6 +7,11 @@ import { sql } from '#core/store/db';
 /** The first four failures wait ten minutes each, every later one a day. */
 const NEXT_TRY = `datetime(CURRENT_TIMESTAMP, CASE WHEN attempts >= 4 THEN '+1 day' ELSE '+10 minutes' END)`;
 
+/** The condition that a wait is over. One that is to last longer than any of ours was set by a clock that was ahead. */
+export function isOverSql(nextAt: string): string {
+  return `(${nextAt} IS NULL OR ${nextAt} <= CURRENT_TIMESTAMP OR ${nextAt} > datetime(CURRENT_TIMESTAMP, '+2 days'))`;
+}
+
 export function isUploaded(uid: string, key: string): boolean {
   const uploaded = sql('SELECT 1 FROM sync_blobs WHERE company_uid = ? AND sha256 = ? AND uploaded_at IS NOT NULL');
   return uploaded.get(uid, key) !== undefined;

@@ -1,4 +1,5 @@
 /** Fetches the files that other devices' document entries name. */
+import { backgroundAfter } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -13,10 +14,12 @@ import { primaryIdForUid } from '#core/store/companies';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { singleFlight } from '#shared/async';
+import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { markFailed, markFetched, postponeDownloads } from './blobs';
+import { isOverSql, markFailed, markFetched, postponeDownloads } from './blobs';
 
 const DOWN_PER_PASS = 40;
+const LOOK_AGAIN_MS = 5 * MINUTE_MS;
 
 interface WantedFile {
   uid: string;
@@ -29,7 +32,7 @@ function dueFiles(prefer: string | null): WantedFile[] {
   const companies = companiesOnThisMac();
   return sql<WantedFile>(`
     SELECT company_uid AS uid, sha256, dest FROM sync_blobs
-    WHERE dest IS NOT NULL AND fetched_at IS NULL AND (next_at IS NULL OR next_at <= CURRENT_TIMESTAMP)
+    WHERE dest IS NOT NULL AND fetched_at IS NULL AND ${isOverSql('next_at')}
       AND company_uid IN (${placeholders(companies)})
     ORDER BY company_uid IS ? DESC, attempts, rowid LIMIT ${DOWN_PER_PASS}
   `).all(...companies, prefer);
@@ -86,13 +89,36 @@ export async function fetchPendingBlobs(prefer: string | null): Promise<{ fetche
 }
 
 async function fetchAll(): Promise<void> {
-  for (let settled = 1; settled > 0; ) {
-    const { fetched, missing } = await fetchPendingBlobs(memory().prefer);
-    settled = fetched + missing;
+  try {
+    for (let settled = 1; settled > 0; ) {
+      const { fetched, missing } = await fetchPendingBlobs(memory().prefer);
+      settled = fetched + missing;
+    }
+    for (const { uid, sha256 } of dueFiles(memory().prefer)) markFailed(uid, sha256, 'it did not arrive whole');
+  } finally {
+    lookAgainLater();
   }
 }
 
-const state = perRun(() => ({ fetchAll: singleFlight(fetchAll) }));
+function isAnyAwaited(): boolean {
+  const companies = companiesOnThisMac();
+  const awaited = sql(`
+    SELECT 1 FROM sync_blobs WHERE dest IS NOT NULL AND fetched_at IS NULL AND company_uid IN (${placeholders(companies)})
+  `);
+  return awaited.get(...companies) !== undefined;
+}
+
+function lookAgainLater(): void {
+  const downloads = state();
+  if (downloads.isLookingAgain || !isAnyAwaited()) return;
+  downloads.isLookingAgain = true;
+  backgroundAfter(LOOK_AGAIN_MS, '[sync] fetching documents', () => {
+    downloads.isLookingAgain = false;
+    return fetchDocuments();
+  });
+}
+
+const state = perRun(() => ({ fetchAll: singleFlight(fetchAll), isLookingAgain: false }));
 
 /** Pass after pass, until nothing more comes: on a quiet log, the next pull can be long in coming. */
 export function fetchDocuments(): Promise<void> {

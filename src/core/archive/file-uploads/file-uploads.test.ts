@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { userDataPath } from '#core/base/files';
@@ -43,6 +43,25 @@ test("a published document's link serves its bytes, and only then is its entry q
   expect(await (await fetch(documentRow(id)?.capability_url ?? '')).text()).toBe('an invoice');
   expect(outboxRows('doc')).toHaveLength(1);
   expect(await pushPendingDocs(null)).toEqual({ sent: 0, failed: 0 });
+});
+
+test('a file that has changed since it was stored is fetched back, and never replaces the good copy', async () => {
+  const { mcId, bridge, clock } = await startSignedIn({ as: 'manager' });
+  const id = addDocument(mcId, { bytes: 'an invoice' });
+  await bridge.docPublishNow(id);
+  const stored = documentRow(id);
+  const keptText = () => readFileSync(documentRow(id)?.file_path ?? '', 'utf8');
+  const servedText = async () => (await fetch(stored?.capability_url ?? '')).text();
+
+  for (const send of [() => bridge.docPublishNow(id), () => bridge.docIntegrityVerify(mcId, true)]) {
+    const changed = documentRow(id)?.file_path ?? '';
+    writeFileSync(changed, 'an inv');
+    await clock.run<unknown>(send());
+    expect([keptText(), await servedText()]).toEqual(['an invoice', 'an invoice']);
+    // Somebody may have written on it.
+    expect(readFileSync(changed, 'utf8')).toBe('an inv');
+  }
+  expect(documentRow(id)?.content_sha256).toBe(stored?.content_sha256);
 });
 
 test('a full vault stops the pass, and the fifth failure parks the document for a day', async () => {
@@ -94,6 +113,19 @@ test('many documents arrive whole, though nothing more happens in the log', asyn
   for (const index of range(90)) writeDocument(sandbox, AURELIA, `berth ${index}`);
   await clock.run(bridge.syncLogNow(null).then(backgroundIdle));
   expect(column("SELECT count(*) FROM parsed_invoices WHERE download_status = 'ok'")).toEqual([90]);
+});
+
+test.each([
+  ['breaks off', { status: 503, times: 4 }],
+  ['finds the file not there yet', { status: 200, body: {} }],
+])('a download that %s is tried again, though nothing more happens in the log', async (_what, failure) => {
+  const { bridge, clock, sandbox } = await startSignedIn({ ...EMPTY_LOGS, as: 'manager', companies: ['aurelia'] });
+  writeDocument(sandbox, AURELIA);
+  sandbox.failNext('POST /vault/fetch', failure);
+  await clock.run(bridge.syncLogNow(null).then(backgroundIdle));
+  expect(column('SELECT download_status FROM parsed_invoices')).toEqual(['pending']);
+  await clock.advance(15 * MINUTE_MS);
+  expect(column('SELECT download_status FROM parsed_invoices')).toEqual(['ok']);
 });
 
 test('the documents of a company that left this Mac come again when it is back', async () => {

@@ -12,7 +12,7 @@ import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { parseStamp } from '#shared/stamps';
-import { earliestRetry, endWaits, isUploaded } from './blobs';
+import { earliestRetry, endWaits, isOverSql, isUploaded } from './blobs';
 import { planPass, UP_PER_PASS } from './plan';
 import { uploadDoc, uploadFailed } from './upload';
 
@@ -52,7 +52,7 @@ function pendingIds(uid: string): number[] {
     SELECT p.id FROM parsed_invoices p
     LEFT JOIN sync_blobs b ON b.company_uid = ? AND b.sha256 = coalesce(${docKeySql()}, '')
     WHERE p.managed_client_id IN (${placeholders(mcIds)}) AND p.download_status = 'ok' AND p.file_path <> ''
-      AND b.uploaded_at IS NULL AND (b.next_at IS NULL OR b.next_at <= CURRENT_TIMESTAMP)
+      AND b.uploaded_at IS NULL AND ${isOverSql('b.next_at')}
     ORDER BY p.id LIMIT ${UP_PER_PASS}
   `)
     .pluck()

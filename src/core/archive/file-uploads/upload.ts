@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { emit } from '#bridge/events';
 import { sha256Hex } from '#core/base/hash';
 import { capabilityIdFor } from '#core/documents/hosting';
+import { fetchOriginal, hasChanged } from '#core/documents/original-file';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { http, personHeaders, resendingOnClockRefusal } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
@@ -86,6 +87,9 @@ export async function uploadDoc(uid: string, document: DocumentRow): Promise<boo
   }
   const bytes = readFileSync(path);
   const sha256 = sha256Hex(bytes);
+  if (hasChanged(document, sha256) && (await fetchOriginal(document))) {
+    return uploadDoc(uid, documentRow(document.id) ?? document);
+  }
   const capabilityId = document.capability_id ?? (document.vault_uid ? capabilityIdFor(document.vault_uid) : null);
   const stored = await put(uid, sha256, bytes, capabilityId);
   watchingHostState(document.id, () => recordUpload(uid, document, sha256, stored));

@@ -1,7 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { idOf } from '#shared/values';
+import { linkableDocument } from '#core/documents/rights';
 import { publishDocumentNow } from '.';
 
 export const hostingOperations = {
-  docPublishNow: (_sender: Sender, invoiceId: number) => publishDocumentNow(idOf(invoiceId)),
+  docPublishNow: (_sender: Sender, invoiceId: number) => publishDocumentNow(linkableDocument(invoiceId)),
 } satisfies Operations;

@@ -35,6 +35,7 @@ export function patchConfig({ endpoint, token }: EndpointPatch): void {
     config.token = encryptText(token);
     config.enc = true;
   }
+  if (endpoint?.trim()) assertLegacyKeys('archive address');
   if (isPresent(endpoint)) config.endpoint = endpoint.trim();
   writeConfigFile(CONFIG_FILE, config);
 }

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { wipeLegacyKeys } from '#core/sign-in/wipe';
+import { writeConfigFile } from '#core/store/config-file';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addBank } from '#testing/fixtures/store';
@@ -39,7 +40,8 @@ test('without older keys nothing is posted, and the vault marks what it carried'
   const { bridge } = await startOfflineCore();
   const mcId = addBank();
   await expect(bridge.archiveConfigSet({ token: 'secret' })).rejects.toThrow('archive token');
-  await bridge.archiveConfigSet({ endpoint: 'https://archive.example' });
+  await expect(bridge.archiveConfigSet({ endpoint: 'https://x.example' })).rejects.toThrow('archive address');
+  writeConfigFile('statement-archive.json', { endpoint: 'https://archive.example' });
   issue(mcId, 'carried');
   issue(mcId, 'later');
   expect(markArchivedInVault(['carried', 'elsewhere'])).toBe(1);

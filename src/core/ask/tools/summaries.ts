@@ -1,4 +1,5 @@
 /** The three tools that hand over what another feature has worked out, so that an answer agrees with its screens. */
+
 import { buildReport } from '#core/budget/by-category/report';
 import { pilotOnSoon } from '#core/budget/network/pilot';
 import { report } from '#core/budget/service';
@@ -6,6 +7,7 @@ import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { glanceVatRun } from '#core/vat/runs';
 import type { ReportLine, ReportTotals } from '#shared/budget/report/records';
+import { VAT_WORDS } from '#shared/budget/words/states';
 import { dayParts, localDay } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { JsonRecord } from '#shared/values';
@@ -67,7 +69,7 @@ async function budgetReportV2(mcId: number, year: number) {
     as_of: plan.as_of,
     elapsed: Math.round(plan.elapsed_bp / 100) / 100,
     spent_means: plan.basis,
-    vat: plan.vat_basis === 'net' ? 'net of reclaimable VAT' : 'gross',
+    vat: VAT_WORDS,
     totals: totalsOf(totals),
     buckets: found.buckets.map((bucket) => ({
       bucket: bucket.bucket,

@@ -10,7 +10,7 @@ import {
 } from '#core/ledger/transactions';
 import { keepStableNumbers, oneMainAccount } from '#core/ledger/wallet-identity';
 import { loadWalletAccounts } from '#core/ledger/wallets';
-import { traceByRequestId } from '#core/payments/settle';
+import { followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
 import type { BankKind } from '#shared/bank-kinds';
 import type {
@@ -173,7 +173,7 @@ export abstract class ApiConnector implements BankConnector {
     return this.#syncInFlight.run(mcId, async () => {
       const read = await this.fetchTransactions(mcId, firstDayToSync(mcId), utcDay());
       upsertTransactions(mcId, read);
-      traceByRequestId(mcId, read);
+      followRead(mcId, read);
       const count = countStored(mcId);
       // The next sync starts where the last one ended, and would never come back for what this one lacked.
       if (!this.wasCutShort(mcId)) setSyncState(mcId, count);

@@ -10,6 +10,11 @@ export function sent(bankTransferId: string): PaymentSubmitResult {
   return { executed: true, bankTransferId, challenge: null, documentAttached: null };
 }
 
+/** It is not paid yet, so that what it pays is owed again should it fail. */
+export function onItsWay(bankTransferId: string, state: string, where: string): PaymentSubmitResult {
+  return { ...sent(bankTransferId), executed: false, onItsWay: { state, where } };
+}
+
 export function sameName(one: string, other: string): boolean {
   const bare = (name: string) =>
     name

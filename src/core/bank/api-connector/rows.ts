@@ -8,9 +8,8 @@ import { record, text, textOrNull } from '#shared/values';
 
 /** The countries to whose IBANs an API bank offers SEPA besides SWIFT. */
 export const SEPA_IBAN_COUNTRIES: ReadonlySet<string> = new Set(
-  'AT BE BG HR CY CZ DK EE FI FR DE GR HU IS IE IT LV LI LT LU MT MC NL NO PL PT RO SM SK SI ES SE CH GB VA AD GI'.split(
-    ' ',
-  ),
+  `AD AL AT BE BG CH CY CZ DE DK EE ES FI FR GB GI GR HR HU IE IS IT LI LT LU LV MC MD ME MK MT NL NO PL PT RO RS SE SI
+   SK SM VA`.split(/\s+/),
 );
 
 /** The UTC day that lies so many days before the moment. */

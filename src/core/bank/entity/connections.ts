@@ -6,6 +6,7 @@ import { personCall } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { entityOf } from '#core/store/companies';
 import { addBankConnection } from '#core/store/companies/connections';
+import { markDisconnected } from '#core/store/companies/disconnected';
 import * as managed from '#core/store/managed-clients';
 import { isKnownBankKind } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
@@ -13,7 +14,6 @@ import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { recordAccessEvent } from '../access-events';
 import { releaseBankConnection } from '../lease';
 import { logoutFromBank } from '../router';
-import { markDisconnected } from './disconnected';
 
 type Refused = { ok: false; error: string };
 

@@ -5,6 +5,7 @@ import { countStored } from '#core/ledger/transactions';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
 import { companyBanks, companyNameOf, entityOf, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
+import { isDisconnected } from '#core/store/companies/disconnected';
 import { sql } from '#core/store/db';
 import { type Balances, sumBalances, walletBalances } from '#shared/balances';
 import { bankName, isBetaBank } from '#shared/bank-kinds';
@@ -18,7 +19,6 @@ import { localStanding, type Standing } from '../ownership/standing';
 import type { BankCapabilities } from '../records';
 import { connectorStatus, getCapabilities } from '../router';
 import { type BankAnswered, bankAnswered, oldestBankAnswered } from './answered';
-import { isDisconnected } from './disconnected';
 
 export interface AccountSummary {
   number: string;

@@ -6,7 +6,7 @@
 import { attempt, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { holdRefusal, isInactive, personModeFor } from '#core/identity/access';
+import { holdRefusal, isInactive, personModeFor, signInExpiredFor } from '#core/identity/access';
 import type { Answer } from '#core/network/client';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { NeedsPassphrase, NeedsSignIn } from '#core/network/errors';
@@ -31,6 +31,7 @@ import { freedNote, heldMessage, sharedMessage, sharedWords, stopSentence, taken
 const RENEW_EVERY_MS = 15 * MINUTE_MS;
 const LEARN_WAIT_MS = 2 * SECOND_MS;
 const ROUTE = 'bank-lease';
+const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME}, then connect the bank.`;
 
 const renewal = perRun(() => ({ started: false }));
 
@@ -62,7 +63,8 @@ export async function guardBankConnection(
   { takeover = false, reason = null }: { takeover?: boolean; reason?: string | null } = {},
 ): Promise<GuardResult> {
   const asPerson = personModeFor(mcId);
-  const denied = holdRefusal(mcId);
+  // Without a sign-in the service cannot say whether a colleague holds the bank.
+  const denied = holdRefusal(mcId) ?? (signInExpiredFor(mcId) ? SIGN_IN_FIRST : null);
   if (denied) return refuse(mcId, denied);
   const key = lockKeyOf(mcId);
   if (!key) return holdLocally(mcId, null, 'No Tolvik UID');
@@ -102,7 +104,7 @@ function whyNotAsked(error: unknown): string {
 }
 
 function refusalWords({ status, message }: Answer): string {
-  if (status === 401) return `Sign in again to ${SERVICE_NAME}, then connect the bank.`;
+  if (status === 401) return SIGN_IN_FIRST;
   if (status === 403) return message || `${SERVICE_NAME} did not allow this bank connection for your role.`;
   if (status === 404) return `${SERVICE_NAME} does not know this company’s bank connection yet.`;
   return `${SERVICE_NAME} answered HTTP ${status} — the bank connection was not confirmed. Try again.`;
@@ -128,7 +130,10 @@ function holdLocally(mcId: number, key: string | null, why: string): GuardResult
 
 function hold(mcId: number, key: string, data: JsonRecord): GuardResult {
   const heldBy = toInfo(data.lease);
-  if (heldBy?.leaseId) storedLease(mcId).set({ lease_id: heldBy.leaseId, acquired_at: heldBy.acquiredAt ?? nowIso() });
+  if (heldBy?.leaseId) {
+    const acquired_at = heldBy.acquiredAt ?? nowIso();
+    storedLease(mcId).set({ lease_id: heldBy.leaseId, device_id: deviceId(), acquired_at });
+  }
   setServerStop(mcId, null);
   writeLocalLock(key);
   startRenewal();
@@ -251,7 +256,7 @@ export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: 
   for (const mcId of activeIds()) {
     if (!(await isLoggedIn(mcId).catch(() => false))) continue;
     counts.checked += 1;
-    if (!isOnline()) continue;
+    if (!isOnline() || signInExpiredFor(mcId)) continue;
     await attempt(`[bankLease] mc=${mcId}: reclaim`, async () => {
       const wasHeld = heldNetworkLeaseId(mcId) !== null;
       const { ok, state } = await guardBankConnection(mcId, { reason: 'relaunch' });

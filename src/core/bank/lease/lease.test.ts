@@ -58,6 +58,21 @@ test('the bank login that a Mac keeps is not for strangers to the company, nor f
   expect(hasBankCredentials(id)).toBe(true);
 });
 
+test('with an expired sign-in no bank is connected, as a colleague may hold it', async () => {
+  const core = await startSignedIn();
+  const { id, holder } = await addCompanyHolder(core);
+  const device = await startDevice(core);
+  const colleague = await signIn(device, core.sandbox, 'operator');
+  await device.bridge.bankLeaseTakeover(colleague.mcId);
+
+  updateSession({ state: 'expired' });
+  const { username, password } = holder.state;
+  expect(await core.clock.run(core.bridge.bankLoginProgrammatic(id, username, password))).toMatchObject({
+    error: 'Sign in again to Tolvik Online, then connect the bank.',
+  });
+  expect(core.sandbox.requests('/api/client/token')).toHaveLength(0);
+});
+
 test('a takeover event counts only when it names our lease', async () => {
   const core = await startSignedIn();
   const { id } = await connectBank(core);

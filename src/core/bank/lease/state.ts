@@ -3,6 +3,7 @@ import { emit } from '#bridge/events';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
+import { deviceId } from '#core/network/installation';
 import { jsonSetting, textSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import type { BankLeaseState, LeaseFacts } from './records';
@@ -11,11 +12,19 @@ import { connectionOf } from './words';
 interface StoredLease {
   /** Empty for a lease that only the local lock guards. */
   lease_id: string;
+  /** Absent from those that an earlier version stored. */
+  device_id?: string;
   acquired_at: string;
   local?: true;
 }
 
-export const storedLease = (mcId: number) => jsonSetting<StoredLease>(`bank-lease:${mcId}`);
+/** A folder that was copied to another computer brings the first one's leases. */
+function ifOwn(lease: StoredLease): StoredLease | null {
+  return lease.device_id === undefined || lease.device_id === deviceId() ? lease : null;
+}
+
+export const storedLease = (mcId: number) =>
+  jsonSetting(`bank-lease:${mcId}`, (stored) => ifOwn(stored as StoredLease));
 
 const givenUpAt = (mcId: number) => textSetting(`bank_given_up:${mcId}`);
 
@@ -59,7 +68,7 @@ export function recordLeaseState(
   if (state.status !== 'held') {
     if (stored.get()?.local) stored.clear();
   } else if (state.safeguard !== 'network' && !stored.get()) {
-    stored.set({ lease_id: '', acquired_at: nowIso(), local: true });
+    stored.set({ lease_id: '', device_id: deviceId(), acquired_at: nowIso(), local: true });
   }
   const isGivenUp = state.status === 'released' || state.status === 'held-elsewhere';
   const isNews = lastStates().get(mcId)?.status !== state.status;

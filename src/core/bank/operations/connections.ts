@@ -3,6 +3,7 @@ import { keysBeingFetched } from '#core/identity/provided-keys';
 import { bankSetupInfo } from '#core/identity/provided-keys/banks';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { keysForConnectSheet } from '#core/sharing/pass/companions/keys';
+import { isDisconnected } from '#core/store/companies/disconnected';
 import { loadConnectorSecrets } from '#core/store/secret-files';
 import { idOf, numberOrNull, record, text } from '#shared/values';
 import { bankEntityOverview, paymentSources } from '../entity';
@@ -14,6 +15,8 @@ import { holdersBank } from './cards';
 export interface ConnectorFacts extends ConnectorStatus {
   /** The bank's keys are being fetched. */
   checking?: true;
+  /** The person disconnected it here, and no key arrives until they connect it again. */
+  disconnected?: true;
   /** When the maker set the bank up, and whether that was at this person's own hand. */
   setupAt: string | null;
   setupByYou: boolean;
@@ -23,12 +26,14 @@ export interface ConnectorFacts extends ConnectorStatus {
 
 async function connectorFacts(mcId: number): Promise<ConnectorFacts> {
   const status = await connectorStatus(mcId);
-  const checking = !status.configured && (keysForConnectSheet(mcId) || keysBeingFetched(mcId));
+  const disconnected = !status.connected && isDisconnected(mcId);
+  const checking = !status.configured && !disconnected && (keysForConnectSheet(mcId) || keysBeingFetched(mcId));
   const setup = status.setupByTolvik ? bankSetupInfo(mcId) : null;
   const authorisedAt = numberOrNull(record(loadConnectorSecrets(mcId)?.revolut).consentAt);
   return {
     ...status,
     ...(checking && { checking }),
+    ...(disconnected && { disconnected }),
     setupAt: setup?.setAt ?? null,
     setupByYou: setup?.self ?? false,
     authorisedAt,

@@ -1,6 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { attempt } from '#core/base/background';
+import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { clearStored, countStored } from '#core/ledger/transactions';
+import { clearDisconnected, isDisconnected } from '#core/store/companies/disconnected';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { idOf, type JsonRecord, oneOf, record, text, textOrNull } from '#shared/values';
@@ -48,11 +50,23 @@ async function takeLease(mcId: number): Promise<void> {
   if (!lease.ok) throw new Error(lease.message);
 }
 
+/**
+ * The keys that were set up for the company stay away from a bank that was disconnected here. Now they come back, and with
+ * Revolut's consent among them nobody has to give it again.
+ */
+async function connect(mcId: number): Promise<ConnectorStatus> {
+  if (!isDisconnected(mcId)) return router.connectorAuthorize(mcId);
+  clearDisconnected(mcId);
+  await refreshSetupKeys(mcId, true);
+  const status = await router.connectorStatus(mcId);
+  return status.connected || !status.configured ? status : router.connectorAuthorize(mcId);
+}
+
 async function authorize(mcId: number): Promise<Authorisation> {
   const refusal = ownershipPreflight(mcId);
   if (refusal) return refused(await router.connectorStatus(mcId), refusal);
   await takeLease(mcId);
-  const status = await router.connectorAuthorize(mcId);
+  const status = await connect(mcId);
   if (!status.connected) return status;
   const check = await afterBankLogin(mcId);
   if (!check.ok) return refused(await router.connectorStatus(mcId).catch(() => status), check.refusal);

@@ -1,4 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { refreshSetupKeys } from '#core/identity/provided-keys';
+import { bankSetUpByTolvik } from '#core/identity/provided-keys/banks';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { bankCredentialsStatus, clearBankCredentials } from '#core/store/bank-credentials';
 import { idOf, text } from '#shared/values';
@@ -13,6 +15,13 @@ import { listLogins, removeLogin, retrySave, savedStatus } from '../saved-logins
 import { cancelSavedLogin, finishSavedLogin, startSavedLogin } from '../saved-logins/sign-in';
 import { signInThroughWindow, signOutOfBank } from '../sign-in';
 import { holdersBank } from './cards';
+
+/** The consent that ended here when a colleague took the bank over comes back with the company's keys. */
+async function takeOver(mcId: number) {
+  const lease = await guardBankConnection(mcId, { takeover: true, reason: 'taken over from this Mac' });
+  if (lease.ok && bankSetUpByTolvik(mcId)) await refreshSetupKeys(mcId, true);
+  return lease;
+}
 
 /** The ways into and out of a bank, with its lease, its ownership and its saved logins. */
 export const bankSignInOperations = {
@@ -50,7 +59,7 @@ export const bankSignInOperations = {
   bankLoginSavedFinish: (_sender: Sender, id: number, otp: string) => finishSavedLogin(idOf(id), text(otp)),
   bankLoginSavedCancel: (_sender: Sender, id: number) => cancelSavedLogin(idOf(id)),
   bankLoginSaveRetry: (_sender: Sender, id: number) => retrySave(idOf(id)),
-  bankLoginRemove: (_sender: Sender, id: number) => removeLogin(idOf(id)),
+  bankLoginRemove: (_sender: Sender, id: number) => removeLogin(holdersBank(id)),
   bankLoginsList: (_sender: Sender, id: number) => listLogins(idOf(id)),
 
   bankOwnershipState: (_sender: Sender, id: number) => ownershipState(idOf(id)),
@@ -62,6 +71,5 @@ export const bankSignInOperations = {
   },
 
   bankLeaseStatus: (_sender: Sender, id: number) => fetchBankLease(idOf(id)),
-  bankLeaseTakeover: (_sender: Sender, id: number) =>
-    guardBankConnection(idOf(id), { takeover: true, reason: 'taken over from this Mac' }),
+  bankLeaseTakeover: (_sender: Sender, id: number) => takeOver(idOf(id)),
 } satisfies Operations;

@@ -1,10 +1,13 @@
 /** What the portal knows of the two ends of a transfer. */
 import { perRun } from '#core/base/lifecycle';
 import type { WalletAccount } from '#shared/bank-records';
+import { now } from '#shared/clock';
+import { HOUR_MS } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { numberOrNull, record, text, textOrNull } from '#shared/values';
 import { ibanCountry } from '../api-connector/rows';
 import { listed } from '../errors';
+import { readCache } from '../read-cache';
 import type { BeneficiaryBankInfo, InternalRecipient } from '../records';
 import { getAccounts } from './accounts';
 import { withQuery } from './paths';
@@ -17,12 +20,19 @@ interface CountryDictionary {
 
 export type BankFacts = Omit<BeneficiaryBankInfo, 'countryId' | 'countryName' | 'countryIso'>;
 
+/** By IBAN. Between the payment's form and its sending, nothing of this changes. */
+const banksOfPayees = perRun(() => new Map<string, { at: number; facts: BankFacts }>());
+const BANK_KEPT_MS = HOUR_MS;
+
 const dictionaries = perRun(() => new Map<number, CountryDictionary>());
 
 export async function getBeneficiaryBankInfo(mcId: number, iban: string): Promise<BankFacts> {
+  const key = `${mcId} ${iban}`;
+  const kept = banksOfPayees().get(key);
+  if (kept && now() - kept.at < BANK_KEPT_MS) return kept.facts;
   const path = withQuery('/api/client/transfer/outgoing/beneficiary-bank-information', { iban });
   const answer = record(await call(mcId, path));
-  return {
+  const facts = {
     bic: text(answer.bic),
     bankName: text(answer.bankName),
     bankAddress: text(answer.bankAddress),
@@ -31,6 +41,8 @@ export async function getBeneficiaryBankInfo(mcId: number, iban: string): Promis
     supportedSystems: Array.isArray(answer.supportedSystems) ? answer.supportedSystems.map(text) : ['SCT'],
     isInternalRecipient: answer.isInternalRecipient === true,
   };
+  if (facts.bic) banksOfPayees().set(key, { at: now(), facts });
+  return facts;
 }
 
 /** The bank's own ids of the countries, read once in a run. */
@@ -62,8 +74,10 @@ export async function lookupBeneficiaryBank(mcId: number, written: string): Prom
   return { ...facts, countryId, countryName, countryIso: ibanCountry(iban) };
 }
 
+/** An account keeps its id and its currency, so one that was read in this run needs no request. */
 export async function findAccount(mcId: number, number: string): Promise<WalletAccount | undefined> {
-  return (await getAccounts(mcId)).find((account) => account.number === number);
+  const isMeant = (account: WalletAccount) => account.number === number;
+  return readCache().accountsByClient.find(mcId)?.find(isMeant) ?? (await getAccounts(mcId)).find(isMeant);
 }
 
 /** A number that the bank cannot be asked about counts as not found. */

@@ -3,6 +3,7 @@
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
 import { countStored, setSyncState, upsertTransactions } from '#core/ledger/transactions';
+import { followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
 import type { BankTransaction, TransactionPage } from '#shared/bank-records';
 import { now } from '#shared/clock';
@@ -161,7 +162,9 @@ export async function getCombinedTransactions(mcId: number, params: ListParams =
 export function syncBankHistory(mcId: number): Promise<HistorySync> {
   return syncInFlight().run(mcId, async () => {
     let livePages = 0;
-    upsertTransactions(mcId, await buildCombinedList(mcId, {}, () => livePages++));
+    const read = await buildCombinedList(mcId, {}, () => livePages++);
+    upsertTransactions(mcId, read);
+    if (livePages > 0) followRead(mcId, read);
     const count = countStored(mcId);
     // The sync time tells people how fresh the ledger is, so only an answer of the bank moves it.
     if (livePages > 0) setSyncState(mcId, count);

@@ -33,6 +33,16 @@ async function setUp() {
 }
 
 describe('portal payments', () => {
+  test('a payment to a payee whose bank is known costs four requests, of the 120 an hour', async () => {
+    const { core, id, run, submit, authorise } = await setUp();
+    await run(router.getAccounts(id));
+    await run(router.lookupBeneficiaryBank(id, SEPA.beneficiaryIban ?? ''));
+    const asked = () => core.sandbox.requests('/api/client').length;
+    const before = asked();
+    await authorise(SEPA, await submit(SEPA));
+    expect(asked() - before).toBe(4);
+  });
+
   test('a transfer is created with its document, and moves money only once authorised', async () => {
     const { core, id, holder, run, submit, authorise } = await setUp();
     const documentPath = join(core.userData, '1750000000000-Invoice #42.PDF');

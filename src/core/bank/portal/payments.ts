@@ -2,18 +2,20 @@
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { paymentRefusal } from '#core/ledger/company-rules';
-import { isSettledState } from '#shared/bank-records';
+import { isTransferOfAnother } from '#core/payments/intents';
+import { type BankTransaction, isSettledState } from '#shared/bank-records';
+import { addDays } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { numberOrNull, record } from '#shared/values';
+import { numberOrNull, record, text } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
 import { bankStatusOf, isDefiniteRejection, WebbankError } from '../errors';
 import type { BankChallenge, PaymentInDoubt, PaymentSubmitResult, PaymentTrace } from '../records';
 import { getTransferAttachments, uploadTransferAttachment } from './attachments';
 import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
 import { verification } from './cards';
-import { readTransaction } from './history';
+import { getTransactions, readTransaction } from './history';
 import { pickStr } from './normalize';
 import { apiPath, withQuery } from './paths';
 import { bankSafeText } from './safe-text';
@@ -21,6 +23,8 @@ import { call, write } from './session';
 
 const DEFAULT_CHANNEL = 'nativeApp';
 const CHALLENGE_KIND = 'plainOtp';
+/** How far a computer's clock may be off. */
+const CLOCK_MARGIN_DAYS = 7;
 const LONGEST = { name: 70, address: 70, city: 35, narrative: 140 };
 /** The states of a transfer that was never authorised, or that came to nothing. */
 const UNPAID_STATE = /authori[sz]ation|draft|cancel|reject|declin|fail|expired/i;
@@ -96,8 +100,37 @@ async function resumeUnlessPaid(mcId: number, transfer: Transfer, token?: string
   }
 }
 
-/** A transfer is authorised only after its id is kept, so without one nothing was paid. */
-export async function tracePayment(mcId: number, { transferId }: PaymentInDoubt): Promise<PaymentTrace> {
+/**
+ * Another device may have authorised the transfer, and may not have told of its id. The portal shows no key of ours, so
+ * the transfer is known by its payee, sum and reference.
+ */
+async function unnamedTransfer(
+  mcId: number,
+  { draft, idempotencyKey, createdAt }: PaymentInDoubt,
+): Promise<BankTransaction | undefined> {
+  let isLive = false;
+  const latest = await getTransactions(mcId, {}, () => {
+    isLive = true;
+  });
+  if (!isLive) throw new WebbankError('The bank did not show its latest payments.', 0);
+  const from = addDays(createdAt.slice(0, 10), -CLOCK_MARGIN_DAYS);
+  const [payee, narrative] = [
+    compactIban(draft.beneficiaryIban ?? draft.toAccount),
+    bankSafeText(draft.reference, LONGEST.narrative),
+  ];
+  return latest.transfers.find(
+    (booked) =>
+      booked.amount === -draft.amount &&
+      booked.currency === draft.currency &&
+      compactIban(booked.partnerAccount) === payee &&
+      text(booked.narrative) === narrative &&
+      text(booked.date) >= from &&
+      !isTransferOfAnother(text(booked.id), idempotencyKey),
+  );
+}
+
+export async function tracePayment(mcId: number, payment: PaymentInDoubt): Promise<PaymentTrace> {
+  const transferId = payment.transferId ?? text((await unnamedTransfer(mcId, payment))?.id);
   if (!transferId) return { state: 'unpaid' };
   try {
     const { state } = await readTransaction(mcId, transferId);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { countStored } from '#core/ledger/transactions';
+import { isDisconnected, markDisconnected } from '#core/store/companies/disconnected';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { REVOLUT_REDIRECT_URI } from '#shared/addresses';
 import { range } from '#shared/collections';
@@ -20,7 +21,6 @@ import {
 } from '#testing/fixtures/revolut';
 import { temporaryFolder } from '#testing/folder';
 import { startSignedIn } from '#testing/sign-in';
-import { isDisconnected, markDisconnected } from '../entity/disconnected';
 import { describeCertificate, generateSelfSignedCertificate } from './certificate';
 import { revolutSecrets } from './secrets';
 import { selfOutcome } from './setup/self-set-up';
@@ -52,6 +52,18 @@ test('openssl accepts the certificate', () => {
   expect(new X509Certificate(made.certificatePem).ca).toBe(false);
   expect(describeCertificate('no certificate')).toBeNull();
 });
+
+test.each(['bankDisconnectConnection', 'bankLogout'] as const)(
+  'a company’s bank stays disconnected (%s) until it is connected again, which needs no new consent',
+  async (disconnect) => {
+    const { core, id } = await connected();
+    await core.clock.run<unknown>(core.bridge[disconnect](id));
+    await refreshSetupKeys(id, true);
+    expect(await core.bridge.bankConnectorStatus(id)).toMatchObject({ connected: false, disconnected: true });
+    expect(await core.clock.run(core.bridge.bankConnectorAuthorize(id))).toMatchObject({ connected: true });
+    expect(isDisconnected(id)).toBe(false);
+  },
+);
 
 test('the guide leads from a certificate to a connection that the company shares and a restart keeps', async () => {
   const core = await startSignedIn();

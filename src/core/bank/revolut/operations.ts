@@ -27,9 +27,9 @@ export const revolutOperations = {
     if (started.ok && !started.resumed) markKeyringDirtyLazy('roster');
     return started;
   },
-  bankRevolutPrepare: (_sender: Sender, id: number) => revolutPrepare(idOf(id)),
-  bankRevolutOpened: (_sender: Sender, id: number) => markWentToRevolut(idOf(id)),
-  bankRevolutCopy: (_sender: Sender, id: number, lineId: string) => revolutCopy(idOf(id), text(lineId)),
+  bankRevolutPrepare: (_sender: Sender, id: number) => revolutPrepare(holdersBank(id)),
+  bankRevolutOpened: (_sender: Sender, id: number) => markWentToRevolut(holdersBank(id)),
+  bankRevolutCopy: (_sender: Sender, id: number, lineId: string) => revolutCopy(holdersBank(id), text(lineId)),
   bankRevolutClipboard: () => clipboardClientIdNow(),
   bankRevolutClientId: (_sender: Sender, id: number, clientId: string) =>
     revolutSaveClientId(holdersBank(id), text(clientId)),

@@ -207,8 +207,8 @@ export class WiseConnector extends ApiConnector {
     return ledgerIdOf(this.#balances, mcId, draft, transferId);
   }
 
-  tracePayment(mcId: number, { transferId, ref }: Bank.PaymentInDoubt) {
-    return tracePayment(this.#api, mcId, transferId ?? ref);
+  tracePayment(mcId: number, payment: Bank.PaymentInDoubt) {
+    return tracePayment(this.#api, this.#transfers, mcId, payment);
   }
 
   checkWaitingPayment(mcId: number, ref: string) {

@@ -3,7 +3,9 @@ import { defer } from '#core/base/background';
 import { isOnline } from '#core/network/installation';
 import { enqueueBudget } from '#core/sharing/annotations';
 import { markDirtyLazy } from '#core/sharing/changed';
-import { queueBudget } from '#core/sharing/outbox/hooks';
+import { companyUidOf } from '#core/sharing/outbox';
+import { queueBudget, revToStore } from '#core/sharing/outbox/hooks';
+import { budgetQzid } from '#core/sharing/program-ids';
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { sum } from '#shared/collections';
@@ -138,7 +140,8 @@ function store(mcId: number, { fiscalYear, currency, startMonth, lines }: Conten
 /** Throws a sentence for a plan that cannot be taken; nothing is then stored or shared. */
 export function savePlan(mcId: number, sent: unknown): CategoryPlan {
   const plan = cleanPlan(record(sent));
-  const rev = (rowOf(mcId, plan.fiscalYear)?.rev ?? 0) + 1;
+  const storedRev = rowOf(mcId, plan.fiscalYear)?.rev ?? 0;
+  const rev = revToStore(mcId, budgetQzid(companyUidOf(mcId) ?? '', plan.fiscalYear), storedRev);
   transaction(() => {
     store(mcId, plan, rev);
     queueBudget(mcId, plan, rev, !isOnline());
@@ -160,7 +163,11 @@ export function betaPlanOfBody(body: unknown, managedClientId: number, updatedAt
 
 /** Stores another device's plan when it is newer than ours. An unsound line throws, and nothing is stored. */
 export function applyNetworkPlan(mcId: number, plan: ArrivedPlan, rev: number): void {
-  const stored = rowOf(mcId, plan.fiscalYear);
-  if (stored && stored.rev >= rev) return;
+  if ((rowOf(mcId, plan.fiscalYear)?.rev ?? 0) < rev) applyLoggedPlan(mcId, plan, rev);
+}
+
+/** The same for the log's plan, which replaces a change of ours that it has overtaken. */
+export function applyLoggedPlan(mcId: number, plan: ArrivedPlan, rev: number): void {
+  if ((rowOf(mcId, plan.fiscalYear)?.rev ?? 0) > rev) return;
   store(mcId, { ...plan, currency: plan.currency.toUpperCase(), lines: plan.lines.map(cleanLine) }, rev);
 }

@@ -1,5 +1,6 @@
 /** What stands before every edit of a plan: who may, which plan, and whether its money may still change. */
-import { accessOf, canAct } from '#core/identity/access';
+import { accessOf, denyReason, hasRole, mayStillRead } from '#core/identity/access';
+import { SERVICE_NAME } from '#shared/addresses';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { MONEY_IS_FIXED, moneyEditable } from '#shared/budget/plan/bodies';
 import type { PlanRow } from '#shared/budget/plan/records';
@@ -10,17 +11,19 @@ import { planForView, planOf } from '../store';
 
 const CARRIED =
   'This budget is carried over from the beta — it opens for changes once the network service has made it v2';
+export const CARRIED_UNTIL_SYNC = `This budget is carried over from the beta — it opens for changes once ${SERVICE_NAME} has made it v2 (on the next sync)`;
 const PROVISIONING_ABILITIES = ['prov.request', 'prov.receive', 'prov.manage'] as const;
 
 /** A head of department reads that department's budget without any of the budget's abilities. */
 export function readable(mcId: number, dept: unknown = null): boolean {
   if (mayReadBudget(mcId)) return true;
   if (!isOneOf(dept, DEPARTMENTS) || !accessOf(mcId)) return false;
-  return PROVISIONING_ABILITIES.some((ability) => canAct(mcId, ability));
+  return PROVISIONING_ABILITIES.some((ability) => mayStillRead(mcId, ability));
 }
 
-export function editor(mcId: number): boolean {
-  return canAct(mcId, 'budget.edit') && !passesThrough(mcId);
+/** Why the person may not edit, `byRole` where that lies in their role; null when they may. */
+export function editRefusal(mcId: number, byRole: string): string | null {
+  return passesThrough(mcId) || !hasRole(mcId, 'budget.edit') ? byRole : denyReason(mcId, 'budget.edit');
 }
 
 /** The year's stored plan. Throws when there is none. */

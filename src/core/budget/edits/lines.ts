@@ -1,43 +1,27 @@
 /**
- * The edits of the line drawer and the sheets: a year, a month, a lock, the pins, the total and a new line. Each reads,
- * computes and writes without waiting, so two never interleave. A dry run answers the same and writes nothing.
+ * The edits of the line drawer and the sheets: a year, a month, a lock, the pins and the total. Each reads, computes and
+ * writes without waiting, so two never interleave. A dry run answers the same and writes nothing.
  */
 
 import { currentPersonUid } from '#core/identity/session-store';
-import { mintQzid } from '#core/sharing/program-ids';
-import { planBounds } from '#shared/budget/engine/calendar';
-import { BudgetError, isWholeIn, no, nonneg } from '#shared/budget/engine/checks';
+import { BudgetError, no } from '#shared/budget/engine/checks';
 import type { PhasingPlan } from '#shared/budget/engine/phasing';
 import { phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
-import { dayItems } from '#shared/budget/engine/plan-to-date';
-import { spreadEven } from '#shared/budget/engine/spreads';
-import { DEPARTMENTS } from '#shared/budget/heads';
-import { HEAD_IS_RESERVED, isReservedHead, lineBody, lineRefusal } from '#shared/budget/plan/bodies';
-import type { DatedItem, LineBody, LineRow, PlanRow, TotalScope } from '#shared/budget/plan/records';
+import type { LineBody, LineRow, PlanRow, TotalScope } from '#shared/budget/plan/records';
 import { rate } from '#shared/budget/words/formats';
 import { now } from '#shared/clock';
 import { indexBy, sumBy } from '#shared/collections';
 import { stableStringify } from '#shared/stable-json';
 import { isoSecond } from '#shared/stamps';
-import { isOneOf, isPresent, type JsonRecord, numberOr, oneOf, records, text, trimmedOrNull } from '#shared/values';
+import { oneOf } from '#shared/values';
 import { BudgetWriteError, refusal } from '../refusal';
 import { HUNDRED_MINOR } from '../seeding/amounts';
-import { kindOf, linesOf } from '../store';
+import { linesOf } from '../store';
 import { writePlan } from '../store/writers';
 import { attempt, editablePlan, moneyGate } from './gates';
-import {
-  CURVE_METHODS,
-  FOLLOWS_ITS_BASE,
-  isMonthIndex,
-  type LineEdit,
-  lineSetMonth,
-  lineSetYear,
-  MONTHS_METHODS,
-  sortedMonths,
-} from './line-figures';
+import { FOLLOWS_ITS_BASE, isMonthIndex, type LineEdit, lineSetMonth, lineSetYear, sortedMonths } from './line-figures';
 import { inScope, type MovedLine, planSetTotal } from './plan-total';
-
-const LONGEST_NOTE = 2000;
+import { sharesMoved } from './write-line';
 
 function lineAmong(lines: readonly LineRow[], qzid: string): LineRow {
   const line = lines.find((row) => row.qzid === qzid);
@@ -59,15 +43,12 @@ export function changedLines(stored: readonly LineRow[], after: readonly LineRow
 
 /** The shares of other lines whose year changed with their base. */
 function followersAmong(stored: readonly LineRow[], after: readonly LineRow[]) {
-  return after
-    .filter(({ body }) => body.method === 'pct_of_lines')
-    .map(({ qzid, body }) => ({
-      line: qzid,
-      name: body.name,
-      annual_minor: body.annual_minor,
-      before_minor: lineAmong(stored, qzid).body.annual_minor,
-    }))
-    .filter((follower) => follower.annual_minor !== follower.before_minor);
+  return sharesMoved(stored, after).map(({ qzid, body }) => ({
+    line: qzid,
+    name: body.name,
+    annual_minor: body.annual_minor,
+    before_minor: lineAmong(stored, qzid).body.annual_minor,
+  }));
 }
 
 /** A share that is refused an edit names the lines that it follows. */
@@ -239,69 +220,5 @@ export function setTotal(mcId: number, fy: number, target: number, scope: TotalS
     const { after, ...reached } = result;
     const delta_minor = reached.total_minor - totalIn(scope, stored);
     return { ok: true as const, answer: { ...reached, delta_minor, follows: followersAmong(stored, after), names } };
-  });
-}
-
-function datedItemOf({ month, day, amount_minor, what }: JsonRecord): DatedItem {
-  nonneg(amount_minor, 'amount_minor');
-  if (isPresent(day) && !isWholeIn(day, 1, 31)) no('day');
-  return {
-    month: text(month),
-    amount_minor: Number(amount_minor),
-    ...(isPresent(day) ? { day: Number(day) } : {}),
-    ...(what ? { what: text(what) } : {}),
-  };
-}
-
-/** A method that has nothing to work the year out from would turn the amount given into 0. */
-function keepingItsAmount(body: LineBody): LineBody {
-  const { method, annual_minor } = body;
-  if (method === 'monthly') return { ...body, monthly_minor: spreadEven(annual_minor) };
-  const hasNoBasis = method === 'dated' ? !body.dated?.length : isOneOf(method, ['driver', 'pct_of_lines']);
-  return hasNoBasis && annual_minor > 0 ? { ...body, method: 'annual_spread' } : body;
-}
-
-function newLine(mcId: number, plan: PlanRow, head: string | null, asked: JsonRecord): LineBody {
-  const kind = kindOf(mcId);
-  const method = oneOf(asked.method, [...CURVE_METHODS, ...MONTHS_METHODS]);
-  if (asked.method && !method) no(`unknown method ${text(asked.method)}`);
-  const body = lineBody({
-    plan: plan.qzid,
-    fiscal_year: plan.body.fiscal_year,
-    kind,
-    head,
-    name: text(asked.name),
-    method,
-    annual_minor: numberOr(asked.annual_minor, 0),
-  });
-  const chosenBucket = kind === 'vessel' && !head ? oneOf(asked.bucket, ['planned', 'operational']) : null;
-  return keepingItsAmount({
-    ...body,
-    bucket: chosenBucket ?? body.bucket,
-    dept: oneOf(asked.dept, DEPARTMENTS) ?? body.dept,
-    dated: method === 'dated' && asked.dated ? records(asked.dated).map(datedItemOf) : null,
-    note: text(asked.note).slice(0, LONGEST_NOTE) || null,
-  });
-}
-
-export function addLine(mcId: number, fy: number, asked: JsonRecord) {
-  return attempt(() => {
-    const plan = moneyGate(editablePlan(mcId, fy));
-    const stored = linesOf(mcId, plan.qzid);
-    const head = trimmedOrNull(asked.head);
-    if (!trimmedOrNull(asked.name)) no('Name the line first');
-    if (isReservedHead(head)) no(HEAD_IS_RESERVED, 2879);
-    if (head && stored.some(({ body }) => body.head === head)) {
-      no('This budget has a line under that head already — change it instead');
-    }
-    const body = newLine(mcId, plan, head, asked);
-    const misplaced = lineRefusal(plan.body, null, body);
-    if (misplaced) no(misplaced.message, misplaced.code);
-    // A day that its month does not have would fail every chart of the year.
-    dayItems(body, planBounds(plan.body).keys);
-
-    const qzid = mintQzid('rec');
-    writePlan(mcId, null, [lineAmong(withFigures([...stored, { qzid, rev: 0, body }], plan.body), qzid)]);
-    return { ok: true as const, qzid };
   });
 }

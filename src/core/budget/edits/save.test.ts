@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { mintQzid } from '#core/sharing/program-ids';
 import type { LineBody } from '#shared/budget/plan/records';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { allocsOf, lineOf, pendingEntries, planOf } from '../store';
@@ -10,6 +11,7 @@ const LINES = {
   P03: { method: 'driver', driver: { components: [{ key: 'crew_days', qty: 100, rate_minor: 3000 }] } },
 } satisfies Record<string, Partial<LineBody>>;
 
+const RIVAL = { head: 'P09', name: 'Refit', method: 'monthly_fixed', pct: null, annual_minor: 600_000 };
 const APPROVED = { status: 'approved', version: 1, approved_version: 1 } as const;
 const APRIL_31 = [{ month: '2027-04', day: 31, amount_minor: 500 }];
 
@@ -42,6 +44,43 @@ test('on a draft a share follows its base, and the use and the phasing rework th
   ]);
   placeAt(mcId, 'qz:txn:1', null, null, 500, 'EUR');
   expect(allocsOf(mcId)).toEqual({});
+});
+
+test('figures that a colleague changed while a line was open are not written over unsaid', async () => {
+  const { bridge, mcId, ids } = await startWithBudget(LINES);
+  const opened = async () =>
+    (await bridge.budget2Plan(mcId, 2026))?.lines.find(({ qzid }) => qzid === ids.P09)?.body ?? null;
+  const seen = await opened();
+  const save = (annual_minor: number, body: typeof seen) =>
+    bridge.budget2SaveLine(mcId, 2026, ids.P09, { annual_minor, method: 'monthly_fixed' }, body);
+  expect(await save(1_200_000, seen)).toMatchObject({ ok: true });
+  expect(await save(1_000_000, seen)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('€12,000 a year now'),
+  });
+  expect(lineOf(mcId, ids.P09)?.body.annual_minor).toBe(1_200_000);
+  expect(await save(1_000_000, await opened())).toMatchObject({ ok: true });
+});
+
+test('a share follows its base through whatever adds, changes or removes a line', async () => {
+  const { bridge, mcId, ids, sandbox, sync } = await startWithBudget({
+    P09: { annual_minor: 900_000 },
+    O08: { method: 'pct_of_lines', pct: { heads: ['P08', 'P09'], bp: 1000, inclusive: false } },
+  });
+  const share = () => lineOf(mcId, ids.O08)?.body.annual_minor;
+  await bridge.b0250AddLine(mcId, 2026, { name: 'Yard', head: 'P08', annual_minor: 200_000 });
+  expect(share()).toBe(110_000);
+  await bridge.budget2SaveLine(mcId, 2026, ids.P09, null);
+  expect(share()).toBe(20_000);
+
+  await sync();
+  // A colleague who changed the base had not yet seen the share.
+  const rival = mintQzid('rec');
+  logForAurelia(sandbox, 'rec.budget_line', rival, { ...lineOf(mcId, ids.O08)?.body, ...RIVAL });
+  await sync();
+  expect(share()).toBe(20_000);
+  expect(await bridge.budget2Propose(mcId, 2026)).toMatchObject({ ok: true });
+  expect(share()).toBe(80_000);
 });
 
 test('a second line of a head takes no money from the first', async () => {

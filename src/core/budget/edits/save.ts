@@ -1,24 +1,23 @@
 /** A person's changes to a year's lines, use and phasing. Each answers its refusal, and has then written nothing. */
 import { mintQzid } from '#core/sharing/program-ids';
-import { SERVICE_NAME } from '#shared/addresses';
-import { planBounds } from '#shared/budget/engine/calendar';
 import { isCurve } from '#shared/budget/engine/checks';
-import { engineLineOf, phase0250, phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
-import { dayItems } from '#shared/budget/engine/plan-to-date';
+import { withFigures } from '#shared/budget/engine/phasing';
 import { mmdd, seasonsCheck } from '#shared/budget/engine/seasons';
-import { LAST_ORDER, lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
+import { lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
 import type { Funding, Keyed, LineBody, PlanBody, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
+import { money0 } from '#shared/minor-money';
+import { stableStringify } from '#shared/stable-json';
 import { isOneOf, type JsonRecord, texts } from '#shared/values';
 import { BUDGET_CODES } from '../network/refusals';
 import { type BudgetRefusal, BudgetWriteError, refusal } from '../refusal';
 import { lineOf, linesOf, planOfLine } from '../store';
 import { writeAlloc, writePlan } from '../store/writers';
-import { attempt, editablePlan } from './gates';
+import { attempt, CARRIED_UNTIL_SYNC, editablePlan } from './gates';
 import { changedLines } from './lines';
+import { checkFigures, writeLine } from './write-line';
 
-const CARRIED = `This budget is carried over from the beta — it opens for changes once ${SERVICE_NAME} has made it v2 (on the next sync)`;
 const NOTE_LENGTH = 2000;
 const MOST_RULES = 20;
 const BUCKETS = ['planned', 'operational', 'single', 'reserve', 'apa'];
@@ -26,9 +25,8 @@ const RECORD_ID = /^qz:rec:[0-9a-f-]{8,64}$/;
 
 type Saved = { ok: true } | BudgetRefusal;
 type SavedLine = { ok: true; qzid: string } | BudgetRefusal;
-type Line = Keyed<LineBody>;
 
-function notInBudget(): BudgetRefusal {
+export function notInBudget(): BudgetRefusal {
   return refusal('That line is not in this budget', BUDGET_CODES.notInBudget);
 }
 
@@ -36,23 +34,6 @@ function notInBudget(): BudgetRefusal {
 function mayNameLineOf(planQzid: string, lineQzid: string): boolean {
   const holder = planOfLine(lineQzid);
   return holder ? holder === planQzid : RECORD_ID.test(lineQzid);
-}
-
-/** Throws for a line that no report could be built from: once shared, it would break the report on every device. */
-function checkFigures({ qzid, body }: Line, plan: PlanBody, lines: readonly Line[]): void {
-  const bases = lines.map((line) => ({ qzid: line.qzid, head: line.body.head, annual_minor: line.body.annual_minor }));
-  phase0250({ plan: phasingPlanOf(plan), line: engineLineOf({ ...body, qzid }, plan, bases) });
-  if (body.method === 'dated') dayItems(body, planBounds(plan).keys);
-}
-
-/** The line with its figures worked out, and the shares of other lines that follow it. */
-function withFollowers(line: Line, plan: PlanBody, stored: readonly Line[]): Line[] {
-  const others = stored.filter(({ qzid }) => qzid !== line.qzid);
-  checkFigures(line, plan, others);
-  return withFigures([...others, line], plan).filter(
-    ({ qzid, body }, index) =>
-      qzid === line.qzid || (body.method === 'pct_of_lines' && body.annual_minor !== others[index]?.body.annual_minor),
-  );
 }
 
 function editedBody(plan: Keyed<PlanBody>, before: LineBody | null, change: Partial<LineBody>): LineBody {
@@ -65,47 +46,37 @@ function editedBody(plan: Keyed<PlanBody>, before: LineBody | null, change: Part
   return after;
 }
 
-/** Without an id the line is new; without a change it is deleted. */
+/** A line's figures rest on each other, so they are not joined: whoever typed over older ones looks at them again. */
+function overtakenRefusal(plan: PlanBody, before: LineBody, change: object, opened: JsonRecord): BudgetRefusal | null {
+  const now: JsonRecord = { ...before };
+  const isOvertaken = (field: string) => stableStringify(opened[field]) !== stableStringify(now[field]);
+  if (!Object.keys(change).some((field) => field in opened && isOvertaken(field))) return null;
+  const year = money0(before.annual_minor, plan.currency);
+  const words = `A colleague has changed ${before.name} meanwhile: it is ${year} a year now. Save again to set yours`;
+  return refusal(words, BUDGET_CODES.changedSinceSeen);
+}
+
+/** Without an id the line is new; without a change it is deleted. `opened` is the line as the form was opened with it. */
 export function saveLine(
   mcId: number,
   fiscalYear: number,
   lineQzid: string | null,
   change: Partial<LineBody> | null,
+  opened: JsonRecord | null = null,
 ): SavedLine {
   return attempt((): SavedLine => {
-    const plan = editablePlan(mcId, fiscalYear, CARRIED);
+    const plan = editablePlan(mcId, fiscalYear, CARRIED_UNTIL_SYNC);
     if (lineQzid === null ? !change : !mayNameLineOf(plan.qzid, lineQzid)) return notInBudget();
     const qzid = lineQzid ?? mintQzid('rec');
     const stored = linesOf(mcId, plan.qzid);
     const before = stored.find((line) => line.qzid === qzid)?.body ?? null;
+    const overtaken = before && change && opened && overtakenRefusal(plan.body, before, change, opened);
+    if (overtaken) return overtaken;
     const body = change && editedBody(plan, before, change);
     const refused = lineRefusal(plan.body, before, body);
     if (refused) return refusal(refused.message, refused.code);
-    // Moves leave approved figures that working them out again would not arrive at, so those are left as they are.
-    if (body && moneyEditable(plan.body)) writePlan(mcId, null, withFollowers({ qzid, body }, plan.body, stored));
-    else if (body || before) writePlan(mcId, null, [{ qzid, body }]);
+    if (body || before) writeLine(mcId, plan.body, stored, { qzid, body });
     return { ok: true, qzid };
-  });
-}
-
-/** The first line of a head or category takes its money, so a second one comes after those that have been taking it. */
-function orderAfterTwins({ head, category, order }: LineBody, lines: readonly Line[]): LineBody['order'] {
-  const twins = lines.filter(({ body }) => (head ? body.head === head : !body.head && body.category === category));
-  return twins.length > 0 ? Math.max(...twins.map(({ body }) => body.order ?? LAST_ORDER)) + 1 : order;
-}
-
-export function addLine(
-  mcId: number,
-  fiscalYear: number,
-  head: string | null,
-  name: string | null,
-  category: string | null,
-): SavedLine {
-  return attempt(() => {
-    const { qzid: plan, body } = editablePlan(mcId, fiscalYear, CARRIED);
-    const line = lineBody({ plan, fiscal_year: fiscalYear, kind: body.kind, head, name, category });
-    const order = orderAfterTwins(line, linesOf(mcId, plan));
-    return saveLine(mcId, fiscalYear, null, { ...line, order });
   });
 }
 
@@ -136,7 +107,7 @@ export function saveMatch(mcId: number, fiscalYear: number, lineQzid: string, se
 
 export function saveUse(mcId: number, fiscalYear: number, use: PlanUse): Saved {
   return attempt((): Saved => {
-    const plan = editablePlan(mcId, fiscalYear, CARRIED);
+    const plan = editablePlan(mcId, fiscalYear, CARRIED_UNTIL_SYNC);
     const body = { ...plan.body, use: { ...plan.body.use, ...use } };
     const stored = linesOf(mcId, plan.qzid);
     const figured = withFigures(stored, body);
@@ -170,7 +141,7 @@ function withSeason(plan: PlanBody, { from, to }: SeasonWindow): PlanBody {
 /** `phasing` is twelve shares in basis points. */
 export function savePhasing(mcId: number, fiscalYear: number, phasing: unknown, season: SeasonWindow | null): Saved {
   return attempt((): Saved => {
-    const plan = editablePlan(mcId, fiscalYear, CARRIED);
+    const plan = editablePlan(mcId, fiscalYear, CARRIED_UNTIL_SYNC);
     if (!moneyEditable(plan.body)) {
       return refusal('The phasing of an approved budget changes in a revision', BUDGET_CODES.moneyFixed);
     }

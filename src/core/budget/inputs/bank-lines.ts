@@ -5,15 +5,16 @@ import { walletAccounts } from '#core/ledger/wallets';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
-import { minorDigits } from '#shared/budget/engine/convert';
+import { dayOf } from '#shared/budget/engine/calendar';
 import { rhu } from '#shared/budget/engine/exact';
-import { billDayOf, concerns } from '#shared/budget/report/placement';
+import { billDayOf, concerns, globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { nameKey } from '#shared/budget/rules/default-placement';
 import type { SplitPart } from '#shared/chart-series/spending';
-import { sumBy } from '#shared/collections';
-import { isDay } from '#shared/days';
+import { maxBy, sumBy } from '#shared/collections';
+import { addDays, addMonths, isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { roundTo } from '#shared/money';
+import { currencyDecimals, roundTo } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { inPlan } from '../network/rates';
@@ -21,6 +22,7 @@ import { allocsOf } from '../store';
 import type { BillPaidBy } from './logged-money';
 import type { MoneyWindow } from './money';
 import { eachPaymentOut, type PaymentOut, spansBeside } from './payments-out';
+import { wageDays } from './payroll';
 
 /** The numbers under which the company's banks know the reserve's account. */
 function reserveNumbers(primary: number, account: string | null | undefined): Set<string> {
@@ -33,7 +35,7 @@ function reserveNumbers(primary: number, account: string | null | undefined): Se
 }
 
 function toMinor(amount: number, currency: string): number {
-  const digits = minorDigits(currency);
+  const digits = currencyDecimals(currency);
   return Math.round(roundTo(Math.abs(amount), digits) * 10 ** digits);
 }
 
@@ -61,6 +63,32 @@ function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy)
   return new Map(named.map(([payment, bill]) => [bill, payment]));
 }
 
+/** A refund names no purchase, so it goes with the last one from the same supplier, be it of the year before. */
+function* tieRefunds(
+  primary: number,
+  { from }: MoneyWindow,
+  refunds: readonly MoneyItem[],
+  purchases: readonly MoneyItem[],
+): Steps {
+  const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKey(counterparty ?? '');
+  const known = new Set(refunds.map(supplierOf));
+  const bought = Map.groupBy(
+    purchases.filter((item) => known.has(supplierOf(item))),
+    supplierOf,
+  );
+  const untied = refunds.filter((refund) => {
+    const purchase = maxBy(bought.get(supplierOf(refund)) ?? [], ({ date }) => (date <= refund.date ? dayOf(date) : 0));
+    Object.assign(refund, purchase && { refunds: purchase.target, category: purchase.category });
+    return !purchase;
+  });
+  if (untied.length === 0) return;
+  const categories = new Map<string, string | null>();
+  yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, ({ row, txn }) => {
+    categories.set(nameKey(txn.partnerName ?? ''), row.category);
+  });
+  for (const refund of untied) refund.category = categories.get(supplierOf(refund)) ?? refund.category;
+}
+
 /** `boxed` are the withdrawals that went into a cash box. */
 export function* txnsOf(
   primary: number,
@@ -75,8 +103,10 @@ export function* txnsOf(
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
   const unseen = paymentsNamed(window, billPaidBy);
+  const wages = wageDays(primary);
+  for (const [payment, day] of wages) if (window.from <= day && day <= window.to) unseen.set(payment, payment);
   const items: MoneyItem[] = [];
-  const take = ({ mcId, row, txn, stayedInCompany, split }: PaymentOut) => {
+  const take = ({ mcId, row, txn, stayedInCompany, split }: PaymentOut, move?: 'refund_in') => {
     const currency = (row.currency || window.currency).toUpperCase();
     const amount = toMinor(row.amount ?? 0, currency);
     if (amount === 0 || !isDay(row.date)) return;
@@ -105,20 +135,25 @@ export function* txnsOf(
       own_transfer: isOwn && !toReserve,
       reserve_in: toReserve,
       cash_topup: ids.some((id) => boxed.has(id)),
+      move,
       open: { transferId },
     };
-    item.for_date = billDayOf(item, billPaidBy.billDays);
+    // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
+    item.for_date = billDayOf(item, billPaidBy.billDays) ?? (globalOf(item) ? null : (wages.get(transferId) ?? null));
     if (!concerns(window, item)) return;
-    if (item.settles) unseen.delete(item.settles);
+    unseen.delete(item.settles ?? transferId);
     // A person may have placed the whole payment before its documents split it, or only its first part since.
     const isWhole = isOwn || item.cash_topup || allocs[target]?.amount_minor === amount;
     if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
     else items.push(...splitByCategory(item, isWhole ? [] : split));
   };
-  yield* eachPaymentOut(primary, window, take);
-  // A bill of December may have been paid in January.
+  yield* eachPaymentOut(primary, window, (payment) => take(payment));
+  // A bill or the wages of December may have been paid in January.
   for (const span of spansBeside(primary, window, [...unseen.values()])) {
-    yield* eachPaymentOut(primary, span, take);
+    yield* eachPaymentOut(primary, span, (payment) => take(payment));
   }
+  const purchases = [...items];
+  yield* eachPaymentOut(primary, { ...window, refunds: true }, (refund) => take(refund, 'refund_in'));
+  yield* tieRefunds(primary, window, items.slice(purchases.length), purchases);
   return items;
 }

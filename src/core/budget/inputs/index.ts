@@ -115,7 +115,6 @@ export async function inputOf(
     as_of: options.asOf ?? localDay(),
     basis: options.basis ?? usualBasis(accessOf(primary)?.role),
     season: options.season ?? 'all',
-    vat_basis: isVessel ? 'net' : 'gross',
     base: carried ? null : spendBaseOf(plan.body, versions),
     unit_rates: isVessel ? MARKET.unit_rates : null,
     comments: Object.fromEntries(knownCommentCounts(primary)),

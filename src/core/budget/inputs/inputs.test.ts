@@ -115,16 +115,68 @@ test('a bank line is split as its documents are, unless a person chose otherwise
   expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000, category: 'Other' }]);
 });
 
+test('what a supplier gives back lowers the line of the purchase, and cash in a box counts when it is spent', async () => {
+  const core = await startWithBudget(LINES);
+  const { bridge, mcId, ids, sandbox } = core;
+  pay(core, 'sails', 'Other', { amount: -900, partnerName: 'Sails', date: '2026-03-02' });
+  const targetOf = async (id: string) =>
+    (await moneyOf(core)).find(({ open }) => open?.transferId === id)?.target ?? '';
+  placeAt(mcId, await targetOf('sails'), ids.P09, null, 90_000, 'EUR');
+  pay(core, 'back', 'Refunds', { amount: 250, direction: 'in', partnerName: 'SAILS', date: '2026-04-02' });
+  pay(core, 'policy', 'Insurance', { amount: -300, partnerName: 'Insurer', date: '2025-11-02' });
+  pay(core, 'unused', 'Refunds', { amount: 40, direction: 'in', partnerName: 'Insurer', date: '2026-01-09' });
+
+  pay(core, 'atm', 'Cash & ATM', { amount: -200 });
+  const atm = await targetOf('atm');
+  placeAt(mcId, atm, ids.P03, null, 20_000, 'EUR');
+  const box = { state: 'posted', date: '2026-06-01', currency: 'EUR' };
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:in', { ...box, kind: 'top_up', amount_minor: 20_000, txn: atm });
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:out', {
+    ...box,
+    kind: 'expense',
+    amount_minor: -5000,
+    category: REPAIRS,
+  });
+  await core.sync();
+  const report = await bridge.budget2Report(mcId, 2026);
+  expect(report?.lines).toMatchObject([{ paid_minor: -4000 }, { paid_minor: 70_000 }]);
+});
+
+test('a cost on a charter’s days is the yacht’s own until a person puts it on the advance', async () => {
+  const core = await startWithBudget({ O01: { annual_minor: 1_000_000 } });
+  const { bridge, mcId, sandbox } = core;
+  const july = { kind: 'charter', status: 'confirmed', starts_on: '2026-06-01', ends_on: '2026-06-08' };
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:july', july);
+  await core.sync();
+  pay(core, 'bunker', 'Fuel & bunkering', { amount: -900, date: '2026-06-05' });
+  pay(core, 'before', 'Fuel & bunkering', { amount: -100, date: '2026-05-05' });
+  const line = async () => (await bridge.budget2Report(mcId, 2026))?.lines[0];
+  const offered = () => bridge.budget2AdvanceCosts(mcId, 2026, 'qz:rec:july');
+  expect(await line()).toMatchObject({ paid_minor: 100_000, apa_minor: 0 });
+  const [cost] = await offered();
+  expect([cost, (await offered()).length]).toMatchObject([{ amount_minor: 90_000, charged: false }, 1]);
+  const charge = (charged: boolean, target = cost?.target ?? '') =>
+    bridge.budget2ChargeAdvance(mcId, 2026, 'qz:rec:july', [target], charged);
+  expect(await charge(true)).toEqual({ ok: true });
+  expect([await line(), await offered()]).toMatchObject([
+    { paid_minor: 10_000, apa_minor: 90_000 },
+    [{ charged: true }],
+  ]);
+  expect(await charge(true, 'qz:txn:other')).toMatchObject({ ok: false });
+  await charge(false);
+  expect(await line()).toMatchObject({ paid_minor: 100_000, apa_minor: 0 });
+});
+
 test('the shared year follows what the service tells of the company, though no data changed', async () => {
   const { bridge, mcId, sandbox } = await startWithBudget(LINES);
   const year = async () => (await yearAsItStands(mcId, 2026))?.input;
   const shown = async () => (await bridge.budget2Report(mcId, 2026))?.plan;
-  expect([await year(), await shown()]).toMatchObject(Array(2).fill({ vat_basis: 'net' }));
+  expect((await year())?.unit_rates).toBeTruthy();
   sandbox.network.budget.timeZones.set(AURELIA, 'Pacific/Auckland');
   await bridge.budget2CommentCounts(mcId, 2026);
   expect([await year(), await shown()]).toMatchObject(Array(2).fill({ time_zone: 'Pacific/Auckland' }));
   rememberMeBanking({ memberships: [{ company: { uid: AURELIA, kind: { value: 'shore', source: 'admin' } } }] });
-  expect([await year(), await shown()]).toMatchObject(Array(2).fill({ vat_basis: 'gross' }));
+  expect((await year())?.unit_rates).toBeNull();
 });
 
 test('cash moves, unpaid payroll, the roster and the maintenance jobs', async () => {
@@ -193,6 +245,11 @@ test('a bill is checked against the plan whose year holds its day', async () => 
   logForAurelia(core.sandbox, 'rec.period', 'qz:rec:trip', trip);
   await core.sync();
   expect(await ask({ date: '2026-03-31', period: 'qz:rec:trip' })).toMatchObject({ line: { qzid: ids.P09 } });
+  logBill(core, 'guests', 'to_review', '2026-06-01', {
+    budget: { category: 'Fuel & bunkering', period: 'qz:rec:trip', funding: 'apa', line: ids.P03 },
+  });
+  await core.sync();
+  expect(await ask({ id: 'guests', line: ids.P03 })).toMatchObject({ line: null, why: 'apa', check: null });
   expect(await overLines(mcId)).toMatchObject([{ state: 'under' }, { state: 'over', spentMinor: 1_050_000 }]);
 });
 

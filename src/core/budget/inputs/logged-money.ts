@@ -117,6 +117,9 @@ export function* cashMovesOf(
 ): Steps<{ moves: MoneyItem[]; boxed: Set<string> }> {
   const moves: MoneyItem[] = [];
   const boxed = new Set<string>();
+  const uid = companyUidOf(primary);
+  const boxes = uid ? keptStates(uid, 'cash.box') : [];
+  const charterers = new Set(boxes.filter(({ state }) => state.kind === 'charter_apa').map(({ object }) => object));
   yield* eachInSteps(postedMoves(primary), STATES_PER_STEP, (move) => {
     const { id, kind, date, what, bill, txn, order } = move;
     if (kind === 'top_up' && txn) boxed.add(txn.toLowerCase());
@@ -135,6 +138,7 @@ export function* cashMovesOf(
       what,
       settles: ownBill ?? order ?? billPaidBy.cashMove.get(id) ?? null,
       move: kind,
+      apa_box: charterers.has(move.box),
     };
     item.for_date = billDayOf(item, billPaidBy.billDays);
     if (concerns(window, item)) moves.push(inPlan(item, move.currency, window.currency));

@@ -27,7 +27,7 @@ import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { timeZoneOf } from '../network/client';
 import { toPlan } from '../network/rates';
-import { periodsOf } from '../store';
+import { lineHeads, periodsOf } from '../store';
 import type { MoneyWindow } from './money';
 import { untilDataChanges } from './shared-reads';
 
@@ -49,9 +49,17 @@ export function storedOrders(mcId: number) {
 export type StoredOrders = Awaited<ReturnType<typeof storedOrders>>;
 
 /** Of several lines of one head, the first in the report takes its orders, as it takes its payments. */
-function planOf(lines: readonly LineRow[], itemBody: (item: string) => RowOf<'prov.item'>['body'] | undefined) {
+function planOf(
+  primary: number,
+  lines: readonly LineRow[],
+  itemBody: (item: string) => RowOf<'prov.item'>['body'] | undefined,
+) {
+  const heads = lineHeads(primary);
   const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
-  return planLookups(planned, (item) => itemBody(item)?.budget_head ?? null);
+  return planLookups(planned, {
+    itemHead: (item) => itemBody(item)?.budget_head ?? null,
+    lineHead: (line) => heads.get(line) ?? null,
+  });
 }
 
 function figuresOf(order: OrderBody, receipts: readonly RowOf<'prov.receipt'>[] = []) {
@@ -63,7 +71,7 @@ function figuresOf(order: OrderBody, receipts: readonly RowOf<'prov.receipt'>[] 
 export function orderPartsOf(mcId: number, qzid: string, lines: readonly LineRow[]): OrderPart[] {
   const body = orderOf(mcId, qzid)?.body;
   if (!body) return [];
-  const plan = planOf(lines, (item) => itemOf(mcId, item)?.body);
+  const plan = planOf(mcId, lines, (item) => itemOf(mcId, item)?.body);
   return orderPlacement(body, { ...plan, figures: figuresOf(body, receiptsOf(mcId, qzid)) });
 }
 
@@ -117,7 +125,7 @@ export function* ordersIn(
   const zone = timeZoneOf(primary);
   const dayOf = (time: string) => localDay(time, zone);
   const common = {
-    ...planOf(window.lines ?? [], (item) => itemsById.get(item)?.body),
+    ...planOf(primary, window.lines ?? [], (item) => itemsById.get(item)?.body),
     billCounted: (bill: string) => COUNTED_BILLS.has(billsById.get(bareBill(bill))?.state),
     dayOf,
     today: dayOf(nowIso()),

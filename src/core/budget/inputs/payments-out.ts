@@ -1,4 +1,4 @@
-/** What the company's banks paid out in a span of days, as both budgets read it. */
+/** What the company's banks paid out in a span of days, as both budgets read it, and what suppliers gave back. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { isOwnAccountMove } from '#core/ledger/categorize/rules';
 import { scopeIds } from '#core/store/companies';
@@ -60,12 +60,14 @@ interface Span {
   to: string;
   /** Only the payments with one of these transfer ids. */
   only?: readonly string[];
+  /** What came back, in place of what was paid. */
+  refunds?: boolean;
 }
 
 /** Bank by bank, the oldest first. Run it `fromSnapshot`. */
 export function* eachPaymentOut(
   companyId: number,
-  { from, to, only }: Span,
+  { from, to, only, refunds }: Span,
   take: (payment: PaymentOut) => void,
 ): Steps {
   const betweenBanks = yield* ownTransferSteps(companyId, from, to);
@@ -77,7 +79,8 @@ export function* eachPaymentOut(
         (SELECT json_group_array(json_array(part.category, amount_cents) ORDER BY amount_cents DESC, part.category)
          FROM category_allocations AS part
          WHERE part.managed_client_id = txn.managed_client_id AND part.transfer_id = txn.transfer_id) AS split
-      FROM bank_transactions AS txn WHERE managed_client_id = ? AND direction = 'out' AND date BETWEEN ? AND ?
+      FROM bank_transactions AS txn WHERE managed_client_id = ? AND ${refunds ? "direction = 'in' AND category = 'Refunds'" : "direction = 'out'"}
+        AND date BETWEEN ? AND ?
         ${only ? 'AND transfer_id IN (SELECT value FROM json_each(?))' : ''}
       ORDER BY date, time
     `);

@@ -1,4 +1,5 @@
 /** What the crew costs: the pay that is approved and not yet paid, and a year of the roster. */
+import { ledgerIdsOf } from '#core/payments/earlier/ledger';
 import { qzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
 import { q, rhu } from '#shared/budget/engine/exact';
@@ -9,13 +10,20 @@ import { dayParts, endOfMonth, isDay, localDay, monthOf } from '#shared/days';
 import { numberOr } from '#shared/values';
 import type { MoneyWindow } from './money';
 
-/** A payslip that has been paid counts through its bank line instead. */
+/**
+ * What will leave the bank: a payroll company is paid its settlement, with taxes and fees, and not its people's net pay.
+ * What has been paid counts through its bank line instead.
+ */
 export function payrollRunsOf(primary: number, { from, to, currency }: MoneyWindow): MoneyItem[] {
   const runs = sql<{ period: string; owed: number }>(`
-    SELECT run.period, sum(slip.net_cents) AS owed
-    FROM payroll_runs AS run JOIN payroll_payslips AS slip ON slip.run_id = run.id
+    SELECT run.period, sum(owed.cents) AS owed
+    FROM payroll_runs AS run JOIN (
+      SELECT run_id, net_cents AS cents, currency, status, transfer_id FROM payroll_payslips
+      WHERE settlement_id ISNULL OR settlement_id NOT IN (SELECT id FROM payroll_settlements)
+      UNION ALL SELECT run_id, total_cents, currency, status, transfer_id FROM payroll_settlements
+    ) AS owed ON owed.run_id = run.id
     WHERE run.managed_client_id = ? AND run.status = 'approved' AND run.period BETWEEN ? AND ?
-      AND slip.status <> 'paid' AND coalesce(slip.transfer_id, '') = '' AND upper(slip.currency) = upper(?)
+      AND owed.status <> 'paid' AND coalesce(owed.transfer_id, '') = '' AND upper(owed.currency) = upper(?)
     GROUP BY run.id HAVING owed > 0 ORDER BY run.period
   `).all(primary, monthOf(from), monthOf(to), currency);
   return runs
@@ -36,6 +44,18 @@ export function payrollRunsOf(primary: number, { from, to, currency }: MoneyWind
         text: 'payroll run',
       };
     });
+}
+
+/** The last day of the month for which each transfer paid wages, by the names that banks give the transfer. */
+export function wageDays(primary: number): Map<string, string> {
+  const paid = sql<{ transfer: string; period: string }>(`
+    SELECT transfer_id AS transfer, period FROM payroll_payslips
+    WHERE managed_client_id = @primary AND coalesce(transfer_id, '') <> ''
+    UNION SELECT transfer_id, period FROM payroll_settlements
+    WHERE managed_client_id = @primary AND coalesce(transfer_id, '') <> ''
+  `).all({ primary });
+  const days = paid.filter(({ period }) => isDay(`${period}-01`));
+  return new Map(days.flatMap(({ transfer, period }) => ledgerIdsOf(transfer).map((id) => [id, endOfMonth(period)])));
 }
 
 /** Twelve months of the running gross contracts in euros, in cents; null without any. */

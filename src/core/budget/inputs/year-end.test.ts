@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
+import { sql } from '#core/store/db';
 import { range, sumBy } from '#shared/collections';
 import { addDays, dayParts } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { insertRow } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
 import { orderBody } from '#testing/order-rows';
 import { Random } from '#testing/simulation/random';
@@ -131,4 +133,42 @@ test('each sum counts in one year: a payment in that of its bill, on whichever s
     const seasons = await Promise.all(['season', 'off'].map(totalsOf));
     expect(sumBy(seasons, (totals) => totals?.paid_minor ?? 0)).toBe(sums.paid_minor);
   }
+});
+
+test('wages stay in the year of their run when they are paid after it, and count what leaves the bank', async () => {
+  const lines = { P01: { annual_minor: 10_000_000 } };
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(lines);
+  logPlan(sandbox, lines, { fiscal_year: 2025 });
+  await sync();
+  const own = { managed_client_id: mcId, run_id: 1, period: '2025-12', currency: 'EUR' };
+  insertRow('payroll_runs', { managed_client_id: mcId, id: 1, period: '2025-12', status: 'approved' });
+  insertRow('payroll_settlements', { ...own, id: 1, provider_id: 1, total_cents: 420_000, status: 'issued' });
+  for (const [id, settlement_id] of [null, 1].entries()) {
+    insertRow('payroll_payslips', { ...own, contract_id: id + 1, net_cents: 300_000, settlement_id, status: 'issued' });
+  }
+  const totals = async () =>
+    Promise.all(
+      [2025, 2026].map(async (year) => {
+        const report = await bridge.budget2Report(mcId, year, { basis: 'incurred' });
+        return [report?.totals.paid_minor, report?.totals.spent_minor];
+      }),
+    );
+  expect(await totals()).toEqual([
+    [0, 720_000],
+    [0, 0],
+  ]);
+
+  const paid = "UPDATE payroll_payslips SET status = 'paid', transfer_id = iif(settlement_id, 'agency', 'mate')";
+  sql(paid).run();
+  sql("UPDATE payroll_settlements SET status = 'paid', transfer_id = 'agency'").run();
+  const wages = { date: '2026-01-03', currency: 'EUR' };
+  upsertTransactions(mcId, [
+    bankTransaction({ id: 'mate', ...wages, amount: -3000 }),
+    bankTransaction({ id: 'TRANSFER-agency', ...wages, amount: -4200 }),
+  ]);
+  for (const id of ['mate', 'TRANSFER-agency']) setCategory(mcId, id, 'Payroll & crew', 'manual');
+  expect(await totals()).toEqual([
+    [720_000, 720_000],
+    [0, 0],
+  ]);
 });

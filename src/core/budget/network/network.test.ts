@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
-import { startWithBudget } from '#testing/fixtures/budget';
+import { logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { pendingEntries } from '../store';
@@ -123,6 +123,16 @@ test('rates are fetched from the last kept day, at most hourly, and only sound o
   expect(await refreshAfterSync()).toBe(true);
   expect(asked().at(-1)).toEqual(['2026-06-15', '2026-06-17']);
   expect(await refresh(mcId, '2026-06-16')).toBe(false);
+
+  // A year that was planned long ago keeps its payments in other currencies.
+  logPlan(sandbox, {}, { fiscal_year: 2024 });
+  await core.sync();
+  expect(await refresh(mcId)).toBe(true);
+  expect(asked().slice(-2)).toEqual([
+    ['2024-04-07', '2025-05-11'],
+    ['2023-12-25', '2024-04-06'],
+  ]);
+  expect(toPlan(10_000, 'USD', 'EUR', '2024-01-10')).not.toBeNull();
 
   const row = { USD: '1.10', GBP: '0.000', CHF: '1,1', NOK: '-11', sek: '11' };
   answerNext(core, '/budget/rates', { tables: { '2026-06-01': row, '2026-06-02': ['1.1'], June: row } });

@@ -4,14 +4,15 @@ import { log } from '#core/base/log';
 import { budgetParts } from '#core/identity/features';
 import { listEntities, primaryOf } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
-import { convert, type RateTables } from '#shared/budget/engine/convert';
+import { convert, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/budget/engine/convert';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { now, nowIso } from '#shared/clock';
-import { addDays, HOUR_MS, localDay } from '#shared/days';
+import { addDays, HOUR_MS, localDay, makeDay } from '#shared/days';
 import { compareText } from '#shared/text';
 import { isRecord, textOrNull } from '#shared/values';
 import { budgetChanged } from '../change-notice';
 import { forgetSharedReads } from '../inputs/shared-reads';
+import { yearsOf } from '../store';
 import { type RatesAnswer, rates } from './client';
 import { pilotOn } from './pilot';
 
@@ -21,6 +22,8 @@ const EVERY_MS = HOUR_MS;
 
 interface RatesStore extends RatesAnswer {
   fetched_at: string | null;
+  /** The earliest day that has been asked for. */
+  since: string | null;
 }
 
 const kept = () => bestEffort(jsonSetting<RatesStore>('budget2:fx:ecb'));
@@ -30,7 +33,8 @@ const state = perRun(() => ({ store: read(), lastTry: 0, fetching: null as Promi
 function read(): RatesStore {
   const stored = kept().get();
   const tables = stored && isRecord(stored.tables) ? stored.tables : {};
-  return { fetched_at: textOrNull(stored?.fetched_at), latest: textOrNull(stored?.latest), tables };
+  const since = textOrNull(stored?.since) ?? Object.keys(tables).sort()[0] ?? null;
+  return { fetched_at: textOrNull(stored?.fetched_at), latest: textOrNull(stored?.latest), since, tables };
 }
 
 export function ecbTables(): RateTables {
@@ -68,27 +72,48 @@ export function inPlan(item: MoneyItem, ownCurrency: string | null, planCurrency
 }
 
 /** A day of the answer replaces that whole day. No day is ever dropped. */
-export function keep(answer: RatesAnswer, at = nowIso()): void {
+export function keep(answer: RatesAnswer, at = nowIso(), since = state().store.since): void {
   const days = Object.entries({ ...ecbTables(), ...answer.tables }).sort(([a], [b]) => compareText(a, b));
   const latest = days.at(-1)?.[0] ?? answer.latest ?? latestDay();
-  state().store = { fetched_at: at, latest, tables: Object.fromEntries(days) };
+  state().store = { fetched_at: at, latest, since, tables: Object.fromEntries(days) };
   kept().set(state().store);
   forgetSharedReads();
+}
+
+function pilotCompanies(): number[] {
+  return listEntities().flatMap(({ id }) => (pilotOn(id) ? [id] : []));
+}
+
+async function fetchSpan(primary: number, from: string, to: string): Promise<boolean> {
+  const answer = await rates(primary, from, to);
+  if (answer.ok) keep(answer, nowIso(), [from, state().store.since ?? from].sort()[0]);
+  else if (!answer.offline) log.info(`[budget] FX rates: ${answer.error}`);
+  return answer.ok;
+}
+
+/** Payments of every planned year are converted, however long ago they were made. */
+async function fetchEarlier(primary: number): Promise<void> {
+  const [firstYear] = pilotCompanies()
+    .flatMap((id) => yearsOf(id).slice(0, 1))
+    .sort();
+  const first = firstYear && addDays(makeDay(firstYear, 1, 1), -RATE_LOOKBACK_DAYS);
+  let { since } = state().store;
+  while (first && since && first < since) {
+    const [, from = first] = [first, addDays(since, -MAX_DAYS)].sort();
+    if (!(await fetchSpan(primary, from, addDays(since, -1)))) return;
+    since = from;
+  }
 }
 
 /** The last kept day is read again, since the service may have completed its table since. */
 async function fetchMissing(primary: number, today: string): Promise<boolean> {
   const earliest = addDays(today, 1 - MAX_DAYS);
+  const before = Object.keys(ecbTables()).length;
   const latest = latestDay();
   const from = latest && latest > earliest ? latest : earliest;
-  if (from > today) return false;
-  const answer = await rates(primary, from, today);
-  if (!answer.ok) {
-    if (!answer.offline) log.info(`[budget] FX rates: ${answer.error}`);
-    return false;
-  }
-  keep(answer);
-  if (latestDay() !== latest) for (const { id } of listEntities().filter(({ id }) => pilotOn(id))) budgetChanged(id);
+  if (from > today || !(await fetchSpan(primary, from, today))) return false;
+  await fetchEarlier(primary);
+  if (Object.keys(ecbTables()).length !== before) for (const id of pilotCompanies()) budgetChanged(id);
   return true;
 }
 
@@ -108,6 +133,6 @@ export function refresh(mcId: number, today = localDay()): Promise<boolean> {
 /** At most one attempt an hour, through the first company that has budget v2. */
 export async function refreshAfterSync(at = now()): Promise<boolean> {
   if (!budgetParts().budgetV2 || at - state().lastTry < EVERY_MS) return false;
-  const company = listEntities().find(({ id }) => pilotOn(id));
-  return company ? refresh(company.id) : false;
+  const [company] = pilotCompanies();
+  return company === undefined ? false : refresh(company);
 }

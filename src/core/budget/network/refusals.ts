@@ -1,4 +1,6 @@
 /** The sentences for what the service's budget routes refuse. */
+import { SIGN_IN_EXPIRED } from '#core/identity/passkeys/calls';
+import { sessionActive } from '#core/identity/session-store';
 import { SERVICE_NAME } from '#shared/addresses';
 import { type BudgetRefusal, refusal } from '../refusal';
 
@@ -42,6 +44,7 @@ export function approverWords(needs: string): string {
 export function unwordedSentence(code: number | null, status: number): string {
   if (code !== null) return `${SERVICE_NAME} refused it (${code})`;
   if (status !== 0) return `${SERVICE_NAME} answered ${status}`;
+  if (!sessionActive()) return SIGN_IN_EXPIRED;
   return `No connection to ${SERVICE_NAME} — this step needs it. Try again when you are online.`;
 }
 

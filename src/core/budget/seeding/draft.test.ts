@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { lineBody, type NewLine } from '#shared/budget/plan/bodies';
 import { sum } from '#shared/collections';
+import { marketPreview, useDefaults } from '../market/preview';
 import { MARKET } from '../market/table';
 import { seedInstalments } from './calendar-rules';
 import { seedDraft } from './draft';
@@ -94,6 +95,17 @@ test('the use drives the lines, at last year’s rates where there are any', () 
     ['Routine maintenance', 'last_year', 10_000_000],
     ['Galley', 'driver', 10_950_000],
   ]);
+});
+
+test('a small yacht starts from the market’s figures for her length, whatever larger yachts burn', () => {
+  const profile = { ...PROFILE, loa_cm: 2200, use: 'private', programme: 'med_single', band: '20-24' };
+  const { totals, of } = draft({ profile, use: useDefaults(MARKET, profile, 2026) });
+  const market = marketPreview(MARKET, profile);
+  expect(Math.round(totals.total_minor / 10_000)).toBe(
+    Math.round(((market?.planned_minor ?? 0) + (market?.operational_minor ?? 0)) / 10_000),
+  );
+  expect(of('O01')?.source).toBe('market');
+  expect(draft({ profile, use: { engine_h_owner: 100, engine_lph: 90 } }).of('O01')?.method).toBe('driver');
 });
 
 test('a roster more than a tenth under last year is flagged, and last year is kept', () => {

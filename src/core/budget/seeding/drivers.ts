@@ -134,7 +134,11 @@ export function drivers(
 ): WorkingHeads {
   if (!Object.keys(use).length) return heads;
   const driven = { ...heads };
+  // The unit rates are those of larger yachts. A smaller one starts from what the market has for her length.
+  const isSmall = Boolean(profile.band) && !isKeyOf(profile.band, ENGINE_LPH);
   for (const [head, componentsOf] of Object.entries(COMPONENTS_OF_HEAD)) {
+    const isHerOwn = lastRates[head] || (head === 'O01' && countOrNull(use.engine_lph) !== null);
+    if (isSmall && !isHerOwn) continue;
     const entry = heads[head];
     const components = componentsOf({
       profile,

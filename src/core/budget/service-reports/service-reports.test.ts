@@ -104,7 +104,7 @@ test('locked, unlocked and locked again, a period ends locked, and refuses what 
   expect(placed).toMatchObject([{ target: 'qz:txn:june' }]);
 
   updateSession({ state: 'expired' });
-  expect(await bridge.p3LockKnown(mcId, YEAR)).toEqual({ lock: null, at: null });
+  expect(await bridge.p3LockKnown(mcId, YEAR)).toMatchObject({ lock: { locked: true }, offline: true });
 });
 
 test('an export is a workbook of seven sheets and the receipts, and covers at most 13 months', async () => {

@@ -5,15 +5,17 @@ import { perRun } from '#core/base/lifecycle';
 import { accessOf } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
-import { type Answer, personRequest } from '#core/network/client';
+import { type Answer, type FullAnswer, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl, personUrl } from '#core/network/endpoint';
+import { NeedsSignIn } from '#core/network/errors';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import { getOrCreate } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { isPositiveInteger, type JsonRecord } from '#shared/values';
 import { keep, kept } from '../network/kept-answers';
+import { unwordedSentence } from '../network/refusals';
 import { dataOf, isSuccess } from '../network/transport';
 import { type BudgetRefusal, refusal } from '../refusal';
 
@@ -53,10 +55,8 @@ const SPARE_SENTENCES: Record<number, string> = {
 const turns = perRun(() => new Map<string, string>());
 
 function phase3Sentence(code: number | null, status: number, message = ''): string {
-  if (code !== null)
-    return FIXED_SENTENCES[code] ?? (message || SPARE_SENTENCES[code] || `${SERVICE_NAME} refused it (${code})`);
-  if (status !== 0) return `${SERVICE_NAME} answered ${status}`;
-  return `No connection to ${SERVICE_NAME} — this step needs it. Try again when you are online.`;
+  const known = code !== null && (FIXED_SENTENCES[code] ?? (message || SPARE_SENTENCES[code]));
+  return known || unwordedSentence(code, status);
 }
 
 export function refusalOf({ code, status, message }: Pick<Answer, 'code' | 'status' | 'message'>): Phase3Refusal {
@@ -95,12 +95,22 @@ function keyOfKept(uid: Scope, url: string): string {
   return `p3:0250:${uid ?? 'person'}:${sha256Hex(`${currentPersonUid()}|${url}`).slice(0, 24)}`;
 }
 
+/** An ended sign-in is answered like a lost connection: what was kept still shows. */
+async function ask(...request: Parameters<typeof personRequest>): Promise<FullAnswer> {
+  try {
+    return await personRequest(...request);
+  } catch (error) {
+    if (!(error instanceof NeedsSignIn)) throw error;
+    return { status: 0, data: null, message: '', code: null, body: null, etag: null };
+  }
+}
+
 export async function read(uid: Scope, path: string): Promise<Phase3Read<JsonRecord>> {
   const url = urlOf(uid, path);
   const key = keyOfKept(uid, url);
   const before = kept(key);
   const headers = { ...(before?.etag && { 'if-none-match': before.etag }) };
-  const answer = await personRequest('GET', url, uid, undefined, { headers, timeoutMs: TIMEOUT_MS });
+  const answer = await ask('GET', url, uid, undefined, { headers, timeoutMs: TIMEOUT_MS });
   if (answer.status === 0 && before) return { ok: true, data: before.data, at: before.at, offline: true };
   const current = isSuccess(answer) ? { etag: answer.etag, data: dataOf(answer) } : answer.status === 304 && before;
   if (!current) return refusalOf(answer);
@@ -119,7 +129,7 @@ export async function write(
   keyBody: JsonRecord = body,
 ): Promise<Phase3Write> {
   const headers = { 'idempotency-key': actKey(uid, path, keyBody) };
-  const answer = await personRequest('POST', urlOf(uid, path), uid, body, { headers, timeoutMs: TIMEOUT_MS });
+  const answer = await ask('POST', urlOf(uid, path), uid, body, { headers, timeoutMs: TIMEOUT_MS });
   return isSuccess(answer) ? { ok: true, data: dataOf(answer) } : refusalOf(answer);
 }
 

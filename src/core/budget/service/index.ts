@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
-import { accessOf, canAct } from '#core/identity/access';
+import { accessOf, hasRole, mayStillRead } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
 import { companyUidOf } from '#core/sharing/outbox';
@@ -38,9 +38,9 @@ function state(mcId: number) {
     currentFy: currentYear(),
     can: {
       read: mayReadBudget(mcId),
-      edit: canAct(mcId, 'budget.edit'),
-      approve: canAct(mcId, 'budget.approve') && !godmode,
-      txn: canAct(mcId, 'txn.read'),
+      edit: hasRole(mcId, 'budget.edit'),
+      approve: hasRole(mcId, 'budget.approve') && !godmode,
+      txn: mayStillRead(mcId, 'txn.read'),
     },
     role: accessOf(mcId)?.role ?? null,
     godmode,

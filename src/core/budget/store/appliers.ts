@@ -2,10 +2,9 @@
 import type { LogEntry } from '#core/network/entry';
 import { loggedObject, priorState } from '#core/sharing/objects';
 import { queuedRows } from '#core/sharing/outbox';
-import type { ASK_AGAIN } from '#core/sharing/outbox/receipts';
 import { databaseNow, transaction } from '#core/store/db';
-import type { JsonRecord } from '#shared/values';
-import { applyNetworkPlan, betaPlanOfBody } from '../by-category/plans';
+import { isKeyOf, type JsonRecord } from '#shared/values';
+import { applyLoggedPlan, betaPlanOfBody } from '../by-category/plans';
 import {
   type BudgetType,
   insertVersion,
@@ -48,7 +47,7 @@ function applyPlan(...given: Given): void {
 export function applyBudget(...given: Given): void {
   const [primary, entry, body] = given;
   const first = entry.op === 'delete' ? null : betaPlanOfBody(body, primary, entry.at);
-  if (first) applyNetworkPlan(primary, first, entry.rev);
+  if (first) applyLoggedPlan(primary, first, entry.rev);
   else applyPlan(...given);
 }
 
@@ -86,7 +85,8 @@ const REVISED = { 'rec.budget': applyPlan, 'rec.budget_line': applyLine, 'rec.pe
  * Makes a row what the log holds, once the service has answered all of this Mac's changes to it. No entry would do
  * that: a refused edit would stay in an approved budget for good, and one that was sent again would never show here.
  */
-export function followLog(primary: number, uid: string, type: (typeof ASK_AGAIN)[number], object: string): void {
+export function followLog(primary: number, uid: string, type: string, object: string): void {
+  if (!isKeyOf(type, REVISED)) return;
   const stored = storedRev(type, object);
   const { rev = 0, deleted = 1 } = loggedObject(uid, object) ?? {};
   if (stored === null || stored === rev || queuedRows(uid, object).length > 0) return;

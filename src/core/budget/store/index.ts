@@ -61,6 +61,12 @@ export function lineOf(mcId: number, lineQzid: string): LineRow | null {
   return rowsOf('rec.budget_line', mcId, 'AND qzid = ? AND deleted_at IS NULL', lineQzid)[0] ?? null;
 }
 
+/** The heads of the lines of all years, by line. */
+export function lineHeads(mcId: number): Map<string, string | null> {
+  const lines = rowsOf('rec.budget_line', mcId, 'AND deleted_at IS NULL');
+  return new Map(lines.map(({ qzid, body }) => [qzid, body.head]));
+}
+
 /** In the order in which they were first stored. */
 export function linesOf(mcId: number, planQzid: string): LineRow[] {
   return rowsOf('rec.budget_line', mcId, 'AND plan_qzid = ? AND deleted_at IS NULL ORDER BY rowid', planQzid);

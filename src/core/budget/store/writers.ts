@@ -1,6 +1,6 @@
 /** Stores this Mac's changes to a budget. The rows of a call and their log entries are written together, or not at all. */
 import { isOnline } from '#core/network/installation';
-import { companyUidOf, nextRev, queueEntry } from '#core/sharing/outbox';
+import { companyUidOf, queueEntry, revOfChange } from '#core/sharing/outbox';
 import { hooksActive } from '#core/sharing/outbox/hooks';
 import { allocQzid, reserveQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
@@ -33,14 +33,10 @@ function writer(mcId: number): Writer {
   return { primary, uid };
 }
 
-function revAfter(uid: string, type: keyof typeof UPSERTS, qzid: string): number {
-  return Math.max(nextRev(uid, qzid), (storedRev(type, qzid) ?? 0) + 1);
-}
-
 /** A null body deletes. Answers the row's new revision. */
 function write({ primary, uid }: Writer, type: keyof typeof UPSERTS, qzid: string, body: object | null): number {
   return transaction(() => {
-    const rev = revAfter(uid, type, qzid);
+    const rev = revOfChange(uid, qzid, storedRev(type, qzid) ?? 0);
     if (body) UPSERTS[type](primary, qzid, rev, body);
     else markDeleted(type, primary, qzid, rev, databaseNow());
     const queued = queueEntry({ mcId: primary, object: qzid, type, rev, state: body, offline: !isOnline() });

@@ -37,7 +37,9 @@ function fillYear(sandbox: Sandbox): void {
   const charter = { kind: 'charter', starts_on: '2026-05-01', ends_on: '2026-05-08', guests: 8 };
   logForAurelia(sandbox, 'rec.period', 'qz:rec:may', charter);
   spend(sandbox, 'winter diesel', '2026-02-03', 30_000, { category: 'Fuel & bunkering' });
-  spend(sandbox, 'charter diesel', '2026-05-02', 70_000, { category: 'Fuel & bunkering' });
+  logForAurelia(sandbox, 'cash.box', 'qz:box:guests', { name: 'APA', kind: 'charter_apa' });
+  const fromGuests = { category: 'Fuel & bunkering', box: 'qz:box:guests' };
+  spend(sandbox, 'charter diesel', '2026-05-02', 70_000, fromGuests);
   spend(sandbox, 'flowers', '2026-06-11', 4_000, {});
   bill(sandbox, '1', 'approved', 100_000, REPAIRS);
   spend(sandbox, 'deposit', '2026-06-12', 40_000, { bill: '1' });

@@ -22,7 +22,7 @@ import {
   WORDS,
   wordsOf,
 } from '../forecast/service';
-import { cancelEarlierDrafts, pathOf } from './earlier-drafts';
+import { askedSinceRefusal, cancelEarlierDrafts, pathOf } from './earlier-drafts';
 import { cancelQueued, type DraftBasis, draftBody, QUEUED_PREFIX, queueDraft } from './queue';
 import { cashcalls, storedCalls } from './requests';
 
@@ -104,6 +104,8 @@ export function send(mcId: number, id: string, to: Payer | null, what: string) {
       if (id.startsWith(QUEUED_PREFIX)) return refusal(STILL_QUEUED);
       const held = await findCall(company, id);
       if (!held) return refusal('There is no such funding request.');
+      const askedSince = await askedSinceRefusal(company.uid, held);
+      if (askedSince) return refusal(askedSince);
 
       const sending = act('cashcall.send', company.uid, id, held.forecast_sha, held.amount_minor, 'sent');
       const confirmed = await confirm(sending, what);

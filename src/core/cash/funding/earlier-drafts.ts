@@ -1,6 +1,8 @@
-/** Drafts that the forecast has overtaken. */
-import { type CashCall, isSameNeed } from '#shared/cash/forecast';
+/** One request for the same weeks: which drafts a newer one replaces, and which come too late. */
+import { type CashCall, isAsked, isSameDues, isSameNeed } from '#shared/cash/forecast';
+import { localDay, shortDayText } from '#shared/days';
 import { money2 } from '#shared/minor-money';
+import { parseStamp } from '#shared/stamps';
 import { parseCashCalls } from '../forecast/records';
 import { callService } from '../forecast/service';
 
@@ -8,11 +10,40 @@ export function pathOf(id: string, step: 'send' | 'cancel'): string {
   return `budget/cashcalls/${encodeURIComponent(id)}/${step}`;
 }
 
+/** As the service has them now; null when it gives none. */
+async function callsNow(uid: string): Promise<CashCall[] | null> {
+  const { ok, data } = await callService('GET', uid, 'budget/cashcalls');
+  return ok ? parseCashCalls(data.items) : null;
+}
+
+type Draft = Pick<CashCall, 'due_on' | 'covers' | 'amount_minor'>;
+
+/** Another request for the same weeks that somebody has made since. Null when there is none. */
+function madeSince(draft: Draft, draftedAt: number, calls: readonly CashCall[]): CashCall | null {
+  const isNewer = ({ sent, drafted }: CashCall) => Date.parse(sent?.at ?? drafted?.at ?? '') > draftedAt;
+  const isRival = (call: CashCall) => call.state !== 'cancelled' && !isSameDues(call, draft) && isSameNeed(call, draft);
+  return calls.find((call) => isRival(call) && isNewer(call)) ?? null;
+}
+
+/** Whether a draft that waited here for a connection comes too late. Null when the service does not say. */
+export async function isOvertaken(uid: string, draft: Draft, draftedAt: number): Promise<boolean | null> {
+  const calls = await callsNow(uid);
+  return calls && madeSince(draft, draftedAt, calls) !== null;
+}
+
+/** Why a draft is not sent: the owner would be asked twice for the same weeks. */
+export async function askedSinceRefusal(uid: string, held: CashCall): Promise<string | null> {
+  const asked = ((await callsNow(uid)) ?? []).filter(isAsked);
+  const rival = madeSince(held, Date.parse(held.drafted?.at ?? ''), asked);
+  if (!rival) return null;
+  const on = rival.sent ? ` on ${shortDayText(localDay(parseStamp(rival.sent.at)))}` : '';
+  return `The owner was asked for ${money2(rival.amount_minor, rival.currency)} for the same weeks${on}, after this was drafted — cancel this draft, and prepare a new one if more is needed`;
+}
+
 /** The owner would be asked twice if one were sent beside the newer draft, which was made at the time given. */
 export async function cancelEarlierDrafts(uid: string, newer: CashCall, madeAt: number): Promise<void> {
   const reason = `Replaced by the draft of ${money2(newer.amount_minor, newer.currency)}`;
-  const { data } = await callService('GET', uid, 'budget/cashcalls');
-  const earlier = parseCashCalls(data.items).filter(
+  const earlier = ((await callsNow(uid)) ?? []).filter(
     (call) =>
       call.state === 'drafted' &&
       // A state that only a later release knows reads as drafted too.

@@ -10,7 +10,7 @@ import { now } from '#shared/clock';
 import { isRecord, list, record } from '#shared/values';
 import { parseCashCall } from '../forecast/records';
 import { announceChange, type CashCompany, callService, type Reply } from '../forecast/service';
-import { cancelEarlierDrafts } from './earlier-drafts';
+import { cancelEarlierDrafts, isOvertaken } from './earlier-drafts';
 
 const QUEUE = 'cash0250:queue';
 export const QUEUED_PREFIX = 'queued:';
@@ -110,6 +110,14 @@ async function offer(draft: QueuedDraft): Promise<boolean> {
     other.uid === draft.uid && other.at === draft.at && isSameDues(other.body, draft.body);
   // It may have been cancelled while an earlier one was on its way.
   if (draft.person !== currentPersonUid() || !queued().some(isThis)) return false;
+  const { amount_minor } = draft.body;
+  const isLate = await isOvertaken(draft.uid, { ...needOf(draft.body), amount_minor }, draft.at);
+  if (isLate === null) return false;
+  if (isLate) {
+    log.info('[cash] queued draft dropped: there is a newer request for the same weeks');
+    removeWhere(isThis);
+    return true;
+  }
   const reply = await callService('POST', draft.uid, 'budget/cashcalls', { body: draft.body });
   if (mayPassLater(reply)) return false;
   const { ok, status, code, message } = reply;

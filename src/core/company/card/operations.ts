@@ -1,7 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { attempt, background } from '#core/base/background';
 import { host } from '#core/base/host';
-import { assertCan, mayRead } from '#core/identity/access';
+import { DOCUMENTS_CLOSED } from '#core/documents/rights';
+import { assertCan, assertRole, mayRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import { readOp } from '#shared/company/card/changes';
@@ -45,8 +46,7 @@ async function addDocument(sender: Sender, primary: number, given: unknown) {
 }
 
 async function openDocument(primary: number, ref: string): Promise<{ ok: true } | { ok: false; error: string }> {
-  if (!mayRead(primary, 'docs.read'))
-    return { ok: false, error: 'Your role in this company doesn’t open its documents.' };
+  if (!mayRead(primary, 'docs.read')) return { ok: false, error: DOCUMENTS_CLOSED };
   const found = await documentToOpen(primary, ref);
   if ('error' in found) return { ok: false, error: found.error };
   if ('url' in found && !/^https:\/\//i.test(found.url)) return { ok: false, error: 'The file could not be opened.' };
@@ -73,7 +73,10 @@ export const companyCardOperations = {
   companyCardEdit: (_sender: Sender, id: number, ops: CardOp[]) => editCard(companyOf(id), opsOf(ops)),
   companyCardResolve: (_sender: Sender, id: number, path: string, keep: 'mine' | 'theirs') =>
     resolveConflict(companyOf(id), text(path), keep === 'mine' ? 'mine' : 'theirs'),
-  companyCardDismiss: (_sender: Sender, id: number) => dismissRefusal(companyOf(id)),
+  companyCardDismiss(_sender: Sender, id: number) {
+    assertRole(companyOf(id), 'people.admin');
+    dismissRefusal(companyOf(id));
+  },
 
   /** Null when the person cancelled the choice of a file, as for the logo. */
   companyCardDocAdd: (sender: Sender, id: number, options?: { filePath?: string; docType?: string; name?: string }) =>

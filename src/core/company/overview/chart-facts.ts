@@ -15,7 +15,7 @@ import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
 import { NOT_CATEGORISED } from '#shared/categories';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
-import { isOwnMove, isSpending, type SplitPart, scaleParts } from '#shared/chart-series/spending';
+import { categoryParts, isOwnMove, isSpending, type SplitPart } from '#shared/chart-series/spending';
 import { type Cancel, now } from '#shared/clock';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { addDays, addMonths, localDay, SECOND_MS, startOfMonth } from '#shared/days';
@@ -119,12 +119,11 @@ function* readSplits(mcId: number): Steps<Map<string, SplitRow[]>> {
   return splits;
 }
 
-/** A category set by hand overrules a split that disagrees with it. */
-function piecesOf(move: MoveRow, split: readonly SplitPart[] = []): SplitPart[] {
-  const category = move.category || NOT_CATEGORISED;
-  const [largest] = split;
-  const isSplit = largest && (move.category_source !== 'manual' || largest.category === category);
-  return isSplit ? scaleParts(split, toCents(move.amount)) : [{ category, cents: toCents(move.amount) }];
+function piecesOf(
+  { category, category_source: categorySource, amount }: MoveRow,
+  split?: readonly SplitPart[],
+): SplitPart[] {
+  return categoryParts({ category: category || NOT_CATEGORISED, categorySource, cents: toCents(amount) }, split);
 }
 
 function byDayAndBank(a: ChartDay | ChartSpend, b: ChartDay | ChartSpend): number {

@@ -1,8 +1,11 @@
 import { log } from '#core/base/log';
 import type { Steps } from '#core/base/steps';
+import { isDamage } from '#core/store/damage';
 import { errorText } from '#shared/errors';
 
+/** What a damaged database held is not known, and "none" would be good news. */
 function noteFailure(what: string, error: unknown): null {
+  if (isDamage(error)) throw error;
   log.warn(`[overview] ${what} not read — ${errorText(error, 120)}`);
   return null;
 }

@@ -24,7 +24,7 @@ export interface OverviewNeeds {
   documentsToCheck: number;
   documentsNotRead: number;
   /** Last quarter's; null for a company that makes no VAT returns, or that holds nothing yet to make one of. */
-  vatRun: { period: string; from: string; to: string; kept: boolean; ended: boolean } | null;
+  vatRun: { period: string; from: string; to: string; kept: boolean; ended: boolean; toCheck: number } | null;
 }
 
 export function quarterOf(day: string): Quarter {
@@ -79,7 +79,9 @@ function hasBooks(mcId: number): boolean {
 function lastVatRun(mcId: number, time: number): OverviewNeeds['vatRun'] {
   const { label, from, to } = lastQuarter(time);
   const kept = countRows(mcId, 'vat_runs', 'period_from = ? AND period_to = ?', from, to) > 0;
-  return { period: label, from, to, kept, ended: to < localDay(time) };
+  const isOfQuarter = `status IN ('review', 'not-read') AND json_valid(body) AND body ->> 'date' BETWEEN ? AND ?`;
+  const toCheck = countRows(mcId, 'vat_determinations', isOfQuarter, from, to);
+  return { period: label, from, to, kept, ended: to < localDay(time), toCheck };
 }
 
 /** Null when any of its reads fails. */

@@ -8,7 +8,7 @@ import { nowIso } from '#shared/clock';
 import type { ProfileColumn } from '#shared/company/card/paths';
 import { parseStamp } from '#shared/stamps';
 import { clip } from '#shared/text';
-import { isKeyOf, isRecord, parseJson, record, text, texts, trimmedOrNull } from '#shared/values';
+import { isKeyOf, isRecord, type JsonRecord, parseJson, record, text, texts, trimmedOrNull } from '#shared/values';
 
 /** In the order in which facts are applied and gaps are listed. */
 const FACT_COLUMNS = [
@@ -80,8 +80,7 @@ export function columnOf(field: string): ProfileColumn | null {
   return FACT_COLUMNS.find((column) => field === column || field === camelCase(column)) ?? null;
 }
 
-function sourcesOf(json: string | null): CompanyProfile['sources'] {
-  const stored = record(parseJson(json));
+function readSources(stored: JsonRecord): CompanyProfile['sources'] {
   const sources: CompanyProfile['sources'] = {};
   for (const column of FACT_COLUMNS) {
     const entry = stored[column];
@@ -130,7 +129,7 @@ export function storedProfile(mcId: number): CompanyProfile | null {
     website: row.website,
     taxCountry: row.tax_country,
     vatNumber: row.vat_number,
-    sources: sourcesOf(row.sources),
+    sources: readSources(record(parseJson(row.sources))),
     enrichedAt: row.enriched_at,
     pushedAt: row.pushed_at,
     updatedAt: row.updated_at,
@@ -201,6 +200,12 @@ function outranks(held: FactSource | undefined, offered: FactSource): boolean {
   if (!held || !isKeyOf(held.source, RANK) || !isKeyOf(offered.source, RANK)) return false;
   if (RANK[held.source] !== RANK[offered.source]) return RANK[held.source] > RANK[offered.source];
   return held.source !== offered.source && parseStamp(held.at) > parseStamp(offered.at);
+}
+
+/** The facts that stand, by their sources, against those of another device's copy of the profile. */
+export function columnsThatOutrank(held: JsonRecord, offered: JsonRecord): ProfileColumn[] {
+  const [ours, theirs] = [held, offered].map(readSources);
+  return FACT_COLUMNS.filter((column) => theirs?.[column] && outranks(ours?.[column], theirs[column]));
 }
 
 /** Offers facts under the ranking, and answers the columns that changed. An offer never clears a fact. */

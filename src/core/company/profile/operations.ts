@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { attempt, background } from '#core/base/background';
-import { assertCan, mayStillRead } from '#core/identity/access';
+import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
 import { PROFILE_PATH, type ProfileColumn } from '#shared/company/card/paths';
 import { idOf, record, text, texts } from '#shared/values';
@@ -81,9 +81,10 @@ export const companyProfileOperations = {
   companyProfileSetField: perCompany((_sender: Sender, id: number, field: string, value: string | null) =>
     setField(idOf(id), text(field), value),
   ),
-  companyProfileSeedHolder: perCompany((_sender: Sender, id: number, identity: HolderFacts) => ({
-    changed: seedFromHolderIdentity(idOf(id), identity),
-  })),
+  companyProfileSeedHolder: perCompany((_sender: Sender, id: number, identity: HolderFacts) => {
+    assertRole(idOf(id), 'docs.add');
+    return { changed: seedFromHolderIdentity(idOf(id), identity) };
+  }),
   companyProfileEnrich: perCompany((_sender: Sender, id: number) => enrich(idOf(id))),
   companyProfileFromRegistry: perCompany((_sender: Sender, id: number, fields?: string[] | null) =>
     takeFromRegister(idOf(id), fields),

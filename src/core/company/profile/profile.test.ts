@@ -90,7 +90,7 @@ describe('papers', () => {
     const { bridge, mcId } = core;
     expect(await bridge.companyDocumentAdd(mcId, await paperFile(vatPaper('boreas'), 'scan.heic'))).toMatchObject({
       document: { docType: 'other', facts: null },
-      parseError: expect.stringContaining('Unsupported file type'),
+      parseError: expect.stringContaining('HEIC photo could not be opened'),
     });
     await expect(bridge.companyDocumentAdd(mcId, '/no/such.pdf')).rejects.toThrow(/file/);
     expect(await bridge.companyDocumentAdd(mcId)).toBeNull();

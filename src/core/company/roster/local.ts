@@ -63,7 +63,7 @@ function accountKeys(accounts: readonly WalletEntry[]): Set<string> {
 }
 
 /** The accounts that the Mac which reads the connection has shared through the log. */
-function sharedAccounts(companyUid: string, connectionUid: string): WalletEntry[] {
+export function sharedAccounts(companyUid: string, connectionUid: string): WalletEntry[] {
   const states = keptStates(companyUid, 'account').map(({ state }) => state);
   return states
     .filter(({ connection_uid }) => connection_uid === connectionUid)

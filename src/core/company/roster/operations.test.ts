@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { PARTNER_PORTAL_URL } from '#shared/addresses';
+import { DEFAULT_PORTAL_URL } from '#shared/bank-kinds';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { COMPANY_UID } from '#testing/fixtures/store';
 
@@ -22,6 +24,22 @@ test("a page adds, changes and removes banks, and a company's facts reach all of
 
   await bridge.deleteManagedClient(primary.id);
   expect(await bridge.listManagedClients()).toMatchObject([{ id: second.id, entity_primary_id: second.id }]);
+});
+
+test('a page chooses a bank’s kind, but neither its address nor whose it is', async () => {
+  const { bridge } = core;
+  const theirs = { bank_url: 'https://x.example', crm_base_url: 'https://x.example' };
+  const input = { label: 'Zenith', crm_email: 'a@aurora.example', ...theirs };
+  const { id, ...added } = await bridge.addManagedClient(input);
+  expect(added).toMatchObject({ bank_url: DEFAULT_PORTAL_URL, crm_base_url: expect.not.stringContaining('x.example') });
+
+  const patch = { legal_name: 'Zenith Ltd', tolvik_uid: COMPANY_UID, ...theirs };
+  const fixed = { tolvik_uid: null, bank_url: DEFAULT_PORTAL_URL, crm_base_url: added.crm_base_url };
+  expect(await bridge.updateManagedClient(id, patch)).toMatchObject({ legal_name: 'Zenith Ltd', ...fixed });
+  const kinds = [];
+  for (const bank_kind of ['corvane', 'wise', 'tolvik'])
+    kinds.push(await bridge.updateManagedClient(id, { bank_kind }));
+  expect(kinds.map(({ bank_url }) => bank_url)).toEqual([PARTNER_PORTAL_URL, PARTNER_PORTAL_URL, DEFAULT_PORTAL_URL]);
 });
 
 test.each(['..', '', '1/../..', 1.5, null])('the id %j removes nothing', async (id) => {

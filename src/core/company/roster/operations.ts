@@ -2,34 +2,48 @@ import type { Operations, Sender } from '#bridge/operations';
 import { background, backgroundAfter } from '#core/base/background';
 import { host } from '#core/base/host';
 import { signals } from '#core/base/signals';
+import { assertRole, denyReason, hasRole } from '#core/identity/access';
+import { NotAllowed } from '#core/identity/errors';
+import { personOnThisMac } from '#core/identity/one-sign-in';
 import { type InvoiceQuery, listInvoices, listManagedWithCounts, todayDigest } from '#core/payments/invoice-list';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { primaryOf, propagateCompanyFields, scopeIds } from '#core/store/companies';
 import {
   add,
   EDITABLE_FIELDS,
+  getOrThrow,
   type ManagedClientPatch,
   type NewManagedClient,
+  normalizeBankKind,
   update,
 } from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import {
   addAccount,
+  type CredentialAccount,
   deleteAccount,
   getPassword,
   listAccounts,
   type NewAccount,
   setCredential,
 } from '#core/store/site-logins';
+import { SIGNED_OUT } from '#shared/abilities';
+import { portalUrlOf } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
-import { idOf, idOrNull, integerOrNull, isPresent, record, text } from '#shared/values';
+import { idOf, idOrNull, integerOrNull, isOneOf, isPresent, record, text, textOrNull } from '#shared/values';
 
 const CLIPBOARD_CLEAR_MS = 30_000;
 
+/** Passwords and documents go to these addresses, and the uid decides who may do what. No page chooses them. */
+const NOT_FOR_PAGES = ['crm_base_url', 'bank_url', 'tolvik_uid'] as const;
+
+type PagePatch = Omit<ManagedClientPatch, (typeof NOT_FOR_PAGES)[number]>;
+type PageClient = Omit<NewManagedClient, 'crm_base_url' | 'bank_url'>;
+
 /** The editable fields that the page gave, as texts. */
-function readPatch(input: unknown): ManagedClientPatch {
+function readPatch(input: unknown): PagePatch {
   const fields = record(input);
-  const given = EDITABLE_FIELDS.filter((field) => isPresent(fields[field]));
+  const given = EDITABLE_FIELDS.filter((field) => isPresent(fields[field]) && !isOneOf(field, NOT_FOR_PAGES));
   return Object.fromEntries(given.map((field) => [field, text(fields[field])]));
 }
 
@@ -44,25 +58,46 @@ function readLogin(input: unknown): NewAccount {
   };
 }
 
-function addManagedClient(_sender: Sender, input: NewManagedClient): ManagedClient {
+function addManagedClient(_sender: Sender, input: PageClient): ManagedClient {
   const fields = readPatch(input);
-  const added = add({ ...fields, label: text(fields.label), crm_email: text(fields.crm_email) });
+  // Without a sign-in nothing else tells whose bank it is.
+  const tolvik_uid = personOnThisMac() ? null : textOrNull(record(input).tolvik_uid);
+  const added = add({ ...fields, label: text(fields.label), crm_email: text(fields.crm_email), tolvik_uid });
   markKeyringDirtyLazy('roster');
   return added;
 }
 
-function updateManagedClient(_sender: Sender, id: number, patch: ManagedClientPatch): ManagedClient {
+function updateManagedClient(_sender: Sender, id: number, patch: PagePatch): ManagedClient {
   const fields = readPatch(patch);
-  const updated = update(idOf(id), fields);
+  const stored = getOrThrow(idOf(id));
+  const kind = normalizeBankKind(fields.bank_kind || stored.bank_kind);
+  const isOtherBank = kind !== stored.bank_kind;
+  assertRole(idOf(id), isOtherBank ? 'bank.hold' : 'docs.add');
+  // An API bank has no address of its own, and leaves the stored one.
+  const updated = update(idOf(id), { ...fields, ...(isOtherBank && { bank_url: portalUrlOf(kind) }) });
   background('[entity] copying company facts', () => propagateCompanyFields(updated.id, fields));
   markKeyringDirtyLazy('roster');
   return updated;
 }
 
+/** Anybody who works on this Mac may clear it of a company, but not who has only found it signed out. */
 function deleteManagedClient(_sender: Sender, id: number): void {
+  if (denyReason(idOf(id), 'member') === SIGNED_OUT) throw new NotAllowed(SIGNED_OUT);
   remove(idOf(id));
   signals().clientLeft(idOf(id));
   markKeyringDirtyLazy('roster');
+}
+
+function mayUseLogin({ managed_client_id: mcId }: Pick<CredentialAccount, 'managed_client_id'>): boolean {
+  return mcId === null || hasRole(mcId, 'bank.hold');
+}
+
+/** The login's id, once it is certain that the person may use what is saved for its company. */
+function usableLogin(given: unknown): string {
+  const id = text(given);
+  const company = listAccounts(null).find((login) => login.id === id)?.managed_client_id;
+  if (isPresent(company)) assertRole(company, 'bank.hold');
+  return id;
 }
 
 /** The secret leaves the clipboard again, unless the person has copied something else by then. */
@@ -76,7 +111,7 @@ async function copySecret(_sender: Sender, given: string): Promise<void> {
 }
 
 async function copyPassword(sender: Sender, loginId: string): Promise<boolean> {
-  const password = getPassword(text(loginId));
+  const password = getPassword(usableLogin(loginId));
   if (!password) return false;
   await copySecret(sender, password);
   return true;
@@ -106,10 +141,11 @@ export const storeOperations = {
   },
   todayDigest: (_sender: Sender, id: number) => todayDigest(idOf(id)),
 
-  listAccounts: (_sender: Sender, id: number | null) => listAccounts(idOrNull(id)),
+  listAccounts: (_sender: Sender, id: number | null) => listAccounts(idOrNull(id)).filter(mayUseLogin),
   addAccount: (_sender: Sender, login: NewAccount) => addAccount(readLogin(login)),
-  setCredential: (_sender: Sender, loginId: string, password: string) => setCredential(text(loginId), text(password)),
-  deleteAccount: (_sender: Sender, loginId: string) => deleteAccount(text(loginId)),
+  setCredential: (_sender: Sender, loginId: string, password: string) =>
+    setCredential(usableLogin(loginId), text(password)),
+  deleteAccount: (_sender: Sender, loginId: string) => deleteAccount(usableLogin(loginId)),
   copyPassword,
   copySecret,
 } satisfies Operations;

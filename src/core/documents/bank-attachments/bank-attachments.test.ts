@@ -73,13 +73,13 @@ test('asking about a long ledger leaves requests for paying, and goes on where i
   await core.clock.run(core.bridge.bankSyncHistory(id));
   expect(await core.clock.run(downloadAllBankAttachments(id))).toMatchObject({ sessionDead: false });
   expect(await core.clock.run(core.bridge.bankSweepRun(id))).toMatchObject({ probed: 0, paused: true });
-  expect(bankBudgetStatus(id).lastHour).toBe(90);
+  expect(bankBudgetStatus(id).lastHour).toBe(60);
 
-  for (const _ of range(3)) {
+  for (const third of range(6)) {
     await core.clock.jump(HOUR_MS / 3 + MINUTE_MS);
     await core.clock.run(core.bridge.bankPingSession(id));
+    if (third % 3 === 2) await core.clock.run(downloadAllBankAttachments(id));
   }
-  await core.clock.run(downloadAllBankAttachments(id));
   expect(core.sandbox.requests('GET /attachments')).toHaveLength(150);
 
   addPayment(id, 'new', 100);
@@ -127,13 +127,23 @@ test("the bank's copy steps behind the operator's, linked or not", async () => {
   await startOfflineCore();
   const mcId = addBank();
   for (const transferId of ['beside', 'alone'])
-    linkDocument(addDocument(mcId, { source: 'bank_attachment', invoice_number: null }), transferId);
+    linkDocument(addDocument(mcId, { source: 'bank_attachment', invoice_number: null }), transferId, { by: 'auto' });
   linkDocument(addDocument(mcId), 'beside');
   addDocument(mcId, { vendor_name: ' harbour supplies ltd', total: 100.01 });
   expect([demoteDuplicateBankPrimaries(mcId), restoreUnlinkedTwins(mcId)]).toEqual([1, 1]);
   for (const transferId of ['beside', 'alone']) {
     expect(rolesOn(mcId, transferId)).toEqual(['manual invoice', 'bank_attachment payment_proof']);
   }
+});
+
+test('two invoices that make up one payment both stay, though one of them came from the bank', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  addPayment(mcId, 't', 300);
+  linkDocument(addDocument(mcId, { source: 'bank_attachment', total: 200 }), 't', { by: 'auto' });
+  linkDocument(addDocument(mcId), 't');
+  expect(demoteDuplicateBankPrimaries(mcId)).toBe(0);
+  expect(rolesOn(mcId, 't')).toEqual(['bank_attachment invoice', 'manual invoice']);
 });
 
 test.each([

@@ -4,8 +4,8 @@ import { bankRequestsLeft } from '#core/bank/request-budget';
 import { sql } from '#core/store/db';
 import { isPortalKind } from '#shared/bank-kinds';
 
-/** Asking about a whole ledger would use up the request budget, and then nobody could pay. */
-const REQUESTS_KEPT_BACK = 30;
+/** For a payday: asking about a whole ledger would use up the request budget, and then nobody could pay. */
+const REQUESTS_KEPT_BACK = 60;
 export const KEPT_FOR_PAYMENTS = 'Tolvik keeps its last bank requests for payments, and can ask for more later';
 
 const PROBE = `SELECT 1 FROM bank_attachment_probes AS probe

@@ -2,6 +2,7 @@
 import { sql } from '#core/store/db';
 import { round6 } from '#shared/money';
 import { oneOf } from '#shared/values';
+import { isOverAllocated } from '../compliance/decide';
 import { normInvoiceNo } from '../consolidate/keys';
 import { linkDocument } from '../links';
 import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';
@@ -29,9 +30,26 @@ function relink(mcId: number, transferId: string, invoiceId: number, role: LinkR
   return linkDocument(invoiceId, transferId, { role, by: 'auto', force: true, txnMc: mcId }).ok;
 }
 
+/** Whether the payment is large enough for the bank's document and the others on it, so that it repeats none of them. */
+function isPaidBesideOthers(mcId: number, transferId: string, invoiceId: number): boolean {
+  const sums = sql<{ paid: number | null; asked: number }>(`
+    SELECT abs(txn.amount) AS paid, total(abs(coalesce(link.allocated_amount, doc.total))) AS asked
+    FROM parsed_invoices AS doc
+    LEFT JOIN document_links AS link ON link.invoice_id = doc.id AND link.managed_client_id = @mcId
+      AND link.transfer_id = @transferId AND link.status = 'active'
+    JOIN bank_transactions AS txn ON txn.managed_client_id = @mcId AND txn.transfer_id = @transferId
+    WHERE doc.id = @invoiceId OR link.role IN ('invoice', 'receipt')
+  `).get({ mcId, transferId, invoiceId });
+  return sums !== undefined && sums.paid !== null && !isOverAllocated(sums.asked, sums.paid);
+}
+
 export function roleRespectingPrimary(mcId: number, transferId: string, invoiceId: number, wanted: LinkRole): LinkRole {
   const isPrimary = wanted === 'invoice' || wanted === 'receipt';
-  return isPrimary && otherPrimaryOn(mcId, transferId, invoiceId) !== null ? 'payment_proof' : wanted;
+  const isCopy =
+    isPrimary &&
+    otherPrimaryOn(mcId, transferId, invoiceId) !== null &&
+    !isPaidBesideOthers(mcId, transferId, invoiceId);
+  return isCopy ? 'payment_proof' : wanted;
 }
 
 /** For a bank document that has just been read, and so has a type of its own. */
@@ -42,13 +60,15 @@ export function relinkByType(mcId: number, transferId: string, invoiceId: number
 
 /** Makes a payment proof of each bank copy that stands beside another channel's primary. Answers how many. */
 export function demoteDuplicateBankPrimaries(mcId: number, onlyTransferId?: string | null): number {
-  const crowding = sql<BankPrimary>(`${BANK_PRIMARIES} ${onlyTransferId ? 'AND link.transfer_id = @onlyTransferId' : ''}
+  const beside = sql<BankPrimary>(`${BANK_PRIMARIES} ${onlyTransferId ? 'AND link.transfer_id = @onlyTransferId' : ''}
     AND EXISTS (
       SELECT 1 FROM document_links AS other JOIN parsed_invoices AS supplied ON supplied.id = other.invoice_id
       WHERE other.managed_client_id = link.managed_client_id AND other.transfer_id = link.transfer_id
         AND other.status = 'active' AND other.role IN ('invoice', 'receipt') AND supplied.source IS NOT 'bank_attachment'
     )
+      AND link.created_by <> 'manual'
   `).all({ mcId, onlyTransferId });
+  const crowding = beside.filter((link) => !isPaidBesideOthers(mcId, link.transfer_id, link.invoice_id));
   for (const link of crowding) relink(mcId, link.transfer_id, link.invoice_id, 'payment_proof');
   return crowding.length;
 }
@@ -84,9 +104,10 @@ export function restoreUnlinkedTwins(mcId: number): number {
     if (!vendorKey(copy) || total === null) continue;
     const twin = byVendor.get(vendorKey(copy))?.find((doc) => !taken.has(doc.id) && mayBeTwins(copy, doc));
     if (!twin || otherPrimaryOn(mcId, transferId, copyId) !== null) continue;
-    relink(mcId, transferId, copyId, 'payment_proof');
     const role = chainRoleFor(twin.document_type);
-    if (relink(mcId, transferId, twin.id, role === 'other' ? 'invoice' : role)) taken.add(twin.id);
+    if (!relink(mcId, transferId, twin.id, role === 'other' ? 'invoice' : role)) continue;
+    relink(mcId, transferId, copyId, 'payment_proof');
+    taken.add(twin.id);
   }
   return taken.size;
 }

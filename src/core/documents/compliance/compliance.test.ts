@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
+import { keep } from '#core/budget/network/rates';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { transaction } from '#core/store/db';
@@ -157,4 +158,12 @@ test('a transfer from a sister company is exempt once that company’s accounts 
   scheduleComplianceRecompute(holding);
   await clock.advance(2 * SECOND_MS);
   expect(getTxnCompliance(aurora, 'funding').status).toBe('exempt_own_funds');
+});
+
+test('a refund is documented by its credit note, and an invoice in another currency by the rate of the day', () => {
+  linkDocument(addDocument(mcId, { document_type: 'credit_note' }), addPayment(mcId, 'refund', -100));
+  keep({ latest: '2026-06-10', tables: { '2026-06-10': { USD: '1.25', GBP: '0.8' } } });
+  linkDocument(addDocument(mcId, { currency: 'GBP', total: 80 }), addPayment(mcId, 'pounds', 101.5));
+  linkDocument(addDocument(mcId, { currency: 'USD', total: 60 }), addPayment(mcId, 'dollars', 100));
+  expect(['refund', 'pounds', 'dollars'].map(judged)).toEqual(['complete', 'complete', 'partial under-covered']);
 });

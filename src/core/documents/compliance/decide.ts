@@ -1,4 +1,4 @@
-/** The rules that say whether one transaction is documented. Amounts are compared as they stand, never converted. */
+/** The rules that say whether one transaction is documented. */
 
 import { isOwnAccountMove, normString } from '#core/ledger/categorize/rules';
 import type { TransactionRow } from '#core/ledger/transactions';
@@ -28,6 +28,7 @@ export interface Decision {
 export interface Cover {
   role: LinkRole;
   allocated: number | null;
+  /** In the payment's currency, as far as the day's rate is known. */
   total: number | null;
   verdict: VatInvoiceVerdict;
   /** The link's verification failed, or more of the document is allocated than it is worth. */
@@ -91,10 +92,11 @@ function exemption({ row, txn, isOwnBankTransfer }: Case, own: OwnFundsContext):
   return txn && counterpartyExemption(txn, own);
 }
 
-/** How far a link can be relied on. A payslip is no VAT invoice and need not be one. */
-function standing({ role, verdict }: Cover): VatInvoiceVerdict {
+/** How far a link can be relied on. A payslip is no VAT invoice and need not be one. A refund's own paper is a credit note. */
+function standing({ role, verdict }: Cover, direction: Case['row']['direction']): VatInvoiceVerdict {
   if (role === 'payslip') return 'valid';
-  return role === 'invoice' || role === 'receipt' ? verdict : 'invalid';
+  const isRefund = role === 'credit_note' && direction === 'in';
+  return role === 'invoice' || role === 'receipt' || isRefund ? verdict : 'invalid';
 }
 
 function coverage(covers: readonly Cover[], required: number): number {
@@ -115,7 +117,8 @@ function documentation({ row, covers }: Case): Decision {
   const required = Math.abs(row.amount ?? 0);
   // Most of a long ledger has no document at all.
   if (covers.length === 0 && exceeds(required, 0, required)) return missing(row, required);
-  const withStanding = (wanted: VatInvoiceVerdict) => covers.filter((cover) => standing(cover) === wanted);
+  const withStanding = (wanted: VatInvoiceVerdict) =>
+    covers.filter((cover) => standing(cover, row.direction) === wanted);
   const [awaiting, toCheck] = [withStanding('pending'), withStanding('review')];
   const covered = coverage(withStanding('valid'), required);
   const unsettled = coverage([...awaiting, ...toCheck], required);

@@ -5,6 +5,7 @@ import { backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { atOnce, eachInSteps, inTurns, type Steps } from '#core/base/steps';
+import { ecbTables } from '#core/budget/network/rates';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql, transaction } from '#core/store/db';
@@ -12,14 +13,17 @@ import * as managed from '#core/store/managed-clients';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { SerialQueues } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
+import { convert } from '#shared/budget/engine/convert';
 import type { Cancel } from '#shared/clock';
 import { chunk, getOrCreate, sumBy } from '#shared/collections';
+import { currencyDecimals } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, records, text, trimmedOrNull } from '#shared/values';
 import { setLinksChangedListener } from '../links/notices';
 import { type VerdictColumns, verdictOfRow } from '../links/verdict';
 import type { DocumentRow, LinkRow } from '../rows';
 import { type Case, type Cover, decide, isOverAllocated, TXN_FACTS, type TxnFacts } from './decide';
+import { applyMarks, markPayment } from './marks';
 import {
   buildOwnFundsCtx,
   compactAccount,
@@ -32,10 +36,16 @@ import { getTxnCompliance, type TxnCompliance } from './reports';
 
 const RECOMPUTE_DELAY_MS = 500;
 const ROWS_PER_STEP = 1000;
+/** Of an exchanged payment, the bank's margin and fee. */
+const EXCHANGE_MARGIN = 0.04;
 
 type CoverRow = VerdictColumns &
   Pick<LinkRow, 'transfer_id' | 'invoice_id' | 'role' | 'allocated_amount' | 'verify_status'> &
-  Pick<DocumentRow, 'total' | 'fiscal_flags' | 'ai_discrepancies'>;
+  Pick<DocumentRow, 'total' | 'currency' | 'fiscal_flags' | 'ai_discrepancies'> & {
+    paid: number | null;
+    paid_in: string | null;
+    paid_on: string | null;
+  };
 
 type JudgedRow = Case['row'] &
   Pick<TransactionRow, 'transfer_id' | 'compliance_status' | 'compliance_detail'> & {
@@ -70,13 +80,25 @@ function findOverAllocatedInvoices(mcId: number): Set<number> {
   return new Set(documents.filter(({ allocated, total }) => isOverAllocated(allocated, total)).map(({ id }) => id));
 }
 
+/** By the rate of the day. Where that nearly makes the payment, the rest is what the bank takes for the exchange. */
+function totalAsPaid({ total, currency, paid, paid_in: paidIn, paid_on: paidOn }: CoverRow): number | null {
+  if (total === null || paid === null || !currency || !paidIn || !paidOn || currency === paidIn) return total;
+  const minor = Math.round(Math.abs(total) * 10 ** currencyDecimals(currency));
+  const { amount_minor: converted } = convert(minor, currency, paidIn, paidOn, ecbTables());
+  if (converted === null) return total;
+  const amount = converted / 10 ** currencyDecimals(paidIn);
+  return Math.abs(amount - Math.abs(paid)) <= Math.abs(paid) * EXCHANGE_MARGIN ? paid : amount;
+}
+
 function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
   const overAllocated = findOverAllocatedInvoices(mcId);
   const rows = sql<CoverRow>(`
     SELECT link.transfer_id, link.invoice_id, link.role, link.allocated_amount, link.verify_status,
       doc.total, doc.document_type, doc.fiscal_valid, doc.fiscal_verdict, doc.fiscal_flags,
-      doc.supplier_vat_id, doc.invoice_number, doc.ai_discrepancies
+      doc.supplier_vat_id, doc.invoice_number, doc.ai_discrepancies, doc.currency,
+      txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
+    LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
     WHERE link.managed_client_id = ? AND link.status = 'active'
   `).iterate(mcId);
   const byTransfer = new Map<string, Cover[]>();
@@ -84,7 +106,7 @@ function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
     getOrCreate(byTransfer, row.transfer_id, () => []).push({
       role: row.role,
       allocated: row.allocated_amount,
-      total: row.total,
+      total: totalAsPaid(row),
       verdict: verdictOfRow(row, row.fiscal_flags),
       failed: row.verify_status === 'failed' || overAllocated.has(row.invoice_id),
       hasHighDiscrepancy: records(parseJson(row.ai_discrepancies)).some(({ severity }) => severity === 'high'),
@@ -153,6 +175,7 @@ function* storeChanges(mcId: number, changes: Change[], isOvertaken = () => fals
 
 /** Recomputes one bank at once, and answers how many statuses changed. */
 export function recomputeCompliance(mcId: number): number {
+  applyMarks(mcId);
   const written = atOnce(storeChanges(mcId, atOnce(findChanges(mcId))));
   state().runsAtOnce.set(mcId, Symbol());
   return written;
@@ -162,6 +185,7 @@ export function recomputeCompliance(mcId: number): number {
 export function recomputeComplianceInTurns(mcId: number): Promise<void> {
   const { queues, runsAtOnce } = state();
   return queues.run(mcId, async () => {
+    if (applyMarks(mcId) > 0) emit('complianceChanged', mcId);
     const before = runsAtOnce.get(mcId);
     const changes = await inTurns(fromSnapshot(findChanges(mcId)));
     await inTurns(storeChanges(mcId, changes, () => runsAtOnce.get(mcId) !== before));
@@ -198,18 +222,13 @@ export function setComplianceOverride(
   transferId: string,
   status: ComplianceStatus | null,
 ): TxnCompliance {
-  const oneRow = 'managed_client_id = ? AND transfer_id = ?';
-  if (status) {
-    const { changes } = sql(`
-      UPDATE bank_transactions SET compliance_status = ?, compliance_source = 'manual',
-        compliance_detail = '{"rule":"manual"}', compliance_computed_at = CURRENT_TIMESTAMP
-      WHERE ${oneRow}
-    `).run(status, mcId, transferId);
-    if (changes === 0) throw new Error('This payment is not on this Mac, so its status was not changed.');
-  } else {
-    sql(`UPDATE bank_transactions SET compliance_source = NULL WHERE ${oneRow}`).run(mcId, transferId);
-    recomputeCompliance(mcId);
+  const isHere = sql('SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?');
+  if (status && !isHere.get(mcId, transferId)) {
+    throw new Error('This payment is not on this Mac, so its status was not changed.');
   }
+  markPayment(mcId, transferId, status);
+  if (status) applyMarks(mcId);
+  else recomputeCompliance(mcId);
   emit('complianceChanged', mcId);
   return getTxnCompliance(mcId, transferId);
 }

@@ -14,6 +14,7 @@ import { mergeDocumentInto } from './fold';
 import { resolveDocRef } from './identity';
 import { consolidateNow } from './index';
 import { normInvoiceNo, normTaxId, normVendor } from './keys';
+import { foldedPapers, undoFold } from './separate';
 
 let mcId: number;
 beforeEach(async () => {
@@ -93,4 +94,48 @@ test('a reference survives two folds', () => {
   mergeDocumentInto(second, first, 'test');
   mergeDocumentInto(third, second, 'test');
   expect(resolveDocRef(mcId, 'dext-1')).toBe(third);
+});
+
+test('what merely repeats an invoice’s facts, or bears its number in another year, is no copy of it', async () => {
+  const invoice = { supplier_vat_id: 'HR12345678901', invoice_number: '1/1/1', issue_date: '2026-01-01' };
+  addDocument(mcId, invoice);
+  addDocument(mcId, { ...invoice, issue_date: '2027-01-01' });
+  addDocument(mcId, { ...invoice, issue_date: '2026-01-09' });
+  for (const document_type of ['statement', 'other']) addDocument(mcId, { ...invoice, document_type });
+  expect((await consolidateNow()).merged).toBe(0);
+});
+
+test('a person takes a folded document out again, with all that was its own, and no pass folds it twice', async () => {
+  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+  const kept = addDocument(mcId, { ...invoice, vision_parsed_at: null, parsed_json: '{"notes":"kept"}' });
+  const other = addDocument(mcId, { ...invoice, source: 'bank_attachment', external_ref: 'bank-att:7', notes: 'own' });
+  ensureCapabilities();
+  linkDocument(kept, 'k', { by: 'auto' });
+  linkDocument(other, 't', { by: 'auto' });
+  insertRow('vat_doc_overrides', { invoice_id: other, managed_client_id: mcId, deductible_pct: 50 });
+  const ownOf = (id: number) => {
+    const row = documentRow(id);
+    return [
+      row?.file_path,
+      row?.parsed_json,
+      row?.vision_parsed_at,
+      row?.capability_url,
+      row?.external_ref,
+      row?.notes,
+    ];
+  };
+  const before = [kept, other].map(ownOf);
+  await consolidateNow();
+  expect(listLinksForInvoice(kept)).toHaveLength(2);
+
+  const [paper] = foldedPapers(kept);
+  expect(undoFold(kept, paper?.foldId ?? 0)).toBe(other);
+  expect([kept, other].map(ownOf)).toEqual(before);
+  expect([kept, other].map((id) => listLinksForInvoice(id).map(({ transferId }) => transferId))).toEqual([
+    ['k'],
+    ['t'],
+  ]);
+  expect(column('SELECT invoice_id FROM vat_doc_overrides')).toEqual([other]);
+  expect([foldedPapers(kept), resolveDocRef(mcId, 'bank-att:7')]).toEqual([[], other]);
+  expect((await consolidateNow()).merged).toBe(0);
 });

@@ -1,5 +1,5 @@
 /** Folds one copy of a document into another. Everything that named the copy names the keeper afterwards. */
-import { READER_VERSION } from '#core/ai/reading/version';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { linksOf, syncAliasColumns } from '../links';
@@ -20,7 +20,30 @@ export const DOCUMENT_REFERENCES = [
   ['notifications_log', 'invoice_id'],
   ['document_links', 'superseded_by_invoice_id'],
   ['document_aliases', 'invoice_id'],
+  ['document_decisions', 'invoice_id'],
 ] as const;
+
+const FILE_COLUMNS = ['file_path', 'file_name', 'mime_type', 'content_sha256', 'download_status'] as const;
+const HOSTING_COLUMNS = ['capability_id', 'capability_url', 'host_status', 'hosted_at'] as const;
+
+/** What the document that stays may take over from the other. */
+export const TAKEN_COLUMNS = [...FILE_COLUMNS, ...HOSTING_COLUMNS, ...READING_COLUMNS] as const;
+
+/** A reference that a fold has moved, by the row's id afterwards. */
+interface MovedReference {
+  table: string;
+  column: string;
+  rowId: number;
+}
+
+/** The stronger, unless a person has chosen one. */
+function combinedRole(kept: LinkRow, other: LinkRow): LinkRow['role'] {
+  if (kept.created_by !== other.created_by) {
+    if (kept.created_by === 'manual') return kept.role;
+    if (other.created_by === 'manual') return other.role;
+  }
+  return roleRank(other.role) < roleRank(kept.role) ? other.role : kept.role;
+}
 
 function combineLinks(kept: LinkRow, other: LinkRow): void {
   sql(`
@@ -35,7 +58,7 @@ function combineLinks(kept: LinkRow, other: LinkRow): void {
   `).run({
     ...other,
     id: kept.id,
-    role: roleRank(other.role) < roleRank(kept.role) ? other.role : kept.role,
+    role: combinedRole(kept, other),
     status: other.status === 'active' ? 'active' : kept.status,
     createdBy: other.created_by === 'manual' ? 'manual' : kept.created_by,
   });
@@ -53,16 +76,25 @@ function moveLinks(keeperId: number, links: LinkRow[]): void {
   }
 }
 
-function moveReferences({ id: keeperId, managed_client_id }: DocumentRow, mergedId: number): void {
-  for (const [table, column] of DOCUMENT_REFERENCES) {
+function moveReferences({ id: keeperId, managed_client_id }: DocumentRow, mergedId: number): MovedReference[] {
+  const moved = DOCUMENT_REFERENCES.flatMap(([table, column]) => {
     const exists = sql('SELECT 1 FROM pragma_table_info(?) WHERE name = ?').get(table, column);
-    if (exists) sql(`UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${column} = ?`).run(keeperId, mergedId);
-  }
+    if (!exists) return [];
+    const update = sql<number>(`UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${column} = ? RETURNING rowid`);
+    const rowIds = update.pluck().all(keeperId, mergedId);
+    return rowIds.map((rowId) => ({ table, column, rowId }));
+  });
   sql('UPDATE OR IGNORE parsed_invoices SET external_ref = ? WHERE external_ref = ?').run(
     `tolvik-pair:${keeperId}`,
     `tolvik-pair:${mergedId}`,
   );
   sql('UPDATE vat_doc_overrides SET managed_client_id = ? WHERE invoice_id = ?').run(managed_client_id, keeperId);
+  // A copy is often dismissed because the other is linked.
+  sql(`
+    DELETE FROM document_decisions WHERE invoice_id = @keeperId AND decision = 'dismissed'
+      AND EXISTS (SELECT 1 FROM document_links WHERE invoice_id = @keeperId AND status = 'active')
+  `).run({ keeperId });
+  return moved;
 }
 
 /** A link that may already be printed keeps working when the keeper has none of its own. */
@@ -80,9 +112,10 @@ function moveHosting(keeper: DocumentRow, merged: DocumentRow): void {
   sql('DELETE FROM hosted_documents WHERE invoice_id = ?').run(merged.id);
 }
 
-/** Never read, read at all, or read by the current reader. */
+/** Never read, read at all, read by the current reader, or typed by a person. */
 function readingRank(row: DocumentRow): number {
   if (!row.vision_parsed_at) return 0;
+  if (row.reader_version === TYPED_VERSION) return 3;
   return row.reader_version === READER_VERSION ? 2 : 1;
 }
 
@@ -105,7 +138,10 @@ function takeContent(keeper: DocumentRow, merged: DocumentRow): void {
     const reading = Object.fromEntries(READING_COLUMNS.map((column) => [column, merged[column]]));
     updateDocument(keeper.id, { ...reading, fiscal_checked_at: null });
   }
-  if (!keeper.content_sha256) updateDocument(keeper.id, { content_sha256: merged.content_sha256 });
+  // The hash is that of the document's own file.
+  if (!keeper.content_sha256 && !keeper.file_path) {
+    updateDocument(keeper.id, { content_sha256: merged.content_sha256 });
+  }
 }
 
 /** Gives the keeper the file that it lacks, and the reading if it is the better one. */
@@ -114,19 +150,28 @@ export function takeFileAndReading(keeper: DocumentRow, merged: DocumentRow): vo
   takeContent(keeper, merged);
 }
 
-function referencesOf({ external_ref, capability_id, file_hash, qzid }: DocumentRow): (string | null)[] {
+export function referencesOf({ external_ref, capability_id, file_hash, qzid }: DocumentRow): (string | null)[] {
   const isPlaceholder = /^(bankatt|dext):/.test(file_hash ?? '');
   return [external_ref, capability_id && `cap:${capability_id}`, isPlaceholder ? file_hash : null, qzid];
 }
 
-function logFold(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[], reason: string): void {
+interface Fold {
+  keeper: DocumentRow;
+  merged: DocumentRow;
+  links: LinkRow[];
+  moved: MovedReference[];
+  reason: string;
+}
+
+/** With all that it takes to undo the fold. */
+function logFold({ keeper, merged, links, moved, reason }: Fold): void {
   const intoRef = networkDocRef({ ...keeper, capability_id: keeper.capability_id || merged.capability_id });
   const fromRefs = unique([merged, keeper].map(networkDocRef)).filter((ref) => ref !== null && ref !== intoRef);
   const jsonOrNull = (entries: unknown[]) => (entries.length > 0 ? JSON.stringify(entries) : null);
   sql(`
     INSERT INTO document_merge_log
-      (keeper_id, merged_id, reason, merged_row, links, managed_client_id, net_from_refs, net_into_ref)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+      (keeper_id, merged_id, reason, merged_row, links, managed_client_id, net_from_refs, net_into_ref, keeper_row, moved)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
   `).run(
     keeper.id,
     merged.id,
@@ -136,6 +181,8 @@ function logFold(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[], rea
     merged.managed_client_id,
     jsonOrNull(fromRefs),
     intoRef,
+    JSON.stringify(keeper),
+    jsonOrNull(moved),
   );
 }
 
@@ -147,13 +194,13 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     if (!keeper || !merged || keeperId === mergedId) return false;
     const links = linksOf(mergedId);
     moveLinks(keeperId, links);
-    moveReferences(keeper, mergedId);
+    const moved = moveReferences(keeper, mergedId);
     moveHosting(keeper, merged);
     takeFileAndReading(keeper, merged);
     for (const ref of referencesOf(merged)) {
       if (ref !== keeper.qzid) recordAlias(merged.managed_client_id, ref, keeperId, reason);
     }
-    logFold(keeper, merged, links, reason);
+    logFold({ keeper, merged, links, moved, reason });
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(mergedId);
     syncAliasColumns(keeperId);
     return true;

@@ -13,6 +13,7 @@ import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { scheduleComplianceRecompute } from '../compliance';
+import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import type { DocumentRow, LinkRow } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { fillContentHashes } from './identity';
@@ -36,9 +37,14 @@ interface Pass {
   counts: 'byContent' | 'byInvoice';
 }
 
+/** A row that says whether a person has kept it from being folded into a likeness. */
+type Candidate = DocumentRow & { isSeparate: number };
+
+export const SAME_FILE = 'the same file';
+
 const PASSES: Pass[] = [
-  { keyOf: (row) => row.content_sha256, reason: 'the same file', counts: 'byContent' },
-  { keyOf: (row) => contentKey(row), reason: 'the same invoice (supplier, number, total)', counts: 'byInvoice' },
+  { keyOf: (row) => row.content_sha256, reason: SAME_FILE, counts: 'byContent' },
+  { keyOf: (row) => contentKey(row), reason: 'the same invoice (supplier, number, total, date)', counts: 'byInvoice' },
   {
     keyOf: (row) => (row.source === 'payslip' ? null : nameKey(row)),
     reason: 'the same invoice (supplier name, number, total, date)',
@@ -52,18 +58,19 @@ function nothingFolded(): Consolidation {
   return { merged: 0, byContent: 0, byInvoice: 0, touched: [] };
 }
 
-function eachRow(mcId: number): Iterable<DocumentRow> {
+function eachRow(mcId: number): Iterable<Candidate> {
   const scope = scopeSql(mcId);
-  return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE ${scope.sql}`).iterate(...scope.args);
+  const query = `SELECT *, id IN (${SEPARATE_DOCUMENTS}) AS isSeparate FROM parsed_invoices WHERE ${scope.sql}`;
+  return sql<Candidate>(query).iterate(...scope.args);
 }
 
-function companyRows(mcId: number): DocumentRow[] {
+function companyRows(mcId: number): Candidate[] {
   return [...eachRow(mcId)].sort((one, other) => one.id - other.id);
 }
 
 /** What the copies of one document share in this pass. */
-function groupOf(row: DocumentRow, pass: Pass): string | null {
-  const key = pass.keyOf(row);
+function groupOf(row: Candidate, pass: Pass): string | null {
+  const key = row.isSeparate && pass.reason !== SAME_FILE ? null : pass.keyOf(row);
   // The copy for the other side of an own transfer is a twin on purpose.
   return key ? `${row.source === 'tolvik_pair'}|${key}` : null;
 }
@@ -84,7 +91,7 @@ function* anyCopies(mcIds: readonly number[]): Steps<boolean> {
   return false;
 }
 
-function foldsOf(rows: DocumentRow[], pass: Pass): { keeperId: number; mergedId: number }[] {
+function foldsOf(rows: Candidate[], pass: Pass): { keeperId: number; mergedId: number }[] {
   const groups = Map.groupBy(rows, (row) => groupOf(row, pass));
   groups.delete(null);
   return [...groups.values()].flatMap((copies) => {
@@ -127,7 +134,8 @@ function ensureBackup(): boolean {
   return state().hasBackup;
 }
 
-function afterFold(touched: number[]): void {
+/** Brings what rests on these documents up to date. */
+export function afterFold(touched: number[]): void {
   const payments = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
     SELECT DISTINCT managed_client_id, transfer_id FROM document_links
     WHERE invoice_id IN (SELECT value FROM json_each(?))

@@ -54,32 +54,38 @@ export function normVendor(value: unknown): string {
     .join(' ');
 }
 
-/** The columns, with the reading standing in for those that are empty. Null when they cannot identify an invoice. */
+/** A till slip may be read as an invoice or a receipt. A reminder or a statement of account repeats an invoice's facts. */
+function kindOf({ document_type: type }: DocumentRow): string {
+  return !type || isOneOf(type, ['invoice', 'receipt']) ? 'inv' : type;
+}
+
+/**
+ * The columns, with the reading standing in for those that are empty. Null when they cannot identify an invoice. The date
+ * belongs to them: many suppliers number each year from 1, and bill the same sum each month.
+ */
 function invoiceFacts(row: DocumentRow) {
   const reading = record(parseJson(row.parsed_json));
   const vendor = record(reading.vendor);
   const number = normInvoiceNo(row.invoice_number || reading.invoiceNumber);
   const currency = text(row.currency || reading.currency).toUpperCase();
-  if (typeof row.total !== 'number' || number.length < SHORTEST_NUMBER || !currency) return null;
+  const date = row.issue_date || reading.issueDate;
+  if (typeof row.total !== 'number' || number.length < SHORTEST_NUMBER || !currency || !hasDayShape(date)) return null;
   return {
-    invoice: `${number}|${toCents(row.total)}|${currency}`,
-    kind: isOneOf(row.document_type, ['credit_note', 'proforma']) ? row.document_type : 'inv',
+    invoice: [number, toCents(row.total), currency, date, kindOf(row)].join('|'),
     taxId: normTaxId(row.supplier_vat_id || vendor.vatId),
     name: normVendor(row.vendor_name || vendor.name),
-    date: row.issue_date || reading.issueDate,
   };
 }
 
 export function contentKey(row: DocumentRow): string | null {
   const facts = invoiceFacts(row);
-  return facts && facts.taxId.length >= SHORTEST_TAX_ID ? `${facts.taxId}|${facts.invoice}|${facts.kind}` : null;
+  return facts && facts.taxId.length >= SHORTEST_TAX_ID ? `${facts.taxId}|${facts.invoice}` : null;
 }
 
-/** A name is weaker than a tax number, so the date has to agree as well. */
 export function nameKey(row: DocumentRow): string | null {
   const facts = invoiceFacts(row);
   if (!facts || facts.name.length < SHORTEST_NAME || PLACEHOLDER_NAMES.has(facts.name)) return null;
-  return hasDayShape(facts.date) ? `name:${facts.name}|${facts.invoice}|${facts.date}|${facts.kind}` : null;
+  return `name:${facts.name}|${facts.invoice}`;
 }
 
 /** The name by which the network service knows the document. */

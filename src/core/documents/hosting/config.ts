@@ -48,6 +48,8 @@ export function patchConfig(patch: DocHostPatch): void {
     config.token = encryptText(patch.token);
     config.enc = true;
   }
+  // Signed statements print links to it.
+  if (patch.endpoint?.trim() || patch.serveBase?.trim()) assertLegacyKeys('document host address');
   if (isPresent(patch.endpoint)) config.endpoint = patch.endpoint.trim();
   if (isPresent(patch.serveBase)) config.serveBase = patch.serveBase.trim();
   writeConfigFile(CONFIG_FILE, config);

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { userDataPath } from '#core/base/files';
 import { DAY_MS } from '#shared/days';
@@ -43,7 +43,7 @@ test('the check uploads again what vanished or changed, and reports what is lost
   const [, vanished, changed, lost, remote] = ids.map(documentRow);
   for (const row of [vanished, lost]) files.delete(row?.capability_id ?? '');
   for (const row of [lost, remote]) rmSync(row?.file_path ?? '');
-  writeFileSync(changed?.file_path ?? '', 'shorter');
+  files.set(changed?.capability_id ?? '', { bytes: Buffer.from('shorter'), mime: 'application/pdf' });
 
   expect(await core.bridge.docIntegrityVerify(mcId)).toEqual({ checked: 5, ok: 2, requeued: 2, lost: 1, remaining: 0 });
   const verdicts = () => column('SELECT verify_status FROM hosted_documents ORDER BY invoice_id');
@@ -58,8 +58,8 @@ test('the check uploads again what vanished or changed, and reports what is lost
   });
 });
 
-test('a link needs a file and follows the serve base; a token needs the older keys', async () => {
-  const { bridge } = await startOfflineCore();
+test('a link needs a file and follows the serve base', async () => {
+  const { bridge } = await startOfflineCore({ env: { QUENDRILL_LEGACY_KEYS: '1' } });
   const mcId = addBank();
   const id = addDocument(mcId);
   expect(await bridge.docQrSvg(id)).toContain('<svg');
@@ -67,5 +67,12 @@ test('a link needs a file and follows the serve base; a token needs the older ke
   const capabilityId = documentRow(id)?.capability_id;
   await bridge.docHostConfigSet({ serveBase: ' https://files.example/ ' });
   expect(hostStateOf(id).url).toBe(`https://files.example/d.php?id=${capabilityId}`);
-  await expect(bridge.docHostConfigSet({ token: 'secret' })).rejects.toThrow(/document host token/);
 });
+
+test.each([{ token: 'secret' }, { endpoint: 'https://x.example' }, { serveBase: 'https://x.example' }])(
+  '%j needs the older keys',
+  async (patch) => {
+    const { bridge } = await startOfflineCore();
+    await expect(bridge.docHostConfigSet(patch)).rejects.toThrow('document host');
+  },
+);

@@ -1,7 +1,7 @@
 /** Takes a file, however it arrived, to exactly one row with its reading. Each content is read once for a company. */
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { basename, join, parse } from 'node:path';
+import { basename } from 'node:path';
 import { AiWaiting } from '#core/ai/errors';
 import { servedModel } from '#core/ai/models';
 import { parseInvoiceFile, plainReadingError } from '#core/ai/reading';
@@ -16,20 +16,17 @@ import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { background } from '#core/base/background';
 import { removePath, unreadableWords, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
-import { removeKeptFile } from '#core/documents/files';
+import { freeCopyPath, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
-import { clientFolder, get } from '#core/store/managed-clients';
-import { now } from '#shared/clock';
+import { get } from '#core/store/managed-clients';
 import { inferMime } from '#shared/mime';
 import { getInvoice, rowToStored, type StoredDocument } from './stored';
 import { copyReadingFromSibling, readingColumns, writeReading } from './write-reading';
-
-const MAX_STEM_LENGTH = 80;
 
 interface ReadOptions {
   /** "user" when absent; "auto" is background work, which may have to wait. */
@@ -79,16 +76,6 @@ function heldDocument(mcId: number, hash: string): StoredDocument | null {
      WHERE (managed_client_id = @mcId AND file_hash = @hash) OR (managed_client_id = @mcId AND content_sha256 = @hash)`,
   ).get({ mcId, hash });
   return row ? rowToStored(row) : null;
-}
-
-/** The name begins with the time; when that name is taken, with the next free millisecond. */
-function freeCopyPath(mcId: number, pickedPath: string): string {
-  const { name, ext } = parse(pickedPath);
-  const stem = name.replace(/[^\w.\- ]+/g, '_').slice(0, MAX_STEM_LENGTH);
-  for (let stamp = now(); ; stamp++) {
-    const path = join(clientFolder(mcId, 'invoices'), `${stamp}-${stem}${ext}`);
-    if (!existsSync(path)) return path;
-  }
 }
 
 /** Synchronous, so that no other store can take the name or the row in between. */
@@ -197,7 +184,7 @@ export function deleteInvoice(invoiceId: number): void {
   const bankCopies = transaction(() => {
     const copies = forgetBankCopies(row);
     // While the row is there: the payments and the other devices must hear of each link's end.
-    unlinkAllForInvoice(invoiceId);
+    unlinkAllForInvoice(invoiceId, { isDeleted: true });
     for (const table of ['document_links', 'hosted_documents', 'document_aliases']) {
       sql(`DELETE FROM ${table} WHERE invoice_id = ?`).run(invoiceId);
     }

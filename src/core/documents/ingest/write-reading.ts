@@ -5,7 +5,8 @@ import { type DocumentRow, documentRow, READING_COLUMNS, updateDocument } from '
 import { scheduleAllocationOf } from '#core/ledger/allocations';
 import { scopeSql } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
-import { isRecord, type JsonRecord, parseJson, record } from '#shared/values';
+import { compactIban } from '#shared/iban';
+import { isRecord, type JsonRecord, parseJson, record, text } from '#shared/values';
 
 type ReadingColumns = Pick<DocumentRow, (typeof READING_COLUMNS)[number]>;
 
@@ -71,6 +72,15 @@ export function writeReading(
     for (const id of ids) setReading(id, columns);
   });
   background('[documents] category split after a reading', () => scheduleAllocationOf(ids));
+}
+
+/** Call it before a colleague's reading takes the place of the document's, so that a payment still knows the account. */
+export function keepPayeeAccount(invoiceId: number, readingJson: string | null | undefined): void {
+  const ibanIn = (json: string | null | undefined) => compactIban(text(record(record(parseJson(json)).vendor).iban));
+  const document = documentRow(invoiceId);
+  const known = ibanIn(document?.parsed_json);
+  if (!known || document?.payee_iban || known === ibanIn(readingJson)) return;
+  updateDocument(invoiceId, { payee_iban: known });
 }
 
 /** Takes over the good reading of another row of the company with the same bytes, when there is one. */

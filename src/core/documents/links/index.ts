@@ -1,6 +1,6 @@
 /**
  * Makes, changes and removes the links between documents and payments. Each change is one transaction with the
- * document's link short-cut and its sync-log entry.
+ * document's link short-cut and its sync-log entry. Whoever is no person changes nothing that a person has decided.
  */
 import { eachInSteps, inTurns } from '#core/base/steps';
 import { queueDoc } from '#core/sharing/outbox/hooks/documents';
@@ -10,11 +10,13 @@ import { sql, transaction } from '#core/store/db';
 import { chunk, unique } from '#shared/collections';
 import { isOneOf, oneOf } from '#shared/values';
 import { documentRow, type LinkCreator, type LinkRole, type LinkRow, PRIMARY_ROLES } from '../rows';
+import { forgetKeptOff, isDismissed, isKeptOff, recordDecision } from './decisions';
 import { otherPrimaryOn } from './lists';
 import { announceLinks, followUpNewLink } from './notices';
 import { tolvikLinkRemoved } from './receipt-undo';
 
 const LINKS_PER_STEP = 100;
+const KEPT_OFF = 'A person has said that this document does not belong to that payment.';
 
 export interface LinkOptions {
   /** A person, unless given. */
@@ -25,6 +27,8 @@ export interface LinkOptions {
   role?: LinkRole | null;
   /** Lets the system add a primary document to a payment that has one. */
   force?: boolean;
+  /** The payment was sent from here for this very document, so no earlier word keeps them apart. */
+  isSentFor?: boolean;
   allocatedAmount?: number | null;
   allocatedCurrency?: string | null;
 }
@@ -43,17 +47,19 @@ export function linksOf(invoiceId: number): LinkRow[] {
   return sql<LinkRow>('SELECT * FROM document_links WHERE invoice_id = ? ORDER BY id').all(invoiceId);
 }
 
-/** Copies the document's top active link into its own row. A document that a person dismissed keeps that mark. */
+/** Copies the document's top active link into its own row or, without one, whether a person has dismissed it. */
 export function syncAliasColumns(invoiceId: number): void {
   const top = sql<LinkRow>(`
     SELECT * FROM document_links WHERE invoice_id = ? AND status = 'active'
     ORDER BY allocated_amount IS NOT NULL, allocated_amount DESC, created_at, id
   `).get(invoiceId);
   if (!top) {
+    const linkedBy = isDismissed(invoiceId) ? 'dismissed' : null;
     sql(`
-      UPDATE parsed_invoices SET linked_transfer_id = NULL, linked_transfer_mc = NULL, linked_at = NULL, linked_by = NULL
-      WHERE id = ? AND linked_transfer_id IS NOT NULL
-    `).run(invoiceId);
+      UPDATE parsed_invoices SET linked_transfer_id = NULL, linked_transfer_mc = NULL, linked_by = @linkedBy,
+        linked_at = iif(@linkedBy IS NULL, NULL, CURRENT_TIMESTAMP)
+      WHERE id = @invoiceId AND (linked_transfer_id IS NOT NULL OR (@linkedBy IS NOT NULL AND linked_by IS NULL))
+    `).run({ invoiceId, linkedBy });
     return;
   }
   const linkedBy = top.created_by === 'manual' ? 'manual' : 'auto';
@@ -78,6 +84,14 @@ export function repairMissingAliases(): number {
     for (const id of ids) syncAliasColumns(id);
   });
   return ids.length;
+}
+
+function isPersons(invoiceId: number, txnMc: number, transferId: string): boolean {
+  const persons = sql(`
+    SELECT 1 FROM document_links
+    WHERE invoice_id = ? AND managed_client_id = ? AND transfer_id = ? AND status = 'active' AND created_by = 'manual'
+  `);
+  return persons.get(invoiceId, txnMc, transferId) !== undefined;
 }
 
 /** Runs a write that answers the links it touched, with all that has to go with it. */
@@ -113,7 +127,7 @@ export async function takeWaitingLinks(companyMcId: number): Promise<void> {
   await inTurns(eachInSteps(batches, 1, (links) => changeLinks(() => links.flatMap(move), { isShared: false })));
 }
 
-/** Linking a document to the same transfer again replaces the link's role, allocation and creator. */
+/** Linking a document to the same transfer again replaces the link's role, allocation and creator, unless it is a person's. */
 export function linkDocument(invoiceId: number, transferId: string, opts: LinkOptions = {}): LinkResult {
   const document = documentRow(invoiceId);
   if (!document) return { ok: false, error: 'invoice not found' };
@@ -125,12 +139,17 @@ export function linkDocument(invoiceId: number, transferId: string, opts: LinkOp
 
   const role = opts.role ?? roleForDocumentType(document.document_type);
   const by = opts.by ?? 'manual';
+  if (by !== 'manual') {
+    if (isPersons(invoiceId, txnMc, transferId)) return { ok: true };
+    if (!opts.isSentFor && isKeptOff(invoiceId, txnMc, transferId)) return { ok: false, error: KEPT_OFF };
+  }
   const isGuarded = isOneOf(role, PRIMARY_ROLES) && (by === 'auto' || by === 'tolvik') && !opts.force;
   const existingInvoiceId = isGuarded ? otherPrimaryOn(txnMc, transferId, invoiceId) : null;
   if (existingInvoiceId !== null) return { ok: false, conflict: { existingInvoiceId } };
 
-  changeLinks(() =>
-    sql<LinkRow>(`
+  changeLinks(() => {
+    if (by === 'manual' || opts.isSentFor) forgetKeptOff(invoiceId, txnMc, transferId);
+    return sql<LinkRow>(`
       INSERT INTO document_links
         (managed_client_id, invoice_id, transfer_id, role, allocated_amount, allocated_currency, created_by)
       VALUES (?, ?, ?, ?, ?, ?, ?)
@@ -139,41 +158,61 @@ export function linkDocument(invoiceId: number, transferId: string, opts: LinkOp
         allocated_currency = excluded.allocated_currency, created_by = excluded.created_by,
         status = 'active', superseded_by_invoice_id = NULL
       RETURNING *
-    `).all(txnMc, invoiceId, transferId, role, opts.allocatedAmount ?? null, opts.allocatedCurrency ?? null, by),
-  );
+    `).all(txnMc, invoiceId, transferId, role, opts.allocatedAmount ?? null, opts.allocatedCurrency ?? null, by);
+  });
   followUpNewLink(documentMc, txnMc);
   return { ok: true };
 }
 
-function removeLinks(column: 'id' | 'invoice_id', value: number): void {
+/** What a person removes, no pass links again. What a person linked, no pass removes. */
+function removeLinks(column: 'id' | 'invoice_id', value: number, by: LinkCreator, isDecision = by === 'manual'): void {
+  const removable = by === 'manual' ? '' : "AND created_by <> 'manual'";
   changeLinks(() => {
-    const removed = sql<LinkRow>(`DELETE FROM document_links WHERE ${column} = ? RETURNING *`).all(value);
-    for (const link of removed) tolvikLinkRemoved(link);
+    const removed = sql<LinkRow>(`DELETE FROM document_links WHERE ${column} = ? ${removable} RETURNING *`).all(value);
+    for (const link of removed) {
+      if (isDecision) recordDecision({ ...link, decision: 'unlinked' });
+      tolvikLinkRemoved(link);
+    }
     return removed;
   });
 }
 
-export function unlinkDocument(linkId: number): void {
-  removeLinks('id', linkId);
+export function unlinkDocument(linkId: number, by: LinkCreator = 'manual'): void {
+  removeLinks('id', linkId, by);
 }
 
-export function unlinkAllForInvoice(invoiceId: number): void {
-  removeLinks('invoice_id', invoiceId);
+/** For a person. Who deletes a document says nothing of its payments, and may add it again. */
+export function unlinkAllForInvoice(invoiceId: number, { isDeleted = false } = {}): void {
+  removeLinks('invoice_id', invoiceId, 'manual', !isDeleted);
 }
 
-/** Null clears the allocation. An earlier verification no longer holds either way. */
+/** A person says that the document belongs to no payment. */
+export function dismissDocument(invoiceId: number): void {
+  const document = documentRow(invoiceId);
+  if (!document) return;
+  const { managed_client_id } = document;
+  transaction(() => {
+    recordDecision({ managed_client_id, invoice_id: invoiceId, transfer_id: '', decision: 'dismissed' });
+    syncAliasColumns(invoiceId);
+    queueDoc(invoiceId);
+  });
+}
+
+/** For a person. Null clears the allocation. An earlier verification no longer holds either way. */
 export function setAllocation(linkId: number, amount: number | null, currency?: string | null): void {
   changeLinks(() =>
     sql<LinkRow>(`
-      UPDATE document_links SET allocated_amount = ?, allocated_currency = ?,
+      UPDATE document_links SET allocated_amount = ?, allocated_currency = ?, created_by = 'manual',
         verify_status = NULL, verify_confidence = NULL, verify_notes = NULL, verified_at = NULL
       WHERE id = ? RETURNING *
     `).all(amount, currency ?? null, linkId),
   );
 }
 
+/** For a person, whose link it is from then on. */
 export function setRole(linkId: number, role: LinkRole): void {
-  changeLinks(() => sql<LinkRow>('UPDATE document_links SET role = ? WHERE id = ? RETURNING *').all(role, linkId));
+  const update = "UPDATE document_links SET role = ?, created_by = 'manual' WHERE id = ? RETURNING *";
+  changeLinks(() => sql<LinkRow>(update).all(role, linkId));
 }
 
 /** Retires the pro forma's active links, on the given transfers or on all. The caller links the final document. */

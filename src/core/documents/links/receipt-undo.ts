@@ -1,13 +1,14 @@
 /** The network service links phone receipts itself, by a shared record. Removing such a link has to retire that too. */
 import { isSha } from '#core/base/hash';
-import { hooksActive, queueRecord } from '#core/sharing/outbox/hooks';
+import { hooksActive, queueRecord, revToStore } from '#core/sharing/outbox/hooks';
+import { recQzid } from '#core/sharing/program-ids';
 import { type RecordRow, writeRecord } from '#core/sharing/records/local/rows';
 import { entityMcIds } from '#core/store/companies';
 import { networkTransferId } from '#core/store/companies/connections';
 import { placeholders, sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { parseJson, record, text, trimmedOrNull } from '#shared/values';
+import { isOneOf, parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { documentRow, type LinkRow } from '../rows';
 
 export const UNLINKED_CODE = 'unlinked';
@@ -36,14 +37,16 @@ function isReceiptLinkTo(row: RecordRow, transferIds: string[]): boolean {
 
 function retire(row: RecordRow): void {
   const at = nowIso();
-  const retired = { ...row, deleted_at: at, client_updated_at: at, rev: row.rev + 1 };
+  const rev = revToStore(row.managed_client_id, recQzid(row.record_id), row.rev);
+  const retired = { ...row, deleted_at: at, client_updated_at: at, rev };
   writeRecord(retired);
   queueRecord(retired);
 }
 
 /** Runs inside the removal's transaction, and answers how many records it retired. */
 export function tolvikLinkRemoved(link: LinkRow): number {
-  if (link.created_by !== 'tolvik' || !hooksActive()) return 0;
+  // One that a person has confirmed since may have been the service's too.
+  if (!isOneOf(link.created_by, ['tolvik', 'manual']) || !hooksActive()) return 0;
   const programIds = programIdsOf(link.invoice_id);
   if (programIds.length === 0) return 0;
   const transferIds = [networkTransferId(link.managed_client_id, link.transfer_id), link.transfer_id];

@@ -4,7 +4,6 @@ import type { BankId } from '#core/bank/records';
 import { downloadAttachment, getTransferAttachments } from '#core/bank/router';
 import { safeFileName, saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
-import { getOrThrow } from '#core/store/managed-clients';
 import type { BankDocument } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import { idOf, numberOrNull, text } from '#shared/values';
@@ -15,6 +14,7 @@ import {
   sweepBankDocuments,
   undocumentedTransferCount,
 } from '../bank-attachments/sweep';
+import { attachableBank } from '../rights';
 
 /** A Mac that is not signed in to the bank shows a transaction without its attachments. */
 async function attachmentsIfConnected(mcId: number, transferId: string): Promise<BankDocument[]> {
@@ -49,11 +49,11 @@ export const bankDocumentOperations = {
   bankDownloadAttachment: (sender: Sender, id: number, attachmentId: BankId) =>
     saveAttachment(sender, idOf(id), text(attachmentId)),
   bankFetchTransferDocuments: (_sender: Sender, id: number, transferId: BankId) =>
-    fetchTransferDocuments(getOrThrow(idOf(id)).id, text(transferId)),
+    fetchTransferDocuments(attachableBank(id), text(transferId)),
   bankFetchUndocumentedDocuments: (_sender: Sender, id: number, max?: number) =>
-    fetchDocumentsForUndocumented(idOf(id), numberOrNull(max) ?? undefined),
+    fetchDocumentsForUndocumented(attachableBank(id), numberOrNull(max) ?? undefined),
   bankUndocumentedCount: (_sender: Sender, id: number) => undocumentedTransferCount(idOf(id)),
   bankSweepCount: (_sender: Sender, id: number) => pendingBankSweepCount(idOf(id)),
   bankSweepRun: (_sender: Sender, id: number, max?: number) =>
-    sweepBankDocuments(idOf(id), numberOrNull(max) ?? undefined),
+    sweepBankDocuments(attachableBank(id), numberOrNull(max) ?? undefined),
 } satisfies Operations;

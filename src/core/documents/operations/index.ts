@@ -1,9 +1,13 @@
 import type { Operations, Sender } from '#bridge/operations';
 import type { BankId } from '#core/bank/records';
 import { host } from '#core/base/host';
+import { assertRole } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
 import { idOf, text } from '#shared/values';
+import { foldedPapers, undoFold } from '../consolidate/separate';
+import { leftInInbox, settleInInbox } from '../inbox-watcher';
 import { deleteInvoice, linkInvoice, parseAndStore, unlinkInvoice } from '../ingest';
+import { setFigures, storeWithFigures, type TypedFigures } from '../ingest/by-hand';
 import { getInvoice } from '../ingest/stored';
 import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
@@ -18,16 +22,31 @@ async function chooseDocument(sender: Sender): Promise<string> {
   const [path] = await host().dialogs.openFiles({
     parent: sender,
     title: 'Choose invoice or receipt',
-    filters: [{ name: 'Invoice / receipt', extensions: ['pdf', 'png', 'jpg', 'jpeg', 'webp'] }],
+    filters: [{ name: 'Invoice / receipt', extensions: ['pdf', 'png', 'jpg', 'jpeg', 'webp', 'heic'] }],
   });
   if (!path) throw new Error('cancelled');
   return path;
 }
 
 export const documentOperations = {
-  invoiceParse: perCompany(async (sender: Sender, id: number, filePath?: string | null) =>
-    parseAndStore(idOf(id), text(filePath) || (await chooseDocument(sender))),
-  ),
+  invoiceParse: perCompany(async (sender: Sender, id: number, filePath?: string | null) => {
+    assertRole(idOf(id), 'receipts.add');
+    return parseAndStore(idOf(id), text(filePath) || (await chooseDocument(sender)));
+  }),
+  invoiceStoreTyped: perCompany((_sender: Sender, id: number, filePath: string, figures: TypedFigures) => {
+    assertRole(idOf(id), 'receipts.add');
+    return storeWithFigures(idOf(id), text(filePath), figures);
+  }),
+  invoiceSetFigures: (_sender: Sender, invoiceId: number, figures: TypedFigures) =>
+    setFigures(linkableDocument(invoiceId), figures),
+  inboxFolderLeft: perCompany((_sender: Sender, id: number) => {
+    assertRole(idOf(id), 'docs.add');
+    return leftInInbox(idOf(id));
+  }),
+  inboxFolderSettle: perCompany((_sender: Sender, id: number, path: string) => {
+    assertRole(idOf(id), 'docs.add');
+    settleInInbox(idOf(id), text(path));
+  }),
   invoiceList: (_sender: Sender, id: number, opts?: { unlinkedOnly?: boolean; records?: boolean }) =>
     withoutHiddenPay(
       idOf(id),
@@ -43,6 +62,9 @@ export const documentOperations = {
   invoiceLink: (_sender: Sender, invoiceId: number, transferId: BankId, txnMc?: number | null) =>
     linkInvoice(linkableDocument(invoiceId), text(transferId), 'manual', typeof txnMc === 'number' ? txnMc : undefined),
   invoiceUnlink: (_sender: Sender, invoiceId: number) => unlinkInvoice(linkableDocument(invoiceId)),
+  invoiceFolded: (_sender: Sender, invoiceId: number) => foldedPapers(shownDocument(invoiceId)),
+  invoiceSeparate: (_sender: Sender, invoiceId: number, foldId: number) =>
+    undoFold(linkableDocument(invoiceId), idOf(foldId)),
   invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(deletableDocument(invoiceId)),
   invoiceOpenInQuickLook: async (_sender: Sender, invoiceId: number) => {
     const stored = getInvoice(shownDocument(invoiceId));

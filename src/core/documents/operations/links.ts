@@ -12,6 +12,8 @@ import {
   changeableAttachment,
   changeableLink,
   linkableDocument,
+  openableBank,
+  shownAttachment,
   withoutPayslipAddresses,
 } from '../rights';
 import { LINK_CREATORS, type LinkRole, ROLE_ORDER } from '../rows';
@@ -70,7 +72,7 @@ export const linkOperations = {
     supersedeProforma(linkableDocument(proformaId), idOf(finalId), transferIds && list(transferIds).map(text)),
 
   linksList: (_sender: Sender, id: number, transferId: BankId) => listLinks(idOf(id), text(transferId)),
-  linksOpen: (_sender: Sender, linkId: number) => openLinkInQuickLook(idOf(linkId)),
+  linksOpen: (_sender: Sender, linkId: number) => openLinkInQuickLook(shownAttachment(linkId)),
   linksOpenBankAttachment: (_sender: Sender, id: number, transferId: BankId, attachmentId: BankId, name?: string) =>
     openBankAttachmentInQuickLook(idOf(id), text(transferId), text(attachmentId), text(name)),
   linksAttachLocal: (sender: Sender, id: number, transferId: BankId) =>
@@ -83,5 +85,5 @@ export const linkOperations = {
       currency: trimmedOrNull(invoice?.currency),
     }),
   linksRemove: (_sender: Sender, linkId: number) => removeLink(changeableAttachment(linkId)),
-  linksRevealFolder: (_sender: Sender, id: number) => revealClientFolder(idOf(id)),
+  linksRevealFolder: (_sender: Sender, id: number) => revealClientFolder(openableBank(id)),
 } satisfies Operations;

@@ -11,7 +11,7 @@ import { sumBy } from '#shared/collections';
 import { COMPANY_THREAD } from '#shared/company/thread';
 import { addDays, addMonths, dayParts, endOfMonth, localDay, MONTH_NAMES, startOfMonth } from '#shared/days';
 import { maxIso, parseStamp } from '#shared/stamps';
-import { bankAtOf, homeCompanies } from '../reads/companies';
+import { arrivalOf, bankAtOf, homeCompanies } from '../reads/companies';
 import { vatOf } from '../reads/vat';
 import type {
   CloseCompanyFacts,
@@ -139,6 +139,7 @@ function* companyFacts(
   return {
     mcId,
     label,
+    ...arrivalOf(mcId),
     bankAt: bankAtOf(ids),
     lastTxn: lastTxnOf(ids, month.to),
     documents: documentsOf(ids, month),

@@ -13,7 +13,7 @@ import { parseJson, record, textOrNull } from '#shared/values';
 import { homeExtraOf } from '../extras';
 import { addAmount } from '../extras/series';
 import { budgetLinesOf } from '../reads/budget';
-import { bankAtOf, cashOf, homeCompanies } from '../reads/companies';
+import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { renewalsOf } from '../reads/papers';
 import { type Payee, payeeHistories } from '../reads/payees';
 import { askedOfOwner } from '../reads/payments';
@@ -112,6 +112,7 @@ function* companyFacts(
   return {
     mcId,
     label,
+    ...arrivalOf(mcId),
     companyUid: uid,
     cash,
     bankAt: bankAtOf(ids),

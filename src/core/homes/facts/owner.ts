@@ -13,7 +13,7 @@ import { toCents } from '#shared/money';
 import { maxIso } from '#shared/stamps';
 import { homeExtraOf } from '../extras';
 import { budgetLinesOf } from '../reads/budget';
-import { bankAtOf, cashOf, homeCompanies } from '../reads/companies';
+import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { type Payee, type PayeeHistory, payeeHistories } from '../reads/payees';
 import { askedOfOwner, waitingAtBank } from '../reads/payments';
 import { ledgerFromOf, txnsIn } from '../reads/transactions';
@@ -132,6 +132,7 @@ function* companyFacts(company: HomeCompany, ranges: readonly DaySpan[], time: n
   return {
     mcId,
     label,
+    ...arrivalOf(mcId),
     cash,
     ledgerFrom: ledgerFromOf(ids),
     txns: yield* txnsIn(company, ranges),

@@ -8,7 +8,7 @@ import { addDays, localDay } from '#shared/days';
 import { maxIso } from '#shared/stamps';
 import { parseJson, record, trimmedOrNull } from '#shared/values';
 import { homeExtraOf } from '../extras';
-import { bankAtOf, cashOf, homeCompanies } from '../reads/companies';
+import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { openInvoices } from '../reads/invoices';
 import { renewalsOf } from '../reads/papers';
 import { firstTimesOf } from '../reads/payees';
@@ -100,6 +100,7 @@ function* companyFacts(company: HomeCompany, time: number, since: number | null)
   return {
     mcId,
     label,
+    ...arrivalOf(mcId),
     toPay: yield* toPayOf(ids, today),
     crew: crewReceipts(ids, today),
     payroll: payrollOf(ids, time),

@@ -5,6 +5,7 @@ import { isInactive, mayRead } from '#core/identity/access';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
 import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
+import { isYetToArrive } from '#core/sync/pass/companions/history';
 import { sumBalances, walletBalances } from '#shared/balances';
 import { companyUidOf } from '#shared/managed-client';
 import { isPresent } from '#shared/values';
@@ -21,6 +22,11 @@ export function homeCompanies(only: readonly number[] = []): HomeCompany[] {
       ids: scopeIds(primary.id),
     }))
     .filter(({ ids }) => only.length === 0 || only.some((id) => ids.includes(id)));
+}
+
+/** What a home tells of a company that this Mac does not know yet. */
+export function arrivalOf(mcId: number): { isArriving?: true } {
+  return guarded('the arrival', () => isYetToArrive(mcId)) ? { isArriving: true } : {};
 }
 
 export function bankAtOf(ids: readonly number[]): string | null {

@@ -2,6 +2,7 @@
 import { guarded } from '#core/company/overview/guarded';
 import { hasFiledBills } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
+import { paidForDocuments, restOf } from '#core/payments/earlier/find';
 import { placeholders, sql } from '#core/store/db';
 import { addDays } from '#shared/days';
 
@@ -10,15 +11,11 @@ export type OpenInvoice = Pick<
   'id' | 'vendor_name' | 'invoice_number' | 'parsed_at' | 'vision_parsed_at'
 > & { due_date: string; total: number; currency: string };
 
-/** Nothing was paid for them, and no payment is under way. Bills are paid in To Pay, which files their documents here. */
-const IS_OPEN = `
+/** Bills are paid in To Pay, which files their documents here. An export says what was paid without a transfer. */
+const IS_TO_PAY = `
   coalesce(nullif(document_type, ''), 'invoice') = 'invoice' AND total > 0 AND currency <> ''
-  AND coalesce(source, '') NOT IN ('network_invoice', 'bill') AND coalesce(linked_transfer_id, '') = ''
-  AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = document.id AND link.status = 'active')
-  AND NOT EXISTS (
-    SELECT 1 FROM outgoing_payments AS payment WHERE payment.source_invoice_id = document.id
-      AND payment.status IN ('executed', 'posted', 'pending', 'awaiting_owner', 'awaiting_bank', 'scheduled')
-  )
+  AND coalesce(source, '') NOT IN ('network_invoice', 'bill')
+  AND coalesce(iif(json_valid(parsed_json), parsed_json ->> '$.import.paid_with', NULL), '') NOT IN ('cash', 'own', 'card')
   AND NOT EXISTS (
     SELECT 1 FROM vat_determinations AS vat WHERE vat.invoice_id = document.id
       AND iif(json_valid(vat.body), vat.body ->> 'direction', NULL) = 'sale'
@@ -27,7 +24,9 @@ const IS_OPEN = `
 /** The document of a paid bill may have come by another road. */
 const OF_NO_PAID_BILL = 'id NOT IN (SELECT invoice_id FROM bill_documents)';
 
-/** By the day on which they fall due. */
+const LOOKED_AT_TOGETHER = 200;
+
+/** By the day on which they fall due, each with what is still owed of it as its total. */
 export function openInvoices(
   ids: readonly number[],
   { from, to, atMost }: { from: string; to?: string; atMost: number },
@@ -36,8 +35,22 @@ export function openInvoices(
   const query = `
     SELECT id, vendor_name, invoice_number, parsed_at, vision_parsed_at, substr(due_date, 1, 10) AS due_date, total, currency
     FROM parsed_invoices AS document
-    WHERE managed_client_id IN (${placeholders(ids)}) AND due_date >= ? AND due_date < ? AND ${IS_OPEN}
+    WHERE managed_client_id IN (${placeholders(ids)}) AND due_date >= ? AND due_date < ? AND ${IS_TO_PAY}
       ${hasFiledBills() ? `AND ${OF_NO_PAID_BILL}` : ''}
-    ORDER BY document.due_date, id LIMIT ?`;
-  return guarded('the invoices to pay', () => sql<OpenInvoice>(query).all(...ids, from, until, atMost)) ?? [];
+    ORDER BY document.due_date, id LIMIT ? OFFSET ?`;
+  const open: OpenInvoice[] = [];
+  const read = () => {
+    for (let offset = 0; open.length < atMost; offset += LOOKED_AT_TOGETHER) {
+      const due = sql<OpenInvoice>(query).all(...ids, from, until, LOOKED_AT_TOGETHER, offset);
+      const paid = paidForDocuments(due.map(({ id }) => id));
+      const withRests = due.map((each) => ({
+        ...each,
+        total: restOf(each.total, each.currency, paid.get(each.id) ?? []),
+      }));
+      open.push(...withRests.filter(({ total }) => total > 0));
+      if (due.length < LOOKED_AT_TOGETHER) break;
+    }
+    return open.slice(0, atMost);
+  };
+  return guarded('the invoices to pay', read) ?? [];
 }

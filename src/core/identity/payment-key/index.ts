@@ -1,9 +1,11 @@
 /** Confirms an act with the payment key behind Touch ID or, on a Mac that has none, with a passkey. */
 
+import { emit } from '#bridge/events';
 import { isSha } from '#core/base/hash';
 import { log } from '#core/base/log';
 import type { PaymentKeyAnswer } from '#core/base/passkey-addon';
 import type { Answer } from '#core/network/client';
+import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
@@ -12,7 +14,7 @@ import { isoSecond } from '#shared/stamps';
 import { clip } from '#shared/text';
 import { isKeyOf, record, textOrNull } from '#shared/values';
 import { actProof } from '../passkeys/act-proof';
-import { callAsPerson, SIGN_IN_FIRST } from '../passkeys/calls';
+import { callAsPerson, SIGN_IN_FIRST, sessionView } from '../passkeys/calls';
 import { type Refusal, refusal } from '../refusals';
 import { currentPersonUid, serverOffsetSec } from '../session-store';
 import { SIGN_IN_CODES } from '../sign-in-words';
@@ -183,6 +185,8 @@ function notSigned(personUid: string, error: unknown): Confirmed {
 async function confirmWithPasskey(act: Act): Promise<Confirmed> {
   const result = await actProof(act);
   if (result.ok) return { ok: true, confirm: { kind: 'passkey', proof: result.proof }, via: 'passkey' };
+  const { active, stepUpMethods } = sessionView();
+  if (active && isOnline() && !stepUpMethods.includes('passkey')) emit('paymentKeyWanted');
   return { ok: false, error: result.error, ...(result.canceled && { canceled: true }) };
 }
 

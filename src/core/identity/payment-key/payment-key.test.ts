@@ -79,6 +79,12 @@ test('a failed prompt never falls back; without a key a passkey confirms once', 
   expect(await verdict(core, payBill(7), confirmed)).toBe('stale');
 });
 
+test('whoever can confirm nothing on this Mac yet is led to setting it up', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  expect(await confirm(payBill(7), 'Pay')).toMatchObject({ ok: false });
+  expect(core.events('paymentKeyWanted')).toHaveLength(1);
+});
+
 test('only a key that the service registered and the keychain still holds counts', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });
   const { bridge } = core;

@@ -2,6 +2,7 @@
 import { attempt } from '#core/base/background';
 import { signedCall } from '#core/network/company-calls';
 import { primaryOf } from '#core/store/companies';
+import { isDisconnected } from '#core/store/companies/disconnected';
 import { accountForConnection } from '#core/store/companies/placing';
 import { get } from '#core/store/managed-clients';
 import {
@@ -67,7 +68,10 @@ function typedByPerson(secrets: JsonRecord, kind: BankKeyKind): boolean {
   return secrets.source !== SET_UP && (kind === 'wise' || textField(record(secrets.revolut).clientId) !== null);
 }
 
-/** Answers the managed client that now has the key; null when the key is incomplete or the person typed one after `since`. */
+/**
+ * Answers the managed client that now has the key; null when the key is incomplete, the person typed one after `since`, or
+ * they disconnected the bank.
+ */
 export function applyBank(
   primaryId: number,
   connectionUid: string,
@@ -76,6 +80,7 @@ export function applyBank(
   since: number,
 ): number | null {
   const mcId = accountForConnection(primaryId, { connection_uid: connectionUid, bank_kind: kind });
+  if (isDisconnected(mcId)) return null;
   const stored = loadConnectorSecrets(mcId) ?? {};
   if (typedByPerson(stored, kind) && Date.parse(text(stored.updatedAt)) >= since) return null;
   const secrets = kind === 'revolut' ? revolutSecrets(box, stored) : wiseSecrets(box, stored);
@@ -89,6 +94,12 @@ export function applyBank(
 export function holdsRevolutKey(mcId: number, box: JsonRecord): boolean {
   const held = textField(record(loadConnectorSecrets(mcId)?.revolut).privateKeyPem);
   return held !== null && held === textField(box.private_key_pem);
+}
+
+/** A colleague who took the bank over has ended the consent here, and may have handed the bank back since. */
+export function lacksConsent(mcId: number, box: JsonRecord): boolean {
+  const { refreshToken } = record(loadConnectorSecrets(mcId)?.revolut);
+  return textField(box.refresh_token) !== null && !refreshToken;
 }
 
 export function bankSetUpByTolvik(mcId: number): boolean {

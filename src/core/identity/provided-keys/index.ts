@@ -16,7 +16,7 @@ import type { DeviceKey } from '../device-key';
 import { ensureEncKey } from '../enc-key';
 import { openSealed } from '../sealed-box';
 import { currentPersonUid } from '../session-store';
-import { applyBank, bankSetUpByTolvik, dropSetUpSecrets, holdsRevolutKey } from './banks';
+import { applyBank, bankSetUpByTolvik, dropSetUpSecrets, holdsRevolutKey, lacksConsent } from './banks';
 import { BANK_KEY_KINDS, clear, load, type SetupInfo, type SetupKeys, save } from './store';
 
 const REFRESH_EVERY_MS = 30 * MINUTE_MS;
@@ -102,7 +102,8 @@ function takeBankKeys(keys: SetupKeys, items: SetupKeyItem[], refresh: Refresh):
     listed.add(connectionUid);
     if (!box) continue;
     const held = keys.banks[connectionUid];
-    if (held?.fingerprint === info.fingerprint && bankSetUpByTolvik(held.mcId)) continue;
+    const isSame = held?.fingerprint === info.fingerprint && bankSetUpByTolvik(held.mcId);
+    if (isSame && !lacksConsent(held.mcId, box)) continue;
     // A consent handed back changes the fingerprint, but not who made the key.
     const selfAt = held && holdsRevolutKey(held.mcId, box) ? held.selfAt : undefined;
     const mcId = applyBank(refresh.primaryId, connectionUid, kind, box, refresh.startedAt);

@@ -128,6 +128,14 @@ test('a Revolut token is handed back, and is kept only for the same client', asy
   expect(loadConnectorSecrets(bankId)?.revolut).toMatchObject({ accessToken: null, refreshToken: null });
 });
 
+test('a Revolut consent that a takeover ended comes back with the keys', async () => {
+  const value = { client_id: 'c-1', private_key_pem: 'pem', issuer: 'example.com', refresh_token: 'r' };
+  const { core, bankId } = await startWith({ kind: 'revolut', connection_uid: CONNECTION, value });
+  updateConnectorSecrets(bankId, ({ revolut }) => Object.assign(record(revolut), { refreshToken: null }));
+  await core.clock.run(core.bridge.bankLeaseTakeover(bankId));
+  expect(loadConnectorSecrets(bankId)?.revolut).toMatchObject({ refreshToken: 'r' });
+});
+
 test('a bank keeps its key when its box does not open here, and when its connection uid was retired', async () => {
   const { core, keys, bankId } = await startWith(WISE);
   const { byDevice } = core.sandbox.network.encKeys;

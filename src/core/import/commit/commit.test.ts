@@ -338,6 +338,19 @@ describe('with the network service', () => {
     expect(await core.clock.run(committing)).toMatchObject({ status: 'committed', result: { receipts: 1 } });
   });
 
+  test('an app that stops between writing a document and noting it loses no cash receipt', async () => {
+    const { core, mcId, commit } = await startOnline(['cash_book']);
+    const session = await startImport(mcId, [HEADER, '10/06/2026,Konoba Riva,77,64']);
+    await attachFile(session.id, 0, await sampleFile());
+    decideAll(session, [{ action: 'cash' }]);
+    sql(`CREATE TEMP TRIGGER stop BEFORE UPDATE OF invoice_id ON import_session_lines
+      BEGIN SELECT raise(ABORT, 'stopped'); END`).run();
+    await expect(commit(session)).rejects.toThrow('stopped');
+    sql('DROP TRIGGER stop').run();
+    expect((await commit(session)).result).toMatchObject({ cash: 1, receipts: 1, problems: [] });
+    expect(core.sandbox.network.cashBook.boxesOf(AURELIA).flatMap(({ moves }) => moves)).toHaveLength(1);
+  });
+
   test('a colleague at the same Mac who may not add documents sees and writes none of it', async () => {
     const { core, mcId } = await startOnline();
     const rows = [HEADER, '10/06/2026,A,1,45'];

@@ -8,7 +8,7 @@ import { documentRow } from '#core/documents/rows';
 import { toPayOn } from '#core/payments/bills/client/remembered';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
@@ -130,6 +130,7 @@ function countMain({ result }: CommitRun, { created }: WrittenDocument, hasFile:
   }
 }
 
+/** In one transaction with the note of it: a document without one counts as held before, and its receipt is not sent. */
 function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
   const { files, row } = decided;
   const line = { ...decided.line, fileLink: wantedLinks(decided.line, row)[0] ?? null };
@@ -158,7 +159,7 @@ function* writeLines(run: CommitRun, { documents, enriching }: Sorted): Steps<Wr
   const written: WrittenLine[] = [];
   const total = documents.length + enriching.length;
   for (const decided of documents) {
-    written.push(writeLine(run, decided));
+    written.push(transaction(() => writeLine(run, decided)));
     announce(run, 'writing', written.length, total, 'Writing the documents…');
     yield;
   }
@@ -170,8 +171,10 @@ function* linkLines(run: CommitRun, written: readonly WrittenLine[]): Steps<void
   for (const [place, each] of written.entries()) {
     const { line, decision, main, extraIds } = each;
     const { action, transferKey } = decision;
-    if (action === 'match') each.payment = linkOne(run, line, main.id, extraIds, transferKey);
-    if (each.payment) recordOutcome(session.id, line.index, { linked_transfer: transferKey ?? null });
+    transaction(() => {
+      if (action === 'match') each.payment = linkOne(run, line, main.id, extraIds, transferKey);
+      if (each.payment) recordOutcome(session.id, line.index, { linked_transfer: transferKey ?? null });
+    });
     if (action === 'cash') result.cash++;
     else result[each.payment ? 'matched' : 'noPayment']++;
     announce(run, 'linking', place + 1, written.length, 'Linking to the payments…');
@@ -184,7 +187,7 @@ function* enrichLines(run: CommitRun, { documents, enriching }: Sorted): Steps<n
   const held: number[] = [];
   const total = documents.length + enriching.length;
   for (const decided of enriching) {
-    const id = enrich(run, decided);
+    const id = transaction(() => enrich(run, decided));
     if (id !== null) {
       held.push(id);
       announce(run, 'writing', documents.length + held.length, total, 'Adding to what is held…');

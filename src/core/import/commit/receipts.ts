@@ -138,7 +138,7 @@ function queueReceiptLink(
     rule: 'import',
   };
   const object = merged?.linkObject ?? receiptLinkObject(receiptId);
-  transaction(() => queueEntry({ mcId: companyMc, object, type: 'rec.link', state }));
+  queueEntry({ mcId: companyMc, object, type: 'rec.link', state });
 }
 
 /** Notes in the document's reading under which receipt the service has it. */
@@ -182,9 +182,11 @@ function store(
   if (possibleDuplicate) {
     result.warnings = [...(result.warnings ?? []), possibleDuplicateWords(line.index + 1, possibleDuplicate)];
   }
-  recordOutcome(session.id, line.index, { receipt_id: receiptId });
-  markSent(main.id, receiptId, sentId, mergedInto);
-  if (payment) queueReceiptLink(session.managed_client_id, receiptId, file, payment, mergedInto);
+  transaction(() => {
+    recordOutcome(session.id, line.index, { receipt_id: receiptId });
+    markSent(main.id, receiptId, sentId, mergedInto);
+    if (payment) queueReceiptLink(session.managed_client_id, receiptId, file, payment, mergedInto);
+  });
 }
 
 function report(run: CommitRun, line: ImportLine, reason: string, isCash: boolean): void {

@@ -6,6 +6,7 @@ import { transaction } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { announce, beginParsing, downloadPending, endParsing } from '../downloads';
+import { decodeText } from '../reading/table';
 import { heldReceipt, insertReceipt } from './documents';
 import { buildParsed, type ColumnIndex, cell, columnIndex, parseCsv } from './export';
 
@@ -25,10 +26,10 @@ function writeRows(mcId: number, rows: readonly string[][], index: ColumnIndex):
 }
 
 async function readAndWrite(mcId: number, path: string): Promise<number> {
-  const text = await readFile(path, 'utf8').catch((cause) => {
+  const bytes = await readFile(path).catch((cause) => {
     throw new Error(unreadableWords(cause), { cause });
   });
-  const [header = [], ...rows] = parseCsv(text);
+  const [header = [], ...rows] = parseCsv(decodeText(bytes).text);
   if (rows.length === 0) throw new Error('CSV is empty or has no data rows.');
   const index = columnIndex(header);
   if (index.receiptId < 0 || index.image < 0) {

@@ -14,6 +14,7 @@ import { now } from '#shared/clock';
 import { countBy, sumBy } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { isPresent, text } from '#shared/values';
+import { decodeText } from '../reading/table';
 import { heldReceipt } from './documents';
 import { buildParsed, type ColumnIndex, cell, columnIndex, parseCsv } from './export';
 
@@ -113,10 +114,10 @@ function keepSession(session: WizardSession): string {
 export async function dextPreview(managedClientId: number, filePath: string): Promise<DextPreview> {
   if (!get(managedClientId)) throw new Error('Choose the company first.');
   const mcId = primaryOf(managedClientId);
-  const [{ size, mtimeMs }, csv] = await Promise.all([stat(filePath), readFile(filePath, 'utf8')]).catch((cause) => {
+  const [{ size, mtimeMs }, bytes] = await Promise.all([stat(filePath), readFile(filePath)]).catch((cause) => {
     throw new Error(unreadableWords(cause), { cause });
   });
-  const rows = rowsOf(csv);
+  const rows = rowsOf(decodeText(bytes).text);
   const readings = rows.map(({ parsed }) => parsed).filter(isPresent);
   const currencies = [...countBy(readings.map(({ currency }) => currency?.toUpperCase() ?? '—'))];
   const dates = readings

@@ -31,9 +31,9 @@ function fullYear(text: string): number {
   return Number(text) + (Number(text) >= 70 ? 1900 : 2000);
 }
 
-/** The figures of a date such as "05/03/24" or "5.3.2024.", whose order it does not tell. */
+/** The figures of a date such as "05/03/24" or "5. 3. 2024.", whose order it does not tell. */
 function numericDayMonth(text: string): { first: number; second: number; year: number } | null {
-  const match = /^(\d{1,2})[/.-](\d{1,2})[/.-](\d{4}|\d{2})\.?(?:[ T].*)?$/.exec(text.trim());
+  const match = /^(\d{1,2})[/.-]\s*(\d{1,2})[/.-]\s*(\d{4}|\d{2})\.?(?:[ T].*)?$/.exec(text.trim());
   if (!match) return null;
   const [, first, second, year = ''] = match;
   return { first: Number(first), second: Number(second), year: fullYear(year) };

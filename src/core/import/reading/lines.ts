@@ -3,7 +3,7 @@ import { sha256Hex } from '#core/base/hash';
 import { getOrCreate, sum, unique } from '#shared/collections';
 import { expectedPaymentDirection } from '#shared/document-kinds';
 import type { ImportDocumentType, ImportLine } from '#shared/import/lines';
-import type { ColumnMapping, ImportField, Platform, ReadOptions } from '#shared/import/platforms';
+import type { ColumnMapping, DocumentSide, ImportField, Platform, ReadOptions } from '#shared/import/platforms';
 import { round2 } from '#shared/money';
 import { collapseSpaces } from '#shared/text';
 import { isPresent } from '#shared/values';
@@ -40,6 +40,9 @@ interface RowGroup {
 type Amounts = Pick<ImportLine, 'total' | 'net' | 'vat'>;
 
 const REF_LENGTH = 24;
+
+/** Fewer documents below zero may all be credit notes. */
+const LEAST_BELOW_ZERO = 3;
 
 /** Columns that hold a part for each row, where others repeat the document's amount. */
 const PER_ROW_HEADER = /line ?amount|tax ?amount/;
@@ -126,7 +129,8 @@ function amountsOf(rows: readonly Row[], reading: Reading, problems: string[]): 
   const total = amountOf('total', rows, reading, problems);
   const net = amountOf('net', rows, reading, problems);
   const vat = amountOf('vat', rows, reading, problems);
-  return { total: total ?? (net === null ? null : round2(net + (vat ?? 0))), net, vat };
+  // A formula whose result the file does not store reads as nothing or as 0.
+  return { total: total || (net === null ? total : round2(net + (vat ?? 0))), net, vat };
 }
 
 function dateOf(written: string, { options }: Reading, problems: string[]): string | null {
@@ -135,7 +139,26 @@ function dateOf(written: string, { options }: Reading, problems: string[]): stri
   return date;
 }
 
-/** A total below zero makes any document a credit note, whose amounts are written without the sign. */
+function kindOf(rows: readonly Row[], { mapping, options, platform }: Reading) {
+  const { side, docType } = kindOfType(firstText(rows, mapping.type), platform);
+  return { side: side ?? options.defaultSide, docType };
+}
+
+/** The sides whose documents are mostly below zero: there, the file writes money out with a minus. */
+function sidesBelowZero(groups: readonly RowGroup[], reading: Reading): DocumentSide[] {
+  const signs = groups.flatMap(({ rows }) => {
+    const { side, docType } = kindOf(rows, reading);
+    const { total } = amountsOf(rows, reading, []);
+    return total && docType !== 'credit_note' ? { side, isBelow: total < 0 } : [];
+  });
+  const sides: DocumentSide[] = ['purchase', 'sales'];
+  return sides.filter((wanted) => {
+    const own = signs.filter(({ side }) => side === wanted);
+    const below = own.filter(({ isBelow }) => isBelow).length;
+    return below >= LEAST_BELOW_ZERO && below > own.length / 2;
+  });
+}
+
 function withoutSign(amounts: Amounts): Amounts {
   const positive = (amount: number | null) => amount && Math.abs(amount);
   return { total: positive(amounts.total), net: positive(amounts.net), vat: positive(amounts.vat) };
@@ -147,19 +170,24 @@ function refOf(platform: Platform, line: Omit<ImportLine, 'ref' | 'index'>): str
   return `${platform}:${refHash([supplier, number, date, total, currency])}`;
 }
 
-function lineOf({ rows, numbers }: RowGroup, reading: Reading): Omit<ImportLine, 'ref' | 'index'> {
+function lineOf(
+  { rows, numbers }: RowGroup,
+  reading: Reading,
+  belowZero: readonly DocumentSide[],
+): Omit<ImportLine, 'ref' | 'index'> {
   const { mapping, options, platform, noteColumns } = reading;
   const textOf = (field: ImportField) => firstText(rows, mapping[field]);
   const problems: string[] = [];
   const amounts = amountsOf(rows, reading, problems);
   const date = dateOf(textOf('date'), reading, problems);
-  if (amounts.total === null) problems.push('no amount');
+  if (!amounts.total) problems.push('no amount');
 
-  const kind = kindOfType(textOf('type'), platform);
-  const side = kind.side ?? options.defaultSide;
+  const { side, docType: namedType } = kindOf(rows, reading);
   const usualType: ImportDocumentType = RECEIPT_PLATFORMS.includes(platform) ? 'receipt' : 'invoice';
-  const isCredit = (amounts.total ?? 0) < 0;
-  const docType = isCredit ? 'credit_note' : (kind.docType ?? usualType);
+  const total = amounts.total ?? 0;
+  // The sign that the side's other documents do not have makes any document a credit note.
+  const isCredit = belowZero.includes(side) ? total > 0 : total < 0;
+  const docType = isCredit ? 'credit_note' : (namedType ?? usualType);
   const fileLinks = linksOf(rows.map((row) => cell(row, mapping.fileLink)).join(' '));
   const notes = unique(rows.flatMap((row) => noteColumns.map((column) => cell(row, column))).filter(Boolean));
   const vatDirection = side === 'sales' ? 'sale' : 'purchase';
@@ -170,7 +198,7 @@ function lineOf({ rows, numbers }: RowGroup, reading: Reading): Omit<ImportLine,
     dueDate: parseDate(textOf('dueDate'), options.dateOrder),
     supplier: textOf('supplier') || null,
     number: textOf('number') || null,
-    ...(isCredit ? withoutSign(amounts) : amounts),
+    ...(total < 0 ? withoutSign(amounts) : amounts),
     currency:
       currencyOf(textOf('currency')) ?? currencyOf(textOf('total')) ?? (options.defaultCurrency?.toUpperCase() || null),
     side,
@@ -197,8 +225,10 @@ export function buildLines(
   const preset = presetOf(platform);
   const reading = { mapping, options, platform, headers, noteColumns: noteColumnsOf(preset, mapping, headers) };
   const indexByRef = new Map<string, number>();
-  return groupRows(rows, reading, preset, firstRow).map((group, index) => {
-    const line = lineOf(group, reading);
+  const groups = groupRows(rows, reading, preset, firstRow);
+  const belowZero = sidesBelowZero(groups, reading);
+  return groups.map((group, index) => {
+    const line = lineOf(group, reading, belowZero);
     const ref = refOf(platform, line);
     const earlier = indexByRef.get(ref);
     if (earlier === undefined) {

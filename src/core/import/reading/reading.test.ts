@@ -1,4 +1,5 @@
 import excel from 'exceljs';
+import { zipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
 import type { ColumnMapping, Platform, ReadOptions } from '#shared/import/platforms';
 import { currencyOf, decimalOf, detectDecimal, parseAmount } from './amounts';
@@ -29,6 +30,14 @@ describe('an export file becomes a table', () => {
     };
     for (const [encoding, bytes] of Object.entries(files)) expect(decodeText(bytes)).toEqual({ text, encoding });
     expect(decodeText(Buffer.from(text))).toEqual({ text, encoding: 'utf8' });
+  });
+
+  test('in the code page of its country', () => {
+    // "Čačić d.o.o.;Račun" as Excel writes it in Croatia, and "Crème;Società;Tromsø" as in France.
+    const central = Buffer.from('\xc8a\xe8i\xe6 d.o.o.;Ra\xe8un', 'latin1');
+    const western = Buffer.from('Cr\xe8me;Societ\xe0;Troms\xf8', 'latin1');
+    expect(decodeText(central)).toEqual({ text: 'Čačić d.o.o.;Račun', encoding: 'cp1250' });
+    expect(decodeText(western)).toEqual({ text: 'Crème;Società;Tromsø', encoding: 'cp1252' });
   });
 
   test('split where most lines agree', () => {
@@ -95,6 +104,31 @@ describe('an export file becomes a table', () => {
     });
     const { rows } = await readTable(bytes);
     expect([rows.length, rows[0], rows.at(-1)]).toEqual([90_000, ['Date', 'Total'], ['', '5']]);
+  });
+
+  test('a small workbook that unpacks to a huge one is not read, whatever it says of its sizes', async () => {
+    const files = { '[Content_Types].xml': new Uint8Array(0), 'xl/worksheets/sheet1.xml': new Uint8Array(65 << 20) };
+    const bytes = zipSync(files);
+    const lying = Buffer.from(bytes);
+    for (const [signature, field] of [
+      ['PK\x01\x02', 24],
+      ['PK\x03\x04', 22],
+    ] as const)
+      lying.writeUInt32LE(1, lying.lastIndexOf(signature, undefined, 'latin1') + field);
+    for (const workbook of [bytes, lying]) {
+      expect(workbook.length).toBeLessThan(100_000);
+      await expect(readTable(workbook)).rejects.toThrow('holds more than can be read at once');
+    }
+  });
+
+  test('a text of nothing but line ends is not read', async () => {
+    await expect(readTable(Buffer.alloc(6_000_000, '\n'))).rejects.toThrow('holds more than can be read at once');
+  });
+
+  test('a few bytes of another program’s workbook do not become a million rows', async () => {
+    const repeated = '<table:table-row table:number-rows-repeated="1000000">…';
+    const files = { 'META-INF/manifest.xml': new Uint8Array(0), 'content.xml': Buffer.from(repeated) };
+    await expect(readTable(zipSync(files))).rejects.toThrow('save it as .xlsx or .csv');
   });
 
   test('a damaged workbook is refused in words', async () => {
@@ -194,6 +228,7 @@ describe('values', () => {
     ['1/2/69', '2069-02-01', '2069-01-02'],
     ['1/2/70', '1970-02-01', '1970-01-02'],
     ['05.03.2024.', '2024-03-05', '2024-05-03'],
+    ['8. 1. 2026.', '2026-01-08', '2026-08-01'],
     ['32874', null, null],
     ['1899-12-31', null, null],
     ['soon', null, null],
@@ -311,6 +346,25 @@ describe('import lines', () => {
     const [purchase, sale] = read('csv', 'Date,Net,VAT,Type\n1/2/2026,-100,-25,\n1/2/2026,-8,,Sale');
     expect(purchase).toMatchObject({ docType: 'credit_note', total: 125, net: 100, vat: 25, direction: 'in' });
     expect(sale).toMatchObject({ docType: 'credit_note', total: 8, side: 'sales', direction: 'out' });
+  });
+
+  test('where the purchases are below zero, the refund is the one that is not', () => {
+    const rows = ['-100,,', '-20,,', '-8,,', '5,,', '-7,,Credit note', '300,,Sale'];
+    const lines = read('csv', ['Total,Supplier,Type,Date', ...rows.map((row) => `${row},1/2/2026`)].join('\n'));
+    expect(lines.map(({ docType, total, direction }) => [docType, total, direction])).toEqual([
+      ['invoice', 100, 'out'],
+      ['invoice', 20, 'out'],
+      ['invoice', 8, 'out'],
+      ['credit_note', 5, 'in'],
+      ['credit_note', 7, 'in'],
+      ['invoice', 300, 'in'],
+    ]);
+  });
+
+  test('a total that its formula left at 0 comes from the net and the VAT', () => {
+    const [counted, unknown] = read('csv', 'Date,Net,VAT,Total\n1/2/2026,100,25,0\n1/2/2026,,,0');
+    expect(counted).toMatchObject({ total: 125, problems: [] });
+    expect(unknown).toMatchObject({ total: 0, problems: ['no amount'] });
   });
 
   test('what cannot be read is said on its line', () => {

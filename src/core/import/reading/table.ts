@@ -1,13 +1,14 @@
 /** The bytes of an export as a table of texts, each cell as the file gives it. */
 import { countBy, maxBy } from '#shared/collections';
 import { BYTE_ORDER_MARK } from '#shared/csv';
+import { type CodePage, codePageOf } from './code-page';
 import { isBlankCell } from './headers';
-import { isWorkbook, readWorkbook } from './workbook';
+import { isWorkbook, readWorkbook, TOO_MUCH } from './workbook';
 
 const DELIMITERS = [',', ';', '\t', '|'] as const;
 type Delimiter = (typeof DELIMITERS)[number];
 
-type TextEncoding = 'utf8' | 'utf16le' | 'utf16be' | 'cp1252';
+type TextEncoding = 'utf8' | 'utf16le' | 'utf16be' | CodePage;
 
 export interface ExportTable {
   /** Those of a text may differ in length. */
@@ -25,7 +26,9 @@ const BYTE_ORDER_MARKS = [
   { mark: [0xfe, 0xff], encoding: 'utf16be', label: 'utf-16be' },
 ] as const;
 
-/** A text that is not sound UTF-8 throughout is Windows-1252 throughout. */
+const CODE_PAGE_LABELS = { cp1250: 'windows-1250', cp1252: 'windows-1252' } as const;
+
+/** A text that is not sound UTF-8 throughout is in one of Windows' code pages throughout. */
 export function decodeText(bytes: Uint8Array): { text: string; encoding: TextEncoding } {
   for (const { mark, encoding, label } of BYTE_ORDER_MARKS) {
     if (mark.every((byte, index) => bytes[index] === byte)) {
@@ -35,7 +38,8 @@ export function decodeText(bytes: Uint8Array): { text: string; encoding: TextEnc
   try {
     return { text: new TextDecoder('utf-8', { fatal: true }).decode(bytes), encoding: 'utf8' };
   } catch {
-    return { text: new TextDecoder('windows-1252').decode(bytes), encoding: 'cp1252' };
+    const encoding = codePageOf(bytes);
+    return { text: new TextDecoder(CODE_PAGE_LABELS[encoding]).decode(bytes), encoding };
   }
 }
 
@@ -70,6 +74,9 @@ export function detectDelimiter(text: string): Delimiter {
   return maxBy(DELIMITERS, (delimiter) => delimiterScore(text, delimiter)) ?? ',';
 }
 
+/** A file of nothing but commas or line ends takes two hundred times its size in memory. */
+const MOST_CELLS = 5_000_000;
+
 /** Cells are not trimmed. A quote within an unquoted field is a character like any other. */
 export function parseDelimited(text: string, delimiter: string): string[][] {
   const rows: string[][] = [];
@@ -78,6 +85,7 @@ export function parseDelimited(text: string, delimiter: string): string[][] {
   let field = '';
   let isBlank = true;
   let wasQuoted = false;
+  let cells = 0;
   let at = text.startsWith(BYTE_ORDER_MARK) ? 1 : 0;
 
   function add(piece: string): void {
@@ -85,6 +93,7 @@ export function parseDelimited(text: string, delimiter: string): string[][] {
     isBlank &&= isBlankCell(piece);
   }
   function endField(): void {
+    if (++cells > MOST_CELLS) throw new Error(TOO_MUCH);
     row.push(field);
     field = '';
     isBlank = true;

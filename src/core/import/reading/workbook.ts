@@ -1,23 +1,32 @@
 /** The first sheet of an Excel workbook that holds a table. */
-import type { CellObject, WorkBook } from '@e965/xlsx';
+import type { CellObject, ParsingOptions, WorkBook } from '@e965/xlsx';
 import { range } from '#shared/collections';
 import { makeDay } from '#shared/days';
 import { round6 } from '#shared/money';
 import { text } from '#shared/values';
 import { isBlankCell } from './headers';
+import { filesWithin } from './unpacked';
 
 type Excel = typeof import('@e965/xlsx');
 
 const ZIP_SIGNATURE = [0x50, 0x4b, 0x03, 0x04];
 const COMPOUND_SIGNATURE = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
 
-/** No export has as many. */
+/** No export has as many of either. */
 const MOST_COLUMNS = 1000;
+const MOST_SHEETS = 30;
+
+export const TOO_MUCH = 'That file holds more than can be read at once — export a shorter period.';
+
+/** Its cells take several times as much memory. */
+const LARGEST_UNPACKED = 64 * 1024 * 1024;
+
+function startsWith(bytes: Uint8Array, signature: readonly number[]): boolean {
+  return bytes.length > signature.length && signature.every((byte, index) => bytes[index] === byte);
+}
 
 export function isWorkbook(bytes: Uint8Array): boolean {
-  return [ZIP_SIGNATURE, COMPOUND_SIGNATURE].some(
-    (signature) => bytes.length > signature.length && signature.every((byte, index) => bytes[index] === byte),
-  );
+  return [ZIP_SIGNATURE, COMPOUND_SIGNATURE].some((signature) => startsWith(bytes, signature));
 }
 
 /** A number is written plainly, however the sheet shows it: 1234.5, not "1,234.50". */
@@ -59,7 +68,25 @@ function filledRows(cells: readonly (readonly (CellObject | undefined)[])[], tex
   });
 }
 
-function open(bytes: Uint8Array, excel: Excel): WorkBook {
+/** Of OpenDocument and Numbers. */
+const OTHER_PROGRAMS = /(meta-inf.manifest\.xml|objectdata\.xml|document\.iwa|index\.zip)$/i;
+
+function unreadable(cause: unknown): Error {
+  const advice = 'Open it in a spreadsheet program, save it as .xlsx or .csv, and choose that file.';
+  return new Error(`That workbook could not be read. ${advice}`, { cause });
+}
+
+/** A few bytes of a workbook of another program can stand for any number of rows. The older kind of Excel's is not packed. */
+async function assertReadable(bytes: Uint8Array): Promise<void> {
+  if (!startsWith(bytes, ZIP_SIGNATURE)) return;
+  const files = await filesWithin(LARGEST_UNPACKED, bytes).catch((cause) => {
+    throw unreadable(cause);
+  });
+  if (!files) throw new Error(TOO_MUCH);
+  if (files.some((name) => OTHER_PROGRAMS.test(name))) throw unreadable(null);
+}
+
+function open(bytes: Uint8Array, excel: Excel, which: ParsingOptions): WorkBook {
   try {
     return excel.read(bytes, {
       type: 'array',
@@ -68,18 +95,21 @@ function open(bytes: Uint8Array, excel: Excel): WorkBook {
       cellHTML: false,
       cellFormula: false,
       nodim: true,
+      ...which,
     });
   } catch (cause) {
-    const advice = 'Open it in a spreadsheet program, save it as .xlsx or .csv, and choose that file.';
-    throw new Error(`That workbook could not be read. ${advice}`, { cause });
+    throw unreadable(cause);
   }
 }
 
 export async function readWorkbook(bytes: Uint8Array): Promise<{ rows: string[][]; sheet: string | null }> {
+  await assertReadable(bytes);
   const excel = await import('@e965/xlsx');
-  const workbook = open(bytes, excel);
-  const date1904 = workbook.Workbook?.WBProps?.date1904 === true;
-  for (const sheet of workbook.SheetNames) {
+  const { SheetNames: names } = open(bytes, excel, { bookSheets: true });
+  // Many sheets can share one file, and each takes the memory anew.
+  for (const [index, sheet] of names.slice(0, MOST_SHEETS).entries()) {
+    const workbook = open(bytes, excel, { sheets: index });
+    const date1904 = workbook.Workbook?.WBProps?.date1904 === true;
     const cells = workbook.Sheets[sheet]?.['!data'] ?? [];
     const rows = filledRows(cells, (cell) => cellText(cell, excel, date1904));
     if (rows.some((row) => row.filter((cell) => !isBlankCell(cell)).length >= 2)) return { rows, sheet };

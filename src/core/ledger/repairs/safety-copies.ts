@@ -2,8 +2,8 @@
 import { constants, copyFileSync, existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { removePath, userDataPath } from '#core/base/files';
-import { host } from '#core/base/host';
 import { log } from '#core/base/log';
+import { temporaryPath } from '#core/base/temporary-files';
 import { db } from '#core/store/db';
 import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -56,7 +56,7 @@ function readAttached<Key extends RowKey>(keys: readonly Key[]): Map<Key, Copied
 
 /** The rows that the copy holds; none when it cannot be read. A clone is opened, so that the copy stays as it is. */
 export function rowsInCopy<Key extends RowKey>(copy: SafetyCopy, keys: readonly Key[]): Map<Key, CopiedRow> {
-  const clone = join(host().app.path('temp'), `tolvik-txn-repair-${process.pid}-${now()}.db`);
+  const clone = temporaryPath(`txn-repair-${now()}.db`);
   try {
     copyFileSync(copy.path, clone, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
     db().prepare(`ATTACH ? AS ${SCHEMA}`).run(clone);

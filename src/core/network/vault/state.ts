@@ -7,7 +7,7 @@ import { sql, uncounted } from '#core/store/db';
 import type { NeededAbility } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
-import { now, nowIso } from '#shared/clock';
+import { nowIso, steadyNow } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isUuid, parseJson, record, text } from '#shared/values';
@@ -95,8 +95,12 @@ export function requireCtx(mcId: number | null, mint = true): VaultContext {
   return ctx;
 }
 
-export function mayWriteAnyArea({ areas, primaryId }: VaultContext): boolean {
-  return AREAS.some((area) => areas.has(area) && canAct(primaryId, AREA_ABILITIES[area].write));
+export function mayWriteArea({ areas, primaryId }: VaultContext, area: Area): boolean {
+  return areas.has(area) && canAct(primaryId, AREA_ABILITIES[area].write);
+}
+
+export function mayWriteAnyArea(ctx: VaultContext): boolean {
+  return AREAS.some((area) => mayWriteArea(ctx, area));
 }
 
 export function stateOf(uid: string): VaultState {
@@ -138,13 +142,13 @@ export function once<Result>(uid: string, work: () => Promise<Result>): Promise<
 /** Whether the failure says that the service keeps no vault for the company, which is then left alone for a while. */
 export function noteUnsupported(uid: string, error: unknown): boolean {
   if (!isNotFound(error)) return false;
-  memory().notKeptUntil.set(uid, now() + NOT_KEPT_MS);
+  memory().notKeptUntil.set(uid, steadyNow() + NOT_KEPT_MS);
   saveState(uid, { last_error: `${SERVICE_NAME} does not keep company vaults yet`, checked_at: nowIso() });
   return true;
 }
 
 export function notYet(uid: string): boolean {
-  return now() < (memory().notKeptUntil.get(uid) ?? 0);
+  return steadyNow() < (memory().notKeptUntil.get(uid) ?? 0);
 }
 
 /** Whether the failure will pass by itself. */

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { sha256Hex } from '#core/base/hash';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { payQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
 import { pullVault } from '#core/sync/vault/pull';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -12,6 +13,7 @@ import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
+import { logOf } from '#testing/fixtures/log';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
@@ -206,3 +208,18 @@ test('the owner approves on one device what the operator then sends from another
     { state: 'sent', decisions: [{ decision: 'approved', by: DEMO_PEOPLE.owner.name, current: true }] },
   ]);
 });
+
+test.each([{ state: 'approved' }, { state: 'approved', bank_transfer_id: '7', error: 'No answer.' }])(
+  'a colleague’s word that a payment is approved sends nothing: %j',
+  async (claim) => {
+    const { core, holder, row, recordId, ownerSays, send } = await startAsked();
+    const body = { idempotency_key: row.idempotency_key, app_status: 'pending', ...claim };
+    logOf(AURELIA).receive('pay', payQzid(recordId), body);
+    expect(paymentRow(row.id)?.status).toBe('pending');
+    expect(await send()).toEqual({ status: 'invalid', problems: ['This payment is waiting for the owner.'] });
+    await ownerSays('declined');
+    expect(await send()).toEqual({ status: 'invalid', problems: ['The owner declined this payment.'] });
+    expect(holder.state.transfers).toEqual([]);
+    expect(core.sandbox.requests(/transfer/)).toEqual([]);
+  },
+);

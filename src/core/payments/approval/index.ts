@@ -11,7 +11,6 @@ import { signedCall } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
 import { syncLogEnabled } from '#core/network/registry';
 import { networkTransport } from '#core/network/vault/transport';
-import { paidMeanwhileRefusal } from '#core/payroll/paid';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { syncRecords } from '#core/sharing/records/sync';
 import { transaction } from '#core/store/db';
@@ -23,15 +22,9 @@ import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { OPEN_APPROVALS } from '#shared/payment-states';
 import { clippedOrNull, isOneOf, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
 import { validateDraft } from '../drafts';
-import {
-  companyPaymentRows,
-  newIdempotencyKey,
-  payingBankName,
-  paymentRow,
-  recordIntent,
-  underWayRefusal,
-} from '../intents';
-import { type PaymentRow, type Refused, refused } from '../records';
+import { paidBefore } from '../earlier';
+import { companyPaymentRows, newIdempotencyKey, payingBankName, paymentRow, recordIntent } from '../intents';
+import { type PaidBefore, type PaymentRow, type Refused, refused } from '../records';
 import {
   type ApprovalDecision,
   type ApprovalState,
@@ -103,17 +96,17 @@ export function askOwner(
   mcId: number,
   draft: PaymentDraft,
   note: string | null,
-): { ok: true; paymentId: number } | Refused {
+  told: readonly string[] = [],
+): { ok: true; paymentId: number } | (Refused & { paidBefore?: PaidBefore }) {
   const person = loadSession()?.person;
   if (!person || !personModeFor(mcId)) {
     return refused(`Sign in to Tolvik to ask the owner — the owner decides on ${SERVICE_NAME}.`);
   }
-  const refusal =
-    denyReason(mcId, 'payments.draft') ||
-    validateDraft(draft).join(' ') ||
-    paidMeanwhileRefusal(mcId, draft) ||
-    underWayRefusal(draft);
+  const refusal = denyReason(mcId, 'payments.draft') || validateDraft(draft).join(' ');
   if (refusal) return refused(refusal);
+  const verdict = paidBefore({ ...draft, mcId }, told);
+  if (verdict)
+    return 'refusal' in verdict ? refused(verdict.refusal) : { ...refused(verdict.earlier), paidBefore: verdict };
 
   const request: ApprovalRequest = {
     by_person_uid: person.uid,

@@ -51,10 +51,14 @@ export function storedDraft(row: PaymentRow, form: PaymentDraft, changedWords = 
   return { ok: true, draft: { ...form, ...route, amount: row.amount } };
 }
 
-/** Until a bank has heard of an asked payment, also one that was released and not sent, the owner may decide anew. */
-export function needsApproval({ status, approval_request_json, ...row }: PaymentRow): boolean {
-  const isUnheardOf = (row.error ?? row.bank_transfer_id ?? row.bank_ref) === null;
-  return status === 'awaiting_owner' || (status === 'pending' && approval_request_json !== null && isUnheardOf);
+/** An asked payment is sent on the owner's word alone. Its status can come from a device of someone who may not decide. */
+export function needsApproval({ status, approval_request_json }: PaymentRow): boolean {
+  return status === 'awaiting_owner' || (status === 'pending' && approval_request_json !== null);
+}
+
+/** A retry then asks the bank what became of it, and is no second payment. */
+export function mayBeAtBank({ error, bank_transfer_id, bank_ref }: PaymentRow): boolean {
+  return (error ?? bank_transfer_id ?? bank_ref) !== null;
 }
 
 /** Reads the decisions afresh when it can, so that one given a moment ago counts. */

@@ -161,9 +161,9 @@ describe('paying', () => {
       const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: true });
       answerWithPage(core.sandbox, reading);
       expect(await press()).toMatchObject(refusal('cannot be asked now'));
-      expect(await press()).toMatchObject(refusal('The bank paid this'));
+      expect(await press()).toMatchObject(refusal('€1,180.00 was paid from'));
       expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'executed' }]);
-      expect(await press()).toMatchObject(refusal('The bank paid this'));
+      expect(await press()).toMatchObject(refusal('€1,180.00 was paid from'));
       expect(await press({ method: 'outside' })).toMatchObject({ ok: true, state: 'paid' });
     },
   );
@@ -199,10 +199,10 @@ describe('paying', () => {
     const press = () => core.clock.run(core.bridge.billPay(core.mcId, id, FROM_BANK));
     const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: invoiceId, amount: 1180 };
     const asked = await core.bridge.paymentAskOwner(core.mcId, invoice);
-    expect(await press()).toMatchObject(refusal('is under way'));
+    expect(await press()).toMatchObject(refusal('already under way'));
     await core.bridge.paymentCancel(core.mcId, asked.ok ? asked.paymentId : 0);
     expect((await pay(core, core, core.mcId, invoice)).status).toBe('executed');
-    expect(await press()).toMatchObject(refusal('paid from Banking already'));
+    expect(await press()).toMatchObject(refusal('mark it as paid instead'));
   });
 
   test('a lost answer and a second press leave one payment', async () => {

@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
+import { assertRole } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { unique } from '#shared/collections';
@@ -18,13 +19,14 @@ function company(id: unknown): number {
   return primaryOf(idOf(id));
 }
 
-function payInputOf({ method, fromAccount, bankMc, when, proofPath }: JsonRecord): PayInput {
+function payInputOf({ method, fromAccount, bankMc, when, proofPath, told }: JsonRecord): PayInput {
   return {
     method: text(method) || 'bank',
     fromAccount: text(fromAccount),
     bankMc: isPositiveInteger(bankMc) ? bankMc : null,
     when: text(when),
     proofPath: textOrNull(proofPath),
+    told: texts(told),
   };
 }
 
@@ -59,7 +61,10 @@ export const billOperations = {
   billsMailAddress: (_sender: Sender, id: number, rotate?: boolean) => mailAddress(company(id), rotate === true),
   billPeople: (_sender: Sender, id: number) => askablePeople(company(id)),
   billPickFiles: (sender: Sender, title?: string) => pickFiles(sender, text(title) || 'Add a bill'),
-  billToRecords: (_sender: Sender, id: number, bill: string) => toRecords(company(id), text(bill)),
+  billToRecords(_sender: Sender, id: number, bill: string) {
+    assertRole(company(id), 'receipts.add');
+    return toRecords(company(id), text(bill));
+  },
   toPaySummary: (_sender: Sender, ids: number[], refresh?: boolean) =>
     summary(unique(list(ids).map(company)), Boolean(refresh)),
 } satisfies Operations;

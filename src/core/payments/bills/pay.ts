@@ -23,9 +23,9 @@ import { type OutgoingPayment, toOutgoing } from '../records';
 import { orderedFrom, rememberOrdering } from '../to-pay/kept';
 import { getBill, payBill } from './client';
 import { failed, type Result } from './client/transport';
-import { earlierPaymentRefusal } from './earlier-payments';
 import { fileForBill, putInVault } from './file-rules';
 import { tryFilingBillDocument } from './filing/documents';
+import { paidBeforeRefusal } from './paid-before';
 
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
 const ALREADY_PAID = ['card', 'outside'];
@@ -43,6 +43,8 @@ export interface PayInput {
   when?: string | null;
   /** A file that proves a payment made by card or outside the app. */
   proofPath?: string | null;
+  /** The earlier payments of which the person knows, and pays all the same. */
+  told?: readonly string[];
 }
 
 /** `payment` is null when there is nothing for this Mac to send. */
@@ -155,8 +157,8 @@ export async function payFromMac(
       : failed(billCodeSentence(DECIDED_MEANWHILE, 409), DECIDED_MEANWHILE);
   }
   const input = asOrdered(primary, bill, given);
-  const refusal = ALREADY_PAID.includes(input.method) ? null : await earlierPaymentRefusal(primary, bill);
-  if (refusal) return failed(refusal);
+  const refusal = ALREADY_PAID.includes(input.method) ? null : await paidBeforeRefusal(primary, bill, input.told);
+  if (refusal) return refusal;
 
   const particulars = await particularsOf(primary, bill, input);
   if (!particulars.ok) return particulars;

@@ -7,6 +7,7 @@ import { type FullAnswer, personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { orderOf } from '#core/provisioning/store/records';
 import { listEntities, primaryOf } from '#core/store/companies';
+import { cautionsOf } from '#shared/bills/cautions';
 import type { BillDetail } from '#shared/bills/detail';
 import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
 import { now } from '#shared/clock';
@@ -16,6 +17,9 @@ import { APPROVALS_ABILITIES } from '#shared/seats';
 import { isRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { getBill } from '../bills/client';
 import { latestRevision } from '../bills/client/revisions';
+import { accountsOfPayees } from '../payee-accounts';
+import { NO_ORDERS, type OrderBook } from '../to-pay/facts/orders';
+import { warningOf } from '../to-pay/view/bill-record';
 import type { BillFacts, InboxRules } from './records';
 
 const RULES_FRESH_MS = 10 * MINUTE_MS;
@@ -89,13 +93,29 @@ export async function rulesOf(uid: string, isReachable: boolean): Promise<InboxR
   return read;
 }
 
-function factsOf(mcId: number, { money, channel, createdAt, budget }: BillDetail): BillFacts {
+export function billCautions(mcId: number, bill: BillDetail, orders: OrderBook): string[] {
+  const { tolerance, credit: creditWords } = orders.factsOf(bill);
+  const issuerStatus = bill.mirror?.issuerStatus ?? null;
+  const { name: payee, iban } = bill.payee;
+  const accountsBefore = accountsOfPayees(mcId)(payee ?? '');
+  const order = { tolerance, creditWords };
+  return cautionsOf({ warning: warningOf(bill), issuerStatus, payee, iban, accountsBefore, order });
+}
+
+function factsOf(mcId: number, bill: BillDetail, orders: OrderBook): BillFacts {
+  const { money, channel, createdAt, budget } = bill;
   const order = budget?.order ? (orderOf(mcId, budget.order)?.body.number ?? null) : null;
-  return { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null };
+  const cautions = billCautions(mcId, bill, orders);
+  return { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null, cautions };
 }
 
 /** Null when the bill cannot be read. The service is only asked while it `isReachable`. */
-export async function billFacts(mcId: number, id: string, isReachable: boolean): Promise<BillFacts | null> {
+export async function billFacts(
+  mcId: number,
+  id: string,
+  isReachable: boolean,
+  orders: OrderBook = NO_ORDERS,
+): Promise<BillFacts | null> {
   const { bills } = known();
   const held = bills.get(id);
   if (isReachable && (!held || held.rev < latestRevision(id))) {
@@ -103,5 +123,5 @@ export async function billFacts(mcId: number, id: string, isReachable: boolean):
     if (read.ok) bills.set(id, read.bill);
   }
   const bill = bills.get(id);
-  return bill ? factsOf(mcId, bill) : null;
+  return bill ? factsOf(mcId, bill, orders) : null;
 }

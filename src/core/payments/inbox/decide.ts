@@ -17,7 +17,9 @@ import { getBill } from '../bills/client';
 import { decide as decideBill } from '../to-pay/acts/decide';
 import { offline } from '../to-pay/acts/offline';
 import { minorOf } from '../to-pay/facts/bill-facts';
+import { orderBook } from '../to-pay/facts/orders';
 import { keptItem } from './answer';
+import { billCautions } from './companies';
 import { decideConfirmed, type MoveRefusal } from './decide-move';
 import { addToJournal } from './journal';
 import type { InboxItem } from './records';
@@ -62,7 +64,10 @@ export function inboxDecisionOf(value: unknown): InboxDecision | null {
 }
 
 /** The person decides on the amount, the currency and the payee that their card names. */
-export type OnCard = Pick<InboxItem, 'amount_minor' | 'currency' | 'payee'>;
+export type OnCard = Pick<InboxItem, 'amount_minor' | 'currency' | 'payee'> & {
+  /** What the card says against a bill. */
+  cautions?: readonly string[];
+};
 
 function isAsShown(shown: OnCard, now: OnCard): boolean {
   return (
@@ -95,7 +100,8 @@ async function approveOrder(primary: number, id: string, item: InboxItem | null)
   const now = { amount_minor: order.est_minor, currency: order.currency, payee: supplier?.name };
   if (!item || !isAsShown(onCard(item), now)) return changed(ORDER_CHANGED);
   const answer = await approve(primary, id, { seen: fingerprint });
-  return answer.ok ? { ok: true, state: 'approved', via: null } : refused(answer.error, answer.code);
+  if (!answer.ok) return refused(answer.error, answer.code);
+  return { ok: true, state: 'waits' in answer ? 'waiting' : 'approved', via: null };
 }
 
 async function sendBack(primary: number, id: string, comment: string): Promise<Outcome> {
@@ -122,12 +128,21 @@ function remember(primary: number, { bill, payee, money, channel, createdAt }: B
   });
 }
 
-async function approveBill(primary: number, id: string, item: InboxItem | null, what: string): Promise<Outcome> {
+async function approveBill(
+  primary: number,
+  id: string,
+  item: InboxItem | null,
+  what: string,
+  told: readonly string[] | undefined,
+): Promise<Outcome> {
   const read = await getBill(primary, id);
   if (!read.ok) return refused(read.error, read.code);
   const { payee, money, fingerprint } = read.bill;
   const now = { amount_minor: minorOf(money.amount), currency: money.currency, payee: payee.name };
   if (!item || !isAsShown(onCard(item), now)) return changed(CHANGED_AFTER_APPROVAL);
+  const isToldAll =
+    !told || billCautions(primary, read.bill, await orderBook(primary)).every((each) => told.includes(each));
+  if (!isToldAll) return changed(CHANGED_AFTER_APPROVAL);
   const answer = await decideBill(primary, id, { decision: 'approve', reason: null, what, seen: fingerprint ?? '' });
   if (!answer.ok) return answer;
   remember(primary, read.bill, item);
@@ -159,7 +174,7 @@ export async function decide(
   if (!uid || !currentPersonUid()) return refused('Sign in to Tolvik first.');
   if (!isOnline()) return offline('decisions go');
   const item = itemShown(uid, decision, card);
-  if (decision.kind === 'bill') return approveBill(primary, decision.bill, item, what);
+  if (decision.kind === 'bill') return approveBill(primary, decision.bill, item, what, card?.cautions);
   if (decision.kind === 'move') return decideMove(primary, decision, item, what);
   if (decision.decision === 'approve') return approveOrder(primary, decision.order, item);
   return sendBack(primary, decision.order, decision.comment);

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { groupIban } from '#shared/iban';
 import { setUpPaymentKey } from '#testing/addon';
 import { logPlan } from '#testing/fixtures/budget';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
@@ -104,7 +105,7 @@ describe('the inbox', () => {
     await setUpPaymentKey(core);
     const { bills } = core.sandbox.network;
     const money = { amount: '129800', currency: 'EUR', invoice_number: 'KM-5144' };
-    const payee = { name: 'Gozo Market Ltd', iban: 'MT84HRBR22013000000040018823761' };
+    const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761' };
     const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
     bills.move(bill, 'read', 'to_review', null);
     await companyIn(core);
@@ -123,6 +124,33 @@ describe('the inbox', () => {
     expect((await companyIn(core)).done).toMatchObject([
       { title: 'Gozo Market Ltd · KM-5144', sub: 'mail-in Mon 15 Jun', state: 'Approved · 12:00' },
     ]);
+  });
+
+  test('says what speaks against a bill, and takes no approval from whoever was not told', async () => {
+    const core = await startProvisioning('manager');
+    await setUpPaymentKey(core);
+    const { bills } = core.sandbox.network;
+    const order = await core.order(100_000);
+    await core.sync();
+    const money = { amount: '150000', currency: 'EUR' };
+    const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761' };
+    const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
+    bills.move(bill, 'read', 'to_review', null);
+    succeeded(await core.clock.run(core.bridge.toPayLink(core.mcId, bill.id, order)));
+    const before = 'DE89370400440532013000';
+    await core.bridge.beneficiariesAdd(core.mcId, { name: payee.name, iban: before, currency: 'EUR' });
+    const { cautions } = (await companyIn(core)).company?.bills[bill.id] ?? {};
+    expect(cautions).toEqual([
+      `New account ${groupIban(payee.iban)}: until now Gozo Market Ltd was paid to ${groupIban(before)}`,
+      expect.stringMatching(/^Above its order by €500.00 .* needs approving again$/),
+    ]);
+
+    const decision = { kind: 'bill', bill: bill.id, decision: 'approve' } as const;
+    const card = { amount_minor: 150_000, currency: 'EUR', payee: 'Gozo Market Ltd' };
+    const approve = (told: readonly string[]) =>
+      core.clock.run(core.bridge.inboxDecide(core.mcId, decision, 'approve it', { ...card, cautions: told }));
+    expect(await approve([])).toMatchObject({ ok: false, code: 2604 });
+    succeeded(await approve(cautions ?? []));
   });
 
   test('tells a bill’s order as soon as it is linked', async () => {

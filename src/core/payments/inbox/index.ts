@@ -14,6 +14,7 @@ import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { compareText, joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
+import { orderBook } from '../to-pay/facts/orders';
 import { type KeptInbox, keepInbox, keptInbox, type ParsedInbox, parseInbox } from './answer';
 import { askAboutCompanies, billFacts, dataIn, inboxCompanies, readCompany, rulesOf } from './companies';
 import { doneToday, withFiscalYear } from './local-lines';
@@ -42,9 +43,12 @@ async function readInbox(uid: string): Promise<{ fresh: KeptInbox | null; error:
 
 async function factsOfBills(mcId: number, answer: ParsedInbox | undefined, isReachable: boolean) {
   const facts: Record<string, BillFacts> = {};
-  for (const { kind, bill } of answer?.items ?? []) {
-    const read = kind === 'bill' && typeof bill === 'string' ? await billFacts(mcId, bill, isReachable) : null;
-    if (read) facts[String(bill)] = read;
+  const bills = answer?.items.flatMap(({ kind, bill }) => (kind === 'bill' && typeof bill === 'string' ? bill : []));
+  if (!bills?.length) return facts;
+  const orders = await orderBook(mcId);
+  for (const bill of bills) {
+    const read = await billFacts(mcId, bill, isReachable, orders);
+    if (read) facts[bill] = read;
   }
   return facts;
 }

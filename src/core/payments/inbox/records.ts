@@ -53,6 +53,8 @@ export type BillFacts = Sparse<{
   received_at: string;
   order: string;
   payer: null;
+  /** What speaks against it, each a sentence. */
+  cautions: readonly string[];
 }>;
 
 export interface InboxRules {

@@ -11,6 +11,7 @@ import {
   record,
   text,
   textOrNull,
+  texts,
 } from '#shared/values';
 import { failed } from '../bills/client/transport';
 import { type AskTarget, ask } from './acts/ask';
@@ -46,12 +47,14 @@ function targetOf(to: JsonRecord): AskTarget | null {
   return via === 'person' && PERSON.test(person) ? { via, title, person } : null;
 }
 
-function paymentOf(primary: number, { method, fromAccount, bankMc, proofPath, what, seen }: JsonRecord): ToPayPayment {
+function paymentOf(primary: number, sent: JsonRecord): ToPayPayment {
+  const { method, fromAccount, bankMc, proofPath, what, seen, told } = sent;
   return {
     method: oneOf(method, ['cash', 'card', 'outside']) ?? 'bank',
     fromAccount: text(fromAccount),
     bankMc: isPositiveInteger(bankMc) ? bankMc : primary,
     proofPath: textOrNull(proofPath),
+    told: texts(told),
     what: wordsFor(what, 'pay this bill'),
     seen: textOrNull(seen),
   };

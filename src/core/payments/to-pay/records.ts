@@ -91,6 +91,8 @@ export interface ToPayBill {
   due: string | null;
   reference: string | null;
   iban: string | null;
+  /** The accounts to which the payee was paid until now. */
+  accountsBefore?: readonly string[];
   mailFrom: string | null;
   mailTrust: BillDetail['mailTrust'];
   addedBy: { uid: string; name: string; isMe: boolean } | null;
@@ -123,6 +125,8 @@ export interface ToPayBill {
   warning?: string | null;
   apa: ToPayApa | null;
   can: BillCan;
+  /** It lacks a payee or an amount, which this person may write. */
+  canFillIn?: boolean;
   askTo: {
     kind: NonNullable<BillDetail['askTo']>['kind'];
     person: string | null;

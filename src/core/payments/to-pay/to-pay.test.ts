@@ -15,7 +15,7 @@ import { apaFromBill, holdbackForOf } from './facts/apa';
 import { orderBook } from './facts/orders';
 import { rememberAct } from './kept';
 
-const MARKET = { name: 'Gozo Market Ltd', iban: 'MT84HRBR22013000000040018823761', country: 'FR' };
+const MARKET = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761', country: 'FR' };
 
 /** A bill that has been read, for €1,298.00 unless told otherwise. */
 function receive({ sandbox }: Pick<SignedInCore, 'sandbox'>, amount = '129800', more: Partial<NewBill> = {}): Bill {

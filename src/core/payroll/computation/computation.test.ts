@@ -40,17 +40,18 @@ const EVERYTHING = {
 };
 
 test.each<[string, number, Partial<Terms>, Record<string, number>]>([
-  ['hr-2026', 3000, {}, { MIO_I: 450, ALLOWANCE: 600, INCOME_TAX: 424.8, NET: 1975.2, EMPLOYER_COST: 3495 }],
-  ['hr-2026', 3000, { startDate: '2026-03-16' }, { BASE: 1548.39, ALLOWANCE: 309.68, NET: 1019.46, HZZO: 255.48 }],
-  ['hr-2026', 12_000, {}, { MIO_I: 1657.8, INCOME_TAX: 2663.12, NET: 7126.48, EMPLOYER_COST: 13_980 }],
-  ['hr-2026', 500, {}, { ALLOWANCE: 400, INCOME_TAX: 0, NET: 400 }],
-  ['hr-2026', 2000, { basis: 'net' }, { BASE: 3040.58, NET: 2000 }],
-  ['hr-2026', 3000, EVERYTHING, { MIO_I: 555, ADVANCE_3: 100, NET: 2483.04, EMPLOYER_COST: 4540.5 }],
+  ['hr-2026', 3000, {}, { MIO_I: 450, ALLOWANCE: 600, INCOME_TAX: 414, NET: 1986, EMPLOYER_COST: 3495 }],
+  ['hr-2026', 3000, { startDate: '2026-03-16' }, { BASE: 1548.39, ALLOWANCE: 309.68, NET: 1025.03, HZZO: 255.48 }],
+  ['hr-2026', 12_000, {}, { MIO_I: 1793.7, INCOME_TAX: 2472.77, NET: 7135.63, EMPLOYER_COST: 13_980 }],
+  ['hr-2026', 500, {}, { MIO_I: 30, ALLOWANCE: 445, INCOME_TAX: 0, NET: 445 }],
+  ['hr-2026', 200, {}, { MIO_I: 0, MIO_II: 10 }],
+  ['hr-2026', 2000, { basis: 'net' }, { BASE: 3022.73, NET: 2000 }],
+  ['hr-2026', 3000, EVERYTHING, { MIO_I: 555, ADVANCE_3: 100, NET: 2497.2, EMPLOYER_COST: 4540.5 }],
   ['provider-fixed-2026', 2500, { endDate: '2026-03-10' }, { BASE: 806.45, SS_EMP: 217.72, EMPLOYER_COST: 1060.65 }],
-  ['mt-2026', 2000, {}, { SSC_EMP: 200, FSS: 233.33, MATERNITY: 6, NET: 1566.67, EMPLOYER_COST: 2206 }],
+  ['mt-2026', 2000, {}, { SSC_EMP: 200, FSS: 216.67, MATERNITY: 6, NET: 1583.33, EMPLOYER_COST: 2206 }],
   ['mt-2026', 900, {}, { FSS: 0 }],
-  ['mt-2026', 3000, {}, { SSC_EMP: 240.15, MATERNITY: 7.2, FSS: 483.33, NET: 2276.52 }],
-  ['mt-2026', 2000, { basis: 'net' }, { BASE: 2631.31, NET: 2000 }],
+  ['mt-2026', 3000, {}, { SSC_EMP: 242.36, MATERNITY: 7.27, FSS: 466.67, NET: 2290.97 }],
+  ['mt-2026', 2000, { basis: 'net' }, { BASE: 2612.04, NET: 2000 }],
   ['mt-2026', 3000, { ruleParams: { ssRateEmployee: 0 } }, { SSC_EMP: 0, SSC_ER: 300 }],
   ['seafarer-gross', 4500, { basis: 'net', oneOff: oneOffFor([BONUS]) }, { BASE: 4500, NET: 5000 }],
   ['seafarer-gross', 4500, { basis: 'net', oneOff: oneOffFor([ADVANCE]) }, { BASE: 4500, NET: 4400 }],
@@ -61,9 +62,9 @@ test.each<[string, number, Partial<Terms>, Record<string, number>]>([
 
 test('a tax line says how it was reached', () => {
   const detail = (pack: string, amount: number) => compute(pack, amount).lines.find((line) => line.detail)?.detail;
-  expect(detail('hr-2026', 12_000)).toBe('5000.00 @ 23.6% + 4189.60 @ 35.4%');
-  expect(detail('hr-2026', 500)).toBe('capped at base');
-  expect(detail('mt-2026', 2000)).toBe('2000.00 × 25% − 266.67');
+  expect(detail('hr-2026', 12_000)).toBe('5000.00 @ 23% + 4008.40 @ 33%');
+  expect(detail('hr-2026', 500)).toBe('500.00 less a reduction of 300.00');
+  expect(detail('mt-2026', 2000)).toBe('2000.00 × 25% − 283.33');
   expect(detail('mt-2026', 900)).toBe('900.00 × 0%');
 });
 

@@ -4,7 +4,7 @@ import { ONE_OFF_DETAIL } from '#shared/payroll/pay-items';
 import type { LineSide } from '#shared/payroll/records';
 import type { PackLine, RulePack } from '../rules/packs';
 import { computeLine, type Month } from './pack-lines';
-import type { ComputationLine, Figures } from './records';
+import { CONTRACT_DEDUCTIONS, type ComputationLine, type Figures } from './records';
 
 export type Extra = Pick<ComputationLine, 'code' | 'label' | 'amountCents'>;
 
@@ -35,8 +35,12 @@ function totalOf(lines: ComputationLine[], side: LineSide): number {
   return sumBy(lines, (line) => (line.side === side ? line.amountCents : 0));
 }
 
-function applyPack(pack: RulePack, gross: number, month: Month): { lines: ComputationLine[]; taxable: number } {
-  const named = new Map([['GROSS', gross]]);
+function applyPack(pack: RulePack, earned: { gross: number; salary: number }, month: Month) {
+  const { gross, salary } = earned;
+  const named = new Map([
+    ['GROSS', gross],
+    ['BASE', salary],
+  ]);
   const lines: ComputationLine[] = [];
   let taxable = gross;
 
@@ -63,13 +67,13 @@ export function computeFromGross(pack: RulePack, input: GrossInput): Figures {
     ...oneOffLines(input.taxableExtras, 'earning', ONE_OFF_DETAIL.taxable),
   ];
   const grossCents = totalOf(taxedEarnings, 'earning');
-  const statutory = applyPack(pack, grossCents, input);
+  const statutory = applyPack(pack, { gross: grossCents, salary: input.grossCents }, input);
   const lines = [
     ...taxedEarnings,
     ...unlessZero(plainLine('ALLOW_NT', 'Non-taxable allowances', 'earning', input.nonTaxableAllowanceCents)),
     ...oneOffLines(input.nonTaxableExtras, 'earning', ONE_OFF_DETAIL.notTaxable),
     ...statutory.lines,
-    ...unlessZero(plainLine('CONTRACT_DED', 'Contractual deductions', 'employee', input.contractDeductionCents)),
+    ...unlessZero(plainLine(CONTRACT_DEDUCTIONS, 'Contractual deductions', 'employee', input.contractDeductionCents)),
     ...oneOffLines(input.oneOffDeductions, 'employee', ONE_OFF_DETAIL.deduction),
   ];
   const earned = totalOf(lines, 'earning');

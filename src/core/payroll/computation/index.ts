@@ -1,8 +1,10 @@
-/** The way into the engine for runs and previews: a company's contract, a month and its one-off items. */
+/**
+ * The way into the engine for runs and previews: a company's contract, a month and its one-off items. The month decides
+ * which version of the contract's pack holds, as the law does.
+ */
 import { isDeductionKind } from '#shared/payroll/pay-items';
 import type { Contract, PayItem } from '#shared/payroll/records';
-import { getRulePack } from '../rules/packs';
-import { verificationFor } from '../rules/verification';
+import { packOfMonth, verificationFor } from '../rules/verification';
 import { computePayslip } from './payslip';
 import { type Computation, type OneOff, PayrollRulesError, type Terms } from './records';
 
@@ -27,14 +29,14 @@ export function oneOffFor(items: readonly Item[]): OneOff {
 
 export function computeFor(
   mcId: number,
-  contract: Terms & Pick<Contract, 'rulePack' | 'ruleVersion'>,
+  contract: Terms & Pick<Contract, 'rulePack'>,
   period: string,
   items: readonly Item[] = [],
 ): Computation {
-  const { rulePack, ruleVersion, ...terms } = contract;
+  const { rulePack, ...terms } = contract;
   if (!rulePack) throw new PayrollRulesError('No rule pack chosen for this contract');
-  const pack = getRulePack(rulePack, ruleVersion);
-  if (!pack) throw new PayrollRulesError(`Rule pack ${rulePack} ${ruleVersion ?? ''} is not available in this build`);
+  const pack = packOfMonth(mcId, rulePack, period);
+  if (!pack) throw new PayrollRulesError(`Rule pack ${rulePack} is not available in this build`);
   const verified = verificationFor(mcId, pack.id, pack.version) !== null;
   return computePayslip(pack, { ...terms, oneOff: oneOffFor(items) }, period, { verified });
 }

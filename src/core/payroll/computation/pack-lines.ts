@@ -1,7 +1,7 @@
 /** The arithmetic of each kind of line that a pack can have. */
 import { toCents } from '#shared/money';
 import type { PackBand, PackLine, PackValue } from '../rules/packs';
-import { centsText, pctOf, proRate } from './cents';
+import { centsText, pctOf, proRate, roundHalfUpDiv } from './cents';
 import { num } from './params';
 import type { ComputationLine, CoveredDays, Params } from './records';
 
@@ -71,13 +71,28 @@ function outcomeOf(line: PackLine, base: number, month: Month, read: Read): Outc
   }
 }
 
-/** `unlimited` is the line's base before its cap and floor. */
+/** What a low base is spared, and never more than the whole. */
+function reliefOf({ baseRelief }: PackLine, base: number, read: Read): number {
+  if (!baseRelief) return 0;
+  const { amount, wholeUpTo, endsAt } = baseRelief;
+  const whole = toCents(read(amount, 'baseRelief.amount'));
+  const from = toCents(read(wholeUpTo, 'baseRelief.wholeUpTo'));
+  const to = toCents(read(endsAt, 'baseRelief.endsAt'));
+  if (base >= to) return 0;
+  return Math.min(base, base <= from ? whole : roundHalfUpDiv(whole * (to - base), to - from));
+}
+
+/** `unlimited` is the line's base before its cap, floor and relief. */
 export function computeLine(line: PackLine, unlimited: number, month: Month): ComputationLine {
   const { code, label, side, kind, ref, baseCap, baseFloor } = line;
   const read: Read = (value, field) => num(value, month.params, `${code}.${field}`);
   const capped = baseCap === undefined ? unlimited : Math.min(unlimited, toCents(read(baseCap, 'baseCap')));
-  const baseCents = baseFloor === undefined ? capped : Math.max(capped, toCents(read(baseFloor, 'baseFloor')));
-  const { amountCents, ratePct = null, detail } = outcomeOf(line, baseCents, month, read);
+  const limited = baseFloor === undefined ? capped : Math.max(capped, toCents(read(baseFloor, 'baseFloor')));
+  const relief = reliefOf(line, limited, read);
+  const baseCents = limited - relief;
+  const outcome = outcomeOf(line, baseCents, month, read);
+  const { amountCents, ratePct = null } = outcome;
+  const detail = relief > 0 ? `${centsText(limited)} less a reduction of ${centsText(relief)}` : outcome.detail;
   const shownSide = kind === 'allowance' ? kind : side;
   return { code, label, side: shownSide, baseCents, ratePct, amountCents, ref, ...(detail && { detail }) };
 }

@@ -16,6 +16,9 @@ const HIGHEST_GROSS_CENTS = 1e13;
 
 function refusalOf(pack: RulePack, { currency }: Terms, period: string, verified: boolean): string | null {
   if (!isPeriod(period)) return `Bad period ${clip(period, 40)}`;
+  if (pack.year && pack.requiresVerification && !verified) {
+    return `Payslips of ${pack.year} wait until a named person has verified that year’s figures of “${pack.title}”.`;
+  }
   if (pack.requiresVerification && !verified) {
     return `Rule pack "${pack.title}" (${pack.id} ${pack.version}) has not been verified — record who verified its rates before running payroll.`;
   }

@@ -7,6 +7,9 @@ export class PayrollRulesError extends Error {
   override readonly name = 'PayrollRulesError';
 }
 
+/** The line of what the contract takes off the pay every month. */
+export const CONTRACT_DEDUCTIONS = 'CONTRACT_DED';
+
 export type Params = Record<string, number>;
 
 export interface OneOffItem extends NamedAmount {

@@ -35,8 +35,8 @@ test('a contract is read once, previewed, and saved with its document', async ()
   const form = { ...reading?.fields, rulePack: 'hr-2026' };
   const preview = () => bridge.payrollPreview(mcId, form, '2026-03');
   expect(await preview()).toEqual({ ok: false, error: expect.stringContaining('has not been verified') });
-  await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-01', 'Anton');
-  expect(await preview()).toMatchObject({ payslip: { net: 1975.2, employerCost: 3495 } });
+  await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-02', 'Anton');
+  expect(await preview()).toMatchObject({ payslip: { net: 1986, employerCost: 3495 } });
 
   const contractFilePath = reading?.contractFilePath;
   const { id } = await bridge.payrollContractSave(mcId, { ...form, contractFilePath, extractionConfidence: 0.96 });

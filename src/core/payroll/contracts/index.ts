@@ -3,13 +3,14 @@ import { sql, transaction } from '#core/store/db';
 import { hasDayShape, monthOf } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { Contract, ContractInput } from '#shared/payroll/records';
-import { clamp, idOf, numberOr, numberOrNull, oneOf, parseJson } from '#shared/values';
+import { clamp, idOf, numberOr, numberOrNull, oneOf, parseJson, text } from '#shared/values';
 import { ensureEmployeeForContract } from '../employees';
 import { accountOf, allowancesOf, countryOf, namedAmountsOf, numbersOf, textOf, upperOf } from '../fields';
 import { isPayrollFile } from '../files';
 import { getProvider } from '../providers';
-import { deleteRow, isNamedIn, saveRow } from '../rows';
-import { RULE_PACKS } from '../rules/packs';
+import { type Columns, deleteRow, formColumns, isNamedIn, saveRow } from '../rows';
+import { getRulePack, ownFigures } from '../rules/packs';
+import { packNamed } from '../rules/verification';
 
 const TABLE = 'payroll_contracts';
 
@@ -34,7 +35,7 @@ export function listContracts(mcId: number): Contract[] {
       ...row,
       allowances: allowancesOf(parseJson(row.allowances)),
       deductions: namedAmountsOf(parseJson(row.deductions)),
-      ruleParams: numbersOf(parseJson(row.ruleParams)),
+      ruleParams: ownFigures(row, numbersOf(parseJson(row.ruleParams))),
     }));
 }
 
@@ -59,10 +60,8 @@ export function isFinalPeriod({ endDate }: Pick<Contract, 'endDate'>, period: st
 }
 
 function personOf(input: ContractInput) {
-  const employeeName = textOf(input.employeeName);
-  if (!employeeName) throw new Error('Employee name is required');
   return {
-    employeeName,
+    employeeName: textOf(input.employeeName) ?? '',
     role: textOf(input.role),
     employeeIban: accountOf(input.employeeIban),
     employeeBic: upperOf(input.employeeBic),
@@ -73,22 +72,14 @@ function personOf(input: ContractInput) {
 }
 
 function payColumns(input: ContractInput) {
-  const { startDate, endDate } = input;
-  const monthlyAmount = round2(numberOr(input.monthlyAmount, 0));
-  const currency = upperOf(input.currency) ?? '';
   const payDay = numberOrNull(input.payDay);
-  if (monthlyAmount <= 0 || monthlyAmount === Infinity) throw new Error('Monthly amount must be a positive number');
-  if (!/^[A-Z]{3}$/.test(currency)) throw new Error('Currency must be a 3-letter code');
-  if (!hasDayShape(startDate)) throw new Error('Start date must be YYYY-MM-DD');
-  if (endDate && !hasDayShape(endDate)) throw new Error('End date must be YYYY-MM-DD');
-  if (endDate && endDate < startDate) throw new Error('End date is before the start date');
   return {
     basis: input.basis === 'net' ? 'net' : 'gross',
-    monthly_amount: monthlyAmount,
-    currency,
+    monthly_amount: round2(numberOr(input.monthlyAmount, 0)),
+    currency: upperOf(input.currency) ?? '',
     pay_day: payDay === null ? null : clamp(Math.round(payDay), 1, 31),
-    start_date: startDate,
-    end_date: endDate || null,
+    start_date: input.startDate ?? '',
+    end_date: input.endDate || null,
     leave_days_per_year: numberOrNull(input.leaveDaysPerYear),
     allowances_json: JSON.stringify(allowancesOf(input.allowances)),
     deductions_json: JSON.stringify(namedAmountsOf(input.deductions)),
@@ -96,27 +87,55 @@ function payColumns(input: ContractInput) {
 }
 
 function schemeColumns(mcId: number, input: ContractInput) {
-  const provider = input.providerId ? getProvider(mcId, idOf(input.providerId)) : null;
-  if (input.providerId && !provider) throw new Error('Unknown payroll provider');
-  const packId = textOf(input.rulePack) ?? provider?.rulePack;
-  const pack = RULE_PACKS.find(({ id }) => id === packId);
-  if (packId && !pack) throw new Error(`Unknown rule pack ${packId}`);
-  const status = oneOf(input.status, ['active', 'ended']) ?? 'draft';
-  if (status === 'active' && !pack) {
-    throw new Error('An active contract needs a rule pack (or choose the gross-only seafarer scheme)');
-  }
+  const providerId = input.providerId ? idOf(input.providerId) : null;
+  const packId = textOf(input.rulePack) ?? getProvider(mcId, providerId ?? 0)?.rulePack ?? null;
+  const pack = getRulePack(packId);
   return {
-    provider_id: provider?.id ?? null,
-    rule_pack: pack?.id ?? null,
-    rule_version: pack?.version ?? null,
+    provider_id: providerId,
+    rule_pack: packId,
+    // The one whose figures the person saw, and changed for this contract.
+    rule_version: (pack && packNamed(mcId, pack.id, text(input.ruleVersion))?.version) ?? pack?.version ?? null,
     rule_params_json: JSON.stringify(numbersOf(input.ruleParams)),
-    status,
+    status: oneOf(input.status, ['active', 'ended']) ?? 'draft',
   };
 }
 
+function columnsOf(mcId: number, input: ContractInput) {
+  const person = personOf(input);
+  return {
+    ...payColumns(input),
+    ...schemeColumns(mcId, input),
+    employee_name: person.employeeName,
+    role: person.role,
+    employee_iban: person.employeeIban,
+    employee_bic: person.employeeBic,
+    employee_address: person.employeeAddress,
+    nationality: person.nationality,
+    residence_country: person.residenceCountry,
+    employer_name: textOf(input.employerName),
+    employer_jurisdiction: countryOf(input.employerJurisdiction),
+    notes: textOf(input.notes),
+  };
+}
+
+function assertSound(mcId: number, columns: Columns): void {
+  const { monthly_amount, currency, start_date, end_date, provider_id, rule_pack, status } = columns;
+  if (!columns.employee_name) throw new Error('Employee name is required');
+  const amount = numberOr(monthly_amount, 0);
+  if (amount <= 0) throw new Error('Monthly amount must be a positive number');
+  if (!/^[A-Z]{3}$/.test(text(currency))) throw new Error('Currency must be a 3-letter code');
+  if (!hasDayShape(start_date)) throw new Error('Start date must be YYYY-MM-DD');
+  if (end_date && !hasDayShape(end_date)) throw new Error('End date must be YYYY-MM-DD');
+  if (end_date && end_date < start_date) throw new Error('End date is before the start date');
+  if (provider_id !== null && !getProvider(mcId, idOf(provider_id))) throw new Error('Unknown payroll provider');
+  if (rule_pack !== null && !getRulePack(text(rule_pack))) throw new Error(`Unknown rule pack ${rule_pack}`);
+  if (status === 'active' && rule_pack === null) {
+    throw new Error('An active contract needs a rule pack (or choose the gross-only seafarer scheme)');
+  }
+}
+
 /** An edit that names no document keeps the one that was read. */
-function documentColumns(mcId: number, input: ContractInput) {
-  const stored = input.id ? requireContract(mcId, idOf(input.id)) : null;
+function documentColumns(mcId: number, input: ContractInput, stored: Contract | null) {
   const path = textOf(input.contractFilePath);
   if (path && path !== stored?.contractFilePath && !isPayrollFile(mcId, path)) {
     throw new Error('The contract’s document is not in the company’s payroll folder — read it again');
@@ -128,22 +147,14 @@ function documentColumns(mcId: number, input: ContractInput) {
 }
 
 export function saveContract(mcId: number, input: ContractInput): Contract {
-  const person = personOf(input);
-  const checked = { ...payColumns(input), ...schemeColumns(mcId, input), ...documentColumns(mcId, input) };
   return transaction(() => {
+    const stored = input.id ? requireContract(mcId, idOf(input.id)) : null;
+    const columns = formColumns(TABLE, mcId, { input, stored, columnsOf: (form) => columnsOf(mcId, form) });
+    assertSound(mcId, columns);
     const id = saveRow(TABLE, mcId, input.id, {
-      ...checked,
-      employee_id: idOf(input.employeeId) || ensureEmployeeForContract(mcId, person),
-      employee_name: person.employeeName,
-      role: person.role,
-      employee_iban: person.employeeIban,
-      employee_bic: person.employeeBic,
-      employee_address: person.employeeAddress,
-      nationality: person.nationality,
-      residence_country: person.residenceCountry,
-      employer_name: textOf(input.employerName),
-      employer_jurisdiction: countryOf(input.employerJurisdiction),
-      notes: textOf(input.notes),
+      ...columns,
+      ...documentColumns(mcId, input, stored),
+      employee_id: idOf(input.employeeId) || ensureEmployeeForContract(mcId, personOf(input)),
     });
     return requireContract(mcId, id);
   });

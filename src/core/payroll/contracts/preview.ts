@@ -17,7 +17,6 @@ function payslipOf(mcId: number, draft: ContractInput, period: string): Payslip 
     allowances: allowancesOf(draft.allowances),
     deductions: namedAmountsOf(draft.deductions),
     rulePack: textOf(draft.rulePack),
-    ruleVersion: textOf(draft.ruleVersion),
     ruleParams: numbersOf(draft.ruleParams),
   };
   if (contract.monthlyAmount <= 0) throw new Error('Enter the monthly amount');

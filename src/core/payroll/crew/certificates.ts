@@ -7,7 +7,7 @@ import { nowIso } from '#shared/clock';
 import type { CertificateInput, CertificateView } from '#shared/crew';
 import { idOf, isOneOf, trimmedOrNull } from '#shared/values';
 import { isPayrollFile } from '../files';
-import { deleteRow, insertRow, updateRow } from '../rows';
+import { deleteRow, formColumns, insertRow, updateRow } from '../rows';
 import { crewAccess, NO_CREW_ACCESS } from './access';
 import {
   certificateColumns,
@@ -48,18 +48,23 @@ function scanColumns(mcId: number, input: CertificateInput) {
   return { file_path: path, file_sha256: trimmedOrNull(input.sha256), mime_type: trimmedOrNull(input.mime) };
 }
 
+function printedColumns(input: CertificateInput) {
+  return certificateColumns({ ...input, issued_on: input.issuedOn, expires_on: input.expiresOn });
+}
+
 function writeCertificate(mcId: number, input: CertificateInput): number {
   const employee = employeeRow(mcId, idOf(input.employeeId));
   if (!employee) throw new Error(NOT_ON_PAYROLL);
-  const printed = certificateColumns({ ...input, issued_on: input.issuedOn, expires_on: input.expiresOn });
+  const stored = input.id ? requireRow(mcId, idOf(input.id)) : null;
+  const printed = formColumns(TABLE, mcId, { input, stored: stored && viewOf(stored), columnsOf: printedColumns });
   const scan = scanColumns(mcId, input);
   const personUid = trimmedOrNull(employee.person_uid);
-  if (!input.id) {
+  if (!stored) {
     const owner = { employee_id: employee.id, person_uid: personUid };
     const standing = { status: 'confirmed', added_by: 'payroll' };
     return insertRow(TABLE, mcId, { vault_uid: randomUUID(), ...owner, ...printed, ...scan, ...standing });
   }
-  const { id, person_uid } = requireRow(mcId, idOf(input.id));
+  const { id, person_uid } = stored;
   updateRow(TABLE, mcId, id, {
     ...printed,
     ...(scan.file_path && scan.file_sha256 ? scan : {}),

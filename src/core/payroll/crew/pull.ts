@@ -4,7 +4,7 @@ import { log } from '#core/base/log';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { recordsPath, unaskedWords } from '#core/sharing/records/route';
 import { sql } from '#core/store/db';
-import { now, nowIso } from '#shared/clock';
+import { now, nowIso, steadyNow } from '#shared/clock';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { integerOrNull, type JsonRecord, record, records, text, trimmedOrNull } from '#shared/values';
@@ -53,7 +53,7 @@ async function readPage(mcId: number, path: string): Promise<Page> {
       return { copies: records(copies).map(crewRecordOf), hasMore: record(meta).has_more === true };
     }
     if (status !== 403 && status !== 404) return { error: `HTTP ${status} ${message}`.trim() };
-    refusedUntil().set(mcId, now() + BACK_OFF_MS);
+    refusedUntil().set(mcId, steadyNow() + BACK_OFF_MS);
     return { error: null };
   } catch (error) {
     return { error: unaskedWords(error) };
@@ -63,7 +63,7 @@ async function readPage(mcId: number, path: string): Promise<Page> {
 /** A pull that stops short keeps what it took in, and leaves the cursor where it was. */
 export async function pullCrew(mcId: number): Promise<{ adopted: number; error: string | null }> {
   const access = crewAccess(mcId);
-  if (!uidOf(mcId) || now() < (refusedUntil().get(mcId) ?? 0) || !access.crew) return { adopted: 0, error: null };
+  if (!uidOf(mcId) || steadyNow() < (refusedUntil().get(mcId) ?? 0) || !access.crew) return { adopted: 0, error: null };
   const isLocal = usesLocalPayroll(mcId, access);
   const since = readMark(mcId, 'pulled_until');
   let newest = since ?? '';

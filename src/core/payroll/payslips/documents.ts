@@ -12,6 +12,7 @@ import type { StatementRequest } from '#core/statements/records';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import * as managed from '#core/store/managed-clients';
+import { toCents } from '#shared/money';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { IssueState, PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
@@ -24,8 +25,13 @@ const LONGEST_NAME = 40;
 const LONGEST_REFERENCE = 140;
 
 const KINDS = {
-  payslip: { table: 'payroll_payslips', docType: 'payslip', title: 'Payslip' },
-  settlement: { table: 'payroll_settlements', docType: 'payroll_settlement', title: 'Payroll settlement' },
+  payslip: { table: 'payroll_payslips', totalColumn: 'net_cents', docType: 'payslip', title: 'Payslip' },
+  settlement: {
+    table: 'payroll_settlements',
+    totalColumn: 'total_cents',
+    docType: 'payroll_settlement',
+    title: 'Payroll settlement',
+  },
 } as const;
 
 interface Issue {
@@ -136,6 +142,15 @@ function file(mcId: number, issue: Issue, pdf: { path: string; sha256: string; r
   });
 }
 
+/** What a colleague typed can have arrived during the print, and the pay be computed again. */
+function assertAsPrinted(mcId: number, { kind, of, total }: Issue): void {
+  const { table, title, totalColumn } = KINDS[kind];
+  const stored = sql(`SELECT 1 FROM ${table} WHERE managed_client_id = ? AND id = ? AND ${totalColumn} = ?`);
+  if (!stored.get(mcId, of.id, toCents(total))) {
+    throw new Error(`${title} changed on another device while it was printed — issue it again`);
+  }
+}
+
 /** Prints, files and marks as issued. After a failure the row is still computed, and can be issued again. */
 export async function issueDocument(mcId: number, issue: Issue): Promise<void> {
   const { table, title } = KINDS[issue.kind];
@@ -144,6 +159,7 @@ export async function issueDocument(mcId: number, issue: Issue): Promise<void> {
   const sha256 = hashFile(path)?.sha256;
   if (!sha256) throw new Error(`${title} PDF was not written`);
   transaction(() => {
+    assertAsPrinted(mcId, issue);
     const documentId = file(mcId, issue, { path, sha256, ref });
     updateRow(table, mcId, issue.of.id, { ref, pdf_path: path, document_id: documentId, status: 'issued' });
   });

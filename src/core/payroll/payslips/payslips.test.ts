@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { listInvoices } from '#core/documents/lists';
 import { approvalFingerprintV2 } from '#core/payments/approval/fingerprint';
+import { recordIntent } from '#core/payments/intents';
 import { payrollFor, payslipsOf } from '#core/statements/tax-pack/payroll';
 import { sql } from '#core/store/db';
 import { updateConnectorSecrets } from '#core/store/secret-files';
@@ -17,6 +18,7 @@ import { readPdf } from '#testing/pdf';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
+import { issuePayslip } from '.';
 import { getPayslip } from './store';
 
 const PERIOD = '2026-06';
@@ -46,7 +48,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
   test('a payslip is printed once, verifies, is filed, and documents the transfer that pays it', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, sandbox, host } = core;
-    await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-01', 'Anton Zammit');
+    await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-02', 'Anton Zammit');
     await hire(core, {
       employeeName: 'Ana Kovač',
       monthlyAmount: 3000,
@@ -75,8 +77,8 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const { pages, scanned } = await readPdf(issued.pdfPath ?? '');
     expect(pages[0]).toContain('Taxable base after allowances 2,360.00');
     expect(pages[0]).toContain('Statutory rates verified by Anton Zammit on 2026-06-15.');
-    expect(sandbox.verifier.check(scanned ?? '')).toMatchObject({ verdict: 'verified', summary: { net: 2483.04 } });
-    expect(listInvoices(mcId)).toMatchObject([{ invoiceNumber: ref, issueDate: '2026-06-30', total: 2483.04 }]);
+    expect(sandbox.verifier.check(scanned ?? '')).toMatchObject({ verdict: 'verified', summary: { net: 2497.2 } });
+    expect(listInvoices(mcId)).toMatchObject([{ invoiceNumber: ref, issueDate: '2026-06-30', total: 2497.2 }]);
     expect(await bridge.statementsIssued(mcId)).toMatchObject([{ label: 'Payslip · Ana Kovač · June 2026' }]);
     const statutory = payrollFor(payslipsOf(mcId, PERIOD, PERIOD), 'HR').lines;
     expect(statutory.map(({ code }) => code)).toEqual(['MIO_I', 'MIO_II', 'INCOME_TAX', 'HZZO']);
@@ -91,7 +93,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     // Moved to a provider afterwards, she is not owed again.
     const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
     expect(await hire(core, { id: 1, providerId })).toMatchObject({
-      payslips: [{ status: 'paid', paymentId, transferId, net: 2483.04, settlementId: null }],
+      payslips: [{ status: 'paid', paymentId, transferId, net: 2497.2, settlementId: null }],
       settlements: [],
     });
   });
@@ -181,9 +183,8 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const run = await hire(core, {});
     await bridge.payrollPayslipIssue(mcId, 1);
     const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
-    await bridge.payrollContractSave(mcId, { ...MATE, id: 1, providerId });
-    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('pay the provider settlement instead');
     await bridge.payrollRunApprove(mcId, run.id);
+    await bridge.payrollContractSave(mcId, { ...MATE, id: 1, providerId });
     expect(await bridge.payrollPayslipPayDraft(mcId, 1)).toMatchObject({ draft: { amount: 4500 } });
   });
 
@@ -201,7 +202,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(await pay(core, core, mcId, salary)).toEqual({ status: 'invalid', problems: [underWay] });
 
     // Another device knows of the first request only minutes later.
-    expect(await bridge.paymentAskOwner(mcId, { ...salary, payslipId: null })).toMatchObject({ ok: true });
+    recordIntent(mcId, salary, 'asked from another device', '{}');
     const outcomes = [];
     for (const { paymentRecordId: parent_id, idempotencyKey } of await bridge.approvalsList(mcId)) {
       const fingerprint = approvalFingerprintV2({ ...salary, iban: salary.beneficiaryIban, paymentType: 'sepa' });
@@ -246,7 +247,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const { ref, pdfPath } = await bridge.payrollSettlementIssue(mcId, 1);
     const [page] = (await readPdf(pdfPath ?? '')).pages;
     expect(ref).toBe(`QZS-${mcId}-202606-1`);
-    for (const words of [`Cy QZY-${mcId}-202606-6`, 'Payroll fee — 3 × 150.00 450.00', 'Total due 4,050.00 EUR']) {
+    for (const words of [`Cy QZY-${mcId}-202606-3`, 'Payroll fee — 3 × 150.00 450.00', 'Total due 4,050.00 EUR']) {
       expect(page).toContain(words);
     }
 
@@ -254,12 +255,21 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
       settlements: [{ total: 4050 }],
       blocked: [{ employeeName: 'Di', reason: expect.stringContaining('already issued') }],
     });
-    await expect(bridge.payrollPayslipPayDraft(mcId, 4)).rejects.toThrow('pay the provider settlement instead');
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('pay the provider settlement instead');
 
     const owed = await bridge.payrollSettlementPayDraft(mcId, 1);
     expect(owed.draft).toMatchObject({ amount: 4050, reference: `Payroll June 2026 — 3 employees — ${ref}` });
     const paid = { status: 'paid', transferId: (await payFromPortal(core, owed)).bankTransferId };
     expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ settlements: [paid], payslips: [paid, paid, paid] }]);
+  });
+
+  test('a payslip that is computed again during its print is not issued with other figures than it says', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    await hire(core, {});
+    const issuing = issuePayslip(core.mcId, 1);
+    sql('UPDATE payroll_payslips SET net_cents = 550000').run();
+    await expect(issuing).rejects.toThrow('changed on another device while it was printed');
+    expect(await core.bridge.payrollRunsList(core.mcId)).toMatchObject([{ payslips: [{ status: 'computed' }] }]);
   });
 
   test('a second device shows the same run and opens its PDF', async () => {

@@ -1,8 +1,9 @@
 /**
- * The schemes from which payslips are computed. Contracts and payslips name a pack's version, so a version never
- * changes: a new one is added beside it.
+ * The schemes from which payslips are computed. A payslip names its pack's version, so a version never changes: a new
+ * year's stands beside it, and one that mends a wrong figure takes its place.
  */
-import type { PackLineInfo, PackParameter } from '#shared/payroll/records';
+import { monthOf } from '#shared/days';
+import type { Contract, PackLineInfo, PackParameter } from '#shared/payroll/records';
 import { compareText } from '#shared/text';
 
 /** A number, a text that reads as one, or "$" and the name of a parameter. Amounts are in major units. */
@@ -15,13 +16,21 @@ export interface PackBand {
   minus?: PackValue;
 }
 
+/** Taken off a low base: whole up to `wholeUpTo`, then shrinking evenly to nothing at `endsAt`. */
+export interface PackRelief {
+  amount: PackValue;
+  wholeUpTo: PackValue;
+  endsAt: PackValue;
+}
+
 export interface PackLine extends PackLineInfo {
-  /** The gross, what is still taxable, or the amount of an earlier line. */
+  /** The gross, what is still taxable, or the amount of an earlier line. "BASE" is the salary without any extras. */
   base: 'gross' | 'taxable' | { code: string };
   rate?: PackValue;
   amount?: PackValue;
   baseCap?: PackValue;
   baseFloor?: PackValue;
+  baseRelief?: PackRelief;
   brackets?: PackBand[];
   reduces: 'taxable' | 'none';
   /** False keeps a fixed amount or an allowance whole in a part month. */
@@ -39,6 +48,10 @@ export interface RulePack {
   summary: string;
   effectiveFrom: string;
   effectiveTo?: string;
+  /** Set where a company takes the pack over into a later year. The figures are then the defaults of `params`. */
+  year?: string;
+  /** The figures that an earlier version gave in place of today's. A contract of its that holds one never chose it. */
+  mended?: Record<string, Record<string, number>>;
   currency?: string;
   rounding: 'line-half-up';
   proRata: DayCount;
@@ -61,6 +74,7 @@ function amount(label: string, value: number, hint?: string): PackParameter {
 const TEMPLATE_2026 = {
   version: '2026-01',
   effectiveFrom: '2026-01-01',
+  effectiveTo: '2026-12-31',
   currency: 'EUR',
   rounding: 'line-half-up',
   proRata: 'calendar-days',
@@ -93,19 +107,30 @@ const HR_INCOME_TAX = { side: 'employee', base: 'taxable', ref: 'Zakon o porezu 
 const CROATIA: RulePack = {
   ...TEMPLATE_2026,
   id: 'hr-2026',
+  version: '2026-02',
+  mended: { '2026-01': { lowRate: 23.6, highRate: 35.4, pensionCap: 11_052 } },
   jurisdiction: 'HR',
   title: 'Croatia — employment income (template, municipal rates as parameters)',
   summary:
     'Croatian employment: pillar I + II pension contributions (employee), personal allowance, two-band municipal income tax on the taxable base, employer health-insurance contribution. Municipal income-tax rates vary — set them for the employee’s municipality. Rates must be verified by your accountant before use.',
   params: {
-    lowRate: percent('Municipal income tax — lower rate', 23.6, 'Set by the municipality (Zagreb 23.6%)'),
-    highRate: percent('Municipal income tax — higher rate', 35.4, 'Set by the municipality (Zagreb 35.4%)'),
+    lowRate: percent('Municipal income tax — lower rate', 23, 'Set by the municipality (Zagreb 23%)'),
+    highRate: percent('Municipal income tax — higher rate', 33, 'Set by the municipality (Zagreb 33%)'),
     bandLimit: amount('Monthly threshold between the two bands', 5000),
     personalAllowance: amount('Monthly personal allowance', 600),
-    pensionCap: amount('Monthly pension contribution base cap', 11_052),
+    pensionCap: amount('Monthly pension contribution base cap', 11_958),
+    reliefAmount: amount('Pillar I — monthly reduction of the base', 300, 'For low pay only; 0 where it is not due'),
+    reliefWholeUpTo: amount('Pillar I — whole reduction up to a gross of', 700),
+    reliefEndsAt: amount('Pillar I — no reduction from a gross of', 1300),
   },
   lines: [
-    { ...HR_PENSION, code: 'MIO_I', label: 'Pension contribution — pillar I (employee)', rate: 15 },
+    {
+      ...HR_PENSION,
+      code: 'MIO_I',
+      label: 'Pension contribution — pillar I (employee)',
+      rate: 15,
+      baseRelief: { amount: '$reliefAmount', wholeUpTo: '$reliefWholeUpTo', endsAt: '$reliefEndsAt' },
+    },
     { ...HR_PENSION, code: 'MIO_II', label: 'Pension contribution — pillar II (employee)', rate: 5 },
     {
       ...HR_INCOME_TAX,
@@ -169,9 +194,10 @@ const PROVIDER_FIXED: RulePack = {
   ],
 };
 
+/** Only basic pay bears it: no allowance, bonus or overtime. */
 const MT_CLASS_1 = {
   kind: 'percent',
-  base: 'gross',
+  base: { code: 'BASE' },
   baseCap: '$ssBaseCapMonthly',
   reduces: 'none',
   ref: 'Social Security Act (Cap. 318), Class 1',
@@ -181,6 +207,8 @@ const MT_CLASS_1 = {
 const MALTA: RulePack = {
   ...TEMPLATE_2026,
   id: 'mt-2026',
+  version: '2026-02',
+  mended: { '2026-01': { minus2: 3200, minus3: 9200, ssWeeklyCap: 55.42 } },
   jurisdiction: 'MT',
   title: 'Malta — employment income, single computation (template)',
   summary:
@@ -194,13 +222,13 @@ const MALTA: RulePack = {
     rate2: percent('FSS rate — third band', 25),
     rate3: percent('FSS rate — top band', 35),
     minus1: amount('FSS subtractive — second band (annual)', 1800),
-    minus2: amount('FSS subtractive — third band (annual)', 3200),
-    minus3: amount('FSS subtractive — top band (annual)', 9200),
+    minus2: amount('FSS subtractive — third band (annual)', 3400),
+    minus3: amount('FSS subtractive — top band (annual)', 9400),
     ssRateEmployee: percent('Class 1 social security — employee share', 10),
     ssRateEmployer: percent('Class 1 social security — employer share', 10),
     ssWeeklyCap: amount(
       'Class 1 weekly contribution ceiling (per share)',
-      55.42,
+      55.93,
       'Persons born from 1962; the monthly cap is ×52 ÷ 12',
     ),
     maternityRate: percent('Maternity Fund contribution (employer)', 0.3),
@@ -254,8 +282,28 @@ const MALTA: RulePack = {
 /** In the order in which they are shown, and searched for a contract's jurisdiction. */
 export const RULE_PACKS: readonly RulePack[] = [SEAFARER, CROATIA, PROVIDER_FIXED, MALTA];
 
+function versionsOf(id: string | null): RulePack[] {
+  return RULE_PACKS.filter((pack) => pack.id === id).sort((one, other) => compareText(one.version, other.version));
+}
+
 /** Without a version, the newest. */
 export function getRulePack(id: string | null, version?: string | null): RulePack | null {
-  const found = RULE_PACKS.filter((pack) => pack.id === id && (!version || pack.version === version));
-  return found.sort((one, other) => compareText(one.version, other.version)).at(-1) ?? null;
+  return versionsOf(id).findLast((pack) => !version || pack.version === version) ?? null;
+}
+
+/** The newest version that had begun by the month's end. It may have ended since. */
+export function packBegunBy(id: string | null, period: string): RulePack | null {
+  const versions = versionsOf(id);
+  return versions.findLast((pack) => monthOf(pack.effectiveFrom) <= period) ?? versions[0] ?? null;
+}
+
+/** What a contract sets for itself. A figure that was only its version's own follows the law when that changes. */
+export function ownFigures(
+  { rulePack, ruleVersion }: Pick<Contract, 'rulePack' | 'ruleVersion'>,
+  held: Record<string, number>,
+): Record<string, number> {
+  const version = ruleVersion ?? '';
+  const pack = versionsOf(rulePack).find((each) => each.version === version || each.mended?.[version]);
+  const usual = (name: string) => pack?.mended?.[version]?.[name] ?? pack?.params?.[name]?.default;
+  return Object.fromEntries(Object.entries(held).filter(([name, figure]) => figure !== usual(name)));
 }

@@ -43,7 +43,7 @@ function leavePayout(contract: Contract, daysServed: number, pack: RulePack, per
 }
 
 export function finalPaySuggestions(contract: Contract, period: string): FinalPaySuggestion[] {
-  const pack = getRulePack(contract.rulePack, contract.ruleVersion);
+  const pack = getRulePack(contract.rulePack);
   if (!contract.endDate || !pack) return [];
   return [...leavePayout(contract, daysBetween(contract.startDate, contract.endDate), pack, period), ...TO_BE_ENTERED];
 }

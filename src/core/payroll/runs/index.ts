@@ -1,4 +1,5 @@
 /** A pay run is one month of a company's payroll. A draft is computed as often as wanted; approval freezes it. */
+import { log } from '#core/base/log';
 import { withRecordEntries } from '#core/sharing/records';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
@@ -8,16 +9,18 @@ import { round2 } from '#shared/money';
 import { isPeriod } from '#shared/payroll/periods';
 import type { BlockedContract, Contract, FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { computeFor } from '../computation';
-import type { Computation } from '../computation/records';
+import { type Computation, PayrollRulesError } from '../computation/records';
 import { activeInPeriod, isFinalPeriod, listContracts } from '../contracts';
 import { listPayslips, slipsForRun } from '../payslips/store';
-import { insertRow, updateRow } from '../rows';
-import { recomputeSettlements } from '../settlements/recompute';
+import { getProvider } from '../providers';
+import { deleteRow, insertRow, updateRow } from '../rows';
+import { obstacleOf, recomputeSettlements } from '../settlements/recompute';
 import { listSettlements, settlementsForRun } from '../settlements/store';
 import { finalPaySuggestions } from './final-pay';
 import { storedItems } from './stored-items';
 
 const TABLE = 'payroll_runs';
+const NOT_YET = 'Not in this run yet — add the payslip';
 
 type RunRow = Pick<PayRun, 'id' | 'managedClientId' | 'period' | 'status' | 'createdAt' | 'approvedAt'>;
 
@@ -69,9 +72,37 @@ function finalPayOf({ isFinal, contractId, period }: Payslip, contracts: Contrac
   return [{ contractId, employeeName, endDate, suggestions: finalPaySuggestions(contract, period) }];
 }
 
+/** Why the month has no payslip of somebody who is under contract in it; null when it can be made now. */
+function whyLacking(run: RunRow, contract: Contract, settlements: readonly Settlement[]): string | null {
+  const { managedClientId: mcId, period, status } = run;
+  const items = storedItems(mcId, period).filter(({ contractId }) => contractId === contract.id);
+  try {
+    computeFor(mcId, contract, period, items);
+  } catch (error) {
+    return errorText(error);
+  }
+  // An approved run takes nobody into a settlement any more, and pays them directly.
+  const provider = status === 'approved' ? null : getProvider(mcId, contract.providerId ?? 0);
+  const settlement = settlements.find(({ providerId }) => providerId === provider?.id);
+  return provider && obstacleOf(contract, provider, settlement);
+}
+
+function lackingOf(run: RunRow, payslips: readonly Payslip[], settlements: Settlement[], contracts: Contracts) {
+  const paid = new Set(payslips.map(({ contractId }) => contractId));
+  const lacking = [...contracts.values()].filter(({ id }) => !paid.has(id));
+  return lacking
+    .filter((contract) => activeInPeriod(contract, run.period))
+    .map((contract): BlockedContract => {
+      const { id: contractId, employeeName } = contract;
+      const reason = whyLacking(run, contract, settlements);
+      return { contractId, employeeName, reason: reason ?? NOT_YET, ...(reason === null && { isReady: true }) };
+    });
+}
+
 function assembleRun(run: RunRow, payslips: Payslip[], settlements: Settlement[], contracts: Contracts): PayRun {
   const finalPay = payslips.flatMap((payslip) => finalPayOf(payslip, contracts));
-  return { ...run, payslips, blocked: [], totals: totalsOf(payslips), settlements, finalPay };
+  const blocked = lackingOf(run, payslips, settlements, contracts);
+  return { ...run, payslips, blocked, totals: totalsOf(payslips), settlements, finalPay };
 }
 
 function readRun(run: RunRow): PayRun {
@@ -89,8 +120,8 @@ export function listRuns(mcId: number): PayRun[] {
   );
 }
 
-function insertPayslip(run: RunRow, contract: Contract, computation: Computation): void {
-  insertRow('payroll_payslips', run.managedClientId, {
+function payslipColumns(run: RunRow, contract: Contract, computation: Computation) {
+  return {
     run_id: run.id,
     contract_id: contract.id,
     period: run.period,
@@ -102,25 +133,36 @@ function insertPayslip(run: RunRow, contract: Contract, computation: Computation
     rule_version: computation.packVersion,
     computation_json: JSON.stringify(computation),
     is_final: Number(isFinalPeriod(contract, run.period)),
-  });
+  };
 }
 
-/** Issued and paid payslips keep their figures. Answers the contracts that could not be computed. */
-function replacePayslips(run: RunRow): BlockedContract[] {
+/**
+ * A payslip keeps its row, by which other devices know it. Issued and paid ones keep their figures too, and so do all of
+ * an approved run, which only takes those that it lacks. Why somebody has none is told whenever the run is read.
+ */
+function computePayslips(run: RunRow): void {
   const { id: runId, managedClientId: mcId, period } = run;
-  sql(`DELETE FROM payroll_payslips WHERE run_id = ? AND status = 'computed'`).run(runId);
-  const issued = new Set(sql('SELECT contract_id FROM payroll_payslips WHERE run_id = ?').pluck().all(runId));
+  const isOpen = (payslip?: Pick<Payslip, 'status'>) => payslip?.status === 'computed' && run.status !== 'approved';
+  const ofRun = sql<Pick<Payslip, 'id' | 'contractId' | 'status'>>(
+    'SELECT id, contract_id AS contractId, status FROM payroll_payslips WHERE run_id = ?',
+  );
+  const outdated = indexBy(ofRun.all(runId), ({ contractId }) => contractId);
   const items = Map.groupBy(storedItems(mcId, period), (item) => item.contractId);
-  const blocked: BlockedContract[] = [];
   for (const contract of listContracts(mcId)) {
-    if (issued.has(contract.id) || !activeInPeriod(contract, period)) continue;
+    const payslip = outdated.get(contract.id);
+    if ((payslip && !isOpen(payslip)) || !activeInPeriod(contract, period)) continue;
     try {
-      insertPayslip(run, contract, computeFor(mcId, contract, period, items.get(contract.id)));
+      const columns = payslipColumns(run, contract, computeFor(mcId, contract, period, items.get(contract.id)));
+      if (payslip) updateRow('payroll_payslips', mcId, payslip.id, columns);
+      else insertRow('payroll_payslips', mcId, columns);
+      outdated.delete(contract.id);
     } catch (error) {
-      blocked.push({ contractId: contract.id, employeeName: contract.employeeName, reason: errorText(error) });
+      if (!(error instanceof PayrollRulesError)) log.warn(`[payroll] ${period}: ${errorText(error, 160)}`);
     }
   }
-  return blocked;
+  for (const payslip of outdated.values()) {
+    if (isOpen(payslip)) deleteRow('payroll_payslips', mcId, payslip.id);
+  }
 }
 
 function createRun(mcId: number, period: string): RunRow {
@@ -129,9 +171,16 @@ function createRun(mcId: number, period: string): RunRow {
 
 export function computeRun(mcId: number, period: string): PayRun {
   const run = runOfPeriod(mcId, requirePeriod(period)) ?? createRun(mcId, period);
-  if (run.status === 'approved') return readRun(run);
-  const blocked = transaction(() => [...replacePayslips(run), ...recomputeSettlements(mcId, run.id, period)]);
-  return { ...readRun(run), blocked };
+  transaction(() => {
+    computePayslips(run);
+    if (run.status !== 'approved') recomputeSettlements(mcId, run.id, period);
+  });
+  return readRun(run);
+}
+
+/** After a change of what the runs are computed from: a draft that kept its old figures would be approved with them. */
+export function recomputeDrafts(mcId: number): void {
+  for (const { status, period } of runRows(mcId)) if (status !== 'approved') computeRun(mcId, period);
 }
 
 export function approveRun(mcId: number, runId: number): PayRun {

@@ -13,19 +13,19 @@ test('an unverified pack blocks its contract; items count until the run is appro
     payslips: [],
     blocked: [{ employeeName: 'Ana Horvat', reason: expect.stringContaining('has not been verified') }],
   });
-  const packs = await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-01', ' Anton ', ' ');
+  const packs = await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-02', ' Anton ', ' ');
   expect(packs.map((pack) => pack.verified)).toMatchObject([null, { by: 'Anton', note: null }, null, null]);
   const run = await bridge.payrollRunCompute(mcId, '2026-03');
-  expect(run.totals).toEqual({ EUR: { gross: 3000, net: 1975.2, employerCost: 3495 } });
+  expect(run.totals).toEqual({ EUR: { gross: 3000, net: 1986, employerCost: 3495 } });
 
   const bonus = { contractId: contract.id, period: '2026-03', kind: 'bonus', label: 'Season', amount: 500 } as const;
-  expect((await bridge.payrollItemSave(mcId, bonus)).payslips).toMatchObject([{ gross: 3500, net: 2280.8 }]);
+  expect((await bridge.payrollItemSave(mcId, bonus)).payslips).toMatchObject([{ gross: 3500, net: 2294 }]);
   await bridge.payrollItemSave(mcId, { ...bonus, kind: 'advance', taxable: true });
   expect(await bridge.payrollItemsList(mcId, contract.id, '2026-03')).toMatchObject([
     { taxable: true },
     { taxable: false },
   ]);
-  expect((await bridge.payrollItemRemove(mcId, 1)).payslips).toMatchObject([{ gross: 3000, net: 1475.2 }]);
+  expect((await bridge.payrollItemRemove(mcId, 1)).payslips).toMatchObject([{ gross: 3000, net: 1486 }]);
 
   await bridge.payrollRunApprove(mcId, run.id);
   await expect(bridge.payrollItemSave(mcId, bonus)).rejects.toThrow('This run is approved — items are frozen');
@@ -50,6 +50,43 @@ test('an ended contract counts to its last month, which suggests the final pay',
     { payslips: [{ isFinal: true }], finalPay: [{ suggestions }] },
     { payslips: [{ isFinal: false }], finalPay: [] },
   ]);
+});
+
+test('a draft follows the contracts, and an approved run takes the payslip that it lacks', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const ana = await bridge.payrollContractSave(mcId, MATE);
+  const bo = await bridge.payrollContractSave(mcId, {
+    ...MATE,
+    employeeName: 'Bo',
+    monthlyAmount: 3000,
+    rulePack: 'hr-2026',
+  });
+  const { id } = await bridge.payrollRunCompute(mcId, '2026-06');
+  await bridge.payrollContractSave(mcId, { ...ana, status: 'ended', endDate: '2026-06-15' });
+  const stored = async () => (await bridge.payrollRunsList(mcId))[0];
+  const blocked = [{ employeeName: 'Bo', reason: expect.stringContaining('has not been verified') }];
+  expect(await stored()).toMatchObject({ payslips: [{ gross: 2250 }], blocked });
+
+  await bridge.payrollRunApprove(mcId, id);
+  expect((await stored())?.blocked).toEqual([{ contractId: bo.id, ...blocked[0] }]);
+  await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-02', 'Anton');
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Cy', startDate: '2026-06-20' });
+  expect((await stored())?.blocked).toMatchObject([{ isReady: true }, { employeeName: 'Cy', isReady: true }]);
+  expect(await bridge.payrollRunCompute(mcId, '2026-06')).toMatchObject({
+    status: 'approved',
+    payslips: [{ gross: 2250 }, { gross: 3000 }, { employeeName: 'Cy', gross: 1650 }],
+    blocked: [],
+  });
+});
+
+test('what a contract takes off the pay is not paid to the payroll company either', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+  await bridge.payrollContractSave(mcId, { ...MATE, providerId, deductions: [{ label: 'Cabin', amount: 400 }] });
+  expect(await bridge.payrollRunCompute(mcId, '2026-06')).toMatchObject({
+    payslips: [{ net: 4100 }],
+    settlements: [{ payroll: 4500, fees: 850, total: 4950 }],
+  });
 });
 
 test('a settlement adds no other currency, and goes when its last payslip does', async () => {

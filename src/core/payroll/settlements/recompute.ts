@@ -4,9 +4,11 @@ import { indexBy, sumBy } from '#shared/collections';
 import { toCents } from '#shared/money';
 import { isDeductionKind } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
-import type { BlockedContract, PayItem, Payslip, Provider, Settlement, SettlementLine } from '#shared/payroll/records';
+import type { PayItem, Payslip, Provider, Settlement, SettlementLine } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
+import { numberOr, parseJson, record, records, text } from '#shared/values';
 import { fromCents } from '../computation/cents';
+import { CONTRACT_DEDUCTIONS } from '../computation/records';
 import { listProviders } from '../providers';
 import { deleteRow, insertRow, updateRow } from '../rows';
 import { storedItems } from '../runs/stored-items';
@@ -18,13 +20,14 @@ interface OwedPayslip
   extends Pick<Payslip, 'id' | 'contractId' | 'employeeName' | 'currency' | 'status' | 'providerId'> {
   role: string | null;
   costCents: number;
+  computation: string;
 }
 
 /** Nobody is paid twice: a payslip that an issued settlement or a payment of its own covers is owed to no provider. */
 function owedPayslips(runId: number): OwedPayslip[] {
   return sql<OwedPayslip>(
     `SELECT slip.id, contract_id AS contractId, employee_name AS employeeName, role, slip.currency, slip.status,
-       provider_id AS providerId, employer_cost_cents AS costCents
+       provider_id AS providerId, employer_cost_cents AS costCents, computation_json AS computation
      FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
      WHERE run_id = ? AND settlement_id ISNULL AND slip.status <> 'paid' AND (document_id ISNULL OR document_id NOT IN (
        SELECT source_invoice_id FROM outgoing_payments
@@ -33,7 +36,12 @@ function owedPayslips(runId: number): OwedPayslip[] {
   ).all(runId);
 }
 
-function obstacleOf({ currency }: OwedPayslip, provider: Provider, settlement?: Settlement): string | null {
+/** Why a provider's settlement cannot take a payslip. */
+export function obstacleOf(
+  { currency }: Pick<Payslip, 'currency'>,
+  provider: Provider,
+  settlement?: Settlement,
+): string | null {
   if (settlement && settlement.status !== 'computed') {
     return `${provider.name}’s settlement for ${periodLabel(settlement.period)} is already issued — pay this contract directly, or add the amount to next month’s payslip.`;
   }
@@ -53,16 +61,24 @@ function feeLines({ feePerEmployee, managementFee, otherFees }: Provider, count:
   ].map((fee) => ({ ...fee, kind: 'fee' }));
 }
 
+/** What the contract itself takes off the pay every month. */
+function agreedDeductions({ computation }: OwedPayslip): Pick<PayItem, 'label' | 'amount'>[] {
+  return records(record(parseJson(computation)).lines)
+    .filter(({ code }) => code === CONTRACT_DEDUCTIONS)
+    .map(({ label, amountCents }) => ({ label: text(label), amount: fromCents(numberOr(amountCents, 0)) }));
+}
+
+/** The employee never gets what is taken off the pay, so the provider is not paid it either. */
 function recoveryLines(payslips: readonly OwedPayslip[], items: readonly PayItem[]): SettlementLine[] {
-  return payslips.flatMap(({ contractId, employeeName }) =>
-    items
-      .filter((item) => item.contractId === contractId && isDeductionKind(item.kind))
-      .map(({ label, amount }) => ({
-        label: `Recovered from pay — ${employeeName} — ${label}`,
-        amount: -amount,
-        kind: 'recovery',
-      })),
-  );
+  return payslips.flatMap((payslip) => {
+    const { contractId, employeeName } = payslip;
+    const oneOff = items.filter((item) => item.contractId === contractId && isDeductionKind(item.kind));
+    return [...agreedDeductions(payslip), ...oneOff].map(({ label, amount }) => ({
+      label: `Recovered from pay — ${employeeName} — ${label}`,
+      amount: -amount,
+      kind: 'recovery' as const,
+    }));
+  });
 }
 
 function figuresOf(provider: Provider, payslips: readonly OwedPayslip[], items: readonly PayItem[]) {
@@ -87,8 +103,8 @@ function figuresOf(provider: Provider, payslips: readonly OwedPayslip[], items: 
   };
 }
 
-/** Runs inside the run's computation. Answers the contracts that their provider's settlement cannot take. */
-export function recomputeSettlements(mcId: number, runId: number, period: string): BlockedContract[] {
+/** Runs inside the run's computation. A payslip that its provider's settlement cannot take goes. */
+export function recomputeSettlements(mcId: number, runId: number, period: string): void {
   sql(
     `UPDATE payroll_payslips SET settlement_id = NULL WHERE run_id = @runId AND settlement_id NOT IN (
        SELECT id FROM payroll_settlements WHERE run_id = @runId AND status <> 'computed')`,
@@ -96,7 +112,6 @@ export function recomputeSettlements(mcId: number, runId: number, period: string
   const settlements = indexBy(settlementsForRun(mcId, runId), (settlement) => settlement.providerId);
   const providers = indexBy(listProviders(mcId), (provider) => provider.id);
   const items = storedItems(mcId, period);
-  const blocked: BlockedContract[] = [];
   const kept = new Set<number>();
 
   for (const [providerId, group] of Map.groupBy(owedPayslips(runId), (payslip) => payslip.providerId)) {
@@ -105,10 +120,8 @@ export function recomputeSettlements(mcId: number, runId: number, period: string
     const standing = settlements.get(provider.id);
     const carried: OwedPayslip[] = [];
     for (const payslip of group) {
-      const reason = obstacleOf(payslip, provider, standing);
-      if (reason) blocked.push({ contractId: payslip.contractId, employeeName: payslip.employeeName, reason });
-      else carried.push(payslip);
-      if (reason && payslip.status === 'computed') deleteRow('payroll_payslips', mcId, payslip.id);
+      if (!obstacleOf(payslip, provider, standing)) carried.push(payslip);
+      else if (payslip.status === 'computed') deleteRow('payroll_payslips', mcId, payslip.id);
     }
     if (carried.length === 0) continue;
 
@@ -120,5 +133,4 @@ export function recomputeSettlements(mcId: number, runId: number, period: string
   for (const { id, status } of settlements.values()) {
     if (status === 'computed' && !kept.has(id)) deleteRow(TABLE, mcId, id);
   }
-  return blocked;
 }

@@ -2,17 +2,25 @@
 import { sha256Hex } from '#core/base/hash';
 import { canonicalJson } from '#core/network/canonical-json';
 import { type StoredRules, supplierEdit } from '#shared/budget/rules/approvals';
-import { fingerprinted } from '#shared/provisioning/order/approval';
-import type { OrderBody } from '#shared/provisioning/records';
+import { bareUid } from '#shared/provisioning/ids';
+import { approvedMinor, approversOf, fingerprinted } from '#shared/provisioning/order/approval';
+import { type CoverData, fits } from '#shared/provisioning/order/routing';
+import type { OrderBody, Viewer } from '#shared/provisioning/records';
 
 export function orderFingerprint(body: OrderBody): string {
   return sha256Hex(canonicalJson(fingerprinted(body)));
+}
+
+/** Whether the viewer may approve it now. The second approver is another person than the first. */
+export function decides(data: CoverData, viewer: Viewer, approver: string, body: OrderBody): boolean {
+  const hasApproved =
+    approver === 'manager+second' && approversOf(body, orderFingerprint(body)).includes(bareUid(viewer.uid));
+  return !hasApproved && fits(data, viewer, approver, body);
 }
 
 /** A supplier may lower the amount, or raise it a little, without a new approval. */
 export function approvalStale(body: OrderBody, rules?: StoredRules): boolean {
   const approval = body.approvals?.at(-1);
   if (!approval || approval.fingerprint === orderFingerprint(body)) return false;
-  const change = body.supplier_changes?.at(-1);
-  return change ? supplierEdit(change.before_minor, change.after_minor, rules).reapprove : true;
+  return body.supplier_changes?.length ? supplierEdit(approvedMinor(body), body.est_minor, rules).reapprove : true;
 }

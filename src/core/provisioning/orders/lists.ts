@@ -5,7 +5,7 @@ import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { bareBill } from '#shared/provisioning/ids';
 import { isPaidDirectly, orderGroups, planLookups } from '#shared/provisioning/order/budget-money';
 import { check } from '#shared/provisioning/order/check';
-import { fits, needs, type Routing } from '#shared/provisioning/order/routing';
+import { needs, type Routing } from '#shared/provisioning/order/routing';
 import {
   APPROVED_STATES,
   awaitsApproval,
@@ -19,9 +19,10 @@ import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import { billFacts, isLive, linkedBills } from '../bills/rows';
-import { type OrderData, orderDataOf, type RecordData } from '../data-set';
+import { type OrderData, orderDataNow, orderDataOf, type RecordData } from '../data-set';
 import { onFor } from '../state';
 import { pendingProv } from '../store/records';
+import { decides } from './approval';
 import { briefCheck, listedOrders, summary } from './summary';
 
 const ORDERS_PER_STEP = 20;
@@ -82,7 +83,9 @@ export function listRow(data: OrderData, order: OrderRow, queued: ReadonlySet<st
     ...billFacts(body, data.bill),
     ...(body.state === 'quoting' && quotingFacts(data, order)),
     ...(body.state === 'billed' && lastReceipt(data, qzid)),
-    ...(body.state === 'submitted' && { waiting_for: needs(data, body, null, qzid).approver }),
+    ...((body.state === 'submitted' || awaitsApproval(body)) && {
+      waiting_for: needs(data, body, null, qzid).approver,
+    }),
     ...(queued.has(qzid) && { queued: true }),
   };
 }
@@ -93,9 +96,12 @@ function listRows(data: OrderData, listed: readonly OrderRow[]): Promise<OrderLi
 }
 
 export async function orders(mcId: number, { dept, group, period }: OrderFilter = {}): Promise<OrderListRow[]> {
-  const data = await orderDataOf(mcId);
+  const data = await orderDataNow(mcId);
   const isAsked = ({ body }: OrderRow) =>
-    (!isKeyOf(group, GROUPS) || isOneOf<string>(body.state, GROUPS[group])) && (!period || body.for?.period === period);
+    (!isKeyOf(group, GROUPS) ||
+      isOneOf<string>(body.state, GROUPS[group]) ||
+      (group === 'to_approve' && awaitsApproval(body))) &&
+    (!period || body.for?.period === period);
   return listRows(data, listedOrders(data, dept).filter(isAsked));
 }
 
@@ -110,7 +116,7 @@ export async function routed(data: OrderData, dept?: string | null): Promise<(Or
 export async function waiting(mcId: number): Promise<{ decide: number } | null> {
   if (!onFor(mcId)) return null;
   const data = await orderDataOf(mcId);
-  const theirs = (await routed(data)).filter(({ body, routing }) => fits(data, data.viewer, routing.approver, body));
+  const theirs = (await routed(data)).filter(({ body, routing }) => decides(data, data.viewer, routing.approver, body));
   return { decide: theirs.length };
 }
 
@@ -166,7 +172,7 @@ function countsAs(
 export async function lineOrders(mcId: number, line: string) {
   if (!onFor(mcId)) return [];
   const data = await orderDataOf(mcId);
-  const plan = planLookups(data.lines ?? [], data.itemHead);
+  const plan = planLookups(data.lines ?? [], data);
   const queued = pendingProv(mcId).orders;
   const settled = settledFromBox(mcId);
   const placed = listedOrders(data).filter(({ body }) => !isOneOf(body.state, [...UNSUBMITTED, ...ORDER_ENDS]));

@@ -1,12 +1,12 @@
 /** One order with all that its page and its approver need around it. */
-import { movesOf, planOf } from '#core/budget/store';
+import { movesOf, planOfLine } from '#core/budget/store';
 import type { ReportLine } from '#shared/budget/report/records';
-import { dayParts } from '#shared/days';
 import { mayReadAllergens } from '#shared/provisioning/order/access';
+import { linesFor } from '#shared/provisioning/order/check';
 import type { OrderBody } from '#shared/provisioning/records';
 import { isOneOf, isPresent } from '#shared/values';
 import { serverAllergens, serverOrder, serverOwnerFile, serverSuppliers } from '../client/routes';
-import { type OrderData, orderDataOf, recordDataOf, stockDataOf } from '../data-set';
+import { type OrderData, orderDataNow, orderDataOf, recordDataOf, stockDataOf } from '../data-set';
 import { companyNames } from '../heard';
 import { askBriefly, whoOf } from '../state';
 import { onHandOf, stockOf } from '../stock/levels';
@@ -21,8 +21,8 @@ function lineFacts({ qzid, name, head, budget_minor, spent_minor, committed_mino
 }
 
 /** The lines that could give money, the one with most left first. */
-function movesFrom({ lines }: OrderData, checked: string | undefined) {
-  return (lines ?? [])
+function movesFrom(lines: readonly ReportLine[], checked: string | undefined) {
+  return lines
     .filter(
       ({ qzid, bucket, left_minor }) => qzid !== checked && !isOneOf(bucket, ['reserve', 'apa']) && left_minor > 0,
     )
@@ -38,16 +38,14 @@ function movesFrom({ lines }: OrderData, checked: string | undefined) {
 }
 
 /** The moves into the line that no other order has claimed. */
-function movesAsked({ mcId, today, lines }: OrderData, line: string, qzid: string) {
-  const plan = planOf(mcId, dayParts(today).year);
-  const moves = plan ? movesOf(mcId, plan.qzid) : [];
-  return moves
+function movesAsked(mcId: number, lines: readonly ReportLine[], line: string, qzid: string) {
+  return movesOf(mcId, planOfLine(line) ?? '')
     .filter(
       ({ body }) => body.to === line && isOneOf(body.state, ['asked', 'applied']) && (body.order ?? qzid) === qzid,
     )
     .map(({ qzid: move, body }) => {
       const { from, amount_minor, state, reason, asked, decided } = body;
-      const source = lines?.find((other) => other.qzid === from);
+      const source = lines.find((other) => other.qzid === from);
       return {
         qzid: move,
         from,
@@ -82,12 +80,13 @@ export async function order(mcId: number, qzid: string) {
   const answer = orderAnswer(data, qzid);
   if (!answer) return null;
   const { check } = answer;
-  const line = data.lines?.find((planned) => check?.kind === 'line' && planned.qzid === check.line);
+  const lines = linesFor(data, answer.order) ?? [];
+  const line = lines.find((planned) => check?.kind === 'line' && planned.qzid === check.line);
   return {
     answer,
     line: line ? lineFacts(line) : null,
-    moves_from: movesFrom(data, line?.qzid),
-    moves_asked: line ? movesAsked(data, line.qzid, qzid) : [],
+    moves_from: movesFrom(lines, line?.qzid),
+    moves_asked: line ? movesAsked(data.mcId, lines, line.qzid, qzid) : [],
     rules: data.rules ?? null,
     stale: approvalStale(answer.order, data.rules),
     queued: pendingProv(mcId).orders.has(qzid),
@@ -116,6 +115,6 @@ async function askCompany(mcId: number, qzid: string): Promise<void> {
 }
 
 export async function orderNow(mcId: number, qzid: string): Promise<OrderDetail | null> {
-  await Promise.all([askAllergens(mcId, qzid), askCompany(mcId, qzid)]);
+  await Promise.all([askAllergens(mcId, qzid), askCompany(mcId, qzid), orderDataNow(mcId)]);
   return order(mcId, qzid);
 }

@@ -1,7 +1,7 @@
 /** An order for its supplier. The service writes it; this Mac hands over the text, or opens the file. */
-import { join } from 'node:path';
-import { ensureDir, OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
+import { temporaryPath } from '#core/base/temporary-files';
 import { unreachable } from '#core/budget/network/transport';
 import { refusal } from '#core/budget/refusal';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -32,8 +32,7 @@ export function share(mcId: number, qzid: string, format: ShareFormat, language:
     if (format === 'text') return { ok: true, text: answer.text, opened: null } as const;
     if (!answer.content_b64) return refusal(`${SERVICE_NAME} sent nothing to open`);
 
-    const folder = ensureDir(join(host().app.path('temp'), 'tolvik-orders'));
-    const path = join(folder, fileNameOf(answer.filename || number || 'order', format));
+    const path = temporaryPath('tolvik-orders', fileNameOf(answer.filename || number || 'order', format));
     writeFileAtomic(path, Buffer.from(answer.content_b64, 'base64'), OWNER_ONLY);
     await host().shell.openPath(path);
     return { ok: true, text: null, opened: path } as const;

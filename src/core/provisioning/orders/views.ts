@@ -3,9 +3,9 @@ import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sumBy } from '#shared/collections';
 import { addDays, daysBetween } from '#shared/days';
 import { draftAccess, isAuthor, listedFor, mayReadAllergens } from '#shared/provisioning/order/access';
-import { quoteRule, quotesReceived } from '#shared/provisioning/order/approval';
+import { approversOf, lacksSecond, quoteRule, quotesReceived } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
-import { fits, needs } from '#shared/provisioning/order/routing';
+import { needs } from '#shared/provisioning/order/routing';
 import { currencyOf, LANDED_KINDS } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { receivedFigures } from '#shared/provisioning/receiving';
@@ -18,7 +18,7 @@ import { isLive, linkedBills } from '../bills/rows';
 import type { OrderData, RecordData } from '../data-set';
 import { type GuestAllergies, hasToldAllergies, ownerAllergies, tripAllergies } from '../heard';
 import { networkCompanyOf, supplierFacts } from '../suppliers';
-import { orderFingerprint } from './approval';
+import { decides, orderFingerprint } from './approval';
 import { summary } from './summary';
 
 export type OrderAnswer = NonNullable<ReturnType<typeof order>>;
@@ -36,6 +36,7 @@ function accessTo(body: OrderBody, viewer: Viewer): 'full' | 'read_only' | null 
 function approverOf(data: OrderData, { qzid, body }: OrderRow, checked: OrderCheck | null, viewer: Viewer) {
   if (!isOneOf(body.state, [...UNSUBMITTED, 'submitted']) && !body.reapproval && !body.difference) return null;
   const routing = needs(data, body, checked, qzid);
+  const approvers = approversOf(body, orderFingerprint(body));
   const received = quotesReceived(data.quotesOf(qzid).map((quote) => quote.body));
   return {
     needs: routing.approver,
@@ -44,7 +45,9 @@ function approverOf(data: OrderData, { qzid, body }: OrderRow, checked: OrderChe
     top_up: routing.top_up ?? false,
     notify_manager: routing.notify_manager ?? false,
     limit_minor: routing.limit_minor,
-    can_decide: fits(data, viewer, routing.approver, body),
+    can_decide: decides(data, viewer, routing.approver, body),
+    /** Who has approved it already, while a second person must. */
+    approved_by: lacksSecond(routing.approver, approvers) ? approvers : [],
     quotes: { ...quoteRule(body, received, data.rules), received },
   };
 }

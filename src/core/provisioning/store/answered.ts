@@ -9,15 +9,19 @@ import { parseJson, recordOrNull } from '#shared/values';
 import { applyOrder, applyReceipt } from './appliers';
 import { dropReceipt, storedRev, upsert } from './tables';
 
-/** The change itself is not lost: Sync lists it. An order that the log never had stays as it is. */
+/** An order that the log never had stays as it is. */
+export function orderAsLogged(primary: number, uid: string, object: string): void {
+  const [logged, body] = [loggedObject(uid, object), priorState(uid, object)];
+  if (logged && body) upsert('prov.order', primary, object, logged.rev, body);
+}
+
+/** The change itself is not lost: Sync lists it. */
 function takeBack(primary: number, { company_uid, type, object, rev }: OutboxRow): void {
   if (type === 'prov.receipt') {
     dropReceipt(primary, object);
     return;
   }
-  const [logged, body] = [loggedObject(company_uid, object), priorState(company_uid, object)];
-  if (logged && body && storedRev('prov.order', object) === rev)
-    upsert('prov.order', primary, object, logged.rev, body);
+  if (storedRev('prov.order', object) === rev) orderAsLogged(primary, company_uid, object);
 }
 
 /** For a change that was taken back, and then sent again with success. */

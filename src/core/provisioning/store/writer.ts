@@ -1,6 +1,6 @@
 /** Stores this Mac's own changes. A row and its log entry are written together, or not at all. Callers check the rights. */
 import { isOnline } from '#core/network/installation';
-import { companyUidOf, nextRev, queueEntry } from '#core/sharing/outbox';
+import { companyUidOf, queueEntry, revOfChange } from '#core/sharing/outbox';
 import { hooksActive } from '#core/sharing/outbox/hooks';
 import { primaryOf } from '#core/store/companies';
 import { databaseNow, transaction } from '#core/store/db';
@@ -32,11 +32,6 @@ export function writer(mcId: number): { primary: number; uid: string } {
   return { primary, uid };
 }
 
-/** Outranks both what the log has seen and what the table holds. */
-function revAfter(uid: string, type: ProvType, qzid: string): number {
-  return Math.max(nextRev(uid, qzid), (storedRev(type, qzid) ?? 0) + 1);
-}
-
 function tooLarge(type: ProvType): ProvWriteError {
   return type === 'prov.order'
     ? new ProvWriteError('This order is too long to share with the company — split it in two', TOO_LONG)
@@ -46,7 +41,7 @@ function tooLarge(type: ProvType): ProvWriteError {
 function write(type: ProvType, mcId: number, qzid: string, body: object | null): Written {
   const { primary, uid } = writer(mcId);
   return transaction(() => {
-    const rev = revAfter(uid, type, qzid);
+    const rev = revOfChange(uid, qzid, storedRev(type, qzid) ?? 0);
     if (body) upsert(type, primary, qzid, rev, body);
     else tombstone(type, primary, qzid, rev, databaseNow());
     const queued = queueEntry({ mcId: primary, object: qzid, type, rev, state: body, offline: !isOnline() });

@@ -2,19 +2,25 @@
 import { refusal } from '#core/budget/refusal';
 import { isOnline } from '#core/network/installation';
 import { routeMove } from '#shared/budget/rules/approvals';
-import { approveNeeds, quotesReceived } from '#shared/provisioning/order/approval';
-import { check, isOverPlan } from '#shared/provisioning/order/check';
+import {
+  approveNeeds,
+  approversOf,
+  lacksSecond,
+  quotesReceived,
+  withApproval,
+} from '#shared/provisioning/order/approval';
+import { check, isOverPlan, linesFor } from '#shared/provisioning/order/check';
 import { type LineEdit, lineEditsOf, withEdits } from '#shared/provisioning/order/line-edits';
-import { fits, needs, type RoutingData } from '#shared/provisioning/order/routing';
+import { needs, type RoutingData } from '#shared/provisioning/order/routing';
 import { validateOrder } from '#shared/provisioning/order/rules';
-import { assertStep } from '#shared/provisioning/order/states';
+import { assertStep, awaitsApproval } from '#shared/provisioning/order/states';
 import type { Approval, MoveToMake, OrderBody } from '#shared/provisioning/records';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
 import { integerOrNull, isRecord, text, trimmedOrNull } from '#shared/values';
 import { provCodeSentence } from '../client/refusals';
 import { orderStep } from '../client/routes';
 import { orderDataOf } from '../data-set';
-import { orderFingerprint } from '../orders/approval';
+import { decides, orderFingerprint } from '../orders/approval';
 import { order as orderDetail } from '../orders/reads';
 import { whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
@@ -34,6 +40,9 @@ export interface ApproveChoice {
 
 /** What the approver gave, as it is both sent and recorded. */
 type Grounds = Pick<Approval, 'reason' | 'move' | 'quote_reason'>;
+
+/** A second person must still approve it. */
+const NEEDS_ANOTHER = { waits: true } as const;
 
 const THIS_DEVICE = { app: 'quendrill', class: 'mac' };
 
@@ -65,11 +74,11 @@ async function amountMoved(mcId: number, qzid: string, { check: checked }: Order
   return named?.amount_minor ?? (checked?.kind === 'line' ? checked.over_by_minor : 0);
 }
 
-function stateOfNewMove({ lines, rules }: RoutingData, move: MoveToMake, amount: number, role: string | null) {
-  const source = lines?.find(({ qzid }) => qzid === move.from);
+function stateOfNewMove(data: RoutingData, body: OrderBody, move: MoveToMake, amount: number, role: string | null) {
+  const source = linesFor(data, body)?.find(({ qzid }) => qzid === move.from);
   if (!source) return null;
   const limits = { from_budget_minor: source.budget_minor, from_left_minor: Number.MAX_SAFE_INTEGER };
-  const { result } = routeMove({ ...limits, amount_minor: amount, by_role: role ?? 'crew', rules });
+  const { result } = routeMove({ ...limits, amount_minor: amount, by_role: role ?? 'crew', rules: data.rules });
   return result === 'applied' ? 'applied' : 'asked';
 }
 
@@ -80,7 +89,7 @@ function approveHere(mcId: number, data: RoutingData, qzid: string, edited: Orde
   demand(given.fingerprint === orderFingerprint(stored), provCodeSentence(CODES.changedSince), CODES.changedSince);
   const viewer = whoOf(mcId);
   const routing = needs(data, edited, edited.check, qzid);
-  demand(fits(data, viewer, routing.approver, edited), provCodeSentence(CODES.notYours), CODES.notYours);
+  demand(decides(data, viewer, routing.approver, stored), provCodeSentence(CODES.notYours), CODES.notYours);
   const approval: Approval = {
     ...given,
     by: viewer.uid ?? '',
@@ -91,7 +100,14 @@ function approveHere(mcId: number, data: RoutingData, qzid: string, edited: Orde
     fingerprint: orderFingerprint(edited),
     device: THIS_DEVICE,
   };
-  writeOrder(mcId, qzid, { ...edited, state: 'approved', approvals: [...(edited.approvals ?? []), approval] });
+  writeOrder(mcId, qzid, withApproval(edited, routing.approver, approval));
+}
+
+/** A device by itself only makes an approved order of a submitted one. What else an approval does, the service does. */
+function isApprovedHere(mcId: number, data: RoutingData, qzid: string, edited: OrderBody): boolean {
+  const { approver } = needs(data, edited, edited.check, qzid);
+  const approvers = [...approversOf(edited, orderFingerprint(edited)), whoOf(mcId).uid ?? ''];
+  return edited.state === 'submitted' && !lacksSecond(approver, approvers);
 }
 
 export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoice>) {
@@ -120,8 +136,9 @@ export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoic
 
     const given = { ...grounds, fingerprint: text(choice.seen), at };
     const sent = { ...given, ...(edits.length > 0 && { lines: edits }) };
-    const answer = isOnline() ? await orderStep(mcId, qzid, 'approve', sent) : null;
-    if (!answer || (!answer.ok && answer.offline)) {
+    const isQueueable = isApprovedHere(mcId, data, qzid, edited);
+    const answer = isOnline() || !isQueueable ? await orderStep(mcId, qzid, 'approve', sent) : null;
+    if (!answer || (!answer.ok && answer.offline && isQueueable)) {
       approveHere(mcId, data, qzid, edited, given);
       return { ok: true, move_state: null, queued: true } as const;
     }
@@ -130,10 +147,11 @@ export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoic
       return answer;
     }
     applyAnswer(mcId, answer.order);
+    const approved = { ok: true, ...(awaitsApproval(storedOrder(mcId, qzid).body) && NEEDS_ANOTHER) } as const;
     if (typeof move === 'string') {
-      return { ok: true, move_state: (await askedMove(mcId, qzid, move))?.state ?? null } as const;
+      return { ...approved, move_state: (await askedMove(mcId, qzid, move))?.state ?? null } as const;
     }
     const isMade = move && edited.check?.kind === 'line';
-    return { ok: true, move_state: isMade ? stateOfNewMove(data, move, amount_minor, role) : null } as const;
+    return { ...approved, move_state: isMade ? stateOfNewMove(data, edited, move, amount_minor, role) : null };
   });
 }

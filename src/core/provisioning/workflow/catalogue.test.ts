@@ -188,6 +188,25 @@ test('places, suppliers and par levels are checked, and keep what a change does 
   ]);
 });
 
+test('an allergy that a colleague adds while a sheet is open is not erased by saving the sheet', async () => {
+  const { bridge, mcId, clock, aboard, sync } = await startProvisioning('chef');
+  const nuts = { allergen: 'peanuts', severity: 'severe', note: null };
+  const sheet = {
+    period: TRIP,
+    guest: 'Ann',
+    diet: [],
+    allergies: [{ allergen: 'milk', severity: 'mild', note: null }],
+  };
+  aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-07-10', ends_on: '2026-07-17' });
+  const { qzid } = aboard('captain').add('prov.prefs', sheet);
+  await sync();
+  aboard('captain').put('prov.prefs', qzid, { ...sheet, allergies: [...sheet.allergies, nuts] });
+  await sync();
+  await clock.run(bridge.provPrefsSave(mcId, TRIP, qzid, { ...sheet, likes: 'burrata' }, sheet));
+  const saved = { likes: 'burrata', allergies: [{ allergen: 'milk' }, nuts] };
+  expect(await clock.run(bridge.provPrefs(mcId, TRIP))).toMatchObject({ sheets: [saved] });
+});
+
 test('a preference sheet shows at once, and the order built from it leaves out what is dangerous', async () => {
   const { bridge, mcId, clock, aboard, draft, detail, sync, setOnline } = await startProvisioning('chef');
   const captain = aboard('captain');

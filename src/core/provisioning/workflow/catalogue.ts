@@ -1,18 +1,33 @@
 /** Changes to the places on board, the suppliers and an item's par. They are written here and travel in the log. */
+import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
+import { transaction } from '#core/store/db';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { uniqueBy } from '#shared/collections';
+import { readItem, readPlace, readSupplier } from '#shared/provisioning/bodies';
 import { DOCUMENT_LANGUAGES } from '#shared/provisioning/document-languages';
 import type { PlaceBody, SupplierBody } from '#shared/provisioning/records';
 import { EVERY, KINDS } from '#shared/provisioning/vocabulary';
-import { isOneOf, isPresent, isUuid, list, lowerOrNull, record, text, texts, trimmedOrNull } from '#shared/values';
+import {
+  isOneOf,
+  isPresent,
+  isUuid,
+  type JsonRecord,
+  list,
+  lowerOrNull,
+  record,
+  text,
+  texts,
+  trimmedOrNull,
+} from '#shared/values';
 import { recordDataOf } from '../data-set';
 import { fleetCompanies } from '../members';
 import { state } from '../state';
 import { itemsOf, locationsOf, suppliersOf } from '../store/records';
+import type { ProvType } from '../store/tables';
 import { writeItem, writeLocation, writeSupplier } from '../store/writer';
-import { suppliers } from '../suppliers';
+import { supplierShown, suppliers } from '../suppliers';
 import { CODES, demand, syncSoon, whileOn } from './guards';
 
 /** Null for a level that is not set. */
@@ -28,11 +43,27 @@ function isCount(value: unknown): boolean {
   return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0;
 }
 
+/** `opened` is what the form was opened with. Without it the whole form is saved. */
+export type Edited<Form> = Partial<Form> & { opened?: Partial<Form> | null };
+
+interface Form {
+  opened: object | null | undefined;
+  typed: object;
+  /** The thing as it stands, read as forms are given it. */
+  now: object | undefined;
+}
+
+/** The body to write. What others have changed while the form was open stays. */
+function bodyFrom(mcId: number, kind: ProvType, object: string, { opened, typed, now }: Form): JsonRecord {
+  const thing = { companyUid: companyUidOf(mcId), kind, object };
+  return savedFrom(thing, { opened: opened && { ...now, ...opened }, typed: { ...typed }, now: now && { ...now } });
+}
+
 function storedBody<Body>(rows: readonly { qzid: string; body: Body }[], qzid: string | null): Body | undefined {
   return rows.find((row) => row.qzid === qzid)?.body;
 }
 
-export function placeSave(mcId: number, given: string | null, place: Partial<PlaceBody>) {
+export function placeSave(mcId: number, given: string | null, { opened, ...place }: Edited<PlaceBody>) {
   return whileOn(mcId, () => {
     const whoMay = 'Places are changed by whoever manages the catalogue (the captain, the manager)';
     demand(state(mcId).can.manage, whoMay, CODES.roleRefused);
@@ -46,7 +77,14 @@ export function placeSave(mcId: number, given: string | null, place: Partial<Pla
     const blind = place.count?.blind ?? stored?.count?.blind ?? true;
     const count = { ...stored?.count, ...record(place.count), every, blind };
     const qzid = given ?? mintQzid('prov');
-    writeLocation(mcId, qzid, { ...stored, ...place, v: 1, name, type: place.type ?? stored?.type ?? 'other', count });
+    const typed = { ...stored, ...place, v: 1, name, type: place.type ?? stored?.type ?? 'other', count };
+    const counted = { every: 'none', blind: true, ...stored?.count };
+    const form = {
+      opened: opened && { ...opened, count: { ...counted, ...opened.count } },
+      typed,
+      now: stored && { ...stored, count: counted },
+    };
+    transaction(() => writeLocation(mcId, qzid, readPlace(bodyFrom(mcId, 'prov.location', qzid, form))));
     syncSoon(mcId);
     return { ok: true, qzid } as const;
   });
@@ -77,7 +115,7 @@ function linkedCompany(mcId: number, counterparty: unknown): string | null {
   return uid;
 }
 
-export function supplierSave(mcId: number, given: string | null, supplier: Partial<SupplierBody>) {
+export function supplierSave(mcId: number, given: string | null, { opened, ...supplier }: Edited<SupplierBody>) {
   return whileOn(mcId, () => {
     const { can } = state(mcId);
     demand(can.request || can.manage, ADDS_NO_SUPPLIERS, CODES.roleRefused);
@@ -94,23 +132,31 @@ export function supplierSave(mcId: number, given: string | null, supplier: Parti
     const language = supplier.language || stored?.language || 'en';
     const qzid = given ?? mintQzid('prov');
     const checked = { v: 1, name, types: texts(supplier.types), language, lead_days, ...link };
-    writeSupplier(mcId, qzid, { ...stored, ...supplier, ...checked });
+    const typed = { ...stored, ...supplier, ...checked };
+    const form = { opened, typed, now: stored && { ...stored, ...supplierShown(stored) } };
+    transaction(() => writeSupplier(mcId, qzid, readSupplier(bodyFrom(mcId, 'prov.supplier', qzid, form))));
     syncSoon(mcId);
     return { ok: true, qzid } as const;
   });
 }
 
-export function itemSave(mcId: number, qzid: string, { par_min_milli: min, par_max_milli: max }: ParChange) {
+function assertPar({ par_min_milli: min, par_max_milli: max }: ParChange): void {
+  demand([min, max].filter(isPresent).every(isCount), 'Par is a quantity of the item’s unit');
+  demand(min === null || max === null || min <= max, 'The minimum is above the maximum');
+}
+
+export function itemSave(mcId: number, qzid: string, change: ParChange, opened: ParChange | null = null) {
   return whileOn(mcId, () => {
     const whoMay = 'Changing an item needs prov.manage: the captain and the heads of department';
     demand(state(mcId).can.manage, whoMay, CODES.roleRefused);
     const stored = storedBody(itemsOf(mcId), qzid);
     demand(stored, 'No such item', CODES.notFound);
-    const levels = [min, max].filter(isPresent);
-    demand(levels.every(isCount), 'Par is a quantity of the item’s unit');
-    demand(min === null || max === null || min <= max, 'The minimum is above the maximum');
-    const par = levels.length > 0 ? { ...stored.par, min_milli: min, max_milli: max } : null;
-    const { rev } = writeItem(mcId, qzid, { ...stored, par });
+    assertPar(change);
+    const parOf = ({ par_min_milli: min_milli, par_max_milli: max_milli }: ParChange) => {
+      return isPresent(min_milli) || isPresent(max_milli) ? { ...stored.par, min_milli, max_milli } : null;
+    };
+    const form = { opened: opened && { par: parOf(opened) }, typed: { ...stored, par: parOf(change) }, now: stored };
+    const { rev } = transaction(() => writeItem(mcId, qzid, readItem(bodyFrom(mcId, 'prov.item', qzid, form))));
     syncSoon(mcId);
     return { ok: true, rev } as const;
   });

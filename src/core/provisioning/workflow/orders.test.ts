@@ -155,12 +155,18 @@ test('what was done offline and is refused stops counting here, and counts again
   aboard('chef').step(drafted, 'cancel');
   yacht.setOnline(true);
   await sync();
-  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 2 });
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({
+    pending: 0,
+    refused: 1,
+    lostEntries: [{ type: 'prov.order' }],
+  });
   expect((await detail(sent)).answer.received).toMatchObject({ receipts: 1, received_minor: 2000, credit_minor: 0 });
   expect((await detail(drafted)).answer.order).toMatchObject({ state: 'cancelled', est_minor: 1000 });
 
   sandbox.network.log.guards.length = 0;
   requeueRefused('all');
+  const [lost] = (await bridge.syncLogStatus()).lostEntries;
+  await clock.run(bridge.syncLostAgain(lost?.id ?? 0));
   await sync();
   expect((await detail(sent)).answer.receipts).toHaveLength(2);
   expect((await detail(drafted)).answer.order.est_minor).toBe(5000);
@@ -385,4 +391,58 @@ test('a draft is its author’s own, and can be thrown away while provisioning i
   expect(await clock.run(bridge.provSubmit(mcId, own))).toMatchObject({ code: 2890 });
   expect(await bridge.provSaveDraft(mcId, own, draftOf(1000))).toMatchObject({ code: 2890 });
   expect(await bridge.provDiscardDraft(mcId, own)).toEqual({ ok: true });
+});
+
+test('an order that its supplier made dearer is received only once its new amount is approved', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock, detail } = yacht;
+  const qzid = await yacht.order(10_000);
+  const reply = (price_minor: number) =>
+    clock.run(bridge.provStep(mcId, qzid, 'supplier-reply', { lines: [{ n: 1, price_minor }] }));
+  // Each of these is within what a supplier may add, but not both together.
+  succeeded(await reply(1040));
+  expect((await detail(qzid)).answer.order.reapproval).toBeNull();
+  succeeded(await reply(140_000));
+  const again = { code: 2891, error: expect.stringContaining('needs approving again') };
+  expect(await clock.run(bridge.provReceive(mcId, qzid, []))).toMatchObject(again);
+  expect(await clock.run(bridge.provStep(mcId, qzid, 'confirm', {}))).toMatchObject(again);
+
+  const manager = await yacht.secondDevice('manager');
+  const { companies } = await clock.run(manager.bridge.inbox(true));
+  expect(companies[0]?.answer?.items).toMatchObject([{ order: qzid, amount_minor: 1_400_000, can_decide: true }]);
+  expect(await manager.bridge.provWaiting(manager.mcId)).toEqual({ decide: 1 });
+  const seen = (await clock.run(manager.bridge.provOrder(manager.mcId, qzid)))?.answer.fingerprint ?? '';
+  succeeded(await clock.run(manager.bridge.provApprove(manager.mcId, qzid, { seen })));
+  await yacht.sync();
+  expect((await detail(qzid)).answer.order).toMatchObject({ state: 'sent', reapproval: null, approvals: [{}, {}] });
+  succeeded(await clock.run(bridge.provReceive(mcId, qzid, [])));
+});
+
+test('above the manager’s limit an order waits until a second person has approved it', async () => {
+  const yacht = await startProvisioning('manager');
+  const { bridge, mcId, clock, detail, aboard } = yacht;
+  const captain = aboard('captain');
+  const draft = { ...yacht.draftOf(6_000_000), state: 'draft', currency: 'EUR', est_minor: 6_000_000 };
+  const lines = draft.lines.map((line, index) => ({ ...line, n: index + 1, est_minor: 6_000_000 }));
+  const { qzid } = captain.add('prov.order', { ...draft, lines, made: captain.stamp() });
+  captain.step(qzid, 'submit');
+  await yacht.sync();
+  const approve = async () => {
+    const { fingerprint: seen } = (await detail(qzid)).answer;
+    return clock.run(bridge.provApprove(mcId, qzid, { seen, reason: 'The refit' }));
+  };
+  expect(await approve()).toMatchObject({ ok: true, waits: true });
+  expect((await detail(qzid)).answer).toMatchObject({
+    order: { state: 'submitted' },
+    approver: { can_decide: false, approved_by: [DEMO_PEOPLE.manager.uid] },
+  });
+  expect(await approve()).toMatchObject({ code: 2875 });
+
+  const owner = await yacht.secondDevice('owner');
+  expect(await owner.bridge.provWaiting(owner.mcId)).toEqual({ decide: 1 });
+  const seen = (await clock.run(owner.bridge.provOrder(owner.mcId, qzid)))?.answer.fingerprint ?? '';
+  const second = await clock.run(owner.bridge.provApprove(owner.mcId, qzid, { seen, reason: 'Agreed' }));
+  expect(second).not.toHaveProperty('waits');
+  await yacht.sync();
+  expect((await detail(qzid)).answer.order).toMatchObject({ state: 'approved', approvals: [{}, {}] });
 });

@@ -1,7 +1,7 @@
 /** Which transaction a receipt belongs to, or why a person has to say. */
 import type { BankTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
-import { DAY_MS, dayStart } from '#shared/days';
+import { DAY_MS, dayStart, daysBetween } from '#shared/days';
 import { round6 } from '#shared/money';
 import { plural } from '#shared/text';
 import { isOneOf, isPresent, oneOf, text } from '#shared/values';
@@ -9,8 +9,10 @@ import { isoDate, last4, type PhoneReceipt } from './payload';
 
 export const AMOUNT_EPS = 0.01;
 export const DATE_WINDOW_DAYS = 12;
+/** A bank may date a payment by its own clock. */
+const SLIP_EARLY_DAYS = 1;
 /** From this name score on, the supplier counts as confirmed. */
-const NAME_GOOD = 0.45;
+export const NAME_GOOD = 0.45;
 const NAME_MARGIN = 0.2;
 const DAY_MARGIN = 5;
 const PREFIX_SCORE = 0.6;
@@ -226,7 +228,11 @@ export function planReceiptLink<Txn extends MatchedTransaction>(
   if (!role) return review('not-linkable', 'not a receipt or invoice — left in the library for review');
 
   const spec = matchSpecFor(receipt);
-  const match = matchReceipt(spec, txns, { documented, keyOf, hint: receipt.transferHint });
+  // A slip is printed as its card is charged. An older payment of that sum is another purchase, and this one's is on its way.
+  const isOlder = ({ date }: Txn) => Boolean(spec.date && date && daysBetween(date, spec.date) > SLIP_EARLY_DAYS);
+  const isNamed = (txn: Txn) => keyOf(txn) === receipt.transferHint?.trim();
+  const possible = role === 'receipt' ? txns.filter((txn) => !isOlder(txn) || isNamed(txn)) : txns;
+  const match = matchReceipt(spec, possible, { documented, keyOf, hint: receipt.transferHint });
   const { status, confidence, target } = match;
   if (status === 'no-match') {
     return review(

@@ -25,6 +25,7 @@ test.each<[expected: string, receipt: JsonRecord, txns: Partial<BankTransaction>
   ['already-documented', {}, [{ ...MARINA, id: 'taken' }, {}]],
   ['ready 1', { paid: { card_last4: '•••• 4417' } }, [{ ...MARINA, cardLast4: '9000' }, {}]],
   ['no-match', {}, [{ ...MARINA, date: '2026-06-23' }]],
+  ['no-match', {}, [{ ...MARINA, date: '2026-06-08' }]],
   ['paid-with-cash', { paid: { method: 'Barzahlung' } }, [MARINA]],
   ['credit-note', { document_type: 'credit_note' }, [MARINA]],
 ])('%s: %j among %j', (expected, fields, txns) => {

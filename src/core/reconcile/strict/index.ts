@@ -11,24 +11,32 @@ import { perRun } from '#core/base/lifecycle';
 import { downloadAllBankAttachments } from '#core/documents/bank-attachments/fetch';
 import { ingestBankAttachments } from '#core/documents/bank-attachments/ingest';
 import { ensureCapabilities } from '#core/documents/hosting';
-import { linkInvoice, unlinkInvoice } from '#core/documents/ingest';
-import { linksOf } from '#core/documents/links';
+import { linkInvoice } from '#core/documents/ingest';
+import { linksOf, unlinkDocument } from '#core/documents/links';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
+import { getStoredOne } from '#core/ledger/transactions';
 import { scopeSql } from '#core/store/companies';
 import { databaseNow, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
 import { mapConcurrently } from '#shared/async';
-import type { CompanyTransaction } from '#shared/bank-records';
+import type { BankTransaction, CompanyTransaction } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
+import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
+import { scoreCurrency } from '../candidates';
 import { CONFIDENCE_MIN, NO_API_KEY } from '../check-gate';
-import { type DocumentToMatch, documentsToMatch } from '../documents';
+import { type DocumentToMatch, documentsToMatch, NEVER_PAID } from '../documents';
+import { NAME_GOOD, nameScore } from '../receipt-match';
+import { isPossibleDay } from '../timing';
 import { type Choice, choosePayment } from './merchant';
 import { Payments } from './payments';
 
 const MAX_AI_PER_RUN = 100;
 const CONCURRENCY = 4;
-const NEVER_MATCHED = ['proforma', 'delivery_note', 'contract', 'statement', 'other'] as const;
+/** What a payment may come to beside its document: a discount or a fee taken off, a tip or a fee added. */
+const LEAST_PAID_SHARE = 0.95;
+const MOST_PAID_SHARE = 1.25;
+const NEVER_MATCHED = ['proforma', ...NEVER_PAID] as const;
 
 export interface StrictOptions {
   /** One document's id: the bank is left alone, and the model is asked even if it has answered before. */
@@ -66,16 +74,32 @@ interface Question {
   standing: string;
 }
 
-type Answer = Choice & Pick<Question, 'standing'> & { documentId: number };
+type Answer = Choice & Question;
 
 const BANK_SKIPPED: BankCounts = { bankReceipts: 0, attachmentsDownloaded: 0, bankSessionDead: false, superseded: 0 };
 
 const state = perRun(() => ({ running: new Set<number>(), askAgain: new Set<number>() }));
 
-export function pendingStrictCount(mcId: number): number {
+/** A document that found no payment waits again once the bank has shown one of its amount. */
+function waitingSql(mcId: number): { with: string; where: string; args: unknown[] } {
   const scope = scopeSql(mcId);
-  const count = sql<number>(`SELECT count(*) FROM parsed_invoices WHERE ${scope.sql} AND strict_checked_at IS NULL`);
-  return count.pluck().get(...scope.args) ?? 0;
+  const cents = (amount: string) => `CAST(round(abs(${amount}) * 100) AS INTEGER)`;
+  return {
+    with: `WITH shown AS MATERIALIZED (
+      SELECT ${cents('amount')} AS cents, max(first_seen_at) AS at FROM bank_transactions WHERE ${scope.sql} GROUP BY 1
+    )`,
+    where: `${scope.sql} AND (strict_checked_at IS NULL OR (
+      linked_transfer_id IS NULL AND linked_by IS NOT 'dismissed'
+      AND strict_checked_at < (SELECT at FROM shown WHERE shown.cents = ${cents('parsed_invoices.total')})
+    ))`,
+    args: [...scope.args, ...scope.args],
+  };
+}
+
+export function pendingStrictCount(mcId: number): number {
+  const due = waitingSql(mcId);
+  const count = sql<number>(`${due.with} SELECT count(*) FROM parsed_invoices WHERE ${due.where}`);
+  return count.pluck().get(...due.args) ?? 0;
 }
 
 export function resetStrict(mcId: number): { ok: true } {
@@ -112,23 +136,33 @@ async function bringBankDocuments(mcId: number): Promise<BankCounts> {
 }
 
 function waitingDocuments(mcId: number, only: number | undefined): DocumentToMatch[] {
-  const scope = scopeSql(mcId);
+  const due = waitingSql(mcId);
   const rows = sql<DocumentRow>(`
-    SELECT * FROM parsed_invoices WHERE ${scope.sql} AND strict_checked_at IS NULL AND id = coalesce(?, id) ORDER BY id
-  `).all(...scope.args, only ?? null);
+    ${due.with} SELECT * FROM parsed_invoices WHERE ${due.where} AND id = coalesce(?, id) ORDER BY id
+  `).all(...due.args, only ?? null);
   return documentsToMatch(rows);
 }
 
+/**
+ * A link of which somebody knows better than the model: a person, the network service, the bank that holds the file for that
+ * payment, a crew member who named it, or this app, which sent the payment. So does one for a part, or one beside the
+ * payment's own document.
+ */
+const KNOWN_LINK = `
+  SELECT 1 FROM document_links AS link WHERE invoice_id = ? AND status = 'active' AND (
+    created_by IN ('manual', 'tolvik') OR allocated_amount IS NOT NULL OR role IN ('payment_proof', 'other')
+    OR EXISTS (SELECT 1 FROM parsed_invoices WHERE id = link.invoice_id AND source = 'bank_attachment')
+    OR EXISTS (
+      SELECT 1 FROM external_receipts
+      WHERE invoice_id = link.invoice_id AND match_status = 'linked' AND transfer_hint <> ''
+    )
+    OR EXISTS (
+      SELECT 1 FROM outgoing_payments WHERE source_invoice_id = link.invoice_id AND status IN ('executed', 'posted')
+    )
+  )`;
+
 function isLeftAlone({ id, documentType, linkedBy }: DocumentToMatch): boolean {
-  // A link by hand, which may pay a bank fee too, one for a part, one beside the payment's own document, or one that a
-  // payment sent from here made: a payslip names no merchant.
-  const special = sql(`
-    SELECT 1 FROM document_links AS link WHERE invoice_id = ? AND status = 'active'
-      AND (created_by = 'manual' OR allocated_amount IS NOT NULL OR role IN ('payment_proof', 'other') OR EXISTS (
-        SELECT 1 FROM outgoing_payments WHERE source_invoice_id = link.invoice_id AND status IN ('executed', 'posted')
-      ))
-  `);
-  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || special.get(id) !== undefined;
+  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || sql(KNOWN_LINK).get(id) !== undefined;
 }
 
 /** Changes when somebody links, unlinks or dismisses the document. */
@@ -142,19 +176,26 @@ function markChecked({ counts }: Run, documentId: number): void {
   counts.checked++;
 }
 
-/** On the Mac of someone who may not see transactions, or before they have arrived, a link cannot be judged. */
-function hasUnseenPayment(documentId: number): boolean {
-  const unseen = sql(`
-    SELECT 1 FROM document_links WHERE invoice_id = ? AND status = 'active'
-      AND (managed_client_id, transfer_id) NOT IN (SELECT managed_client_id, transfer_id FROM bank_transactions)
-  `);
-  return unseen.get(documentId) !== undefined;
+/** A tip, a fee or another currency sets a payment's amount apart from its document's. */
+function isExplained(document: DocumentToMatch, txn: BankTransaction): boolean {
+  if (nameScore(document.vendor.name, txn) < NAME_GOOD || !isPossibleDay(document, txn)) return false;
+  const share = Math.abs(txn.amount) / Math.abs(document.total ?? 0);
+  return scoreCurrency(document, txn) === 0 || (share >= LEAST_PAID_SHARE && share <= MOST_PAID_SHARE);
 }
 
-function dropLinks({ payments, counts }: Run, documentId: number): void {
-  if (!documentRow(documentId)?.linked_transfer_id || hasUnseenPayment(documentId)) return;
-  unlinkInvoice(documentId);
-  payments.release(documentId);
+/**
+ * Removes the links that the model has judged, and those that nothing speaks for. On the Mac of someone who may not see
+ * transactions, or before they have arrived, a link cannot be judged.
+ */
+function dropLinks({ payments, counts }: Run, document: DocumentToMatch, judged: readonly CompanyTransaction[]): void {
+  const asked = new Set(judged.map((txn) => txnKey(txn.bankMc, txn.id)));
+  const dropped = linksOf(document.id).filter((link) => {
+    const txn = link.status === 'active' ? getStoredOne(link.managed_client_id, link.transfer_id) : null;
+    return txn && (asked.has(txnKey(link.managed_client_id, link.transfer_id)) || !isExplained(document, txn));
+  });
+  if (dropped.length === 0) return;
+  for (const link of dropped) unlinkDocument(link.id, 'auto');
+  payments.release(document.id);
   counts.unlinked++;
 }
 
@@ -168,39 +209,47 @@ function triage(run: Run, documents: DocumentToMatch[]): Question[] {
       questions.push({ document, candidates, standing: standingOf(document.id) });
       continue;
     }
-    if (candidates) dropLinks(run, document.id);
+    if (candidates) dropLinks(run, document, []);
     markChecked(run, document.id);
   }
   return questions;
 }
 
-/** The surest answer first, which is the order in which they claim their payments. */
+/** The surest answer first, and of equally sure ones the nearest: in this order they claim their payments. */
 async function askModel(run: Run, questions: Question[], { only, origin }: StrictOptions): Promise<Answer[]> {
-  const { mcId } = run;
-  const force = state().askAgain.delete(mcId) || only !== undefined;
+  const { mcId, payments } = run;
+  const force = state().askAgain.has(mcId) || only !== undefined;
   let waiting = false;
   const answers = await mapConcurrently(questions, CONCURRENCY, async (question): Promise<Answer[]> => {
-    const { document, candidates, standing } = question;
+    const { document, candidates } = question;
     const choice = waiting ? 'waiting' : await choosePayment(document, candidates, { mcId, origin, force });
-    if (typeof choice === 'object') return [{ ...choice, standing, documentId: document.id }];
+    if (typeof choice === 'object') return [{ ...choice, ...question }];
     if (choice === 'waiting') waiting = true;
     // A model that kept failing has said nothing against the document's links. The mark lets the pass come to an end.
     else markChecked(run, document.id);
     return [];
   });
-  return answers.flat().sort((one, other) => other.confidence - one.confidence);
+  const distanceOf = ({ document, candidates, txn }: Answer) => {
+    const nearest = txn && payments.nearestLike(document, txn, candidates);
+    return nearest ? payments.distance(document, nearest) : Number.MAX_VALUE;
+  };
+  return answers
+    .flat()
+    .map((answer) => ({ answer, distance: distanceOf(answer) }))
+    .sort((one, other) => other.answer.confidence - one.answer.confidence || one.distance - other.distance)
+    .map(({ answer }) => answer);
 }
 
-function applyAnswer(run: Run, { documentId, standing, txn, confidence }: Answer): void {
-  markChecked(run, documentId);
+function applyAnswer(run: Run, { document, candidates, standing, txn: chosen, confidence }: Answer): void {
+  markChecked(run, document.id);
   // The model takes minutes, and what people have decided meanwhile stands.
-  if (standingOf(documentId) !== standing) return;
-  const isSure = txn !== null && confidence >= CONFIDENCE_MIN && run.payments.isFreeFor(documentId, txn);
-  if (isSure && linkInvoice(documentId, String(txn.id), 'auto', txn.bankMc).ok) {
-    run.payments.moveClaim(documentId, txn);
+  if (standingOf(document.id) !== standing) return;
+  const txn = chosen && confidence >= CONFIDENCE_MIN ? run.payments.nearestLike(document, chosen, candidates) : null;
+  if (txn && linkInvoice(document.id, String(txn.id), 'auto', txn.bankMc).ok) {
+    run.payments.moveClaim(document.id, txn);
     run.counts.linked++;
   } else {
-    dropLinks(run, documentId);
+    dropLinks(run, document, candidates);
   }
 }
 
@@ -215,6 +264,7 @@ async function reconcile(mcId: number, options: StrictOptions): Promise<StrictRe
   emit('reconcileChanged', mcId);
   defer('[reconcile] VAT pass', () => runVatPass(mcId));
   const remaining = pendingStrictCount(mcId);
+  if (remaining === 0) state().askAgain.delete(mcId);
   const summary = `Linked ${counts.linked}, unlinked ${counts.unlinked} · ${remaining} remaining`;
   report(mcId, 100, summary, remaining === 0 ? 'done' : 'matching');
   return { ok: true, ...counts, remaining, ...bank };

@@ -1,4 +1,5 @@
 /** Asks the model which of several payments of a document's amount went to the business that issued it. */
+import { storedOf } from '#core/ai/results';
 import { docSubject } from '#core/ai/results/jobs';
 import type { OnceKey } from '#core/ai/results/once';
 import type { StoredDocument } from '#core/documents/ingest/stored';
@@ -6,7 +7,7 @@ import { documentRow } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { networkTransferId } from '#core/store/companies/connections';
 import type { CompanyTransaction } from '#shared/bank-records';
-import { type JsonRecord, numberOr, record, text } from '#shared/values';
+import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
 import { askReader, checkOnce, docShaFor, isGivenUp, objectIn } from '../check-gate';
 
 const TIMEOUT_MS = 45_000;
@@ -67,6 +68,12 @@ Return a JSON object: {"merchant": the merchant read from the document, "match":
   };
 }
 
+/** Whether the bank has shown one of them only since. Another device writes the time in its own form. */
+function hasNewer(candidates: readonly CompanyTransaction[], since: string): boolean {
+  const time = since.replace('T', ' ').slice(0, 'YYYY-MM-DD hh:mm:ss'.length);
+  return candidates.some(({ firstSeenAt }) => firstSeenAt !== null && firstSeenAt > time);
+}
+
 /** The model's choice, asked once for each file among all the company's devices. A failing call throws. */
 export async function choosePayment(
   document: StoredDocument,
@@ -87,7 +94,10 @@ export async function choosePayment(
   const sha = row && docShaFor(row);
   if (!sha) return choiceIn(await withCompany(gate.mcId, ask));
   const subject = docSubject(sha);
-  const outcome = await checkOnce({ ...gate, task: 'check.strict', subject, fp: sha }, ask);
+  const earlier = storedOf(gate.mcId, 'check.strict', subject).row;
+  const isOutdated = earlier && !choiceIn(record(parseJson(earlier.out))).txn && hasNewer(candidates, earlier.at);
+  const force = gate.force || Boolean(isOutdated);
+  const outcome = await checkOnce({ ...gate, force, task: 'check.strict', subject, fp: sha }, ask);
   if (outcome.status === 'waiting') return 'waiting';
   return !outcome.out && isGivenUp(gate.mcId, 'check.strict', subject) ? 'given-up' : choiceIn(record(outcome.out));
 }

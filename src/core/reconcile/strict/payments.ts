@@ -1,20 +1,23 @@
 /** The company's payments as one strict run sees them: found by amount, and each held by at most one document. */
 
+import { unlinkedPayments } from '#core/documents/links/decisions';
 import type { LinkRow } from '#core/documents/rows';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
+import { minBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
 import { AMOUNT_EPS, scoreCurrency, scoreDirection } from '../candidates';
 import type { DocumentToMatch } from '../documents';
+import { type Distance, distanceIn, seriesOf } from '../timing';
 
 function cents(amount: number): number {
   return Math.round(Math.abs(amount) * 100);
 }
 
 /** The document that holds each transaction, by `txnKey`. */
-function loadClaims(mcId: number): Map<string, number> {
+export function loadClaims(mcId: number): Map<string, number> {
   const scope = scopeSql(mcId);
   const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id' | 'invoice_id'>>(`
     SELECT managed_client_id, transfer_id, invoice_id FROM document_links
@@ -26,14 +29,19 @@ function loadClaims(mcId: number): Map<string, number> {
 export class Payments {
   readonly #claims: Map<string, number>;
   readonly #byCents: Map<number, { txn: CompanyTransaction; place: number }[]>;
+  readonly #unlinked: ReturnType<typeof unlinkedPayments>;
+  readonly #distance: Distance;
 
   constructor(mcId: number) {
-    const placed = allStoredCompany(mcId).map((txn, place) => ({ txn, place }));
+    const transactions = allStoredCompany(mcId);
+    this.#distance = distanceIn(transactions);
+    this.#unlinked = unlinkedPayments(mcId);
+    const placed = transactions.map((txn, place) => ({ txn, place }));
     this.#byCents = Map.groupBy(placed, ({ txn }) => cents(txn.amount));
     this.#claims = loadClaims(mcId);
   }
 
-  /** The free transactions of exactly the document's amount, currency and direction, newest first. */
+  /** The free transactions of exactly the document's amount, currency and direction whose day fits, newest first. */
   exactCandidates(document: DocumentToMatch): CompanyTransaction[] {
     const total = Math.abs(document.total ?? 0);
     if (total === 0) return [];
@@ -43,10 +51,25 @@ export class Payments {
       .map(({ txn }) => txn)
       .filter((txn) => txn.id !== null && Math.abs(Math.abs(txn.amount) - total) <= AMOUNT_EPS)
       .filter((txn) => scoreCurrency(document, txn) > 0 && scoreDirection(document, txn) > 0)
-      .filter((txn) => this.isFreeFor(document.id, txn));
+      .filter((txn) => this.isFreeFor(document.id, txn) && Number.isFinite(this.#distance(document, txn)));
   }
 
+  /**
+   * The model tells businesses apart, and not one month's payment to them from the next. Of those like the one that it
+   * chose, this is the nearest that is still free.
+   */
+  nearestLike(document: DocumentToMatch, chosen: CompanyTransaction, candidates: readonly CompanyTransaction[]) {
+    const alike = candidates.filter((txn) => seriesOf(txn) === seriesOf(chosen) && this.isFreeFor(document.id, txn));
+    return minBy(alike, (txn) => this.#distance(document, txn));
+  }
+
+  distance(document: DocumentToMatch, txn: CompanyTransaction): number {
+    return this.#distance(document, txn);
+  }
+
+  /** A person may have taken the document off the payment. */
   isFreeFor(documentId: number, txn: CompanyTransaction): boolean {
+    if (this.#unlinked.get(documentId)?.has(txnKey(txn.bankMc, txn.id))) return false;
     return (this.#claims.get(txnKey(txn.bankMc, txn.id)) ?? documentId) === documentId;
   }
 

@@ -4,7 +4,7 @@ import { primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { OUTBOX_ORDER_SQL } from '#core/store/migrations/sync-log';
 import { getOrCreate } from '#shared/collections';
-import { syncType, writeAbilities } from '#shared/log-types';
+import { SYNC_TYPES, syncType, writeAbilities } from '#shared/log-types';
 import { type OutboxRow, SYNC_LIMITS } from './index';
 import { type Lane, stoppedLanesSql } from './lanes';
 import { currentPersonSpid } from './signing';
@@ -40,8 +40,13 @@ const COMPANY_RANGES = {
   others: 'INDEXED BY idx_entries_outbox_order WHERE company_uid IS NOT ?',
 };
 
-/** Sent together, a document's later entry would pass over another device's, whose links it knows nothing of. */
-const BEHIND_EARLIER_DOC = `type = 'doc' AND EXISTS (
+/** Types of which an entry can pass over another device's. */
+const SENT_ONE_BY_ONE = Object.entries(SYNC_TYPES)
+  .filter(([type, { conflict }]) => type === 'doc' || conflict === 'lww')
+  .map(([type]) => `'${type}'`);
+
+/** Sent together, the later of two entries of an object would pass over a change by others that it knows nothing of. */
+const BEHIND_EARLIER = `type IN (${SENT_ONE_BY_ONE.join(', ')}) AND EXISTS (
   SELECT 1 FROM entries_outbox AS earlier INDEXED BY idx_entries_outbox_object
   WHERE earlier.company_uid = entries_outbox.company_uid AND earlier.object = entries_outbox.object
     AND earlier.status = 'queued' AND earlier.id < entries_outbox.id)`;
@@ -54,7 +59,7 @@ function* inSendOrder({ prefer = null, hold = new Set(), lanes = [] }: BatchOpti
     yield* sql<OutboxRow>(
       `SELECT * FROM entries_outbox ${COMPANY_RANGES[companies]} AND status = 'queued' AND ${OUTBOX_ORDER_SQL} = ?
          AND company_uid NOT IN (SELECT value FROM json_each(?))${stopped.sql}
-         AND NOT (${BEHIND_EARLIER_DOC})
+         AND NOT (${BEHIND_EARLIER})
        ORDER BY id`,
     ).iterate(prefer, entryClass, held, ...stopped.args);
   }

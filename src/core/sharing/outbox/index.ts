@@ -50,14 +50,20 @@ export interface OutboxRow {
   created_at: string;
   /** When the service last answered. */
   sent_at: string | null;
+  /** Where the latest wins: the revision that the change was made on, and the state, as JSON text where it is known. */
+  made_on: number | null;
+  base: string | null;
 }
 
-export interface EntryInput {
+export interface EntryInput extends EntryChange {
   mcId: number;
+}
+
+export interface EntryChange {
   object: string;
   type: string;
   op?: EntryOp;
-  /** Left out, the object's next revision. */
+  /** Left out, the object's next revision. Where the writer's table holds a revision too, it is `revOfChange`. */
   rev?: number;
   /** Null for a delete. */
   state: unknown;
@@ -76,6 +82,7 @@ interface Known {
 }
 
 type Content = Pick<OutboxRow, 'op' | 'body' | 'body_sha' | 'blob' | 'created_offline'>;
+type Origin = Pick<OutboxRow, 'made_on' | 'base'>;
 type QueuedListener = (companyUid: string) => void;
 
 const listeners = perRun<{ queued: QueuedListener | null }>(() => ({ queued: null }));
@@ -118,6 +125,17 @@ export function currentRev(companyUid: string, object: string): number {
 
 export function nextRev(companyUid: string, object: string): number {
   return currentRev(companyUid, object) + 1;
+}
+
+/**
+ * The revision of a change that is made now. It says what the change is made on, so a change that is made again before
+ * it was sent keeps it: a higher one would pass over what others have done meanwhile. `storedRev` is that of the row in
+ * the writer's table, which the service's answer can have brought ahead of the log.
+ */
+export function revOfChange(companyUid: string, object: string, storedRev = 0): number {
+  const [newest] = queuedRows(companyUid, object);
+  if (newest?.evt === null && storedRev <= newest.rev) return newest.rev;
+  return Math.max(nextRev(companyUid, object), storedRev + 1);
 }
 
 /** An object's queued rows, the newest first. */
@@ -173,12 +191,28 @@ export function withdrawUnsigned(row: OutboxRow): void {
   sql("DELETE FROM entries_outbox WHERE id = ? AND status = 'queued' AND evt IS NULL").run(row.id);
 }
 
-function insertRow(companyUid: string, { object, type }: EntryInput, rev: number, content: Content): number {
-  const { op, body, body_sha, blob, created_offline } = content;
+const NO_ORIGIN: Origin = { made_on: null, base: null };
+
+/** What a change is made on: the one that went out before it, whose answer has not come, or else what the log holds. */
+function originOf(companyUid: string, object: string, rev: number, sentBefore: OutboxRow | undefined): Origin {
+  if (sentBefore) return { made_on: sentBefore.rev, base: sentBefore.body };
+  const logged = loggedObject(companyUid, object);
+  return { made_on: rev - 1, base: logged?.deleted ? null : (logged?.state ?? null) };
+}
+
+function insertRow(
+  companyUid: string,
+  { object, type }: EntryChange,
+  rev: number,
+  content: Content,
+  origin = NO_ORIGIN,
+): number {
   const { lastInsertRowid } = sql(
-    `INSERT INTO entries_outbox (company_uid, object, type, op, rev, body, body_sha, blob, at, created_offline)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  ).run(companyUid, object, type, op, rev, body, body_sha, blob, entryAt(), created_offline);
+    `INSERT INTO entries_outbox
+       (company_uid, object, type, op, rev, body, body_sha, blob, at, created_offline, made_on, base)
+     VALUES
+       (@companyUid, @object, @type, @op, @rev, @body, @body_sha, @blob, @at, @created_offline, @made_on, @base)`,
+  ).run({ companyUid, object, type, rev, at: entryAt(), ...content, ...origin });
   tellQueued(companyUid);
   return Number(lastInsertRowid);
 }
@@ -206,7 +240,7 @@ export function queueEntry(input: EntryInput): number | null {
 /** `queueEntry` for a caller that knows the sharing company. */
 export function queueForCompany(
   companyUid: string,
-  input: EntryInput,
+  input: EntryChange,
   { canonical, unseen }: Known = {},
 ): number | null {
   const { object, type, state } = input;
@@ -222,14 +256,15 @@ export function queueForCompany(
   const givenRev = input.rev === undefined ? null : Math.trunc(input.rev);
   if (unseen) return insertRow(companyUid, input, Math.max(1, givenRev ?? 1), content);
   const coalesces = rules.conflict !== 'append' && rules.conflict !== 'immutable';
+  const latestWins = rules.conflict === 'lww';
   const [newest] = coalesces ? queuedRows(companyUid, object) : [];
   if (newest) {
-    const rev = Math.max(givenRev ?? 0, newest.rev);
+    const rev = latestWins && newest.evt === null ? newest.rev : Math.max(givenRev ?? 0, newest.rev);
     if (newest.body_sha === content.body_sha && rev === newest.rev) return newest.id;
     if (newest.evt === null) return rewriteUnsigned(newest, { ...content, rev });
   }
   const rev = Math.max((newest?.rev ?? 0) + 1, givenRev ?? nextRev(companyUid, object));
-  return insertRow(companyUid, input, rev, content);
+  return insertRow(companyUid, input, rev, content, latestWins ? originOf(companyUid, object, rev, newest) : NO_ORIGIN);
 }
 
 function countOf(status: OutboxStatus, companyUid?: string | null): number {

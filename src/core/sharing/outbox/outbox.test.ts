@@ -11,6 +11,7 @@ import { loggedObject, noteSentObject } from '../objects';
 import { takeBatch } from './batch';
 import { type EntryInput, onQueued, pendingCount, pruneOutbox, queueEntry } from './index';
 import { requeueStoppedLane } from './lanes';
+import { refuseStale } from './receipts';
 import { dropOutboxRow, listRefused, requeueRefused, requeueRefusedAiReads } from './refused';
 import { entryIdentity, signRows } from './signing';
 
@@ -58,13 +59,14 @@ describe('with nobody signed in', () => {
     await core.clock.advance(MINUTE_MS);
     expect(queue({ state: { text: 'second' }, rev: 4 })).toBe(id);
     expect(outboxRows()).toMatchObject([
-      { rev: 4, created_offline: 1, at: '2026-06-15T10:01:00Z', state: { text: 'second' } },
+      { rev: 1, made_on: 0, created_offline: 1, at: '2026-06-15T10:01:00Z', state: { text: 'second' } },
     ]);
 
     signBatch();
     expect(queue({ state: { text: 'second' } })).toBe(id);
     queue({ state: null, rev: 2 });
-    expect(outboxRows()).toMatchObject([{ rev: 4 }, { rev: 5, op: 'delete', body: null }]);
+    expect(outboxRows()).toMatchObject([{ rev: 1 }, { rev: 2, made_on: 1, op: 'delete', body: null }]);
+    expect(takeBatch()).toHaveLength(1);
   });
 
   test('appended entries never merge, and what cannot be shared is not queued', () => {
@@ -115,7 +117,7 @@ describe('with nobody signed in', () => {
   test.each([
     ['txn', { status: 'applied', seq: 9 }, { status: 'sent', seq: 9, code: null }],
     ['txn', { status: 'stale' }, { status: 'stale', code: 2173 }],
-    ['rec.budget', { status: 'stale' }, { status: 'refused', code: 2173 }],
+    ['rec.budget', { status: 'stale' }, { status: 'queued' }],
     ['ai.read', { status: 'refused', code: 2174 }, { status: 'duplicate', code: 2174 }],
     ['doc', { status: 'refused', code: 2174 }, { status: 'refused', error: 'refused (2174)' }],
     ['rec.link', { status: 'refused', code: 2800 }, null],
@@ -137,7 +139,7 @@ describe('with nobody signed in', () => {
 
   test('a change sent again after a conflict lands above the newer revision', () => {
     queue({ type: 'rec.budget' });
-    answerBatch({ status: 'stale' });
+    for (const { row } of answerBatch({ status: 'stale' }).stale) refuseStale(row);
     const newer = {
       company_uid: COMPANY_UID,
       object: 'qz:rec:one',

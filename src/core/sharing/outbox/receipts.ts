@@ -8,7 +8,6 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { syncType } from '#shared/log-types';
-import { isOneOf } from '#shared/values';
 import { confirmNote } from '../annotations';
 import { noteSentObject, recordIdOf } from '../objects';
 import type { OutboxRow, OutboxStatus } from './index';
@@ -22,12 +21,6 @@ const STALE_NOTE = `a newer revision is on ${SERVICE_NAME}`;
 const IMMUTABLE_COLLISION = 2174;
 const COLLISION_NOTE = 'another device shared the same result first';
 const RECEIPT_LINKED_ELSEWHERE = 2800;
-
-/** Types whose change must not lose silently to a newer one: the person decides. */
-export const ASK_AGAIN = ['rec.budget_line', 'rec.budget', 'rec.period'] as const;
-
-/** Types whose row goes back to the log's state when a change to it is refused, so that state is kept. */
-export const TAKEN_BACK = [...ASK_AGAIN, 'prov.order'] as const;
 
 /** The service's answer to one entry. */
 export interface Receipt {
@@ -67,13 +60,17 @@ export function tellSent({ object, rev }: OutboxRow): void {
   }
 }
 
+function isLatestWins(type: string): boolean {
+  return syncType(type)?.conflict === 'lww';
+}
+
 export function isDerivedType(type: string): boolean {
   return syncType(type)?.truth === 'derived';
 }
 
 function settle(
   row: OutboxRow,
-  receipt: Receipt,
+  receipt: Pick<Receipt, 'seq'>,
   status: OutboxStatus,
   code: number | null,
   error: string | null,
@@ -82,6 +79,16 @@ function settle(
     `UPDATE entries_outbox SET status = ?, seq = ?, code = ?, error = ?, sent_at = ?, attempts = attempts + 1
      WHERE id = ?`,
   ).run(status, receipt.seq ?? null, code, error, nowIso(), row.id);
+}
+
+function settleStale(row: OutboxRow, { code, message }: Partial<Receipt>, status: OutboxStatus): void {
+  settle(row, {}, status, code ?? CHANGED_ELSEWHERE, message || STALE_NOTE);
+}
+
+/** For a stale change that could not be joined, because the newer entry did not come or makes no sense. */
+export function refuseStale(row: OutboxRow): void {
+  const find = sql("SELECT 1 FROM entries_outbox WHERE id = ? AND evt = ? AND status = 'queued'");
+  if (find.get(row.id, row.evt)) settleStale(row, {}, 'refused');
 }
 
 function applyRefusal(row: OutboxRow, receipt: Receipt, summary: ReceiptSummary): void {
@@ -115,13 +122,12 @@ function applyReceipt(row: OutboxRow, receipt: Receipt, summary: ReceiptSummary)
     summary[status] += 1;
     if (row.type === 'rec.note') confirmNote(recordIdOf(row.object), row.rev);
     tellSent(row);
-    // A document's next entry is compared with this one, and may come before this one is read back.
-    // A budget's row or an order goes back to this one if the next is refused.
-    const state = row.type === 'doc' || (row.op !== 'delete' && isOneOf(row.type, TAKEN_BACK)) ? row.body : null;
+    // The next change to a document, or to what people edit, is made on this one, and may come before this is read back.
+    const state = row.type === 'doc' || isLatestWins(row.type) ? row.body : null;
     noteSentObject({ ...row, evt, seq, deleted: row.op === 'delete' ? 1 : 0 }, state);
   } else if (status === 'stale') {
-    const outcome = isOneOf(row.type, ASK_AGAIN) ? 'refused' : 'stale';
-    settle(row, receipt, outcome, receipt.code ?? CHANGED_ELSEWHERE, receipt.message || STALE_NOTE);
+    // What a person changed waits to be joined with the newer entry.
+    if (!isLatestWins(row.type)) settleStale(row, receipt, 'stale');
     summary.stale.push({ row, current: receipt.current ?? null });
   } else {
     applyRefusal(row, receipt, summary);

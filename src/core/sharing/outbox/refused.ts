@@ -1,9 +1,13 @@
 /** Rows that the service refused. They wait for the person to send them again or drop them. */
+import { hasRole } from '#core/identity/access';
+import { primaryIdForUid } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
+import { mayWriteType } from '../records/kinds';
 import { syncState } from '../state';
 import { companiesWithQueued, nextRev, type OutboxRow, tellQueued } from './index';
 import { CHANGED_ELSEWHERE, tellSent } from './receipts';
+import { currentPersonSpid } from './signing';
 
 export const REFUSED_LISTED = 50;
 
@@ -30,11 +34,24 @@ function requeueRow(row: OutboxRow): void {
   sql(`${REQUEUE_SQL} AND id = ?`).run(row.id);
 }
 
+/** On a Mac that colleagues share, a refused change is for its writer to settle, or for who may write the same. */
+function isForPerson({ actor, company_uid, type }: OutboxRow): boolean {
+  const mcId = primaryIdForUid(company_uid);
+  if (mcId === null || (actor !== null && actor === currentPersonSpid())) return true;
+  return hasRole(mcId, 'member') && mayWriteType(mcId, type);
+}
+
+function rowsToSettle(which: number | 'all'): OutboxRow[] {
+  return sql<OutboxRow>(
+    "SELECT * FROM entries_outbox WHERE status = 'refused' AND (@which = 'all' OR id = @which) ORDER BY id",
+  )
+    .all({ which })
+    .filter(isForPerson);
+}
+
 /** Sends one refused row again, or all, and answers how many. */
 export function requeueRefused(which: number | 'all'): number {
-  const rows = sql<OutboxRow>(
-    "SELECT * FROM entries_outbox WHERE status = 'refused' AND (@which = 'all' OR id = @which) ORDER BY id",
-  ).all({ which });
+  const rows = rowsToSettle(which);
   if (rows.length === 0) return 0;
   transaction(() => {
     for (const row of rows) requeueRow(row);
@@ -54,18 +71,20 @@ export function requeueRefusedAiReads(): number {
 }
 
 /** A record whose change is let go waits for nothing any more. */
-function drop(condition: string, ...args: number[]): number {
-  const dropped = sql<OutboxRow>(`DELETE FROM entries_outbox WHERE status = 'refused' AND ${condition} RETURNING *`);
-  const rows = dropped.all(...args);
-  for (const row of rows) tellSent(row);
+function drop(which: number | 'all'): number {
+  const rows = rowsToSettle(which);
+  for (const row of rows) {
+    sql('DELETE FROM entries_outbox WHERE id = ?').run(row.id);
+    tellSent(row);
+  }
   return rows.length;
 }
 
 /** Only a refused row can be dropped. */
 export function dropOutboxRow(id: number): void {
-  drop('id = ?', id);
+  drop(id);
 }
 
 export function dropAllRefused(): number {
-  return drop('TRUE');
+  return drop('all');
 }

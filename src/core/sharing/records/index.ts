@@ -10,7 +10,7 @@ import { indexBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { logTypeOfKind } from '#shared/log-types';
 import type { JsonRecord } from '#shared/values';
-import { companyUidOf, nextRev, queueEntry } from '../outbox';
+import { companyUidOf, queueEntry, revOfChange } from '../outbox';
 import { hooksActive, sharingCompany } from '../outbox/hooks';
 import { recQzid } from '../program-ids';
 import {
@@ -127,7 +127,7 @@ function markShared(state: RecordStateRow, rev: number): void {
 
 function queueStaged(staged: RecordStateRow, companyUid: string): boolean {
   const object = recQzid(staged.record_id);
-  const rev = Math.max(staged.rev, nextRev(companyUid, object));
+  const rev = revOfChange(companyUid, object, staged.synced_rev);
   const rowId = queueEntry({
     mcId: staged.managed_client_id,
     object,

@@ -2,7 +2,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { assertCan } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
 import { recordWriteAbility } from '#shared/abilities';
-import { idOf, isOneOf, record, text, trimmedOrNull } from '#shared/values';
+import { idOf, isOneOf, record, recordOrNull, text, trimmedOrNull } from '#shared/values';
 import {
   deleteRecord,
   LOCAL_KINDS,
@@ -15,8 +15,9 @@ import {
 import { storedRecord } from './local/rows';
 
 function recordInput(input: unknown): RecordInput {
-  const { recordId, parentId, body } = record(input);
-  return { recordId: trimmedOrNull(recordId), parentId: trimmedOrNull(parentId), body };
+  const { recordId, parentId, body, opened } = record(input);
+  const ids = { recordId: trimmedOrNull(recordId), parentId: trimmedOrNull(parentId) };
+  return { ...ids, body, opened: recordOrNull(opened) };
 }
 
 /** The table also holds what the log brought of pay and payments, which is not for everyone. */

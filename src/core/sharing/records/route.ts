@@ -7,7 +7,7 @@ import { signedCall } from '#core/network/company-calls';
 import { NeedsPassphrase, NeedsSignIn } from '#core/network/errors';
 import { actorBlock } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, record, records } from '#shared/values';
@@ -30,7 +30,7 @@ type RouteAnswer<Data> = { ok: true; data: Data } | { ok: false; error: string }
 const pausedUntil = perRun(() => new Map<`${RecordFamily}:${number}`, number>());
 
 export function routePaused(family: RecordFamily, mcId: number): boolean {
-  return now() < (pausedUntil().get(`${family}:${mcId}`) ?? 0);
+  return steadyNow() < (pausedUntil().get(`${family}:${mcId}`) ?? 0);
 }
 
 /** Whether an error of the route is a failure, as opposed to a wait for the person or for a newer service. */
@@ -65,7 +65,7 @@ async function call(
     const { status, data, message } = await signedCall(mcId, method, 'records', path, payload);
     if (status === 200) return { ok: true, data: record(data) };
     if (status !== 404) return { ok: false, error: `HTTP ${status} ${message}`.trim() };
-    pausedUntil().set(`${family}:${mcId}`, now() + UNSUPPORTED_RETRY_MS);
+    pausedUntil().set(`${family}:${mcId}`, steadyNow() + UNSUPPORTED_RETRY_MS);
     return { ok: false, error: UNSUPPORTED[family] };
   } catch (error) {
     return { ok: false, error: unaskedWords(error) };

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { base64url } from '#core/base/hash';
 import { newDeviceKey } from '#core/identity/device-key';
-import { serverNowSec } from '#core/identity/session-store';
+import { serverNowSec, updateSession } from '#core/identity/session-store';
 import { DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
@@ -18,7 +18,7 @@ import { parseRequest } from '../shared-socket/frames';
 import { deviceGroupStatus, ensureDeviceGroup, signOutDevice } from './index';
 import { join, joinOffer } from './join';
 import { groupKeyFromSeed, newGroupSeed, signJoinProof } from './keys';
-import { parseSharedItem, readShared } from './shared-item';
+import { parseSharedItem, readShared, writeShared } from './shared-item';
 import { groupKey, loadGroup } from './store';
 
 const ADDON = 'module.exports = { available: () => false, assert() {}, register() {} };';
@@ -48,17 +48,25 @@ async function askAsSister(request: object): Promise<unknown> {
   return JSON.parse((await readAll(socket).catch(() => '')) || 'null');
 }
 
-test('a sign-in founds one group, through which the app can continue until the Mac is signed out', async () => {
+/** As if the person had continued in a sister edition on this Mac. */
+function joinAsSister(): void {
+  const { item } = readShared();
+  if (item) writeShared({ ...item, apps: [...item.apps, 'quendrill'] });
+}
+
+test('a sign-in founds one group, through which the app can continue while a sister app is in it', async () => {
   const core = await startMac(WITH_KEYCHAIN);
   expect(await Promise.all([ensureDeviceGroup(), ensureDeviceGroup()])).toEqual(['kept', 'kept']);
   expect(core.sandbox.network.deviceGroups.all).toHaveLength(1);
   expect(await join()).toMatchObject({ error: 'This app is already signed in.' });
 
+  joinAsSister();
   await core.bridge.sessionSignOut();
+  expect(readShared().item?.apps).toEqual(['quendrill']);
   expect(await joinOffer()).toEqual({
     name: 'Marco Bellandi',
     email: DEMO_PEOPLE.manager.email,
-    fromApp: null,
+    fromApp: 'quendrill',
     via: 'keychain',
   });
   expect(await join()).toMatchObject({ ok: true, status: { state: 'active' } });
@@ -68,8 +76,39 @@ test('a sign-in founds one group, through which the app can continue until the M
   expect([readShared().status, loadGroup()]).toEqual(['none', null]);
 });
 
+test.each([true, false])(
+  'nobody can continue with a sign-in that no app uses any more (online: %s)',
+  async (online) => {
+    const core = await startMac(WITH_KEYCHAIN);
+    const [group] = core.sandbox.network.deviceGroups.all;
+    core.sandbox.setOffline(!online);
+    await core.bridge.sessionSignOut({ removeData: true });
+    expect(await joinOffer()).toBeNull();
+    expect([readShared().status, group?.ended]).toEqual(['none', online]);
+  },
+);
+
+test('a second sign-in is in the group too, so that signing the Mac out from elsewhere holds', async () => {
+  const core = await startMac(WITH_KEYCHAIN);
+  joinAsSister();
+  const { deviceGroups, devices } = core.sandbox.network;
+  const [group] = deviceGroups.all;
+  updateSession({ state: 'expired' });
+  await signIn(core, core.sandbox);
+  await backgroundIdle();
+  const [device] = devices.of(DEMO_PEOPLE.manager);
+  expect(device && deviceGroups.of(device)).toBe(group);
+
+  if (device) device.state = 'revoked';
+  await core.bridge.companiesRefresh();
+  await backgroundIdle();
+  expect(await core.bridge.sessionStatus()).toMatchObject({ state: 'revoked' });
+  expect([readShared().status, await joinOffer()]).toEqual(['none', null]);
+});
+
 test('on a Mac with Touch ID only a passed prompt lets a join go on', async () => {
   const core = await startMac(WITH_KEYCHAIN, WITH_TOUCH_ID);
+  joinAsSister();
   await core.bridge.sessionSignOut();
   expect(await join()).toMatchObject({ ok: false, error: expect.stringContaining('cannot ask for Touch ID') });
   core.host.machine.hasTouchId = true;

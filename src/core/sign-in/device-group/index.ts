@@ -14,7 +14,7 @@ import { SerialQueues } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
-import { appFlavor } from '#shared/edition';
+import { type AppFlavor, appFlavor } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
 import { askHolder, startSharedSocket, stopSharedSocket } from '../shared-socket';
@@ -50,6 +50,7 @@ export interface DeviceSignOut {
 }
 
 type HeldGroup = Omit<DeviceGroup, 'via'> & { group_seed: string };
+type Registered = { uid: string; label: string | null; isNew: boolean };
 
 const turns = perRun(() => new SerialQueues<'group'>());
 
@@ -58,11 +59,8 @@ async function isHeldBySisterApp(personUid: string): Promise<boolean> {
   return answer?.kind === 'offer' && answer.person_uid === personUid;
 }
 
-async function register(
-  person: Person,
-  seed: Buffer,
-): Promise<{ group: HeldGroup; isNew: boolean } | 'failed' | 'refused'> {
-  const group_pub = publicKeyB64(groupKeyFromSeed(seed));
+/** Puts this sign-in into the group of that key, which the service makes when it does not know it. */
+async function register(group_pub: string): Promise<Registered | 'failed' | 'refused'> {
   let answer: Answer;
   try {
     answer = await personCall('POST', personUrl('devices/group'), null, { group_key: group_pub, platform: 'mac' });
@@ -72,19 +70,9 @@ async function register(
   }
   const { device_group, created } = record(answer.data);
   const known = answer.status === 200 ? deviceGroupOf(device_group) : null;
-  if (!known) {
-    log.warn(`[one-login] devices/group refused (${statusWords(answer)}) — this app stays signed in on its own`);
-    return 'refused';
-  }
-  const group: HeldGroup = {
-    person_uid: person.uid,
-    group_uid: known.uid,
-    group_pub,
-    group_seed: base64url(seed),
-    platform: 'mac',
-    label: known.label,
-  };
-  return { group, isNew: created !== false };
+  if (known) return { ...known, isNew: created !== false };
+  log.warn(`[one-login] devices/group refused (${statusWords(answer)}) — this app stays signed in on its own`);
+  return 'refused';
 }
 
 /** Answers where the sister apps will find the group. */
@@ -113,14 +101,24 @@ async function makeGroup(person: Person): Promise<GroupOutcome> {
   if (!hasKeychain && (await isHeldBySisterApp(person.uid))) return 'separate';
 
   const attached = item?.person_uid === person.uid ? item : null;
-  const registered = await register(person, attached ? fromBase64url(attached.group_seed) : newGroupSeed());
+  const seed = attached ? fromBase64url(attached.group_seed) : newGroupSeed();
+  const group_pub = publicKeyB64(groupKeyFromSeed(seed));
+  const registered = await register(group_pub);
   if (typeof registered === 'string') return registered;
   // A key stored after a sign-out would let the other editions continue as the person who has just left.
   if (currentPersonUid() !== person.uid) return 'signed-out';
 
-  const via = hasKeychain ? shareInKeychain(person, registered.group, attached) : 'socket';
+  const group: HeldGroup = {
+    person_uid: person.uid,
+    group_uid: registered.uid,
+    group_pub,
+    group_seed: base64url(seed),
+    platform: 'mac',
+    label: registered.label,
+  };
+  const via = hasKeychain ? shareInKeychain(person, group, attached) : 'socket';
   try {
-    saveGroup({ ...registered.group, via });
+    saveGroup({ ...group, via });
   } catch (error) {
     log.warn(`[one-login] the device group was not kept: ${errorText(error, 120)}`);
     return 'failed';
@@ -131,6 +129,17 @@ async function makeGroup(person: Person): Promise<GroupOutcome> {
   return attached ? 'attached' : 'created';
 }
 
+/** The service ends with a group only the sign-ins that are in it, and each sign-in is a new one to it. */
+async function rejoin(group: DeviceGroup): Promise<void> {
+  const registered = await register(group.group_pub);
+  if (typeof registered === 'string' || registered.uid === group.group_uid) return;
+  if (loadGroup() !== group) return;
+  // The group had ended, and the service has made another for the same key.
+  saveGroup({ ...group, group_uid: registered.uid, label: registered.label });
+  const { item } = readShared();
+  if (item?.group_pub === group.group_pub) writeShared({ ...item, group_uid: registered.uid, updated_at: nowIso() });
+}
+
 async function ensure(signInAnswer: unknown): Promise<GroupOutcome> {
   if (!hasFeature('device_sessions')) return 'off';
   const session = loadSession();
@@ -139,6 +148,7 @@ async function ensure(signInAnswer: unknown): Promise<GroupOutcome> {
 
   const stored = loadGroup();
   if (stored?.person_uid === session.person.uid) {
+    if (signInAnswer !== undefined) await rejoin(stored);
     if (stored.group_seed && stored.via === 'socket') await startSharedSocket();
     return 'kept';
   }
@@ -168,8 +178,35 @@ export function deviceGroupStatus(): DeviceGroupStatus | null {
   return { uid: group.group_uid, label: group.label, via: group.via };
 }
 
-/** The shared keychain item stays, so that the other editions stay signed in. */
+function sharedItemOf(group: DeviceGroup | null): SharedItem | null {
+  const { item } = readShared();
+  return item && item.group_uid === group?.group_uid ? item : null;
+}
+
+function otherApps({ apps }: SharedItem): AppFlavor[] {
+  return apps.filter((app) => app !== appFlavor());
+}
+
+/** Ends the shared sign-in at the service when no other app uses it. Answers whether that has signed this app out. */
+export async function endUnsharedGroup(): Promise<boolean> {
+  const group = loadGroup();
+  const item = sharedItemOf(group);
+  return group !== null && item !== null && otherApps(item).length === 0 && (await endGroup(group.group_uid)).ok;
+}
+
+/** The other apps keep the shared key. Without any it goes, as whoever opens this one could continue with it. */
 export function forgetGroupOnSignOut(): void {
+  const item = sharedItemOf(loadGroup());
+  const apps = item ? otherApps(item) : [];
+  if (item && apps.length > 0) writeShared({ ...item, apps, updated_at: nowIso() });
+  else if (item) deleteShared();
+  stopSharedSocket();
+  clearGroup();
+}
+
+/** No app on this Mac can continue with the sign-in any more. */
+export function forgetSharedGroup(): void {
+  if (sharedItemOf(loadGroup())) deleteShared();
   stopSharedSocket();
   clearGroup();
 }
@@ -180,7 +217,7 @@ async function endGroup(groupUid: string): Promise<DeviceSignOut> {
   if (answer?.status === 200) return { ok: true, signedOut: numberOr(record(answer.data).signed_out, 0) };
   const error = answer
     ? answer.message || `${SERVICE_NAME} answered HTTP ${answer.status}`
-    : `${SERVICE_NAME} could not be reached — this Mac is signed out here; the other apps are signed out the next time they are online.`;
+    : `${SERVICE_NAME} could not be reached — only this app is signed out. Sign out in the other Tolvik apps too.`;
   return { ok: false, signedOut: 0, error };
 }
 
@@ -189,7 +226,6 @@ export async function signOutDevice(): Promise<DeviceSignOut> {
   const group = hasFeature('device_sessions') ? loadGroup() : null;
   if (!group) return { ok: false, signedOut: 0, error: 'This Mac has no shared sign-in.' };
   const result = await endGroup(group.group_uid);
-  if (readShared().item?.group_uid === group.group_uid) deleteShared();
-  forgetGroupOnSignOut();
+  forgetSharedGroup();
   return result;
 }

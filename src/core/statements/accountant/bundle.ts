@@ -160,7 +160,7 @@ export async function prepareBundle(mcId: number, args: BundleArguments): Promis
   if (!client) throw new Error('Unknown client');
   assertSeesTransactions(mcId);
   // The pack refuses anything but two days, so they are safe in the folder's name.
-  const pack = buildTaxPack(mcId, args.from, args.to, text(args.rangeLabel));
+  const pack = await buildTaxPack(mcId, args.from, args.to, text(args.rangeLabel));
   const label = safeLabel(pack.rangeLabel);
   const folder = ensureDir(managed.clientFolder(mcId, 'accountant', `${pack.from}_${pack.to}_${label}`));
 

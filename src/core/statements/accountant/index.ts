@@ -1,12 +1,14 @@
 /** The firm that files a company's taxes, and the jurisdiction in which the company is at home. */
 import { markDirtyLazy } from '#core/sharing/changed';
+import { savedFrom } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
 import { propagateCompanyFields } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
 import { normalizeCountryCode } from '#core/vat/law/countries';
 import { hasEmailShape } from '#shared/text';
-import { record, trimmedOrNull } from '#shared/values';
+import { type JsonRecord, parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { isoOrNull } from '../tax-pack/countries';
 
 export interface Accountant {
@@ -17,7 +19,10 @@ export interface Accountant {
   notes: string | null;
 }
 
-export type AccountantInput = Pick<Accountant, 'firm'> & Partial<Accountant>;
+/** `opened` is the accountant as the form was opened with it. */
+export type AccountantInput = Pick<Accountant, 'firm'> & Partial<Accountant> & { opened?: Partial<Accountant> | null };
+
+const SETTING = 'accountant';
 
 function accountantOf(value: unknown): Accountant | null {
   const given = record(value);
@@ -33,20 +38,34 @@ function accountantOf(value: unknown): Accountant | null {
 }
 
 function accountantSetting(mcId: number) {
-  return jsonSetting(`accountant:${mcId}`, accountantOf);
+  return jsonSetting(`${SETTING}:${mcId}`, accountantOf);
 }
 
 export function getAccountant(mcId: number): Accountant | null {
   return accountantSetting(mcId).get();
 }
 
+/** The setting as the vault has it. */
+function rowOf(accountant: object): JsonRecord {
+  return { name: SETTING, value: JSON.stringify(accountant) };
+}
+
+/** What others have changed while the form was open stays. */
 export function setAccountant(mcId: number, input: AccountantInput): Accountant {
-  const accountant = accountantOf(input);
-  if (!accountant) throw new Error('Accountant firm name is required');
-  if (accountant.email && !hasEmailShape(accountant.email)) throw new Error('Accountant email looks invalid');
-  accountantSetting(mcId).set(accountant);
-  markDirtyLazy(mcId, 'accountant');
-  return accountant;
+  const typed = accountantOf(input);
+  if (!typed) throw new Error('Accountant firm name is required');
+  if (typed.email && !hasEmailShape(typed.email)) throw new Error('Accountant email looks invalid');
+  return transaction(() => {
+    const stored = getAccountant(mcId);
+    const saved = savedFrom(
+      { companyUid: companyUidOf(mcId), kind: 'company_settings', object: SETTING },
+      { opened: input.opened && rowOf(input.opened), typed: rowOf(typed), now: stored && rowOf(stored) },
+    );
+    const accountant = accountantOf(parseJson(text(saved.value))) ?? typed;
+    accountantSetting(mcId).set(accountant);
+    markDirtyLazy(mcId, 'accountant');
+    return accountant;
+  });
 }
 
 export function homeCountryOf(mcId: number): string | null {

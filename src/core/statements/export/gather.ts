@@ -1,4 +1,5 @@
 /** Everything that a document needs beyond the rows of its request. What cannot be read is left out. */
+import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { complianceStatusByTransfer } from '#core/documents/compliance/reports';
 import { type DocumentLinkDto, listActiveLinksByTransfer } from '#core/documents/links/lists';
@@ -7,23 +8,28 @@ import type { TransactionLinkRow } from '#core/documents/transaction-links';
 import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
 import { getStatementKeyId, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { getIssuer } from '#core/identity/statement-keys/issuer';
+import { balanceAtEndOf } from '#core/ledger/figures';
+import { loadWalletAccounts } from '#core/ledger/wallets';
 import { entityMcIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
-import { lookupVatCountry } from '#core/vat/law/countries';
-import { cashVatSummary, vatReportOfState, vatSummary } from '#core/vat/summary';
+import { judgeDocuments } from '#core/vat/runs';
+import { cashVatSummary, vatSummary } from '#core/vat/summary';
 import { nextTurn } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
+import { categoryParts, type SplitPart } from '#shared/chart-series/spending';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
+import { isDay, localDay } from '#shared/days';
 import { errorText } from '#shared/errors';
+import { toCents } from '#shared/money';
 import { isoUtc } from '#shared/stamps';
 import { txnKey } from '#shared/txn-key';
-import { text } from '#shared/values';
+import { isOneOf, text } from '#shared/values';
 import { logoB64 } from '../logo';
 import type { StatementData, StatementDoc, StatementRequest, StatementTransaction } from '../records';
-import { bucketCurrencies, buildVatReturn, type VatReturnWorksheet } from '../vat-return';
-import { hostedAddress, isCompany, txnRef } from '../vocabulary';
+import { buildVatReturn, type VatReturnWorksheet } from '../vat-return';
+import { documentKind, hostedAddress, isCompany, txnRef } from '../vocabulary';
 
 /** Any other role comes after these. */
 const PRINT_ORDER: readonly LinkRole[] = ['invoice', 'receipt', 'credit_note', 'proforma', 'payment_proof'];
@@ -127,6 +133,48 @@ function loadCompliance(request: StatementRequest): Map<string, ComplianceStatus
     : new Map(Object.entries(complianceStatusByTransfer(mcId, from)));
 }
 
+interface SplitRow extends SplitPart {
+  id: string;
+  amount: number;
+  bookedAs: string | null;
+  categorySource: string | null;
+}
+
+/** By the rule of the charts and the budget. */
+function splitsOfBank(mcId: number): Map<string, SplitPart[]> {
+  const rows = sql<SplitRow>(`
+    SELECT transfer_id AS id, part.category, part.amount_cents AS cents, abs(t.amount) AS amount,
+      t.category AS bookedAs, t.category_source AS categorySource
+    FROM category_allocations part JOIN bank_transactions t USING (managed_client_id, transfer_id)
+    WHERE managed_client_id = ? ORDER BY part.amount_cents DESC
+  `).all(mcId);
+  const splits = Map.groupBy(rows, ({ id }) => id);
+  return new Map(
+    [...splits].map(([id, split]) => {
+      const { amount = 0, bookedAs = null, categorySource = null } = split[0] ?? {};
+      const booked = { category: bookedAs || 'Other', categorySource, cents: toCents(amount) };
+      return [id, categoryParts(booked, split)];
+    }),
+  );
+}
+
+/** The accounts as they stood at the end of a past period. What the bank holds now would contradict the rows. */
+export function atEndOfPeriod(request: StatementRequest): StatementRequest {
+  const { managedClientId, to, accounts, cashBook } = request;
+  const isStatement = isOneOf(documentKind(request), ['bank', 'company_statement']);
+  if (!isStatement || cashBook || !accounts?.length || !isDay(to) || to >= localDay()) return request;
+  const banks = isCompany(request) ? entityMcIds(managedClientId) : [managedClientId];
+  const held = banks.flatMap((mcId) => (loadWalletAccounts(mcId) ?? []).map((account) => ({ ...account, mcId })));
+  const closing = accounts.map((account) => {
+    const { number, currency, balance } = account;
+    const same = held.filter((stored) => stored.number === number);
+    const mcId = same.find((stored) => stored.currency === currency)?.mcId ?? managedClientId;
+    const scope = same.length > 1 ? `${number} - ${currency}` : number;
+    return { ...account, balance: balance === null || !number ? null : balanceAtEndOf(mcId, scope, balance, to) };
+  });
+  return { ...request, accounts: closing, balancesAt: to };
+}
+
 function loadVat(request: StatementRequest): StatementData['vat'] {
   const { managedClientId, from, to, cashBook } = request;
   if (!from || !to) return null;
@@ -143,15 +191,16 @@ function loadVat(request: StatementRequest): StatementData['vat'] {
   return vatSummary(managedClientId, from, to, Object.fromEntries(directions));
 }
 
-function worksheetOf(request: StatementRequest, vat: StatementData['vat']): VatReturnWorksheet | null {
-  if (request.docType !== 'vat_return' || !vat) return null;
-  const state = text(request.vatReturnCountry);
-  const { summary, selfAssessed } = vatReportOfState(request.managedClientId, vat, state);
-  const currencies = bucketCurrencies(summary);
-  // A return is made in the state's own currency, whichever the period's first sale was in.
-  const own = lookupVatCountry(state)?.currency ?? 'EUR';
-  const currency = currencies.includes(own) ? own : (currencies[0] ?? own);
-  return buildVatReturn(summary, state, currency, selfAssessed[currency]);
+/** Every other document is about one payment, one payslip or the accounts themselves. */
+function printsVat(request: StatementRequest): boolean {
+  return isOneOf(documentKind(request), ['bank', 'company_statement', 'vat', 'vat_return']);
+}
+
+function worksheetOf(
+  { docType, vatReturnCountry }: StatementRequest,
+  vat: StatementData['vat'],
+): VatReturnWorksheet | null {
+  return docType === 'vat_return' && vat?.filings ? buildVatReturn(vat.filings, text(vatReturnCountry)) : null;
 }
 
 async function signingOf({
@@ -169,12 +218,15 @@ export async function gatherExportData(request: StatementRequest, issuedAt?: str
   const signing = await signingOf(request);
   const docsByTransfer = loadOrNull('the documents', () => loadDocsByTransfer(request)) ?? new Map();
   await nextTurn();
+  if (from && to && printsVat(request))
+    await attempt('[export] judging documents', () => judgeDocuments(managedClientId, from, to));
   const vat = loadOrNull('the VAT summary', () => loadVat(request));
   await nextTurn();
   return {
     docsByTransfer,
     capabilityUrlByTransfer: firstHostedAddresses(docsByTransfer),
     linksByTransfer: loadOrNull('the attachments', () => byRow(request, linksOfBank)) ?? new Map(),
+    partsByTransfer: loadOrNull('the splits', () => byRow(request, splitsOfBank)) ?? new Map(),
     complianceByTransfer: loadOrNull('the documentation states', () => loadCompliance(request)) ?? new Map(),
     vat,
     vatReturn: worksheetOf(request, vat),

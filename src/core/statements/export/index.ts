@@ -3,7 +3,7 @@ import { host } from '#core/base/host';
 import { buildStatementArtifacts } from '../artifact';
 import { readRequest } from '../read-request';
 import type { StatementRequest } from '../records';
-import { gatherExportData } from './gather';
+import { atEndOfPeriod, gatherExportData } from './gather';
 import { CANCELLED, type Outcome, outcomeOf } from './outcome';
 import {
   archiveDocument,
@@ -39,7 +39,7 @@ export function exportHistory(sent: StatementRequest): Promise<ExportResult> {
 
     const rows = request.transactions.length;
     const { docType } = built.request;
-    archiveDocument(built, { docType, savedTo, files: [savedTo], verifyUrl: verifyUrlOf(built) });
+    await archiveDocument(built, { docType, savedTo, files: [savedTo], verifyUrl: verifyUrlOf(built) });
     reportExport(built, { rows });
     return { ok: true, savedTo, rowsExported: rows, ...certificateNotice(built) };
   });
@@ -57,7 +57,7 @@ export function exportToPath(
     if (kind !== 'pdf-html') throw new Error('exportToPath expects a PDF document type');
     await writeArtifact(filePath, built.artifact);
 
-    archiveDocument(built, { label });
+    await archiveDocument(built, { label });
     reportExport(built);
     return { ok: true, savedTo: filePath, ref, hash, signed: isSigned(built), ...certificateNotice(built) };
   });
@@ -65,7 +65,7 @@ export function exportToPath(
 
 /** The page that the request's PDF is printed from. Nothing is written or recorded. */
 export async function renderStatementHtml(asked: StatementRequest, issuedAt?: string): Promise<string> {
-  const request: StatementRequest = { ...asked, format: 'pdf' };
+  const request = atEndOfPeriod({ ...asked, format: 'pdf' });
   const artifact = await buildStatementArtifacts(request, await gatherExportData(request, issuedAt));
   if (artifact.kind !== 'pdf-html') throw new Error('expected pdf-html artifact');
   return artifact.html;

@@ -2,16 +2,18 @@
 import { join } from 'node:path';
 import { type IssueDetails, recordExport } from '#core/archive/statements';
 import { recordAccessEvent } from '#core/bank/access-events';
+import { attempt } from '#core/base/background';
 import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
 import { mayStillRead } from '#core/identity/access';
+import { bringToDisk } from '#core/store/on-disk';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { buildStatementArtifacts } from '../artifact';
 import { suggestedFilename } from '../filename';
 import { printPdf } from '../pdf';
 import type { DocType, StatementArtifact, StatementData, StatementFormat, StatementRequest } from '../records';
 import { type DocumentKind, documentKind } from '../vocabulary';
-import { gatherExportData } from './gather';
+import { atEndOfPeriod, gatherExportData } from './gather';
 
 const FORMAT_NAMES: Record<StatementFormat, string> = { pdf: 'PDF document', xlsx: 'Excel workbook', csv: 'CSV file' };
 
@@ -55,7 +57,7 @@ export function assertSeesTransactions(mcId: number): void {
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
   // The page has no rows for whoever may not see them, and the signed statement would say that there were none.
   if (SHOWS_TRANSACTIONS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
-  const request = { ...asked, format: formatFor(asked, asked.format) };
+  const request = atEndOfPeriod({ ...asked, format: formatFor(asked, asked.format) });
   const data = await gatherExportData(request);
   return { request, data, artifact: await buildStatementArtifacts(request, data) };
 }
@@ -87,7 +89,11 @@ export function certificateNotice({ data: { notCertified } }: BuiltDocument): { 
   return notCertified ? { notCertified } : {};
 }
 
-export function archiveDocument({ request, data, artifact }: BuiltDocument, details: IssueDetails = {}): void {
+/** Afterwards its record outlives a power cut, as the document in somebody's hands does. */
+export async function archiveDocument(
+  { request, data, artifact }: BuiltDocument,
+  details: IssueDetails = {},
+): Promise<void> {
   recordExport({
     hash: artifact.hash,
     managedClientId: request.managedClientId,
@@ -99,6 +105,7 @@ export function archiveDocument({ request, data, artifact }: BuiltDocument, deta
     issuedAt: data.issuedAt,
     ...details,
   });
+  await attempt('[statementArchive] bringing the record to the disk', bringToDisk);
 }
 
 export function reportExport(built: BuiltDocument, counts: { rows?: number } = {}): void {

@@ -51,7 +51,7 @@ function directionOf({ direction }: Payment) {
 }
 
 function amountOf(payment: Payment): string {
-  return directionOf(payment).sign + money2(numberOr(payment.amount, 0));
+  return directionOf(payment).sign + money2(numberOr(payment.amount, 0), payment.currency);
 }
 
 function fact(label: string, value: Content): Html {
@@ -68,7 +68,7 @@ function paymentSection(payment: Payment): Html {
     fact(party, [payment.partnerName || DASH, block('mono dim', payment.partnerAccount)]),
     fact('Reference', payment.reference ?? payment.narrative ?? DASH),
     fact('Bank reference', block('mono', payment.bankReference || DASH)),
-    fee && fact('Fee', joinPresent([money2(fee.amount), fee.currency], ' ')),
+    fee && fact('Fee', joinPresent([money2(fee.amount, fee.currency), fee.currency], ' ')),
     fact('Type', payment.typeLabel || DASH),
   ];
   return section('Payment confirmation', null, [

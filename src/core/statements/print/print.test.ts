@@ -14,6 +14,7 @@ import {
 import { addBank } from '#testing/ledger';
 import { buildStatementMeta } from '../fingerprint';
 import { buildVerifyPayload } from '../verification';
+import { verifyPayload } from '../verification/payload';
 import { fmtPct } from './category-sections/categories';
 import { officialFooterTemplate, renderOfficialDoc } from './frame';
 import { Html, toMarkup } from './html';
@@ -84,7 +85,25 @@ test('a running cash book closes on its day of issue and counts only posted entr
   expect(footerHtml).toContain('Cash book statement');
 });
 
-test('a credit note lowers the month’s VAT as it lowers the headline', async () => {
+test('a page and its code show the same thousandths of a dinar', async () => {
+  const transactions = [statementTxn('m1', -1.125, { currency: 'BHD' })];
+  const request = statementRequest({ transactions, accounts: [] });
+  expect((await pageOf(request)).words).toContain('Subtotal BHD +0.000 −1.125 −1.125');
+  const data = statementData();
+  const { tot } = verifyPayload(request, buildStatementMeta(request, [], data), data, 'key');
+  expect(tot).toEqual([{ c: 'BHD', i: 0, o: 1.125 }]);
+});
+
+const SELF_ASSESSED = {
+  currency: 'EUR',
+  sales: { net: 0, vat: 0 },
+  selfAssessed: 1560.6,
+  purchases: { net: 8670, vat: 1560.6 },
+  output: 1560.6,
+  netDue: 0,
+};
+
+test('a credit note lowers the month’s VAT as it lowers the country’s', async () => {
   await startOfflineCore();
   const mcId = addBank();
   const addPurchase = (documentType: string, subtotal: number, transferId: string | null) => {
@@ -94,12 +113,13 @@ test('a credit note lowers the month’s VAT as it lowers the headline', async (
   addPurchase('invoice', 500, 'p');
   addPurchase('credit_note', 100, 'p');
   addPurchase('invoice', 70, null);
-  const { summary, rows } = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
+  const { summary, rows, positions } = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
 
-  expect(wordsOf(toMarkup(renderVatHeadline(summary)))).toContain('EUR −80.00 Output 0.00 − Input 80.00');
-  expect(wordsOf(toMarkup(renderVatByMonth(rows)))).toContain('Mar 2025 0.00 0.00 400.00 80.00 −80.00');
+  // Nobody has judged them, so nothing is deducted yet.
+  expect(wordsOf(toMarkup(renderVatHeadline(summary, positions)))).toContain('EUR 0.00 Output 0.00 − Deductible 0.00');
+  expect(wordsOf(toMarkup(renderVatByMonth(rows)))).toContain('Mar 2025 0.00 0.00 400.00 80.00 0.00');
   expect(wordsOf(toMarkup(renderVatCountryTables(summary, rows)))).toContain('Input 20.00% EUR 400.00 80.00 2');
-  const notices = wordsOf(toMarkup(renderVatNotices(summary, { EUR: 1560.6 })));
+  const notices = wordsOf(toMarkup(renderVatNotices(summary, [SELF_ASSESSED])));
   expect(notices).toContain('1 invoice in this period is not yet linked');
   expect(notices).toContain('VAT of 1,560.60 EUR is self-assessed');
 });

@@ -38,12 +38,12 @@ export function numCell(content: Content, tone = ''): Html {
   return html`<td class="num ${tone}">${content}</td>`;
 }
 
-export function moneyIn(amount: number): string {
-  return amount ? `+${fmtNum(amount)}` : DASH;
+export function moneyIn(amount: number, currency?: string): string {
+  return amount ? `+${fmtNum(amount, currency)}` : DASH;
 }
 
-export function moneyOut(amount: number): string {
-  return amount ? `${MINUS}${fmtNum(amount)}` : DASH;
+export function moneyOut(amount: number, currency?: string): string {
+  return amount ? `${MINUS}${fmtNum(amount, currency)}` : DASH;
 }
 
 /** Judged in cents, so that what a sum leaves over does not turn a zero red. */
@@ -51,32 +51,39 @@ export function netTone(net: number): 'good' | 'bad' {
   return round2(net) < 0 ? 'bad' : 'good';
 }
 
-export function netCell(net: number): Html {
-  return numCell(signed(net), netTone(net));
+export function netCell(net: number, currency?: string): Html {
+  return numCell(signed(net, currency), netTone(net));
 }
 
-export function balanceCell(balance: number | null | undefined): Html {
-  return typeof balance === 'number' && Number.isFinite(balance) ? numCell(signed(balance)) : numCell(DASH, 'dim');
+export function balanceCell(balance: number | null | undefined, currency: string): Html {
+  return Number.isFinite(balance) ? numCell(signed(Number(balance), currency)) : numCell(DASH, 'dim');
 }
 
 /** Money in and money out, each a dash when it is nothing. */
-export function inOutCells(flow: Flow): Html[] {
-  return [numCell(moneyIn(flow.in), flow.in ? '' : 'dim'), numCell(moneyOut(flow.out), flow.out ? '' : 'dim')];
+export function inOutCells(flow: Flow, currency: string): Html[] {
+  return [
+    numCell(moneyIn(flow.in, currency), flow.in ? '' : 'dim'),
+    numCell(moneyOut(flow.out, currency), flow.out ? '' : 'dim'),
+  ];
 }
 
 /** Money in, money out and their net. */
-export function flowCells(flow: Flow): Html[] {
-  return [...inOutCells(flow), netCell(flow.in - flow.out)];
+export function flowCells(flow: Flow, currency: string): Html[] {
+  return [...inOutCells(flow, currency), netCell(flow.in - flow.out, currency)];
 }
 
 /** As `flowCells`, but a total shows its figures even when they are zero. */
-export function totalCells(flow: Flow): Html[] {
-  return [numCell(`+${fmtNum(flow.in)}`), numCell(`${MINUS}${fmtNum(flow.out)}`), netCell(flow.in - flow.out)];
+export function totalCells(flow: Flow, currency: string): Html[] {
+  return [
+    numCell(`+${fmtNum(flow.in, currency)}`),
+    numCell(`${MINUS}${fmtNum(flow.out, currency)}`),
+    netCell(flow.in - flow.out, currency),
+  ];
 }
 
 /** "+1,000.00 in · — out" */
-export function flowWords(flow: Flow): string {
-  return `${moneyIn(flow.in)} in · ${moneyOut(flow.out)} out`;
+export function flowWords(flow: Flow, currency: string): string {
+  return `${moneyIn(flow.in, currency)} in · ${moneyOut(flow.out, currency)} out`;
 }
 
 export function hasMoney(flow: Flow): boolean {

@@ -1,19 +1,21 @@
 /** The sections of the VAT statement. Its tables by month also appear on bank and cash book statements. */
 
 import { VAT_KB_AS_OF } from '#core/vat/law/countries';
+import type { VatPosition } from '#core/vat/runs/filings';
 import {
   type CountryVatGroup,
-  reclaimableOf,
+  chargedAndReclaimable,
   supplierVatCountry,
   UNKNOWN_COUNTRY,
   type VatBucket,
   type VatRow,
   type VatSummary,
+  vatDayOf,
 } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { monthOf } from '#shared/days';
+import { round2 } from '#shared/money';
 import { compareText, joinPresent, plural, pluralWord } from '#shared/text';
-import { text } from '#shared/values';
 import { issueDate } from '../fingerprint';
 import type { StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';
 import { vatInvoiceCount } from '../verification/payload';
@@ -25,9 +27,9 @@ import { netCell, netTone, numCell, table, wideRow } from './tables';
 import { countryFlag, monthLabel, periodWords, section } from './vocabulary';
 
 const BY_MONTH_NOTE =
-  'From parsed invoices linked to transactions in this period. Output = VAT charged on sales; Input = VAT paid on purchases; Net VAT due = output − input.';
+  'From the parsed invoices of this period. Output = VAT charged on sales or owed under reverse charge; Input = VAT paid on purchases; Deductible = what the company’s own returns deduct; Net VAT due = output − deductible. VAT of documents still to check is in neither of these two.';
 const BY_COUNTRY_NOTE =
-  "Invoice-backed only — estimates are never included. Input VAT is grouped by the supplier's country; output VAT by the place of supply (falling back to the home VAT country).";
+  "Invoice-backed only — estimates are never included. Input VAT is grouped by the supplier's country; output VAT by the place of supply (falling back to the home VAT country). Reclaimable is VAT that suppliers charged there; what is deducted under reverse charge was charged by nobody and is left out.";
 
 const FLOWS = { output: { name: 'Output', tone: 'good' }, input: { name: 'Input', tone: 'bad' } };
 
@@ -51,41 +53,36 @@ function sideTotals(rows: readonly VatRow[], side: Side): { net: number; tax: nu
 
 function monthCells(rows: readonly VatRow[], { withNets }: { withNets: boolean }): Content {
   const [sales, purchases] = [sideTotals(rows, 'output'), sideTotals(rows, 'input')];
+  const [due, deducted] = [
+    sumBy(rows, ({ filed }) => filed?.due ?? 0),
+    sumBy(rows, ({ filed }) => filed?.deducted ?? 0),
+  ];
   return [
     numCell(withNets && signed(sales.net)),
-    numCell(signed(sales.tax), FLOWS.output.tone),
+    numCell(signed(due), FLOWS.output.tone),
     numCell(withNets && signed(purchases.net)),
     numCell(signed(purchases.tax), FLOWS.input.tone),
-    netCell(sales.tax - purchases.tax),
+    numCell(signed(deducted)),
+    netCell(round2(due - deducted)),
   ];
 }
 
 function monthTable(currency: string, rows: readonly VatRow[]): Html {
-  const months = [...Map.groupBy(rows, (row) => monthOf(text(row.issueDate)))]
+  const months = [...Map.groupBy(rows, (row) => monthOf(vatDayOf(row)))]
     .sort(([left], [right]) => compareText(right, left))
     .map(([month, held]) => html`<tr><td>${monthLabel(month)}</td>${monthCells(held, { withNets: true })}</tr>`);
   return table({
     caption: currency,
     heads: ['Month'],
-    figures: ['Sales net', 'Output VAT', 'Purchases net', 'Input VAT', 'Net VAT due'],
+    figures: ['Sales net', 'Output VAT', 'Purchases net', 'Input VAT', 'Deductible', 'Net VAT due'],
     rows: [months, html`<tr class="total"><td>Total</td>${monthCells(rows, { withNets: false })}</tr>`],
   });
 }
 
 export function renderVatByMonth(rows: readonly VatRow[], note = BY_MONTH_NOTE): Html | null {
-  const placed = rows.filter((row) => row.issueDate && row.bucket !== 'unlinked');
+  const placed = rows.filter((row) => vatDayOf(row) && row.bucket !== 'unlinked');
   const tables = byCurrency(placed, vatCurrency).map(([currency, held]) => monthTable(currency, held));
   return tables.length > 0 ? section('VAT by month', note, block('sum-grid', tables)) : null;
-}
-
-function vatTotalsByCurrency({ output, input }: VatSummary): { currency: string; out: number; in: number }[] {
-  const taxIn = (buckets: VatBucket[], currency: string) =>
-    taxOf(buckets.filter((bucket) => vatCurrency(bucket) === currency));
-  return byCurrency([...output.buckets, ...input.buckets], vatCurrency).map(([currency]) => ({
-    currency,
-    out: taxIn(output.buckets, currency),
-    in: taxIn(input.buckets, currency),
-  }));
 }
 
 function headlineCard(label: string, figure: string, tone: string, line = ''): Html {
@@ -101,11 +98,13 @@ function claimsOf(summary: VatSummary): { code: string | null; claimable: number
   return [{ code: null, claimable: summary.claimableTotal, pending: summary.claimablePending }];
 }
 
-export function renderVatHeadline(summary: VatSummary): Html {
-  const cards = vatTotalsByCurrency(summary).map((totals) => {
-    const net = totals.out - totals.in;
-    const line = `Output ${signed(totals.out)} − Input ${signed(totals.in)}`;
-    return headlineCard(`Net VAT due · ${totals.currency}`, signed(net), netTone(net), line);
+/** The net is that of the company's own returns: what another state charged comes back by refund, or not at all. */
+export function renderVatHeadline(summary: VatSummary, positions: readonly VatPosition[]): Html {
+  const met = [...positions, ...summary.output.buckets, ...summary.input.buckets];
+  const cards = byCurrency(met, vatCurrency).map(([currency]) => {
+    const { output = 0, purchases, netDue = 0 } = positions.find((position) => position.currency === currency) ?? {};
+    const line = `Output ${signed(output)} − Deductible ${signed(purchases?.vat ?? 0)}`;
+    return headlineCard(`Net VAT due · ${currency}`, signed(netDue), netTone(netDue), line);
   });
   if (cards.length === 0) cards.push(headlineCard('Net VAT', 'No VAT recorded', 'dim'));
 
@@ -141,7 +140,7 @@ function flowRows(group: CountryVatGroup, side: Side): Html[] {
 
 function reclaimableRows(purchases: readonly VatRow[]): Html[] {
   return byCurrency(purchases, vatCurrency).flatMap(([currency, held]) => {
-    const claimable = sumBy(held, reclaimableOf);
+    const claimable = sumBy(held, chargedAndReclaimable);
     if (claimable === 0) return [];
     return html`<tr class="reclaimable">
       <td colspan="2">Reclaimable input VAT</td><td>${currency}</td><td></td>${numCell(signed(claimable))}<td></td>
@@ -169,7 +168,7 @@ export function renderVatCountryTables({ byCountry }: VatSummary, rows: readonly
   return section('VAT by country', BY_COUNTRY_NOTE, block('sum-grid', tables));
 }
 
-export function renderVatNotices(summary: VatSummary, selfAssessed: Record<string, number> = {}): Html | null {
+export function renderVatNotices(summary: VatSummary, positions: readonly VatPosition[]): Html | null {
   const { unlinked, needsDate } = summary;
   const waiting = claimsOf(summary).filter(({ pending }) => pending !== 0);
   const open = unlinked.invoiceCount;
@@ -182,10 +181,12 @@ export function renderVatNotices(summary: VatSummary, selfAssessed: Record<strin
       ({ code, pending }) =>
         `Reclaimable input VAT of ${joinPresent([signed(pending), code], ' ')} awaits fiscal-invoice confirmation and is not yet counted in the totals above.`,
     ),
-    ...Object.entries(selfAssessed).map(
-      ([code, owed]) =>
-        `VAT of ${signed(owed)} ${code} is self-assessed on purchases under reverse charge and is owed on top of the output VAT above. No invoice shows it; the part that may be deducted is counted as reclaimable.`,
-    ),
+    ...positions
+      .filter(({ selfAssessed }) => selfAssessed !== 0)
+      .map(
+        ({ currency, selfAssessed }) =>
+          `VAT of ${signed(selfAssessed)} ${currency} is self-assessed on purchases under reverse charge and is in the output VAT above. No invoice shows it; the part that may be deducted is counted as reclaimable.`,
+      ),
   ];
   const lines = notices.filter(Boolean).map((notice) => html`<div>• ${notice}</div>`);
   return lines.length > 0 ? section('Notices', null, lines) : null;

@@ -17,12 +17,12 @@ export const NO_VAT_DATA = 'No VAT data is available for this period.';
 
 function bodyOf({ vat }: StatementData): Content {
   if (!vat) return section('VAT', NO_VAT_DATA);
-  const { summary, rows, selfAssessed } = vat;
+  const { summary, rows, positions = [] } = vat;
   return [
-    renderVatHeadline(summary),
+    renderVatHeadline(summary, positions),
     renderVatCountryTables(summary, rows),
     renderVatByMonth(rows),
-    renderVatNotices(summary, selfAssessed),
+    renderVatNotices(summary, positions),
   ];
 }
 

@@ -23,7 +23,7 @@ const PRINT_SLOT = {
 };
 
 export const CASH_VAT_NOTE =
-  'From the receipts kept with the cash spent from this box in this period — nothing else of the company. Input = VAT paid on purchases; Output = VAT charged on sales; Net VAT due = output − input.';
+  'From the receipts kept with the cash spent from this box in this period — nothing else of the company. Input = VAT paid on purchases; Output = VAT charged on sales; Deductible = what the company’s own returns deduct; Net VAT due = output − deductible.';
 
 export const SEAL_SVG = new Html(
   `<svg width="58" height="58" viewBox="0 0 60 60" fill="none" stroke="${ACCENT}" aria-hidden="true">
@@ -80,6 +80,11 @@ export function longDate(day: string | null | undefined): string {
 }
 
 /** "1 Mar 2025 – 31 Mar 2025" */
+/** When the balances of a statement were so. `otherwise` stands for those that the bank reports now. */
+export function balancesAsAt({ balancesAt }: StatementRequest, otherwise: string): string {
+  return balancesAt ? `as at the end of ${longDate(balancesAt)}` : `as at ${otherwise}`;
+}
+
 export function periodWords({ from, to }: StatementRequest): string {
   return `${longDate(from)} – ${longDate(to)}`;
 }
@@ -93,8 +98,8 @@ export function cashClosing(request: StatementRequest, meta: StatementMeta): { l
 }
 
 /** The amount without its sign. With it, see `signed`. */
-export function money2(amount: number): string {
-  return fmtNum(Math.abs(amount));
+export function money2(amount: number, currency?: string | null): string {
+  return fmtNum(Math.abs(amount), currency);
 }
 
 /** Some banks put the holder's name before the product's. The page names the holder already. */

@@ -4,6 +4,8 @@ import { mayRead } from '#core/identity/access';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
+import { judgeDocuments } from '#core/vat/runs';
+import type { Filings } from '#core/vat/runs/filings';
 import { statesFiledIn, vatSummary } from '#core/vat/summary';
 import type { VatRow } from '#core/vat/summary/compute';
 import type { Category } from '#shared/categories';
@@ -29,6 +31,7 @@ interface Period {
   to: string;
   home: string | null;
   documents: PlacedDocument[];
+  filings: Filings;
   movements: Movement[];
   seesPay: boolean;
   payslips: Payslip[];
@@ -65,7 +68,7 @@ function placeDocument(
 
 function readPeriod(primaryId: number, from: string, to: string): Period {
   const home = homeCountryOf(primaryId);
-  const { rows } = vatSummary(primaryId, from, to);
+  const { rows, filings } = vatSummary(primaryId, from, to);
   const movements = readMovements(primaryId, from, to);
   const byKey = indexBy(movements, (movement) => movement.key);
   const filed = statesFiledIn(rows);
@@ -75,7 +78,7 @@ function readPeriod(primaryId: number, from: string, to: string): Period {
   });
   const seesPay = mayRead(primaryId, 'payroll.read');
   const payslips = seesPay ? payslipsOf(primaryId, from, to) : [];
-  return { from, to, home, documents, movements, seesPay, payslips };
+  return { from, to, home, documents, filings, movements, seesPay, payslips };
 }
 
 function isTaxPayment({ txn }: Movement): boolean {
@@ -107,28 +110,28 @@ function countryEntry(period: Period, country: string): TaxPackCountry {
   const movements = period.movements.filter((movement) => movement.country === country);
   const register = documents.map(registerEntry);
   const missing = movements.filter(lacksDocuments).map(txnRow);
+  const filed = period.documents.filter(({ filedIn }) => filedIn === country);
+  const vat = vatOf(country, documents, filed, period.filings);
   return {
     country,
     countryName: countryName(country),
     isHome: country === period.home,
     euMember: EU.has(country),
-    vat: vatOf(
-      documents,
-      period.documents.filter(({ filedIn }) => filedIn === country),
-    ),
+    vat,
     register,
     missing,
     payroll: { ...payrollFor(period.payslips, country), withheld: !period.seesPay },
     otherTaxes: movements.filter(isTaxPayment).map(txnRow),
-    vatReturn: returnOf(country, period.documents, period),
+    vatReturn: returnOf(country, vat, period.filings),
     quality: qualityOf(register, missing),
   };
 }
 
 /** `mcId` may be any of the company's banks. Both days belong to the period. */
-export function buildTaxPack(mcId: number, from: string, to: string, rangeLabel: string): TaxPack {
+export async function buildTaxPack(mcId: number, from: string, to: string, rangeLabel: string): Promise<TaxPack> {
   if (!isDay(from) || !isDay(to)) throw new Error('The period needs a first and a last day, each as YYYY-MM-DD.');
   const primaryId = primaryOf(mcId);
+  await judgeDocuments(primaryId, from, to);
   const period = readPeriod(primaryId, from, to);
   return {
     managedClientId: primaryId,

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest';
-import { assessCompany } from '#core/vat/assess';
 import { saveVatProfile } from '#core/vat/profile';
 import { startOfflineCore } from '#testing/core';
 import { pageOf, statementRequest } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
-import { addPaidInvoice, fillMay, MAY } from '#testing/fixtures/tax-period';
-import { CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { addPaidInvoice, CHANDLER, fillMay, MAY } from '#testing/fixtures/tax-period';
+import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { gatherExportData } from '../export/gather';
@@ -13,8 +12,8 @@ import { inferTxnCountry } from './countries';
 import { buildTaxPack } from './index';
 import type { PrintedTaxPack } from './records';
 
-function packOf(mcId: number, code: string): PrintedTaxPack {
-  const { countries, from, to, kbVersion, kbAsOf } = buildTaxPack(mcId, MAY.from, MAY.to, MAY.rangeLabel);
+async function packOf(mcId: number, code: string): Promise<PrintedTaxPack> {
+  const { countries, from, to, kbVersion, kbAsOf } = await buildTaxPack(mcId, MAY.from, MAY.to, MAY.rangeLabel);
   const entry = countries.find(({ country }) => country === code);
   if (!entry) throw new Error(`The pack has no ${code}.`);
   return { ...entry, from, to, kbVersion, kbAsOf };
@@ -41,7 +40,7 @@ test.each([
 
 test('a period is sorted into its jurisdictions, home first and the unknown last', async () => {
   const mcId = await startMay();
-  const { countries } = buildTaxPack(mcId, MAY.from, MAY.to, MAY.rangeLabel);
+  const { countries } = await buildTaxPack(mcId, MAY.from, MAY.to, MAY.rangeLabel);
   expect(countries.map(({ country }) => country)).toEqual(['MT', 'FR', 'HR', 'XX']);
 
   const [malta, france, croatia, unknown] = countries;
@@ -66,49 +65,58 @@ test('a document without a country takes that of its payment, at whichever bank'
   const mcId = await startMay();
   const second = addBank('Aurora · Wise', { bank_kind: 'wise' });
   addPaidInvoice(second, 'paint', { reading: { vendor: { name: 'Bar Porto' } }, payment: { merchantCountry: 'IT' } });
-  expect(packOf(mcId, 'IT')).toMatchObject({
+  expect(await packOf(mcId, 'IT')).toMatchObject({
     vat: { input: { tax: 250, count: 1 } },
-    register: [{ issues: ['no_supplier_vat_id', 'not_hosted', 'country_inferred'], transactionAmount: -1250 }],
+    register: [
+      { issues: ['no_supplier_vat_id', 'fiscal_invalid', 'not_hosted', 'country_inferred'], transactionAmount: -1250 },
+    ],
   });
-  expect(packOf(mcId, 'XX').vat.input.count).toBe(0);
+  expect((await packOf(mcId, 'XX')).vat.input.count).toBe(0);
 });
 
 test('a purchase is registered where its VAT was charged, wherever the supplier has its seat', async () => {
   const mcId = await startMay();
   const vendor = { name: 'Chandlery Online', countryCode: 'LU', vatId: 'DE129273398' };
   addPaidInvoice(mcId, 'online', { reading: { vendor, net: 100, rate: 19 } });
-  expect(packOf(mcId, 'DE')).toMatchObject({ vat: { input: { tax: 19 } }, register: [{ vendorCountry: 'LU' }] });
+  expect(await packOf(mcId, 'DE')).toMatchObject({ vat: { input: { tax: 19 } }, register: [{ vendorCountry: 'LU' }] });
 });
 
-test('a document that is paid after the period counts in the return as it does in the register', async () => {
+test('a document counts in the return whenever it is paid, if at all', async () => {
   const mcId = await startMay();
-  addPaidInvoice(mcId, 'late', { reading: { net: 400 }, payment: { date: '2026-06-03' } });
-  expect(packOf(mcId, 'HR').vatReturn?.lines[2]?.amount).toBe(1400);
+  const paint = { vendor: CHANDLER, line: 'Antifouling', net: 400, rate: 18 };
+  addPaidInvoice(mcId, 'late', { reading: paint, payment: { date: '2026-06-03' } });
+  addReadInvoice(mcId, { ...paint, invoiceNumber: 'open' });
+  expect((await packOf(mcId, 'MT')).vatReturn).toMatchObject({ deductibleVat: 594, lines: { 2: { amount: 3300 } } });
 });
 
 test('VAT is declared in the return of the state where it is due, and in no other', async () => {
   const mcId = await startMay();
+  const croatian = { country: 'HR', vatNumber: null, kind: 'non_established' } as const;
+  saveVatProfile(
+    mcId,
+    { ...MALTESE_CHARTER, registrations: [...(MALTESE_CHARTER.registrations ?? []), croatian] },
+    'Ana',
+  );
   const charter = { vendor: CHARTER_COMPANY, net: 10_000, rate: 13, placeOfSupplyCountry: 'HR' };
   addPaidInvoice(mcId, 'split', { reading: charter, payment: { direction: 'in' } });
   // A German firm's advice, under reverse charge.
-  const advice = addPaidInvoice(mcId, 'advice', { reading: LEGAL_FEES });
-  saveVatProfile(mcId, MALTESE_CHARTER, 'Ana');
-  await assessCompany(mcId, [advice]);
+  addPaidInvoice(mcId, 'advice', { reading: LEGAL_FEES });
 
-  const packed = (state: string) => packOf(mcId, state).vatReturn;
+  const packed = async (state: string) => (await packOf(mcId, state)).vatReturn;
   const exported = async (vatReturnCountry: string) => {
     const request = statementRequest({ ...MAY, managedClientId: mcId, docType: 'vat_return', vatReturnCountry });
     return (await gatherExportData(request)).vatReturn;
   };
-  for (const worksheet of [packed('MT'), await exported('MT')]) {
+  for (const worksheet of [await packed('MT'), await exported('MT')]) {
     expect(worksheet).toMatchObject({ outputVat: 7740, selfAssessed: 180, deductibleVat: 630, netDue: 7110 });
   }
-  for (const worksheet of [packed('HR'), await exported('HR')]) expect(worksheet).toMatchObject({ netDue: 1300 });
-  for (const worksheet of [packed('DE'), await exported('IT')]) {
+  // The Croatian berth's 250 is deducted where the charter's 1,300 is due.
+  for (const worksheet of [await packed('HR'), await exported('HR')]) expect(worksheet).toMatchObject({ netDue: 1050 });
+  for (const worksheet of [await packed('DE'), await exported('IT')]) {
     expect(worksheet).toMatchObject({ outputVat: 0, deductibleVat: 0 });
   }
-  expect(packOf(mcId, 'MT').vat.positions).toMatchObject([{ output: 7740, selfAssessed: 180, claimable: 630 }]);
-  const germany = packOf(mcId, 'DE');
+  expect((await packOf(mcId, 'MT')).vat.positions).toMatchObject([{ output: 7740, selfAssessed: 180, claimable: 630 }]);
+  const germany = await packOf(mcId, 'DE');
   expect(germany.vat).toMatchObject({ claimable: 0, positions: [{ output: 0, claimable: 0 }] });
   expect((await printed(germany)).words).toContain('reclaim 180.00 in MT');
   expect(await exported('DK')).toMatchObject({ netDue: 0, currency: 'DKK' });
@@ -117,7 +125,7 @@ test('VAT is declared in the return of the state where it is due, and in no othe
 test('the printed pack keeps currencies apart, and a credit note negative', async () => {
   const mcId = await startMay();
   addPaidInvoice(mcId, 'credit', { reading: { currency: 'USD', net: 200, documentType: 'credit_note' } });
-  const croatia = packOf(mcId, 'HR');
+  const croatia = await packOf(mcId, 'HR');
   expect(croatia.vatReturn).toBeNull();
 
   const { words, ref } = await printed(croatia);
@@ -125,19 +133,19 @@ test('the printed pack keeps currencies apart, and a credit note negative', asyn
   expect(words).toContain('Total EUR 1,000.00 250.00 1 Total USD −200.00 −50.00 1');
   expect(words).toContain('USD Output VAT 0.00 Input VAT −50.00');
   expect(words).toContain('invoices span EUR, USD');
-  expect((await printed(packOf(mcId, 'MT'))).words).toContain('Gross pay 6,000.00 EUR 3,000.00 USD');
+  expect((await printed(await packOf(mcId, 'MT'))).words).toContain('Gross pay 6,000.00 EUR 3,000.00 USD');
 });
 
 test('a captain’s pack says that it leaves the payroll out', async () => {
   const { mcId } = await startSignedIn({ as: 'captain' });
   fillMay(mcId);
-  const malta = packOf(mcId, 'MT');
+  const malta = await packOf(mcId, 'MT');
   expect(malta.payroll).toMatchObject({ gross: 0, payslips: 0, lines: [] });
   expect((await printed(malta)).words).toContain('statutory lines Left out: the person');
 });
 
 test('the fingerprint follows the gaps but not the names, and there is no page without a pack', async () => {
-  const pack = packOf(await startMay(), 'HR');
+  const pack = await packOf(await startMay(), 'HR');
   const hashWith = async (change: object) =>
     (await printed({ ...pack, register: pack.register.map((entry) => ({ ...entry, ...change })) })).hash;
   expect(await hashWith({ vendorName: 'Another' })).toBe(await hashWith({}));

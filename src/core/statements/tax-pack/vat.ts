@@ -1,31 +1,19 @@
 /** One jurisdiction's VAT: its figures, and the worksheet of its return. */
 
-import { EU, lookupVatCountry } from '#core/vat/law/countries';
-import { selfAssessedOn } from '#core/vat/summary';
-import { accumulate, emptyVatGroup, sumRows, type VatBucket, type VatRow } from '#core/vat/summary/compute';
+import { EU } from '#core/vat/law/countries';
+import { type Filings, positionsOf } from '#core/vat/runs/filings';
+import { accumulate, emptyVatGroup, type VatBucket, type VatRow } from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
-import { bucketCurrencies, buildVatReturn, type VatReturnWorksheet } from '../vat-return';
+import { buildVatReturn, type VatReturnWorksheet } from '../vat-return';
 import type { PlacedDocument } from './entries';
-import type { TaxPackVat, TaxPackVatSide, VatPosition } from './records';
-
-function currencyOfClaim(row: VatRow): string {
-  return row.currency || 'EUR';
-}
+import type { TaxPackVat, TaxPackVatSide } from './records';
 
 function sideOf(rows: readonly VatRow[]): TaxPackVatSide {
   const group = emptyVatGroup();
   for (const row of rows) accumulate(group, row);
   const { totalTaxable: taxable, totalTax: tax, invoiceCount: count, buckets: byRate } = group;
   return { taxable, tax, count, byRate };
-}
-
-function claimsOf(purchases: readonly VatRow[]): Pick<VatPosition, 'claimable' | 'claimablePending'> {
-  const inState = (state: string) => purchases.filter((row) => row.vatClaimStatus === state);
-  return {
-    claimable: round2(sumBy(inState('claimable'), (row) => row.vatClaimable ?? 0)),
-    claimablePending: round2(sumBy(inState('pending'), (row) => row.vatClaimableEligible ?? row.vatClaimable ?? 0)),
-  };
 }
 
 function taxIn(buckets: readonly VatBucket[], currency: string): number {
@@ -36,41 +24,59 @@ function rowsOf(documents: readonly PlacedDocument[], bucket: VatRow['bucket']):
   return documents.flatMap(({ row }) => (row.bucket === bucket ? row : []));
 }
 
-/** The VAT charged on the documents `registered` in a country, and what the company owes and deducts on those `filed` there. */
-export function vatOf(registered: readonly PlacedDocument[], filed: readonly PlacedDocument[]): TaxPackVat {
+/** By currency, the VAT of purchases that wait for a check. */
+function pendingOf(purchases: readonly VatRow[]): Map<string, number> {
+  const waiting = purchases.filter((row) => row.vatClaimStatus === 'pending' && row.vatClaimableEligible);
+  const byCurrency = Map.groupBy(waiting, (row) => row.currency || 'EUR');
+  return new Map(
+    [...byCurrency].map(([currency, rows]) => [currency, sumBy(rows, (row) => row.vatClaimableEligible ?? 0)]),
+  );
+}
+
+/** The VAT charged on the documents `registered` in a country, with what the period's run files and reclaims there. */
+export function vatOf(
+  country: string,
+  registered: readonly PlacedDocument[],
+  filed: readonly PlacedDocument[],
+  filings: Filings,
+): TaxPackVat {
   const output = sideOf(rowsOf(registered, 'output'));
   const input = sideOf(rowsOf(registered, 'input'));
-  const purchases = rowsOf(filed, 'input');
-  const claimed = purchases.filter((row) => row.vatClaimable || row.vatClaimableEligible);
+  const returned = new Map(
+    positionsOf(filings.returns.filter((draft) => draft.country === country)).map((position) => [
+      position.currency,
+      position,
+    ]),
+  );
+  const refunds = filings.refunds.filter((claim) => claim.country === country);
+  const pending = pendingOf(rowsOf(filed, 'input'));
   const buckets = [...output.byRate, ...input.byRate];
   const currencies = unique(buckets.map((bucket) => bucket.currency));
-  const owed = selfAssessedOn(purchases);
   const charged = currencies.filter((currency) => taxIn(buckets, currency) !== 0);
-  const shown = unique([...charged, ...currencies, ...claimed.map(currencyOfClaim), ...Object.keys(owed)]);
-  const positions = shown.map((currency) => ({
-    currency,
-    output: round2(taxIn(output.byRate, currency) + (owed[currency] ?? 0)),
-    selfAssessed: owed[currency],
-    input: taxIn(input.byRate, currency),
-    ...claimsOf(claimed.filter((row) => currencyOfClaim(row) === currency)),
-  }));
-  return { output, input, ...claimsOf(purchases), currencies, positions };
+  const claimed = [...returned.keys(), ...refunds.map((claim) => claim.currency), ...pending.keys()];
+  const positions = unique([...charged, ...currencies, ...claimed]).map((currency) => {
+    const position = returned.get(currency);
+    const refund = sumBy(refunds, (claim) => (claim.currency === currency ? claim.vat : 0));
+    return {
+      currency,
+      output: position?.output ?? 0,
+      selfAssessed: position?.selfAssessed,
+      input: taxIn(input.byRate, currency),
+      claimable: round2((position?.purchases.vat ?? 0) + refund),
+      claimablePending: round2(pending.get(currency) ?? 0),
+    };
+  });
+  return {
+    output,
+    input,
+    claimable: round2(sumBy(positions, (position) => position.claimable)),
+    claimablePending: round2(sumBy(positions, (position) => position.claimablePending)),
+    currencies,
+    positions,
+  };
 }
 
 /** Only for a member state whose documents are all in one currency. */
-export function returnOf(
-  country: string,
-  documents: readonly PlacedDocument[],
-  { from, to, home }: { from: string; to: string; home: string | null },
-): VatReturnWorksheet | null {
-  if (!EU.has(country)) return null;
-  const summaryOf = (place: 'country' | 'filedIn') => {
-    const rows = documents.flatMap((document) => (document[place] === country ? document.row : []));
-    return { rows, summary: { from, to, needsDate: 0, ...sumRows(rows, home) } };
-  };
-  const currencies = bucketCurrencies(summaryOf('country').summary);
-  if (currencies.length > 1) return null;
-  const currency = currencies[0] ?? lookupVatCountry(country)?.currency ?? 'EUR';
-  const { rows, summary } = summaryOf('filedIn');
-  return buildVatReturn(summary, country, currency, selfAssessedOn(rows)[currency]);
+export function returnOf(country: string, { currencies }: TaxPackVat, filings: Filings): VatReturnWorksheet | null {
+  return EU.has(country) && currencies.length <= 1 ? buildVatReturn(filings, country) : null;
 }

@@ -47,14 +47,17 @@ function currencyTotals(request: StatementRequest, data: StatementData) {
   const counted = request.transactions.filter((txn) => !betweenBanks.has(txnRef(request, txn)));
   return byCurrency(counted, currencyOf).map(([c, txns]) => {
     const flow = flowOf(txns.map((txn) => ({ txn })));
-    return { c, i: sealedAmount(flow.in), o: sealedAmount(flow.out) };
+    return { c, i: sealedAmount(flow.in, c), o: sealedAmount(flow.out, c) };
   });
 }
 
 function currencyBalances({ accounts }: StatementRequest) {
   return byCurrency(accounts ?? [], currencyOf).map(([c, held]) => ({
     c,
-    b: sealedAmount(sumBy(held, (account) => numberOr(account.balance, 0))),
+    b: sealedAmount(
+      sumBy(held, (account) => numberOr(account.balance, 0)),
+      c,
+    ),
   }));
 }
 
@@ -90,7 +93,7 @@ function transactionCount(request: StatementRequest, data: StatementData): numbe
 
 function vatKeys(data: StatementData) {
   const vat = vatByCountrySigned(data);
-  return { doc: 'vat', vat, vnet: sealedAmount(sumBy(vat, (row) => row.o - row.i)) };
+  return { doc: 'vat', vat, vnet: sealedAmount(sumBy(data.vat?.positions ?? [], ({ netDue }) => netDue)) };
 }
 
 function certificateKeys(request: StatementRequest) {
@@ -148,7 +151,7 @@ function taxPackKeys(pack: PrintedTaxPack) {
 
 function paymentKeys(txn: StatementTransaction) {
   const pay = {
-    amt: sealedAmount(absoluteAmount(txn)),
+    amt: sealedAmount(absoluteAmount(txn), txn.currency),
     ccy: txn.currency,
     dt: text(txn.date),
     dir: txn.direction,
@@ -188,7 +191,7 @@ function documentKeys(request: StatementRequest, data: StatementData): object | 
       return {
         doc: 'cash',
         box: cut(cashBook.boxName, 60),
-        op: [{ c: cashBook.currency, b: sealedAmount(cashBook.opening) }],
+        op: [{ c: cashBook.currency, b: sealedAmount(cashBook.opening, cashBook.currency) }],
       };
   }
 }

@@ -1,5 +1,5 @@
 import type { Connection } from '../db';
-import { addColumns } from './guards';
+import { addColumns, repairOnce } from './guards';
 
 /** What the fiscal verdict rests on. When one of these changes, the document is judged again. */
 const JUDGED_COLUMNS = ['parsed_json', 'document_type', 'invoice_number', 'supplier_vat_id', 'total', 'vat_amount'];
@@ -110,6 +110,40 @@ const IDENTITY_TABLES = `
   );
 `;
 
+const DECISION_TABLES = `
+  -- What people have decided about documents. An empty transfer id speaks of every payment.
+  CREATE TABLE IF NOT EXISTS document_decisions (
+    managed_client_id INTEGER NOT NULL,
+    invoice_id INTEGER NOT NULL,
+    transfer_id TEXT NOT NULL,
+    decision TEXT NOT NULL,
+    decided_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+    PRIMARY KEY (invoice_id, managed_client_id, transfer_id, decision)
+  );
+  CREATE TRIGGER IF NOT EXISTS document_decisions_go_with_document AFTER DELETE ON parsed_invoices BEGIN
+    DELETE FROM document_decisions WHERE invoice_id = OLD.id;
+  END;
+
+  -- The documentation status that a person gave a payment. Without a status, it was handed back to the rules.
+  CREATE TABLE IF NOT EXISTS compliance_marks (
+    managed_client_id INTEGER NOT NULL,
+    transfer_id TEXT NOT NULL,
+    status TEXT,
+    updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+    PRIMARY KEY (managed_client_id, transfer_id)
+  );
+`;
+
+/** Both were once known only from columns that are derived now. */
+const COPY_DECISIONS = `
+  INSERT OR IGNORE INTO document_decisions (managed_client_id, invoice_id, transfer_id, decision, decided_at)
+  SELECT managed_client_id, id, '', 'dismissed', coalesce(linked_at, CURRENT_TIMESTAMP)
+  FROM parsed_invoices WHERE linked_by = 'dismissed';
+  INSERT OR IGNORE INTO compliance_marks (managed_client_id, transfer_id, status, updated_at)
+  SELECT managed_client_id, transfer_id, compliance_status, coalesce(compliance_computed_at, CURRENT_TIMESTAMP)
+  FROM bank_transactions WHERE compliance_source = 'manual';
+`;
+
 const VAT_TABLES = `
   -- Every VIES answer ever given.
   CREATE TABLE IF NOT EXISTS vies_log (
@@ -214,7 +248,11 @@ export function migrateDocumentIdentity(connection: Connection): void {
     net_from_refs: 'TEXT',
     net_into_ref: 'TEXT',
     net_sent_at: 'TEXT',
+    keeper_row: 'TEXT',
+    moved: 'TEXT',
   });
+  connection.exec(DECISION_TABLES);
+  repairOnce(connection, 'decisions_copied', COPY_DECISIONS);
   connection.exec(VAT_TABLES);
   addColumns(connection, 'vies_checks', { consultation: 'TEXT', requester: 'TEXT' });
 }

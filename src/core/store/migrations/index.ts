@@ -4,6 +4,7 @@ import { migrateBudgetV2 } from './budget';
 import { createCoreTables } from './core-tables';
 import { migrateCrew } from './crew';
 import { migrateDocumentIdentity } from './documents';
+import { migrateKeptStates } from './kept-states';
 import { migrateLaterColumns } from './later-columns';
 import { migrateQzids } from './program-ids';
 import { migrateProv } from './provisioning';
@@ -29,6 +30,7 @@ export function migrate(connection: Connection): void {
   migrateSyncLog(connection);
   migrateBudgetV2(connection);
   migrateProv(connection);
+  migrateKeptStates(connection);
   migrateAsk(connection);
   createScanIndexes(connection);
 }

@@ -50,6 +50,7 @@ const IMPORT_AND_HOSTING_COLUMNS: Columns = {
   host_error: 'TEXT',
   hosted_at: 'TEXT',
   strict_checked_at: 'TEXT',
+  payee_iban: 'TEXT',
 };
 
 const CLAIM_AND_FISCAL_COLUMNS: Columns = {
@@ -209,6 +210,7 @@ export function migrateLaterColumns(connection: Connection): void {
   connection.exec(NOTICES_TABLE);
   addColumns(connection, 'payroll_contracts', { employee_id: 'INTEGER', provider_id: 'INTEGER' });
   addColumns(connection, 'payroll_payslips', { settlement_id: 'INTEGER', is_final: 'INTEGER NOT NULL DEFAULT 0' });
+  addColumns(connection, 'payroll_rule_verifications', { figures_json: 'TEXT' });
   addDocumentColumns(connection);
   addCounterpartyColumn(connection);
   addHostingColumns(connection);

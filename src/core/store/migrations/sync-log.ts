@@ -76,7 +76,19 @@ export function migrateSyncLog(connection: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_sync_entries_evt ON sync_entries (evt);
     CREATE INDEX IF NOT EXISTS idx_sync_entries_object ON sync_entries (company_uid, object);
 
-    -- Each object's current revision in the log, and the state of types that have no table of their own.
+    -- What a person changed and others had changed first, in the log or the vault, until the person sends it again or not.
+    CREATE TABLE IF NOT EXISTS lost_changes (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      company_uid TEXT NOT NULL,
+      kind TEXT NOT NULL,
+      object TEXT NOT NULL,
+      stands TEXT,
+      wished TEXT,
+      at TEXT NOT NULL
+    );
+    CREATE INDEX IF NOT EXISTS idx_lost_changes_object ON lost_changes (company_uid, object);
+
+    -- Each object's current revision in the log, with its state where people can change it or no table holds it.
     CREATE TABLE IF NOT EXISTS sync_objects (
       company_uid TEXT NOT NULL,
       object TEXT NOT NULL,

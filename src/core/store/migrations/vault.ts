@@ -15,7 +15,7 @@ const TABLES_WITH_VAULT_UID = [
 ];
 
 const VAULT_TABLES = `
-  -- The hash of each row as last merged with or pushed to the vault.
+  -- The hash of each row as last merged with or pushed to the vault, and the row itself where people can change it.
   CREATE TABLE IF NOT EXISTS vault_shadow (
     company_uid TEXT NOT NULL,
     tbl TEXT NOT NULL,
@@ -103,4 +103,5 @@ export function migrateVault(connection: Connection): void {
     addColumns(connection, table, { vault_uid: 'TEXT' }, index);
   }
   connection.exec(VAULT_TABLES);
+  addColumns(connection, 'vault_shadow', { state: 'TEXT', sent_here: 'INTEGER NOT NULL DEFAULT 0' });
 }

@@ -28,6 +28,7 @@ import { applyAccount, applyCard } from './bank/wallets';
 import { applyDoc } from './documents';
 import { applyReading } from './readings';
 import { applyCashEntry, applyExpense, applyLink, applyPayment, recordApplier } from './records';
+import { crewApplier } from './records/crew';
 import { applyNote } from './records/notes';
 import { applyPositions } from './records/positions';
 
@@ -46,6 +47,8 @@ function appliers(): Record<string, Applier | null> {
     'rec.note': applyNote,
     'rec.expense': applyExpense,
     'rec.link': applyLink,
+    'rec.crew_certificate': crewApplier('crew_certificate'),
+    'rec.crew_profile': crewApplier('crew_profile'),
     'rec.company_rules': null,
     'cash.box': applyCashEntry,
     'cash.move': applyCashEntry,

@@ -6,10 +6,10 @@ import { attempt, background, backgroundAfter, defer } from '#core/base/backgrou
 import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
-import { writeReading } from '#core/documents/ingest/write-reading';
+import { keepPayeeAccount, writeReading } from '#core/documents/ingest/write-reading';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
-import { setCached } from '#core/ledger/categorize/merchants';
+import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { scopeIds } from '#core/store/companies';
@@ -34,6 +34,7 @@ import {
 } from '#shared/values';
 import { type EntryState, KEPT } from '../apply/result';
 import { CompanyJobs } from '../consumers/steps';
+import { isUsedElsewhere } from '../vault/shadow';
 import { docRowsOf } from './documents/rows';
 
 const BAD_BODY = `${KEPT}bad ai.read body`;
@@ -87,6 +88,7 @@ function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
   for (const document of documentsOf(reading)) {
+    keepPayeeAccount(document.id, JSON.stringify(parsed));
     writeReading(document.id, parsed, reading.version, document.parsed_json);
     judgeSoon(document.managed_client_id);
   }
@@ -131,18 +133,21 @@ function writeLinkCheck({ ctx, primaryId, out }: Reading): void {
   }
 }
 
-function writeMerchantCategory({ primaryId, subject, out }: Reading): void {
+/** Merchants and counterparties are every company's on this Mac, so one company's colleague only fills their gaps. */
+function writeMerchantCategory({ ctx, primaryId, subject, out }: Reading): void {
   const key = named(subject, 'merchant:');
   if (!key || !isCategory(out)) return;
+  if (getCached(key) && isUsedElsewhere(ctx.companyUid, 'merchant_categories', key)) return;
   setCached(key, out, 'ai');
   scheduleCategories(primaryId);
 }
 
-function writeCounterpartyProfile({ subject, out }: Reading): void {
+function writeCounterpartyProfile({ ctx, subject, out }: Reading): void {
+  const uid = named(subject, 'cp:');
   sql(
     `UPDATE counterparties SET enrichment = ?, enriched_at = CURRENT_TIMESTAMP, updated_at = CURRENT_TIMESTAMP
-     WHERE tolvik_uid = ?`,
-  ).run(JSON.stringify(out), named(subject, 'cp:'));
+     WHERE tolvik_uid = ? AND (enrichment IS NULL OR NOT ?)`,
+  ).run(JSON.stringify(out), uid, Number(isUsedElsewhere(ctx.companyUid, 'counterparties', uid)));
 }
 
 function writeCompanyLookUp({ primaryId, out }: Reading): void {

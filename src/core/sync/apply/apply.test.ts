@@ -3,12 +3,14 @@ import { expect, test } from 'vitest';
 import { GENESIS_HASH } from '#core/network/chain';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { deviceId } from '#core/network/installation';
+import { listLost } from '#core/sharing/lost-changes';
 import { loggedObject, priorState } from '#core/sharing/objects';
-import { getSingleton, saveRecord } from '#core/sharing/records/local';
-import { db } from '#core/store/db';
+import { queueEntry } from '#core/sharing/outbox';
+import { deleteRecord, getSingleton, listRecords, saveRecord } from '#core/sharing/records/local';
+import { db, sql } from '#core/store/db';
 import { logOf, OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { addBank, COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
-import { outboxRows } from '#testing/outbox';
+import { answerBatch, outboxRows } from '#testing/outbox';
 import { positionsOf } from '../appliers/records/positions';
 import { applyHooks } from '../engine/deps';
 import { applyEntry } from '.';
@@ -31,20 +33,63 @@ test('the latest revision of a note wins, stays on its transaction, and is not s
   expect(outboxRows()).toEqual([]);
 });
 
-test.each([{ body: { name: 'Theirs' } }, null])(
-  'a later change that waits to be sent outlives theirs: %j',
-  async (theirs) => {
-    const { mcId, receive } = await startWithLog();
-    const save = (name: string) => saveRecord(mcId, 'vessel_particulars', { body: { name } });
-    const object = `qz:rec:${save('First').recordId}`;
-    save('Second');
-    const { result } = receive('rec.vessel_particulars', object, theirs, { rev: 1 });
-    expect(result.note).toBe('rev 1 behind 2, which waits here to be sent');
-    expect(getSingleton(mcId, 'vessel_particulars')).toMatchObject({ body: { name: 'Second' }, pending: true });
-    receive('rec.vessel_particulars', object, theirs, { rev: 2 });
-    expect(getSingleton(mcId, 'vessel_particulars')?.body).toEqual(theirs?.body);
-  },
-);
+test('a change that waits to be sent is joined with what others wrote first, here as in the log', async () => {
+  const { mcId, receive } = await startWithLog();
+  const save = (body: object) => saveRecord(mcId, 'vessel_particulars', { body });
+  const theirs = (body: object) => receive('rec.vessel_particulars', object, { body });
+  const object = `qz:rec:${save({ name: 'Aurelia' }).recordId}`;
+  answerBatch();
+  save({ name: 'Aurelia II' });
+  save({ name: 'Aurelia II', flag: 'MT' });
+  theirs({ name: 'Aurora', port: 'Valletta' });
+  const joined = { body: { name: 'Aurora', port: 'Valletta', flag: 'MT' }, rev: 3, pending: true };
+  expect(getSingleton(mcId, 'vessel_particulars')).toMatchObject(joined);
+  expect(outboxRows().at(-1)).toMatchObject({ status: 'queued', rev: 3, made_on: 2, state: { body: joined.body } });
+  expect(listLost()).toMatchObject([
+    { stands: { body: { name: 'Aurora' } }, wished: { body: { name: 'Aurelia II' } } },
+  ]);
+
+  // What the log held before is no news to a change that was made on it.
+  const older = receive('rec.vessel_particulars', object, { body: {} }, { rev: 2 });
+  expect(older.result.note).toBe('rev 2: a change that waits here knew of it');
+  answerBatch();
+  expect(getSingleton(mcId, 'vessel_particulars')).toMatchObject({ ...joined, pending: false });
+});
+
+test('the first conflict after the update finds the state that both had seen', async () => {
+  const { core, mcId, receive, entry } = await startWithLog();
+  const [tender, item] = [`qz:rec:${saveRecord(mcId, 'asset', { body: { name: 'Tender' } }).recordId}`, 'qz:prov:1'];
+  answerBatch();
+  receive('prov.item', item, { name: 'Flour', unit: 'kg' });
+  sql('UPDATE sync_objects SET state = NULL').run();
+  sql('DELETE FROM entries_outbox').run();
+  db().exec('ALTER TABLE entries_outbox DROP COLUMN made_on; ALTER TABLE entries_outbox DROP COLUMN base');
+  await core.restart();
+
+  saveRecord(mcId, 'asset', { recordId: tender.slice('qz:rec:'.length), body: { name: 'Tender', notes: 'New' } });
+  queueEntry({ mcId, object: item, type: 'prov.item', state: { name: 'Flour', unit: 'kg', dept: 'galley' } });
+  const { apply } = logOf();
+  apply(entry('rec.asset', tender, { body: { name: 'Jet' } }));
+  apply(entry('prov.item', item, { name: 'Rye', unit: 'kg' }));
+  expect(outboxRows().map(({ state }) => state.body ?? state)).toEqual([
+    { name: 'Jet', notes: 'New' },
+    { name: 'Rye', unit: 'kg', dept: 'galley' },
+  ]);
+  expect(listLost()).toEqual([]);
+});
+
+test('an edit undoes a deletion, and whoever deleted is told', async () => {
+  const { mcId, receive } = await startWithLog();
+  const save = () => saveRecord(mcId, 'asset', { body: { name: 'Tender' } }).recordId;
+  const [waiting, sent] = [save(), save()];
+  answerBatch();
+  deleteRecord(mcId, sent);
+  answerBatch();
+  deleteRecord(mcId, waiting);
+  for (const id of [waiting, sent]) receive('rec.asset', `qz:rec:${id}`, { body: { name: 'Tender', notes: 'Sold' } });
+  expect(listRecords(mcId, 'asset').map(({ body }) => body.notes)).toEqual(['Sold', 'Sold']);
+  expect(listLost().map(({ wished }) => wished)).toEqual([null, null]);
+});
 
 test('an immutable entry is not rewritten, not even by a later revision', async () => {
   const { receive } = await startWithLog();
@@ -66,14 +111,23 @@ test('an entry that does not verify changes nothing and is not held', async () =
 });
 
 test('what this device wrote is recorded but not applied', async () => {
-  const { ctx, entry, receive } = await startWithLog();
+  const { ctx, entry } = await startWithLog();
   const hooks = { ...applyHooks(), ownDevice: () => OTHER_DEVICE };
   const own = entry('rec.category', 'qz:rec:c', { category: 'Fuel' }, { rev: 4 });
+  const { object, type, op, rev, body, body_sha, at, evt } = own;
+  insertRow('entries_outbox', { company_uid: COMPANY_UID, object, type, op, rev, body, body_sha, at, evt });
   expect(applyEntry(ctx, own, GENESIS_HASH, hooks).note).toBe('this device wrote it');
   expect(loggedObject(COMPANY_UID, 'qz:rec:c')).toMatchObject({ rev: 4, state: own.body });
   applyEntry(ctx, entry('rec.category', 'qz:rec:c', { category: 'Older' }, { rev: 3 }), GENESIS_HASH, hooks);
   expect(priorState(COMPANY_UID, 'qz:rec:c')).toEqual({ category: 'Fuel' });
-  expect(receive('rec.note', NOTE, { ...note('x'), origin_device: deviceId() }).result.applied).toBe('skipped');
+});
+
+test('only the service can say that an entry came from this device', async () => {
+  const { ctx, entry } = await startWithLog();
+  const copy = entry('rec.note', NOTE, { ...note('x'), origin_device: deviceId() });
+  const outcome = (service: string | null) =>
+    applyEntry(ctx, copy, GENESIS_HASH, { ...applyHooks(), serviceDevice: () => service }).applied;
+  expect([null, OTHER_DEVICE].map(outcome)).toEqual(['applied', 'skipped']);
 });
 
 test('a payment never moves backwards, not even by way of a refused step', async () => {

@@ -17,8 +17,8 @@ interface Case {
   rules: SyncType;
   /** The object as the log had it before this entry. */
   current: SyncObjectRow | null;
-  /** The revision of the change to the object that waits here to be sent; 0 when none does. */
-  waiting: number;
+  /** The revision on which the change to the object was made that waits here to be sent; null when none does. */
+  madeOn: number | null;
   /** This Mac reads the entry's bank itself. */
   leaseHere: boolean;
 }
@@ -34,8 +34,8 @@ function unlessBehind({ entry, current }: Case): Verdict {
 }
 
 function decideLatest(facts: Case): Verdict {
-  const { entry, current, waiting } = facts;
-  if (waiting > entry.rev) return skip(`rev ${entry.rev} behind ${waiting}, which waits here to be sent`);
+  const { entry, current, madeOn } = facts;
+  if (madeOn !== null && entry.rev <= madeOn) return skip(`rev ${entry.rev}: a change that waits here knew of it`);
   const earlier = current?.rev === entry.rev && (entry.seq ?? 0) < (current.seq ?? 0);
   return earlier ? skip(`rev ${entry.rev}: an earlier entry`) : unlessBehind(facts);
 }

@@ -8,37 +8,40 @@ import type { CompanyContext } from '#core/sharing/context';
 import { loggedObject, noteReadObject } from '#core/sharing/objects';
 import { queuedRows } from '#core/sharing/outbox';
 import { lastQueuedState, withoutHooks } from '#core/sharing/outbox/hooks';
-import { TAKEN_BACK } from '#core/sharing/outbox/receipts';
+import { forgetFulfilled, rejoinWaiting, tellIfUndeleted } from '#core/sharing/outbox/overtaken';
 import { transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { type SyncType, syncType } from '#shared/log-types';
 import { text } from '#shared/values';
 import { targetFor } from '../appliers';
 import { applyTxnCategoryOnly } from '../appliers/bank/transactions';
+import { isOverreach } from '../appliers/records/crew';
 import { keepsPositionState } from '../appliers/records/positions';
 import { isStillHeld } from '../launch/absent';
 import { decide, skip, type Verdict } from './conflicts';
+import { strayNote, withSettledTerms } from './gate';
 import { holdEntry } from './held';
 import { hashAt, recordOutcome } from './outcomes';
-import { type ApplyResult, type EntryState, keptAsState, stateOf } from './result';
+import { isOwnWork } from './own-entries';
+import { type ApplyResult, type EntryState, type Judgement, keptAsState, stateOf } from './result';
+import { runApplier, writeStanding } from './write';
 
 /** What only the engine knows. */
 export interface ApplyHooks {
   /** Null for a device whose key is not known here; its signature is then left to the service's check. */
   publicKeyOf(device: string): string | null;
   ownDevice(): string | null;
-  /** Further ids under which this Mac wrote through older routes. */
+  /** Further ids under which this Mac wrote through older routes. The service copies what came that way into the log. */
   ownOrigins(): readonly string[];
+  serviceDevice(): string | null;
   leaseHeldHere(ctx: CompanyContext, state: EntryState): boolean;
 }
-
-type Judgement = Pick<ApplyResult, 'applied' | 'note'>;
 
 const CHECKS_PER_STEP = 100;
 const UNKNOWN_TYPE = 'unknown type (2180)';
 
-/** These appliers need the earlier body to know what an entry removes, or to take back a change that was refused. */
-const TYPES_READ_AGAIN = new Set(['account', 'card', 'rec.category', 'doc', ...TAKEN_BACK]);
+/** These appliers need the earlier body to know what an entry removes. */
+const TYPES_READ_AGAIN = new Set(['account', 'card', 'doc']);
 
 /** What the check of an entry found, and with which key: an earlier entry of its page may bring another. */
 const checked = new WeakMap<LogEntry, { publicKey: string | null; flaw: string | null }>();
@@ -64,25 +67,29 @@ export function checkAhead(entries: readonly LogEntry[], hooks: ApplyHooks): Pro
   );
 }
 
-/** Null for the entry of another device. */
-function verdictIfOwn(entry: LogEntry, state: EntryState, hooks: ApplyHooks): Verdict | null {
+/**
+ * Null for the entry of another device, and for an own one that is lost here. Of where an entry came from, only the
+ * service's word counts.
+ */
+function verdictIfOwn(companyUid: string, entry: LogEntry, state: EntryState, hooks: ApplyHooks): Verdict | null {
+  const { device } = entry;
   const plain = (id: unknown) => text(id).trim().toLowerCase();
   const ownDevice = hooks.ownDevice();
-  const origin = plain(state?.origin_device);
-  if (origin && [ownDevice, ...hooks.ownOrigins()].some((id) => plain(id) === origin)) {
-    return skip("this device pushed it (the network service's copy)");
-  }
-  return entry.device && entry.device === ownDevice ? skip('this device wrote it') : null;
+  if (device && device === ownDevice) return isOwnWork(companyUid, entry) ? skip('this device wrote it') : null;
+  const origin = device === hooks.serviceDevice() && plain(state?.origin_device);
+  const isOwn = origin && [ownDevice, ...hooks.ownOrigins()].some((id) => plain(id) === origin);
+  return isOwn ? skip("this device pushed it (the network service's copy)") : null;
 }
 
-/** The revision of this Mac's change to the object that is in the tables and waits to be sent; 0 when none does. */
-function waitingHere(companyUid: string, object: string): number {
+/** On which revision this Mac's change to the object was made that is in the tables and waits to be sent. */
+function waitingMadeOn(companyUid: string, object: string): number | null {
   const waiting = queuedRows(companyUid, object).filter((row) => isStillHeld(companyUid, row));
-  return Math.max(0, ...waiting.map(({ rev }) => rev));
+  return waiting.at(-1)?.made_on ?? null;
 }
 
 function keepsState(type: string, rules: SyncType, state: EntryState): boolean {
-  if (rules.conflict === 'state-machine' || TYPES_READ_AGAIN.has(type)) return true;
+  // What people edit is joined with their next change.
+  if (rules.conflict === 'lww' || rules.conflict === 'state-machine' || TYPES_READ_AGAIN.has(type)) return true;
   return targetFor(type) === null || keepsPositionState(type, state);
 }
 
@@ -96,26 +103,26 @@ function takeCategory(ctx: CompanyContext, entry: LogEntry, state: EntryState): 
   }
 }
 
-export function runApplier(ctx: CompanyContext, entry: LogEntry, state: EntryState): Judgement {
-  const applier = targetFor(entry.type);
-  try {
-    const note = applier && withoutHooks(() => transaction(() => applier(ctx, entry, state)));
-    return { applied: 'applied', note };
-  } catch (error) {
-    return { applied: 'failed', note: errorText(error, 200) };
-  }
+/** What waits here to be sent was made on an older state. It is joined with the entry, in the tables too. */
+function carryOn(ctx: CompanyContext, { object }: LogEntry, { note }: Judgement): void {
+  const standing = rejoinWaiting(ctx.companyUid, object, !isOverreach(note));
+  if (standing) writeStanding(ctx, object, standing);
+  forgetFulfilled(ctx.companyUid, object);
 }
 
-function applyVerified(ctx: CompanyContext, entry: LogEntry, rules: SyncType, hooks: ApplyHooks): Judgement {
+function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType, hooks: ApplyHooks): Judgement {
+  const logged = loggedObject(ctx.companyUid, verified.object);
+  const entry = withSettledTerms(verified, logged);
   const state = stateOf(entry);
-  const logged = loggedObject(ctx.companyUid, entry.object);
-  const written = verdictIfOwn(entry, state, hooks);
+  const written = verdictIfOwn(ctx.companyUid, entry, state, hooks);
+  const stray = written ? null : strayNote(entry, logged);
+  if (stray) return { applied: 'skipped', note: stray };
   const own = written && isStillHeld(ctx.companyUid, entry) ? written : null;
   // What this Mac sent is noted as the log's state, even while the company was not here.
   const current = written && !own && logged?.evt === entry.evt ? null : logged;
   const leaseHere = rules.conflict === 'bank-wins' && hooks.leaseHeldHere(ctx, state);
-  const waiting = rules.conflict === 'lww' ? waitingHere(ctx.companyUid, entry.object) : 0;
-  const verdict = own ?? decide({ entry, state, rules, current, waiting, leaseHere });
+  const madeOn = rules.conflict === 'lww' ? waitingMadeOn(ctx.companyUid, entry.object) : null;
+  const verdict = own ?? decide({ entry, state, rules, current, madeOn, leaseHere });
   const keepBody = keepsState(entry.type, rules, state);
 
   function noteEntry(keeps: boolean): void {
@@ -139,6 +146,7 @@ function applyVerified(ctx: CompanyContext, entry: LogEntry, rules: SyncType, ho
   const { applied, note } = runApplier(ctx, entry, state);
   if (applied === 'failed') holdEntry(ctx.companyUid, entry, 'failed', note ?? '');
   else noteEntry(keepBody || keptAsState(note));
+  if (rules.conflict === 'lww' && !written && !keptAsState(note)) tellIfUndeleted(ctx.companyUid, logged, state);
   return { applied, note: note ?? verdict.note };
 }
 
@@ -149,7 +157,10 @@ function judge(ctx: CompanyContext, entry: LogEntry, hooks: ApplyHooks): Judgeme
     return { applied: 'skipped', note: `${UNKNOWN_TYPE} — kept until the app knows it` };
   }
   const flaw = flawOf(entry, hooks);
-  return flaw ? { applied: 'failed', note: flaw } : applyVerified(ctx, entry, rules, hooks);
+  if (flaw) return { applied: 'failed', note: flaw };
+  const judgement = applyVerified(ctx, entry, rules, hooks);
+  if (rules.conflict === 'lww') carryOn(ctx, entry, judgement);
+  return judgement;
 }
 
 /** Call it inside a transaction. A failing applier is caught here; an error of the bookkeeping is not. */

@@ -13,9 +13,9 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { sql, transaction } from '#core/store/db';
 import { bankAccountFor, NO_BANK, readsEntryBankHere } from '../appliers/bank';
 import { notifyApplied } from '../pull/batch';
-import { runApplier } from '.';
 import { recordAppliedLater } from './outcomes';
 import { BANK_WINS_SKIP, stateOf } from './result';
+import { runApplier } from './write';
 
 const ENTRIES_PER_STEP = 100;
 

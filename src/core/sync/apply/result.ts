@@ -11,6 +11,8 @@ export interface ApplyResult extends Pick<LogEntry, 'seq' | 'evt' | 'object' | '
   note: string | null;
 }
 
+export type Judgement = Pick<ApplyResult, 'applied' | 'note'>;
+
 /** The consumers receive a batch as a list of these, in the log's order. */
 export interface AppliedEntry {
   entry: LogEntry;

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { rememberFeatures } from '#core/identity/features';
+import { rememberServerDevice } from '#core/network/registry';
 import { sql } from '#core/store/db';
 import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
@@ -21,7 +22,7 @@ async function startFiling(on = true) {
   startReceipts({ companies: () => [COMPANY_UID], online: () => false });
   const file = { url: 'https://files.example/1', sha256: SHA };
   const arrive = {
-    doc: () => receive('doc', DOC, { source: 'mossbinder', receipt_id: RECEIPT_ID }),
+    doc: (fields = {}) => receive('doc', DOC, { source: 'mossbinder', receipt_id: RECEIPT_ID, ...fields }),
     expense: (fields = {}) =>
       receive('rec.expense', `qz:rec:${RECEIPT_ID}`, {
         doc: DOC,
@@ -52,6 +53,15 @@ test.each([
   expect(receiptRows()).toMatchObject([{ match_status: 'review', match_code: 'server', transfer_id: null }]);
   expect(column('SELECT id FROM document_links')).toEqual([]);
   expect(outboxRows()).toEqual([]);
+});
+
+test('nobody but the service gives a document the reading of a receipt', async () => {
+  const { arrive } = await startFiling();
+  arrive.doc();
+  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  arrive.expense();
+  arrive.doc({ name: 'again' });
+  expect(documentRow(1)).toMatchObject({ vendor_name: null, total: null });
 });
 
 test('a payment that is named only by its object in the log is found', async () => {

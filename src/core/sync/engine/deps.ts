@@ -68,6 +68,7 @@ export function applyHooks(): ApplyHooks {
     },
     ownDevice: () => own?.device ?? null,
     ownOrigins: () => origins,
+    serviceDevice: () => service?.qzid ?? null,
     publicKeyOf(device) {
       if (device === own?.device) return own.publicKey;
       return device === service?.qzid ? service.pubkey : null;

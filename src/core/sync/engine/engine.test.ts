@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { setUpdateGate } from '#core/network/registry';
 import { cursorOf, pulledOnce, pulledOnceNow } from '#core/sharing/cursors';
-import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, queueLayout, writeVessels } from '#testing/sync-log';
 import { HEADS_EVERY_MS, startSyncLog } from '.';
@@ -59,6 +59,16 @@ test('waits 15, 30, then 60 seconds after failures', async () => {
     }
   }
   expect(sandbox.requests('GET /heads')).toHaveLength(5);
+});
+
+test('goes on after a clock that was a year ahead is put right', async () => {
+  const { sandbox, clock, pass } = await startEngine();
+  sandbox.failNext('GET /heads', { status: 500 });
+  await pass(HEADS_EVERY_MS);
+  clock.putBack(365 * DAY_MS);
+  writeVessels(sandbox, AURELIA, 1);
+  await pass(MINUTE_MS);
+  expect(cursorOf(AURELIA).seq).toBe(1);
 });
 
 test.each([

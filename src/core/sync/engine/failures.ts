@@ -6,7 +6,7 @@ import { saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type { Reply } from '../transport';
@@ -22,7 +22,7 @@ function backoffMs(): number {
 
 export function inBackoff(): boolean {
   const { failures, lastFailAt } = memory();
-  return failures > 0 && now() - lastFailAt < backoffMs();
+  return failures > 0 && steadyNow() - lastFailAt < backoffMs();
 }
 
 export function resetBackoff(): void {
@@ -33,7 +33,7 @@ export function resetBackoff(): void {
 export function backOff(failures: number): void {
   const engine = memory();
   engine.failures = Math.max(engine.failures, failures);
-  engine.lastFailAt = now();
+  engine.lastFailAt = steadyNow();
 }
 
 export function ranThrough(): void {

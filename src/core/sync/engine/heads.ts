@@ -8,7 +8,7 @@ import { ctxOf, shortUid, shortUids } from '#core/sharing/context';
 import { cursorOf, isBroken, isSound, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { now } from '#shared/clock';
+import { now, steadyNow } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { companiesMoved, meNow } from '../consumers/activity/me-refresh';
 import { rememberAbsent } from '../launch/absent';
@@ -62,7 +62,7 @@ function noteRefusal(reply: HeadsReply, reason: string): void {
   }
   const engine = memory();
   engine.needsSignIn = reply.status === 401;
-  if (!engine.needsSignIn) engine.headsRefusedUntil = now() + HEADS_REFUSED_MS;
+  if (!engine.needsSignIn) engine.headsRefusedUntil = steadyNow() + HEADS_REFUSED_MS;
   const tail = engine.needsSignIn ? 'sign in to Tolvik' : 'not asked again for 15 min';
   log.warn(`[sync] heads: HTTP ${statusAndCode(reply)} — ${tail} (${reason})`);
 }

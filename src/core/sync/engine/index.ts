@@ -9,7 +9,7 @@ import { onUpdateGate, syncLogEnabled, whenSyncLogEnabled } from '#core/network/
 import { cursorOf, pausedCompanies, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { companiesWithQueued, onQueued, pruneOutbox } from '#core/sharing/outbox';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { REGISTRY_VERSION } from '#shared/log-types';
 import { installBankHooks } from '../bank-entries';
@@ -42,7 +42,7 @@ async function pullThenPush(reason: string): Promise<void> {
 
 async function tick(): Promise<void> {
   const { needsSignIn, headsRefusedUntil } = memory();
-  if (!deps().windowsOpen() || needsSignIn || now() < headsRefusedUntil) return;
+  if (!deps().windowsOpen() || needsSignIn || steadyNow() < headsRefusedUntil) return;
   const held = schedule();
   held.idleTicks = deps().focused() ? 0 : held.idleTicks + 1;
   if (held.idleTicks % HEADS_UNFOCUSED_EVERY !== 0) return;
@@ -52,8 +52,8 @@ async function tick(): Promise<void> {
 }
 
 async function onFocus(): Promise<void> {
-  if (now() - schedule().focusedAt < FOCUS_GAP_MS) return;
-  schedule().focusedAt = now();
+  if (steadyNow() - schedule().focusedAt < FOCUS_GAP_MS) return;
+  schedule().focusedAt = steadyNow();
   if (!(await checkHeads('focus'))) await pull('focus');
   await push('focus');
 }

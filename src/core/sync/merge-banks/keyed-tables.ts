@@ -71,6 +71,7 @@ export const BANK_TABLES: KeyedTable[] = [
   { table: 'bank_wallets', keys: [], rule: ownWalletsWin },
   { table: 'network_txn_balance', keys: ['transfer_id'], rule: canonicalWins },
   { table: 'bank_attachment_probes', keys: ['transfer_id'], rule: canonicalWins },
+  { table: 'compliance_marks', keys: ['transfer_id'], rule: vaultRule },
   { table: 'bank_sync_state', keys: [], rule: laterSyncWins },
 ];
 

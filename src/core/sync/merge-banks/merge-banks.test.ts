@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
-import { isDisconnected, markDisconnected } from '#core/bank/entity/disconnected';
 import { userDataPath, writeFileAtomic } from '#core/base/files';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
@@ -9,6 +8,7 @@ import { countStored, getStoredOne, setCategory, setSyncState, upsertTransaction
 import { loadWalletAccounts, onReadsBankHere, saveWalletAccounts } from '#core/ledger/wallets';
 import { lite } from '#core/store/companies';
 import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
+import { isDisconnected, markDisconnected } from '#core/store/companies/disconnected';
 import { db } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';

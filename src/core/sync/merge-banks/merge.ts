@@ -1,5 +1,5 @@
 /** Merges one managed client into another that is the same bank: all of it, or nothing. */
-import { clearDisconnected, isDisconnected } from '#core/bank/entity/disconnected';
+
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import {
@@ -9,6 +9,7 @@ import {
   setBankCredentials,
 } from '#core/store/bank-credentials';
 import { recordAlias } from '#core/store/companies/aliases';
+import { clearDisconnected, isDisconnected } from '#core/store/companies/disconnected';
 import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import {

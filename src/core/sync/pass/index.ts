@@ -12,6 +12,7 @@ import { errorText } from '#shared/errors';
 import { syncNow as checkLogNow } from '../engine';
 import { repairDuplicateBanks } from '../merge-banks';
 import { passLookFirst, runPassNow, startPasses, sweep } from '../older-road/pass';
+import { keepAgreedRows } from '../vault/kept-states';
 import { companionsAfterSignIn, startLogCompanions } from './companions';
 import { areasPool, clearAreasRefusals } from './companions/areas';
 import { readersPool } from './companions/readers';
@@ -27,6 +28,7 @@ async function repairBanks(): Promise<void> {
 export function startNetworkSync(): void {
   if (memory().started) return;
   memory().started = true;
+  background('[vault] keeping the agreed rows', keepAgreedRows);
   background('[netsync] bank repair', repairBanks);
   if (syncLogEnabled()) startLogCompanions();
   else startPasses();

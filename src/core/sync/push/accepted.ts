@@ -7,12 +7,11 @@ import { ctxOf, shortUid } from '#core/sharing/context';
 import { cursorOf, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import type { OutboxRow } from '#core/sharing/outbox';
-import { ASK_AGAIN, applyReceipts, type ReceiptSummary } from '#core/sharing/outbox/receipts';
+import { applyReceipts, type ReceiptSummary, refuseStale } from '#core/sharing/outbox/receipts';
 import { sql } from '#core/store/db';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
-import { isOneOf } from '#shared/values';
 import { adoptCurrent } from '../apply';
 import { docAfterStale } from '../consumers/documents';
 import { applyHooks, deps } from '../engine/deps';
@@ -56,6 +55,7 @@ function adoptNewer(uid: string, stale: ReceiptSummary['stale']): void {
     if (row.type === 'doc') docAfterStale(ctx, row, current, result);
     return { entry: current, result };
   });
+  for (const { row } of stale) refuseStale(row);
   notifyApplied(uid, changedHere(adopted));
 }
 
@@ -63,9 +63,7 @@ function settleOwnRows(uid: string, rows: readonly OutboxRow[]): void {
   const { primaryId } = ctxOf(uid);
   if (primaryId === null) return;
   followAnswers(primaryId, rows);
-  for (const { type, object } of rows) {
-    if (isOneOf(type, ASK_AGAIN)) followLog(primaryId, uid, type, object);
-  }
+  for (const { type, object } of rows) followLog(primaryId, uid, type, object);
 }
 
 function logAnswer(uid: string, sent: number, summary: ReceiptSummary, reason: string): void {

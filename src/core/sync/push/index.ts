@@ -12,9 +12,10 @@ import { memory } from '#core/sharing/memory';
 import type { OutboxRow } from '#core/sharing/outbox';
 import { takeBatch } from '#core/sharing/outbox/batch';
 import { signRows } from '#core/sharing/outbox/signing';
+import { bringToDisk } from '#core/store/on-disk';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { deps, mayCallService } from '../engine/deps';
 import {
@@ -48,13 +49,13 @@ const state = perRun(() => ({
 }));
 
 function holdRefusedCompany(uid: string): void {
-  state().heldUntil.set(uid, now() + REFUSED_HOLD_MS);
+  state().heldUntil.set(uid, steadyNow() + REFUSED_HOLD_MS);
 }
 
 export function refusedCompanies(): string[] {
   const { heldUntil } = state();
   for (const [uid, until] of heldUntil) {
-    if (until <= now()) heldUntil.delete(uid);
+    if (until <= steadyNow()) heldUntil.delete(uid);
   }
   return [...heldUntil.keys()];
 }
@@ -90,6 +91,7 @@ function noteNewerTypes(): void {
 async function sendBatch(uid: string, rows: OutboxRow[], run: PushRun): Promise<boolean> {
   const entries = signRows(rows);
   memory().needsSignIn = false;
+  await bringToDisk();
   const reply = await deps().transport.entries(entries);
   if (reply.status === 401) {
     memory().needsSignIn = true;

@@ -4,6 +4,7 @@ import { connectBank } from '#testing/fixtures/bank';
 import { addBank } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout } from '#testing/sync-log';
+import { pullVault } from '../vault/pull';
 import { refreshCompany, setRefreshDeps } from './company';
 import { setSyncAllDeps, syncAllNow } from './sync-all';
 
@@ -18,6 +19,14 @@ test('neither a refresh nor "sync all" shows ok after the log failed to sync', a
   expect(results).toMatchObject([{ ok: false, note: expect.stringMatching(/^Tolvik Online: .*HTTP 500/) }]);
   expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ managedClientId: null, at: null, ok: false });
   expect(await bridge.companyRefreshStatus(mcId)).toMatchObject({ at: good.at, ok: false });
+});
+
+test('until a company is read for the first time, the homes say that it still arrives', async () => {
+  const { bridge, clock, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const isArriving = async () => (await bridge.roleHomeFacts('close')).companies[0]?.isArriving;
+  expect(await isArriving()).toBe(true);
+  await clock.run(pullVault(mcId));
+  expect(await isArriving()).toBeUndefined();
 });
 
 test('nor while the company is denied, or its refused changes are still held back', async () => {

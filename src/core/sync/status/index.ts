@@ -20,6 +20,7 @@ import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isoUtc } from '#shared/stamps';
 import { engineState } from '../engine/state';
+import { lostEntries } from '../lost-changes';
 import { demoState } from './demo';
 import type { RefusedEntry, SyncLogCompany, SyncLogState, SyncLogStatus } from './record';
 
@@ -138,6 +139,7 @@ export function syncLogStatus(): SyncLogStatus {
     companies,
     refusedTotal,
     refusedEntries: listRefused().map(refusedRow),
+    lostEntries: lostEntries(labelOf),
   };
   return demoState({ ...facts, state: stateWord(facts) });
 }

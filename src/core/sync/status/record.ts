@@ -54,6 +54,19 @@ export interface RefusedEntry {
   at: string;
 }
 
+/** A change that gave way to one that others had made first. */
+export interface LostEntry {
+  id: number;
+  company: string;
+  type: string;
+  /** What people call the changed thing. */
+  name: string | null;
+  at: string;
+  /** The change was a deletion, and others had edited the thing. */
+  wasDeleted: boolean;
+  fields: { path: string[]; yours: unknown; stands: unknown }[];
+}
+
 export interface SyncLogStatus {
   enabled: boolean;
   state: SyncLogState;
@@ -82,4 +95,5 @@ export interface SyncLogStatus {
   refusedTotal: number;
   /** The newest of them. */
   refusedEntries: RefusedEntry[];
+  lostEntries: LostEntry[];
 }

@@ -1,23 +1,25 @@
 /**
- * Parts are named after a bank's connection uid, and two devices may each have minted one for the same bank. The vault
- * carries the aliases between them, and a pull places each of its banks among the company's managed clients.
+ * Parts are named after a bank's connection uid, and two devices may each have minted one for the same bank. A pull places
+ * each of the vault's banks among the company's managed clients.
  */
 import { log } from '#core/base/log';
 import type { ManifestBank, ManifestContents, ManifestPart } from '#core/network/vault/manifest';
-import { mergedParts, type VaultContext } from '#core/network/vault/state';
+import type { VaultContext } from '#core/network/vault/state';
+import { keptStates } from '#core/sharing/objects';
 import { companyBanks, lite } from '#core/store/companies';
-import { aliasesOf, canonicalUid, isRetired, recordAlias } from '#core/store/companies/aliases';
+import { canonicalUid, isRetired, recordAlias } from '#core/store/companies/aliases';
 import { reportedKind } from '#core/store/companies/connections';
-import { accountForConnection, type SameBankEvidence, type SeenTransfer } from '#core/store/companies/placing';
+import { networkBanks } from '#core/store/companies/network-banks';
+import { accountForConnection, type SeenTransfer } from '#core/store/companies/placing';
 import * as managed from '#core/store/managed-clients';
+import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import type { ManagedClient } from '#shared/managed-client';
-import { isPresent, parseJson, records, text, textOrNull } from '#shared/values';
+import { isPresent, parseJson, records, text } from '#shared/values';
 import { evidenceOf } from '../merge-banks/find';
-import { encodePart, type PartBody, type PartRecord, parsePartName, partName } from './parts';
+import { type PartBody, parsePartName } from './parts';
 import { specOf } from './tables';
 
-const ALIASES = { area: 'ledger', table: 'bank_aliases', bank: null };
 const EVIDENCE_TABLES = ['bank_transactions', 'bank_wallets'];
 const MIN_ACCOUNT_LENGTH = 6;
 
@@ -37,39 +39,22 @@ export function isOurs(ctx: VaultContext, banks: ReadonlySet<string>, { name, ar
   return address.bank === null || banks.has(address.bank);
 }
 
-export function retiredBanks({ uid }: VaultContext): Set<string | null> {
-  return new Set(aliasesOf(uid).flatMap(({ alias_uid }) => (isRetired(uid, alias_uid) ? alias_uid : [])));
-}
-
-export function isAliasPart(name: string): boolean {
-  return parsePartName(name)?.table === ALIASES.table;
-}
-
-export function aliasPart(ctx: VaultContext): PartRecord | null {
-  const rows = aliasesOf(ctx.uid).map(({ alias_uid, canonical_uid, reason, created_at }) => ({
-    k: alias_uid,
-    v: { alias_uid, canonical_uid, reason, created_at },
-  }));
-  if (!ctx.areas.has(ALIASES.area) || rows.length === 0) return null;
-  return encodePart(partName(ALIASES, 'all'), { ...ALIASES, rows });
-}
-
-export async function learnAliases(ctx: VaultContext, { parts }: ManifestContents, read: PartReader): Promise<void> {
-  const merged = mergedParts(ctx.uid);
-  for (const part of parts) {
-    if (!isAliasPart(part.name) || !ctx.areas.has(part.area) || merged.get(part.name) === part.sha256) continue;
-    for (const { v = {} } of (await read(part)).rows) {
-      const { alias_uid, canonical_uid, reason, created_at } = v;
-      if (typeof alias_uid !== 'string' || typeof canonical_uid !== 'string') continue;
-      const why = textOrNull(reason) ?? 'same bank (another Mac)';
-      recordAlias(ctx.uid, alias_uid, canonical_uid, why, textOrNull(created_at));
-    }
-  }
+/**
+ * Whether the service or the log knows of the bank. Whoever commits a version lists its banks, and each would become a
+ * connection here.
+ */
+export function isKnownBank({ uid }: VaultContext, connectionUid: string): boolean {
+  const listed = networkBanks(uid);
+  if (!listed || listed.some(({ connection_uid }) => connection_uid === connectionUid)) return true;
+  return ['bank', 'account'].some((type) =>
+    keptStates(uid, type).some(({ state }) => state.connection_uid === connectionUid),
+  );
 }
 
 function banksLike(ctx: VaultContext, { banks }: ManifestContents, client: ManagedClient): ManifestBank[] {
   return banks.filter(
-    ({ kind, connection_uid }) => kind === reportedKind(client) && !isRetired(ctx.uid, connection_uid),
+    ({ kind, connection_uid }) =>
+      kind === reportedKind(client) && !isRetired(ctx.uid, connection_uid) && isKnownBank(ctx, connection_uid),
   );
 }
 
@@ -86,10 +71,10 @@ export function adoptPrimaryBank(ctx: VaultContext, manifest: ManifestContents):
   if (uid && !localBanks(ctx).has(uid)) managed.setConnectionUid(primary.id, uid);
 }
 
-function evidenceParts(ctx: VaultContext, { parts }: ManifestContents, bank: ManifestBank): ManifestPart[] {
+export function evidenceParts(ctx: VaultContext, { parts }: ManifestContents, bank: string): ManifestPart[] {
   return parts.filter(({ name, area }) => {
     const address = parsePartName(name);
-    return address?.bank === bank.connection_uid && EVIDENCE_TABLES.includes(address.table) && ctx.areas.has(area);
+    return address?.bank === bank && EVIDENCE_TABLES.includes(address.table) && ctx.areas.has(area);
   });
 }
 
@@ -99,7 +84,7 @@ function walletAccounts(accounts: unknown): string[] {
     .filter((number) => number.trim().length >= MIN_ACCOUNT_LENGTH);
 }
 
-async function readEvidence(parts: ManifestPart[], read: PartReader): Promise<SameBankEvidence> {
+export async function readEvidence(parts: ManifestPart[], read: PartReader) {
   const accounts: string[] = [];
   const transfers: SeenTransfer[] = [];
   for (const part of parts) {
@@ -116,7 +101,9 @@ async function readEvidence(parts: ManifestPart[], read: PartReader): Promise<Sa
 function replacePlaceholder(ctx: VaultContext, manifest: ManifestContents): void {
   const primary = managed.get(ctx.primaryId);
   if (!primary?.connection_uid || !evidenceOf(primary.id)?.blank) return;
-  const candidates = banksLike(ctx, manifest, primary).filter((bank) => evidenceParts(ctx, manifest, bank).length > 0);
+  const candidates = banksLike(ctx, manifest, primary).filter(
+    ({ connection_uid }) => evidenceParts(ctx, manifest, connection_uid).length > 0,
+  );
   // When the vault holds data under the primary's own uid, the primary is that bank and merely not filled yet.
   const uid = onlyOne(candidates)?.connection_uid;
   if (!uid || localBanks(ctx).has(uid)) return;
@@ -124,18 +111,24 @@ function replacePlaceholder(ctx: VaultContext, manifest: ManifestContents): void
   managed.setConnectionUid(primary.id, uid);
 }
 
+/** The banks of the version that have no place here and can be given one. */
+export function unplacedBanks(ctx: VaultContext, manifest: ManifestContents): ManifestBank[] {
+  if (!isThistlecomb()) return [];
+  const clients = companyBanks(ctx.primaryId);
+  const here = new Set(clients.map(({ connection_uid: own }) => own && canonicalUid(ctx.uid, own)));
+  const kinds = new Set(clients.map(reportedKind));
+  return manifest.banks.filter(({ connection_uid, kind }) => {
+    if (here.has(connection_uid) || isRetired(ctx.uid, connection_uid)) return false;
+    // Without rows nothing would tell it from the bank of its kind that is here. A later version may.
+    const canBeTold = !kinds.has(kind) || evidenceParts(ctx, manifest, connection_uid).length > 0;
+    return canBeTold && isKnownBank(ctx, connection_uid);
+  });
+}
+
 async function placeBank(ctx: VaultContext, manifest: ManifestContents, bank: ManifestBank, read: PartReader) {
   const { connection_uid, kind } = bank;
-  const clients = companyBanks(ctx.primaryId);
-  const isHere = clients.some(
-    (client) => client.connection_uid && canonicalUid(ctx.uid, client.connection_uid) === connection_uid,
-  );
-  if (isHere) return;
-  const hasKind = clients.some((client) => reportedKind(client) === kind);
-  const parts = evidenceParts(ctx, manifest, bank);
-  // Nothing would tell it from the bank of its kind that is here. A later version may.
-  if (hasKind && parts.length === 0) return;
-  const evidence = hasKind ? await readEvidence(parts, read) : null;
+  const hasKind = companyBanks(ctx.primaryId).some((client) => reportedKind(client) === kind);
+  const evidence = hasKind ? await readEvidence(evidenceParts(ctx, manifest, connection_uid), read) : null;
   try {
     accountForConnection(ctx.primaryId, { connection_uid, bank_kind: kind }, evidence);
   } catch (error) {
@@ -146,7 +139,9 @@ async function placeBank(ctx: VaultContext, manifest: ManifestContents, bank: Ma
 /** Recognises each bank of the version among those here, or adds a managed client for it. */
 export async function placeBanks(ctx: VaultContext, manifest: ManifestContents, read: PartReader): Promise<void> {
   replacePlaceholder(ctx, manifest);
-  for (const bank of manifest.banks) {
-    if (!isRetired(ctx.uid, bank.connection_uid)) await placeBank(ctx, manifest, bank, read);
+  for (const { connection_uid } of manifest.banks) {
+    // Each that finds its place changes what can be said of the next.
+    const bank = unplacedBanks(ctx, manifest).find((each) => each.connection_uid === connection_uid);
+    if (bank) await placeBank(ctx, manifest, bank, read);
   }
 }

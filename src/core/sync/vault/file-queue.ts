@@ -1,4 +1,6 @@
 /** The table `vault_file_queue`: files that merged rows point to and that are still to be fetched. */
+import { isOverSql } from '#core/archive/file-uploads/blobs';
+import { docIsSql } from '#core/sharing/outbox/hooks/documents';
 import { databaseTime, sql, transaction } from '#core/store/db';
 import { now } from '#shared/clock';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
@@ -8,7 +10,7 @@ import { writeVaultFile } from './files';
 
 export const SHORT_PAUSE_MS = 10 * MINUTE_MS;
 const SHORT_PAUSES = 4;
-const IS_DUE = '(next_at IS NULL OR next_at <= CURRENT_TIMESTAMP)';
+const IS_DUE = isOverSql('next_at');
 
 export interface DueFile {
   sha256: string;
@@ -49,7 +51,14 @@ export function nextDueAt(): number | null {
 /** Writes the file wherever it is wanted. */
 export function deliverFile(uid: string, sha256: string, bytes: Uint8Array): void {
   const rows = 'FROM vault_file_queue WHERE company_uid = ? AND sha256 = ?';
-  for (const dest of sql<string>(`SELECT dest ${rows}`).pluck().all(uid, sha256)) writeVaultFile(dest, bytes);
+  for (const dest of sql<string>(`SELECT dest ${rows}`).pluck().all(uid, sha256)) {
+    writeVaultFile(dest, bytes);
+    // Its row may come from a Mac that did not have the file.
+    sql(`
+      UPDATE parsed_invoices AS p SET download_status = 'ok'
+      WHERE ${docIsSql()} AND file_path = ? AND download_status IN ('pending', 'missing')
+    `).run(sha256, sha256, dest);
+  }
   sql(`DELETE ${rows}`).run(uid, sha256);
 }
 

@@ -5,7 +5,8 @@ import { writeFileAtomic } from '#core/base/files';
 import { isSha } from '#core/base/hash';
 import { type FileHash, hashFile } from '#core/store/file-hash';
 import { inferMime } from '#shared/mime';
-import { numberOr, record, text } from '#shared/values';
+import { isPresent, type JsonRecord, numberOr, record, text } from '#shared/values';
+import type { TableSpec } from './tables/specs';
 
 const LONGEST_EXTENSION = 8;
 
@@ -28,6 +29,21 @@ export interface FileRef extends FileHash {
 export function fileRefOf(path: string): FileRef | null {
   const hash = hashFile(path);
   return hash && { ...hash, ext: extname(path).toLowerCase().slice(0, LONGEST_EXTENSION) };
+}
+
+/** The hashes under which a row knows its file. */
+export function knownHashes({ hashes }: { hashes: readonly string[] }, row: JsonRecord): string[] {
+  return hashes.map((column) => text(row[column]).toLowerCase()).filter(isSha);
+}
+
+/** The files that a portable row knows by their hash alone: whoever wrote it did not have them. */
+export function filesByHash({ refs = {} }: Pick<TableSpec, 'refs'>, row: JsonRecord): Record<string, FileRef> {
+  const files: Record<string, FileRef> = {};
+  for (const [column, reference] of Object.entries(refs)) {
+    const [sha256] = reference.kind === 'file' && !isPresent(row[column]) ? knownHashes(reference, row) : [];
+    if (sha256) files[column] = { sha256, bytes: 0, ext: extname(text(row.file_name)).toLowerCase() };
+  }
+  return files;
 }
 
 export function readFileRef(value: unknown): FileRef | null {

@@ -4,6 +4,7 @@ import { gunzipSync } from 'node:zlib';
 import { sha256Hex } from '#core/base/hash';
 import { atOnce, type Steps } from '#core/base/steps';
 import type { ManifestPart } from '#core/network/vault/manifest';
+import { WHOLE_COMPANY } from '#core/sharing/typed-tables';
 import { errorCode } from '#shared/errors';
 import { isRecord, type JsonRecord, parseJson, record, recordOrNull, text, textOrNull } from '#shared/values';
 import { compress, sha256OfPieces } from './packing';
@@ -11,7 +12,6 @@ import type { TableSpec } from './tables/specs';
 
 const PART_SCHEMA = 'tolvik-vault-part/v1';
 const PART_NAME = /^([a-z]+)\/([a-z0-9_]+)\/([^/]+)\/.+$/;
-const WHOLE_COMPANY = 'company';
 
 /** Unzipped. A small part could otherwise grow a thousandfold. */
 const LARGEST_PART = 128 * 1024 * 1024;

@@ -1,6 +1,6 @@
 /**
- * What makes a merge three-way. `vault_shadow` holds each row's hash as last agreed between this device and the vault.
- * `vault_foreign` holds the rows that could not be placed here, which every version written here carries on.
+ * What makes a merge three-way. `vault_shadow` holds each row's hash as last agreed between this device and the vault, and
+ * the row itself where people can change it. `vault_foreign` holds the rows that could not be placed here, which every version written here carries on.
  */
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import { sql, uncounted, writeInSteps } from '#core/store/db';
@@ -17,11 +17,17 @@ export interface ShadowEntry {
   rkey: string;
   hash: string;
   bank: string | null;
+  /** The row as JSON, of a table whose rows are kept. */
+  state?: string | null;
 }
 
-export interface Shadow extends ShadowEntry {
+export interface Shadow extends Omit<ShadowEntry, 'state'> {
   /** Values that came with the row and have no place in the local one. They travel on unchanged. */
   extras: JsonRecord | null;
+  /** Of a deleted row, what it was when this device deleted it. */
+  state: JsonRecord | null;
+  /** Whether this device brought the row, or its deletion, to the vault as it is. */
+  isSentHere: boolean;
 }
 
 export interface ForeignRow {
@@ -33,13 +39,25 @@ export interface ForeignRow {
   reason: string | null;
 }
 
-type StoredShadow = ShadowEntry & { extras: string | null };
+type StoredShadow = ShadowEntry & { extras: string | null; sent_here: number };
 type StoredForeign = Omit<ForeignRow, 'row'> & { row: string };
 
-const SHADOW_SQL = 'SELECT tbl, rkey, hash, bank, extras FROM vault_shadow WHERE company_uid = ? AND tbl = ?';
+const SHADOW_SQL =
+  'SELECT tbl, rkey, hash, bank, extras, state, sent_here FROM vault_shadow WHERE company_uid = ? AND tbl = ?';
 
-function readShadow(stored: StoredShadow): Shadow {
-  return { ...stored, extras: recordOrNull(parseJson(stored.extras)) };
+function readShadow({ extras, state, sent_here, ...stored }: StoredShadow): Shadow {
+  const rowOf = (json?: string | null) => recordOrNull(parseJson(json));
+  return { ...stored, extras: rowOf(extras), state: rowOf(state), isSentHere: Boolean(sent_here) };
+}
+
+/** The row as this device and the vault last agreed on it; null where they agreed on none, or it was not kept. */
+export function agreedRow(shadow: Shadow | null): JsonRecord | null {
+  return shadow && shadow.hash !== DEL ? shadow.state : null;
+}
+
+/** False for a row that was agreed before rows were kept, and that has changed here since. */
+export function wasKept(shadow: Shadow | null): boolean {
+  return !shadow || shadow.hash === DEL || shadow.state !== null;
 }
 
 export function shadowOf(companyUid: string, table: string, key: string): Shadow | null {
@@ -64,27 +82,36 @@ export function isLiveKey(companyUid: string, table: string, key: string): boole
   return (shadowOf(companyUid, table, key)?.hash ?? DEL) !== DEL;
 }
 
+/** Whether another company on this device shares the row, of a table that they have in common. */
+export function isUsedElsewhere(companyUid: string, table: string, key: string): boolean {
+  const query = `
+    SELECT 1 FROM (SELECT DISTINCT lower(trim(tolvik_uid)) AS uid FROM managed_clients) AS company
+    JOIN vault_shadow ON company_uid = uid AND tbl = ? AND rkey = ? WHERE uid <> ? AND hash <> ?`;
+  return sql(query).get(table, key, companyUid, DEL) !== undefined;
+}
+
 /** After a merge. */
-export function saveShadow(companyUid: string, { tbl, rkey, hash, bank }: ShadowEntry, extras: JsonRecord = {}): void {
+export function saveShadow(companyUid: string, entry: ShadowEntry, extras: JsonRecord = {}): void {
   const json = Object.keys(extras).length > 0 ? JSON.stringify(extras) : null;
-  sql('INSERT OR REPLACE INTO vault_shadow (company_uid, tbl, rkey, hash, bank, extras) VALUES (?, ?, ?, ?, ?, ?)').run(
-    companyUid,
-    tbl,
-    rkey,
-    hash,
-    bank,
-    json,
-  );
+  sql(
+    `INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank, extras, state)
+     VALUES (@companyUid, @tbl, @rkey, @hash, @bank, @extras, @state)
+     ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank, extras = excluded.extras,
+       state = iif(hash = excluded.hash, coalesce(excluded.state, state), excluded.state),
+       sent_here = sent_here AND hash = excluded.hash`,
+  ).run({ state: null, ...entry, companyUid, extras: json });
 }
 
 /** After a push. The extras of earlier merges stay. Each entry is true by itself, so a long list may be cut short. */
 export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]): Promise<void> {
   const upsert = `
-    INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank) VALUES (?, ?, ?, ?, ?)
-    ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank
+    INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank, state, sent_here)
+    VALUES (@companyUid, @tbl, @rkey, @hash, @bank, @state, 1)
+    ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank, state = coalesce(excluded.state, state),
+      sent_here = sent_here OR hash <> excluded.hash
   `;
   const write = (rows: readonly ShadowEntry[]) => {
-    for (const { tbl, rkey, hash, bank } of rows) sql(upsert).run(companyUid, tbl, rkey, hash, bank);
+    for (const entry of rows) sql(upsert).run({ state: null, ...entry, companyUid });
   };
   return inTurns(writeInSteps(chunk(entries, ROWS_PER_STEP), 1, (rows) => uncounted(() => write(rows))));
 }

@@ -1,15 +1,17 @@
-import { readFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { recordExport } from '#core/archive/statements';
+import { backgroundIdle } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { linkDocument } from '#core/documents/links';
-import { documentRow } from '#core/documents/rows';
+import { documentRow, updateDocument } from '#core/documents/rows';
 import { allocationOf } from '#core/ledger/allocations';
 import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
 import { companyBanks } from '#core/store/companies';
-import { canonicalUid } from '#core/store/companies/aliases';
+import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -20,9 +22,11 @@ import type { RequestMatch } from '#sandbox/frame/traffic';
 import type { Sandbox } from '#sandbox/sandbox';
 import { range } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import type { ManagedClient } from '#shared/managed-client';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { column, insertRow } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
+import { FROM_COLLEAGUE } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
 import { buildVersion } from './build';
 import { pullVault } from './pull';
@@ -77,9 +81,10 @@ describe('an empty device', () => {
   });
 
   test('restores a company to the same rows and byte-identical files, and has nothing to send back', async () => {
-    const { core, mcId, on, push, pull } = await startVaultDevices();
+    const { core, mcId, on, push, pull, listBank } = await startVaultDevices();
     const scan = Buffer.from(Array.from({ length: 600 }, (_, index) => index % 256));
-    const wise = addBankConnection(mcId, 'wise').id;
+    const bank = addBankConnection(mcId, 'wise');
+    const wise = bank.id;
     // So that the documents get other ids on the second device.
     sql("INSERT INTO sqlite_sequence (name, seq) VALUES ('parsed_invoices', 40)").run();
     const lineItems = [
@@ -104,6 +109,7 @@ describe('an empty device', () => {
     expect(split).toHaveLength(2);
 
     on('B');
+    await listBank(bank);
     expect(await pull()).toMatchObject({ filesFetched: 3, filesFailed: 0, report: { foreign: 0 } });
     await core.clock.advance(2 * SECOND_MS);
     expect(allocationOf(wise, 'w1')).toEqual(split);
@@ -183,11 +189,11 @@ describe('two devices', () => {
     await push();
     on('B');
     await pull();
-    sql("UPDATE outgoing_payments SET status = 'pending', reference = 'Berth'").run();
+    sql("UPDATE outgoing_payments SET status = 'pending', bill_id = 'berth'").run();
     await push();
     on('A');
     await pull();
-    expect(column("SELECT status || ' ' || reference FROM outgoing_payments")).toEqual(['executed Berth']);
+    expect(column("SELECT status || ' ' || bill_id FROM outgoing_payments")).toEqual(['executed berth']);
   });
 
   test('never take a paid payslip back by computing the month again', async () => {
@@ -230,23 +236,56 @@ describe('two devices', () => {
   });
 
   test('that each named the same bank end with one bank and an alias', async () => {
-    const { mcId, uid, on, push, pull } = await startVaultDevices();
-    function connectWise(transfers: string[]): string {
-      const { id, connection_uid } = addBankConnection(mcId, 'wise');
-      for (const transfer of transfers) addPayment(id, transfer);
-      return connection_uid ?? '';
+    const { mcId, uid, on, push, pull, listBank } = await startVaultDevices();
+    function connectWise(transfers: string[]): ManagedClient {
+      const bank = addBankConnection(mcId, 'wise');
+      for (const transfer of transfers) addPayment(bank.id, transfer);
+      return bank;
     }
     const first = connectWise(['1', '2', '3', 'only A']);
     await push();
     on('B');
     const second = connectWise(['1', '2', '3']);
+    await listBank(first);
     await push();
     expect(companyBanks(mcId)).toHaveLength(2);
     expect(column('SELECT transfer_id FROM bank_transactions ORDER BY 1')).toEqual(['1', '2', '3', 'only A']);
     on('A');
     await pull();
     expect(companyBanks(mcId)).toHaveLength(2);
-    expect(canonicalUid(uid, first)).toBe(canonicalUid(uid, second));
+    const [kept, same] = [first, second].map(({ connection_uid }) => canonicalUid(uid, connection_uid ?? ''));
+    expect(kept).toBe(same);
+  });
+
+  test('bring a note home that names a bank by its retired uid, once they hear whose uid that was', async () => {
+    const { core, mcId, uid, on, push, pull, listBank } = await startVaultDevices();
+    const bank = addBankConnection(mcId, 'wise');
+    addPayment(bank.id, 't1');
+    const paper = addDocument(mcId, { bytes: 'an invoice' });
+    await push();
+    on('B');
+    await listBank(bank);
+    await pull();
+    const retired = `bc_${'0'.repeat(24)}`;
+    const transfer_id = `${retired}:t1`;
+    core.sandbox.network.log.write(uid, {
+      ...FROM_COLLEAGUE,
+      type: 'rec.note',
+      object: `qz:rec:${randomUUID()}`,
+      state: { transfer_id, body: 'Ask the yard' },
+    });
+    await core.clock.run(core.bridge.syncLogNow(null));
+    const home = 'SELECT managed_client_id, transfer_id FROM transaction_notes';
+    expect(sql(home).raw().all()).toEqual([[mcId, transfer_id]]);
+
+    on('A');
+    recordAlias(uid, retired, bank.connection_uid ?? '', 'same bank');
+    updateDocument(paper, { vendor_name: 'Riviera Bunkers' });
+    await push();
+    on('B');
+    await pull();
+    await backgroundIdle();
+    expect(sql(home).raw().all()).toEqual([[bank.id, 't1']]);
   });
 
   test('leave transactions to the log after the first merge, and park a reading until its document comes', async () => {
@@ -305,6 +344,34 @@ describe('nothing is dropped from the vault', () => {
     await core.bridge.companiesRefresh();
     await core.clock.run(pushVault(managed.list().find((client) => client.tolvik_uid === uid)?.id ?? 0));
     expect(beneficiaries()).toEqual(['Fuel']);
+  });
+});
+
+describe('a new computer gets a document’s file', () => {
+  test.each([
+    ['is damaged on', (path: string) => writeFileSync(path, 'an inv')],
+    ['is missing on', (path: string) => rmSync(path)],
+  ])('that %s the last Mac that wrote the vault', async (_what, harm) => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    const id = addDocument(mcId, { bytes: 'an invoice' });
+    await push();
+    harm(documentRow(id)?.file_path ?? '');
+    sql("UPDATE parsed_invoices SET vendor_name = 'Riviera Bunkers'").run();
+    await push();
+    on('B');
+    await pull();
+    const [path] = column('SELECT file_path FROM parsed_invoices');
+    expect(readFileSync(String(path), 'utf8')).toBe('an invoice');
+  });
+
+  test('that the vault’s row does not name, though it says what the file holds', async () => {
+    const { mcId, on, push, pull, uid, vault } = await startVaultDevices();
+    addDocument(mcId, { file_path: '', file_hash: vault.putFile(uid, 'an invoice') });
+    await push();
+    on('B');
+    await pull();
+    const [path] = column('SELECT file_path FROM parsed_invoices');
+    expect(readFileSync(String(path), 'utf8')).toBe('an invoice');
   });
 });
 

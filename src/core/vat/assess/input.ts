@@ -1,19 +1,19 @@
 /** Gathers from the store all that the engine needs to know of a document. */
 import type { DocumentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
-import { isOneOf, type JsonRecord, oneOf, parseJson, recordOrNull, records, text } from '#shared/values';
+import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, type KnownParties, knownParties } from '../company-identity';
 import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
-import type { VatParty } from '../document';
+import type { FiscalDocument, VatParty } from '../document';
 import { NOT_VAT_SOURCES } from '../fiscal-rules';
 import { addressedOf } from '../fiscal-validity/record';
-import { type KnownNature, NATURES } from '../natures';
 import { canonicalNumberOf } from '../parties';
 import { getVatProfile } from '../profile';
 import type { VatProfile } from '../profile/record';
 import { supplierRuleFor } from '../profile/supplier-rules';
 import { vatFactsOf } from '../stored-reading';
 import { viesProofs } from '../vies/answers';
+import { naturesNow } from './said-lines';
 
 /** A document with the payment that it is linked to and what a person said about its VAT. */
 export interface AssessedRow
@@ -78,19 +78,10 @@ function fiscalOf(row: AssessedRow, checks: readonly JsonRecord[]): Determinatio
   };
 }
 
-/** Overrides come from other devices too, so a nature that this release does not know is passed over. */
-function lineNaturesOf(stored: string | null): Record<number, KnownNature> | undefined {
-  const natures = recordOrNull(parseJson(stored));
-  if (!natures) return undefined;
-  return Object.fromEntries(
-    Object.entries(natures).flatMap(([index, nature]) => (isOneOf(nature, NATURES) ? [[index, nature]] : [])),
-  );
-}
-
-function overridesOf(row: AssessedRow): DocOverrides | null {
+function overridesOf(row: AssessedRow, document: FiscalDocument): DocOverrides | null {
   if (!row.overridden) return null;
   return {
-    lineNature: lineNaturesOf(row.line_natures),
+    lineNature: naturesNow(row.line_natures, document),
     deductiblePct: row.deductible_pct,
     reason: row.override_reason,
   };
@@ -121,7 +112,7 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
     addressedToGroup: issued ? null : groupLabelOf(doc.buyer, context),
     supplierVies: issued ? null : viesOf(doc.vendor),
     customerVies: issued ? viesOf(doc.buyer) : null,
-    overrides: overridesOf(row),
+    overrides: overridesOf(row, doc),
     supplierRule: issued ? null : supplierRuleFor(profile, doc.vendor),
   };
 }

@@ -1,20 +1,18 @@
 import { assertCan } from '#core/identity/access';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { sql } from '#core/store/db';
-import { record, textOrNull } from '#shared/values';
+import { textOrNull } from '#shared/values';
 import type { KnownNature } from '../natures';
 import { percentOrNull } from '../profile/clean';
+import { vatFactsOf } from '../stored-reading';
 import { assessedRow } from './input';
+import { storedNatures } from './said-lines';
 
 /** A member that is left out keeps its stored value; null clears it. */
 export interface DocOverridePatch {
   lineNature?: Record<number, KnownNature> | null;
   deductiblePct?: number | null;
   reason?: string | null;
-}
-
-function naturesText(natures: unknown): string | null {
-  return Object.keys(record(natures)).length > 0 ? JSON.stringify(natures) : null;
 }
 
 /** Stores what a person says about a document's VAT, and answers the document's managed client. */
@@ -24,7 +22,10 @@ export function setDocOverride(invoiceId: number, patch: DocOverridePatch, by: s
   const mcId = stored.managed_client_id;
   assertCan(mcId, 'docs.add');
 
-  const natures = patch.lineNature === undefined ? stored.line_natures : naturesText(patch.lineNature);
+  const natures =
+    patch.lineNature === undefined
+      ? stored.line_natures
+      : storedNatures(patch.lineNature, vatFactsOf(stored.parsed_json));
   const share = patch.deductiblePct === undefined ? stored.deductible_pct : percentOrNull(patch.deductiblePct);
   const reason = patch.reason === undefined ? stored.override_reason : textOrNull(patch.reason);
   if (natures === null && share === null) {

@@ -105,6 +105,10 @@ export function listVatRuns(mcId: number): FrozenRunSummary[] {
   return summaries.pluck().all(primaryOf(mcId)).map(parseJson).filter(isSummary);
 }
 
+export function companyOfVatRun(runId: string): number | null {
+  return sql<number>('SELECT managed_client_id FROM vat_runs WHERE run_id = ?').pluck().get(runId) ?? null;
+}
+
 export function getVatRun(runId: string): FrozenRun | null {
   const row = sql<{ summary: string; items: string }>('SELECT summary, items FROM vat_runs WHERE run_id = ?').get(
     runId,
@@ -114,15 +118,18 @@ export function getVatRun(runId: string): FrozenRun | null {
   return isSummary(summary) && isItems(items) ? { summary, items } : null;
 }
 
-/** The company is taken from the row: the id inside the summary means something only on the device that signed. */
+/**
+ * The company is taken from the row: the id inside the summary means something only on the device that signed. So is the
+ * key, which stays the one that the run first came with: whoever edits a summary could sign it anew and name their own.
+ */
 export function verifyVatRun(runId: string): RunVerification {
-  const row = sql<{ mcId: number; summary: string }>(
-    'SELECT managed_client_id AS mcId, summary FROM vat_runs WHERE run_id = ?',
+  const row = sql<{ mcId: number; summary: string; signerKey: string | null }>(
+    'SELECT managed_client_id AS mcId, summary, signer_key AS signerKey FROM vat_runs WHERE run_id = ?',
   ).get(runId);
   const run = parseJson(row?.summary);
-  if (!row || !isSummary(run) || !run.signature || !run.signerKey) return { signed: false, valid: null };
+  if (!row?.signerKey || !isSummary(run) || !run.signature) return { signed: false, valid: null };
   try {
-    return { signed: true, valid: verifyB64(signedMessage(run, row.mcId), run.signature, run.signerKey) };
+    return { signed: true, valid: verifyB64(signedMessage(run, row.mcId), run.signature, row.signerKey) };
   } catch {
     // Figures so damaged that no message can be made of them are not the ones that were signed.
     return { signed: true, valid: false };

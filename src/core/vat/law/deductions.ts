@@ -13,7 +13,8 @@ export type RestrictedCategory =
   | 'car_hire'
   | 'car_fuel'
   | 'pleasure_craft'
-  | 'accommodation';
+  | 'accommodation'
+  | 'passenger_transport';
 
 export type DeductionRule = {
   /** When the rule applies or what it covers. It is shown to the person and never changes the answer. */
@@ -49,7 +50,12 @@ function charterOr(rule: DeductionRule, context: ActivityContext): DeductionRule
   return full(rule.citation, 'Used for chartering (the business’s taxed activity).');
 }
 
+const CARRIES_PASSENGERS = 'Taxis included — unless the business itself carries passengers.';
+
 const MALTA_BLOCKED = 'VAT Act (Cap. 406) Tenth Schedule Part B';
+
+/** Of passenger cars alone: Council Implementing Decision (EU) 2018/1994. */
+const CROATIA_HALVED = 'Zakon o PDV-u čl. 61 st. 2 (50%)';
 
 const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, TableEntry>>>> = {
   MT: {
@@ -78,22 +84,10 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
       'Not deductible when it is representation (entertaining business partners); deductible for the business’s own use.',
     ),
     accommodation: full('Zakon o PDV-u čl. 57'),
-    passenger_car: partial(
-      50,
-      'Zakon o PDV-u čl. 61 st. 1 (50%)',
-      'Unless used for resale, hire or passenger transport.',
-    ),
-    car_hire: partial(50, 'Zakon o PDV-u čl. 61 st. 1 (50%)'),
-    car_fuel: partial(50, 'Zakon o PDV-u čl. 61 st. 1 (50%)'),
-    pleasure_craft: (context) =>
-      charterOr(
-        partial(
-          50,
-          'Zakon o PDV-u čl. 61 st. 1 (50%)',
-          'Vessels for personal transport and related goods and services — unless used for chartering, resale or hire.',
-        ),
-        context,
-      ),
+    passenger_car: partial(50, CROATIA_HALVED, 'Unless used for resale, hire or passenger transport.'),
+    car_hire: partial(50, CROATIA_HALVED),
+    car_fuel: partial(50, CROATIA_HALVED),
+    pleasure_craft: full('Zakon o PDV-u čl. 61 st. 2', 'The limit of 50% is for passenger cars only.'),
     tobacco_alcohol: unknown('Zakon o PDV-u čl. 61 st. 1', 'Not deductible when it is representation.'),
   },
   IT: {
@@ -104,6 +98,7 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     passenger_car: partial(40, 'DPR 633/72 art. 19-bis1(1)(c)', 'Unless used exclusively in the business (e.g. hire).'),
     car_hire: partial(40, 'DPR 633/72 art. 19-bis1(1)(c)'),
     car_fuel: partial(40, 'DPR 633/72 art. 19-bis1(1)(d)'),
+    passenger_transport: none('DPR 633/72 art. 19-bis1(1)(e)', CARRIES_PASSENGERS),
   },
   FR: {
     accommodation: none(
@@ -121,6 +116,7 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
     ),
     car_hire: none('CGI ann. II art. 206 IV-2-6°'),
     car_fuel: partial(80, 'CGI art. 298-4 D'),
+    passenger_transport: none('CGI ann. II art. 206 IV-2-5°', CARRIES_PASSENGERS),
   },
   ES: {
     restaurant: unknown(
@@ -204,12 +200,17 @@ const DEDUCTION: Readonly<Record<string, Partial<Record<RestrictedCategory, Tabl
   },
 };
 
-/** What a country allows on a restricted expense; `unknown` where the table has no rule. */
+/** Only the countries in the table restrict passenger transport. On any other expense, no rule means no answer. */
+function unlisted(category: RestrictedCategory): DeductionRule {
+  return category === 'passenger_transport' ? full(C.art168.ref) : unknown(C.art176.ref);
+}
+
+/** What a country allows on a restricted expense. */
 export function deductionRule(
   country: CountryInput,
   category: RestrictedCategory,
   context: ActivityContext = {},
 ): DeductionRule {
-  const entry = DEDUCTION[vatCountryOf(country) ?? '']?.[category] ?? unknown(C.art176.ref);
+  const entry = DEDUCTION[vatCountryOf(country) ?? '']?.[category] ?? unlisted(category);
   return typeof entry === 'function' ? entry(context) : entry;
 }

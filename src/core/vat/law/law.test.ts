@@ -140,14 +140,11 @@ describe('deduction rules', () => {
 
   test('chartering lifts the block on pleasure craft, and no other', () => {
     const charter = { activity: 'commercial_charter' } as const;
-    expect(deductionRule('HR', 'pleasure_craft', { activity: 'mixed' })).toMatchObject({
-      deductible: 'partial',
-      pct: 50,
-    });
-    expect(deductionRule('HR', 'pleasure_craft', charter)).toEqual({
+    expect(deductionRule('DE', 'pleasure_craft', { activity: 'mixed' }).deductible).toBe('none');
+    expect(deductionRule('DE', 'pleasure_craft', charter)).toEqual({
       deductible: 'full',
       condition: 'Used for chartering (the business’s taxed activity).',
-      citation: 'Zakon o PDV-u čl. 61 st. 1 (50%)',
+      citation: 'UStG § 15 Abs. 1a; EStG § 4 Abs. 5 Nr. 4',
     });
     expect(deductionRule('MT', 'restaurant', charter).deductible).toBe('none');
   });

@@ -60,7 +60,30 @@ const HISTORY: Readonly<Record<string, readonly RatePeriod[]>> = {
     { from: '2018-01-01', to: '2024-08-31', standard: 24, reduced: [10, 14] },
     { from: '2024-09-01', to: '2025-12-31', standard: 25.5, reduced: [10, 14] },
   ],
-  SK: [{ from: '2018-01-01', to: '2024-12-31', standard: 20, reduced: [10] }],
+  SK: [
+    { from: '2018-01-01', to: '2022-12-31', standard: 20, reduced: [10] },
+    { from: '2023-01-01', to: '2024-12-31', standard: 20, reduced: [5, 10] },
+  ],
+  PT: [
+    {
+      from: '2018-01-01',
+      to: '2021-06-30',
+      standard: 23,
+      reduced: [6, 13],
+      parking: 13,
+      temporary: [5, 18],
+      note: 'Madeira’s lowest rate was 5%, and the highest of the Azores 18%.',
+    },
+    {
+      from: '2021-07-01',
+      to: '2024-09-30',
+      standard: 23,
+      reduced: [6, 13],
+      parking: 13,
+      temporary: [5],
+      note: 'Madeira’s lowest rate was 5%.',
+    },
+  ],
   RO: [{ from: '2018-01-01', to: '2025-07-31', standard: 19, reduced: [5, 9] }],
   LU: [
     { from: '2018-01-01', to: '2022-12-31', standard: 17, reduced: [8], superReduced: 3, parking: 14 },
@@ -92,12 +115,21 @@ const HISTORY: Readonly<Record<string, readonly RatePeriod[]>> = {
   ES: [
     {
       from: '2021-06-26',
-      to: '2024-12-31',
+      to: '2024-09-30',
       standard: 21,
       reduced: [10],
       superReduced: 4,
       temporary: [5],
       note: 'Temporary 5% (electricity, then oils and pasta).',
+    },
+    {
+      from: '2024-10-01',
+      to: '2024-12-31',
+      standard: 21,
+      reduced: [10],
+      superReduced: 4,
+      temporary: [2, 5, 7.5],
+      note: 'Temporary 2% for basic foods and 7.5% for oils and pasta.',
     },
   ],
   NO: [

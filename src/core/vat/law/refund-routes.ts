@@ -29,10 +29,11 @@ function deadline(day: string, yearsLater: number, monthAndDay: string): string 
 }
 
 const endOfNextJune = (day: string) => deadline(day, 1, '06-30');
+const endOfNextSeptember = (day: string) => deadline(day, 1, '09-30');
 
 const BETWEEN_MEMBER_STATES: RefundRoute = {
   route: 'refund-8th',
-  deadlineFor: (day) => deadline(day, 1, '09-30'),
+  deadlineFor: endOfNextSeptember,
   minimumPeriod: { amount: 400, currency: 'EUR' },
   minimumAnnual: { amount: 50, currency: 'EUR' },
   conditions:
@@ -100,10 +101,10 @@ export function refundRoute(vatCountry: CountryInput, establishment: CountryInpu
 function thirteenthDirective(country: string, home: string): RefundRoute {
   return {
     route: 'refund-13th',
-    deadlineFor: endOfNextJune,
+    deadlineFor: country === 'IT' ? endOfNextSeptember : endOfNextJune,
     minimumPeriod: null,
     minimumAnnual: null,
-    conditions: `Claimed directly from ${country}, usually by 30 June of the following year; ${country} may require reciprocity with ${home} and a tax representative.`,
+    conditions: `Claimed directly from ${country}, ${country === 'IT' ? 'by 30 September' : 'usually by 30 June'} of the following year; ${country} may require reciprocity with ${home} and a tax representative.`,
     citation: 'Dir. 86/560/EEC arts. 2–3',
   };
 }

@@ -1,4 +1,7 @@
+import { round2 } from '#shared/money';
 import { abs } from '../amounts';
+import type { FiscalDocument } from '../document';
+import type { Nature } from '../natures';
 import { C, type Citation, cite } from './citations';
 import type { CountryInput } from './countries';
 import { vatTerritoryOf } from './territories';
@@ -9,6 +12,10 @@ export interface SimplifiedInvoiceLimit {
   currency: string;
   citation: string;
   note?: string;
+  /** The limit is for the amount without VAT. */
+  withoutVat?: true;
+  /** A higher limit, for documents that hold nothing but this. */
+  higher?: { amount: number; natures: readonly Nature[] };
   /** False for the EU default, which stands in where the national limit is not in the table. */
   confirmed: boolean;
 }
@@ -21,13 +28,15 @@ const SIMPLIFIED: Readonly<Record<string, Omit<SimplifiedInvoiceLimit, 'confirme
     currency: 'EUR',
     citation: 'CGI ann. II art. 242 nonies A II',
     note: 'The limit is €150 excluding VAT.',
+    withoutVat: true,
   },
   IT: { amount: 400, currency: 'EUR', citation: 'DPR 633/72 art. 21-bis (fattura semplificata)' },
   ES: {
     amount: 400,
     currency: 'EUR',
     citation: 'RD 1619/2012 art. 4 (factura simplificada)',
-    note: 'Up to €3,000 for retail, restaurants, hotels, transport and other listed activities.',
+    note: 'Up to €3,000 for restaurants, passenger transport and other listed activities.',
+    higher: { amount: 3000, natures: ['restaurant', 'passenger_transport'] },
   },
   NL: { amount: 100, currency: 'EUR', citation: 'Wet OB art. 35a (vereenvoudigde factuur)' },
   CZ: { amount: 10000, currency: 'CZK', citation: '§ 30 zákon o DPH (zjednodušený daňový doklad)' },
@@ -72,29 +81,38 @@ export function simplifiedInvoiceLimit(country: CountryInput): SimplifiedInvoice
   return territory.area === 'EU' ? EU_DEFAULT : null;
 }
 
+function amountFor({ amount, higher }: SimplifiedInvoiceLimit, natures: readonly Nature[]): number {
+  const isListed = natures.length > 0 && natures.every((nature) => higher?.natures.includes(nature));
+  return higher && isListed ? higher.amount : amount;
+}
+
 /**
  * Why a receipt from this country is too large to deduct on, or null when it is not.
  * A total in another currency than the limit's is never converted, and so never too large.
  */
 export function receiptAboveLimit(
   country: string,
-  receipt: { total?: number | null; currency?: string | null },
+  receipt: Pick<FiscalDocument, 'total' | 'vatAmount' | 'currency'>,
+  natures: readonly Nature[] = [],
 ): { reason: string; citation: Citation } | null {
   const limit = simplifiedInvoiceLimit(country);
-  const total = abs(receipt.total);
-  if (!limit || total <= limit.amount) return null;
+  if (!limit) return null;
+  const amount = amountFor(limit, natures);
+  const total = round2(abs(receipt.total) - (limit.withoutVat ? abs(receipt.vatAmount) : 0));
+  if (total <= amount) return null;
   if (receipt.currency && receipt.currency.toUpperCase() !== limit.currency) return null;
 
-  const opening = `A simplified invoice (receipt) of ${total.toFixed(2)} ${receipt.currency ?? ''} is above`;
+  const measured = `${total.toFixed(2)} ${receipt.currency ?? ''}${limit.withoutVat ? ' without VAT' : ''}`;
+  const opening = `A simplified invoice (receipt) of ${measured} is above`;
   if (!limit.confirmed) {
     return {
-      reason: `${opening} the EU default limit of €${limit.amount} (${country}’s own limit is not encoded): check whether a full VAT invoice is needed to deduct.`,
+      reason: `${opening} the EU default limit of €${amount} (${country}’s own limit is not encoded): check whether a full VAT invoice is needed to deduct.`,
       citation: C.art220a,
     };
   }
-  const allowed = `Simplified invoices are allowed up to ${limit.amount} ${limit.currency}.`;
+  const allowed = `Simplified invoices are allowed up to ${amount} ${limit.currency}.`;
   return {
-    reason: `${opening} ${country}’s limit of ${limit.amount} ${limit.currency} (${limit.citation}): a full VAT invoice is needed to deduct.`,
+    reason: `${opening} ${country}’s limit of ${amount} ${limit.currency} (${limit.citation}): a full VAT invoice is needed to deduct.`,
     citation: cite(limit.citation, limit.note ? `${allowed} ${limit.note}` : allowed),
   };
 }

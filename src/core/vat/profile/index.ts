@@ -1,8 +1,11 @@
 /** The VAT profile in force: the one a person saved, or else the one read from the company's records. */
 import { markDirtyLazy } from '#core/sharing/changed';
+import { savedFrom } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
+import { WHOLE_COMPANY } from '#core/sharing/typed-tables';
 import { primaryOf } from '#core/store/companies';
-import { sql } from '#core/store/db';
-import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
+import { sql, transaction } from '#core/store/db';
+import { type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
 import { profileConfirmed } from '../law/activities';
 import { clean, cleanRules } from './clean';
 import { deriveVatProfile } from './derive';
@@ -30,16 +33,34 @@ function store(mcId: number, body: object, by: string | null): VatProfile {
   return getVatProfile(primary);
 }
 
-/** An input that says nothing of supplier rules keeps those in force. */
-export function saveVatProfile(mcId: number, input: VatProfileInput, by: string | null): VatProfile {
-  const supplierRules = input.supplierRules === undefined ? getVatProfile(mcId).supplierRules : input.supplierRules;
-  const {
-    mcId: _mcId,
-    updatedAt: _updatedAt,
-    updatedBy: _updatedBy,
-    ...body
-  } = clean({ ...input, supplierRules }, mcId);
-  return store(mcId, body, by);
+/** The profile as the vault has it. */
+function rowOf(mcId: number, input: VatProfileInput): JsonRecord {
+  const { mcId: _mcId, updatedAt: _updatedAt, updatedBy: _updatedBy, ...body } = clean(input, mcId);
+  return { body: JSON.stringify(body) };
+}
+
+/**
+ * An input that says nothing of supplier rules keeps those in force. `opened` is the profile as the form was opened with it,
+ * and what others have changed since stays.
+ */
+export function saveVatProfile(
+  mcId: number,
+  { opened, ...input }: VatProfileInput & { opened?: VatProfileInput | null },
+  by: string | null,
+): VatProfile {
+  return transaction(() => {
+    const now = getVatProfile(mcId);
+    const { supplierRules } = now;
+    const saved = savedFrom(
+      { companyUid: companyUidOf(primaryOf(mcId)), kind: 'vat_profiles', object: WHOLE_COMPANY },
+      {
+        opened: opened && rowOf(mcId, { supplierRules, ...opened }),
+        typed: rowOf(mcId, { supplierRules, ...input }),
+        now: profileConfirmed(now) ? rowOf(mcId, now) : null,
+      },
+    );
+    return store(mcId, record(parseJson(text(saved.body))), by);
+  });
 }
 
 /** Changes the stored profile, if there is one, in the name of whoever saved it. `revise` answers null to leave it. */

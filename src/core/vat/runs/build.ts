@@ -3,10 +3,10 @@ import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
 import type { TxnVatClassification } from '../bank-rows/record';
 import type { VatProfile } from '../profile/record';
-import { ecSalesList, refundClaims, returnDrafts } from './filings';
+import { ecSalesList, filingsOf } from './filings';
 import { gapsOf } from './gaps';
 import { movementsOf } from './movements';
-import { datedWithin, MISSING, type Period, type RunDocument, type VatRunSummary } from './record';
+import { countedIn, MISSING, type Period, type RunDocument, type VatRunSummary } from './record';
 
 export interface RunInput extends Period {
   mcId: number;
@@ -56,9 +56,9 @@ function runHash({ from, to, profile, transactions }: RunInput, documents: RunDo
 export function buildRun(input: RunInput): VatRunSummary {
   const { mcId, from, to, profile, profileConfirmed } = input;
   const [anyAnswer] = input.documents;
-  const documents = datedWithin(input.documents, input);
+  const documents = countedIn(input.documents, input);
   const byStatus = countByStatus(documents);
-  const returns = returnDrafts(documents, profile, input);
+  const { returns, refunds } = filingsOf(documents, profile, input);
   const transactions = movementsOf(input.transactions);
   return {
     mcId,
@@ -71,7 +71,7 @@ export function buildRun(input: RunInput): VatRunSummary {
     documents: documents.length,
     byStatus,
     returns,
-    refunds: refundClaims(documents, profile, input),
+    refunds,
     ecSales: ecSalesList(documents),
     notRecoverable: lostVat(documents),
     review: documents

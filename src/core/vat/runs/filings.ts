@@ -9,6 +9,7 @@ import { isEuVatArea, vatCountryOf } from '../law/territories';
 import type { VatProfile } from '../profile/record';
 import {
   type EcSaleEntry,
+  type FiledVat,
   MISSING,
   type Period,
   RETURN_LINES,
@@ -16,17 +17,51 @@ import {
   type ReturnDraft,
   type ReturnLineCode,
   type RunDocument,
+  UNDECIDED,
 } from './record';
 
 /** What one line of a document adds to one line of a return. */
 interface Posting {
   country: string;
   code: ReturnLineCode;
+  /** In percent. */
+  rate: number;
   net: number;
   vat: number;
 }
 
+interface DocumentPosting extends Posting {
+  invoiceId: number;
+  currency: string;
+}
+
+type Amounts = Record<'net' | 'vat', number>;
+
+/** What a state's return, or all of them, come to in one currency. */
+export interface VatPosition {
+  currency: string;
+  sales: Amounts;
+  /** Owed on purchases under reverse charge, which no invoice charges. */
+  selfAssessed: number;
+  /** What is deducted, and of which purchases. */
+  purchases: Amounts;
+  /** The VAT of the sales, with what is self-assessed. */
+  output: number;
+  netDue: number;
+}
+
+/** All that a period's run files, and what its papers say of it. */
+export interface Filings extends Period {
+  returns: ReturnDraft[];
+  refunds: RefundClaim[];
+  /** The sales in the returns, by their rate. */
+  salesByRate: ({ country: string; currency: string; rate: number } & Amounts)[];
+  /** The documents that count in none of these until they are read or decided. */
+  undecided: number;
+}
+
 const SIGN_IN_NET_DUE = { output: 1, input: -1, info: 0 };
+const SIDES = new Map(RETURN_LINES.map(({ code, side }) => [code, side]));
 
 function documentIds(entries: { invoiceId: number }[]): number[] {
   return unique(entries.map(({ invoiceId }) => invoiceId)).sort((a, b) => a - b);
@@ -41,26 +76,25 @@ function untaxedSaleCode({ placeRule, treatment, placeOfSupply }: DeterminationL
 
 function salePostings(line: DeterminationLine, home: string | null): Posting[] {
   const { treatment, recoveryCountry, net, vat } = line;
-  if (treatment === 'taxable' && recoveryCountry) return [{ country: recoveryCountry, code: 'OUT_SALES', net, vat }];
+  if (treatment === 'taxable' && recoveryCountry) {
+    return [{ country: recoveryCountry, code: 'OUT_SALES', rate: line.rate ?? 0, net, vat }];
+  }
   const code = untaxedSaleCode(line);
-  return home && code ? [{ country: home, code, net, vat: 0 }] : [];
+  return home && code ? [{ country: home, code, rate: 0, net, vat: 0 }] : [];
 }
 
 function purchasePostings(line: DeterminationLine): Posting[] {
   const { recovery, recoveryCountry: country, treatment, net, selfAssessed, recoverable } = line;
   if (recovery !== 'return' || !country) return [];
+  const posting = (code: ReturnLineCode, vat: number) => ({ country, code, rate: line.rate ?? 0, net, vat });
   if (selfAssessed !== 0) {
-    return [
-      { country, code: treatment === 'intra_eu_acquisition' ? 'OUT_ICA' : 'OUT_RC', net, vat: selfAssessed },
-      { country, code: 'IN_SELF', net, vat: recoverable },
-    ];
+    const owed = posting(treatment === 'intra_eu_acquisition' ? 'OUT_ICA' : 'OUT_RC', selfAssessed);
+    return [owed, posting('IN_SELF', recoverable)];
   }
-  return recoverable === 0
-    ? []
-    : [{ country, code: treatment === 'import' ? 'IN_IMPORT' : 'IN_DOMESTIC', net, vat: recoverable }];
+  return recoverable === 0 ? [] : [posting(treatment === 'import' ? 'IN_IMPORT' : 'IN_DOMESTIC', recoverable)];
 }
 
-function linesAndNetDue(postings: (Posting & { invoiceId: number })[]): Pick<ReturnDraft, 'lines' | 'netDue'> {
+function linesAndNetDue(postings: DocumentPosting[]): Pick<ReturnDraft, 'lines' | 'netDue'> {
   const byCode = Map.groupBy(postings, ({ code }) => code);
   const lines: ReturnDraft['lines'] = [];
   let netDue = 0;
@@ -75,26 +109,92 @@ function linesAndNetDue(postings: (Posting & { invoiceId: number })[]): Pick<Ret
   return { lines, netDue: round2(netDue) };
 }
 
-/** One for each country and currency. A document that is unread or still to check counts in none. */
-export function returnDrafts(documents: VatDetermination[], profile: VatProfile, { from, to }: Period): ReturnDraft[] {
-  const vatNumbers = new Map(
-    profile.registrations.map(({ country, vatNumber }) => [vatCountryOf(country) ?? country, vatNumber]),
-  );
-  const [firstRegistered = null] = vatNumbers.keys();
+/** By country, the company's VAT numbers. */
+function vatNumbersOf({ registrations }: VatProfile): Map<string, string | null> {
+  return new Map(registrations.map(({ country, vatNumber }) => [vatCountryOf(country) ?? country, vatNumber]));
+}
+
+/** A document that is unread or still to check adds nothing. */
+function postingsOf(documents: VatDetermination[], profile: VatProfile): DocumentPosting[] {
+  const [firstRegistered = null] = vatNumbersOf(profile).keys();
   const home = profile.establishment ?? firstRegistered;
-  const postings = documents
-    .filter(({ status }) => status !== 'review' && status !== 'not-read')
+  return documents
+    .filter(({ status }) => !isOneOf(status, UNDECIDED))
     .flatMap(({ invoiceId, currency, direction, lines }) =>
       lines
         .flatMap((line) => (direction === 'sale' ? salePostings(line, home) : purchasePostings(line)))
         .map((posting) => ({ ...posting, invoiceId, currency: currency ?? MISSING })),
     );
+}
+
+/** One for each country and currency. */
+function returnDrafts(postings: DocumentPosting[], profile: VatProfile, { from, to }: Period): ReturnDraft[] {
+  const vatNumbers = vatNumbersOf(profile);
   return groupsOf(postings, ({ country, currency }) => [country, currency])
     .map((posted) => {
       const [{ country, currency }] = posted;
       return { country, vatNumber: vatNumbers.get(country) ?? null, currency, from, to, ...linesAndNetDue(posted) };
     })
     .sort((a, b) => compareText(a.country, b.country) || compareText(a.currency, b.currency));
+}
+
+function isSaleCode(code: ReturnLineCode): boolean {
+  return code === 'OUT_SALES' || SIDES.get(code) === 'info';
+}
+
+function salesByRate(postings: DocumentPosting[]): Filings['salesByRate'] {
+  const sales = postings.filter(({ code }) => isSaleCode(code));
+  return groupsOf(sales, ({ country, currency, rate }) => [country, currency, String(rate)]).map((sold) => {
+    const [{ country, currency, rate }] = sold;
+    const amount = (of: keyof Amounts) => round2(sumBy(sold, (sale) => sale[of]));
+    return { country, currency, rate, net: amount('net'), vat: amount('vat') };
+  });
+}
+
+/** `documents` are those that the period's run counts. */
+export function filingsOf(documents: VatDetermination[], profile: VatProfile, { from, to }: Period): Filings {
+  const postings = postingsOf(documents, profile);
+  return {
+    from,
+    to,
+    returns: returnDrafts(postings, profile, { from, to }),
+    refunds: refundClaims(documents, profile, { from, to }),
+    salesByRate: salesByRate(postings),
+    undecided: documents.filter(({ status }) => isOneOf(status, UNDECIDED)).length,
+  };
+}
+
+function positionsIn(posted: (Pick<Posting, 'code'> & Amounts & { currency: string })[]): VatPosition[] {
+  return groupsOf(posted, ({ currency }) => [currency]).map((lines) => {
+    const amounts = (counts: (code: ReturnLineCode) => boolean): Amounts => {
+      const counted = lines.filter(({ code }) => counts(code));
+      return { net: round2(sumBy(counted, ({ net }) => net)), vat: round2(sumBy(counted, ({ vat }) => vat)) };
+    };
+    const output = amounts((code) => SIDES.get(code) === 'output').vat;
+    const sales = amounts(isSaleCode);
+    const purchases = amounts((code) => SIDES.get(code) === 'input');
+    const netDue = round2(output - purchases.vat);
+    return { currency: lines[0].currency, sales, selfAssessed: round2(output - sales.vat), purchases, output, netDue };
+  });
+}
+
+/** The part that each document has in the returns. */
+export function filedById(documents: VatDetermination[], profile: VatProfile): Map<number, FiledVat> {
+  const postings = Map.groupBy(postingsOf(documents, profile), ({ invoiceId }) => invoiceId);
+  return new Map(
+    documents.map(({ invoiceId, direction, date }) => {
+      const own = postings.get(invoiceId) ?? [];
+      const [position] = positionsIn(own);
+      const { output: due = 0, selfAssessed = 0 } = position ?? {};
+      const selfDeducted = round2(sumBy(own, ({ code, vat }) => (code === 'IN_SELF' ? vat : 0)));
+      return [invoiceId, { direction, date, due, selfAssessed, deducted: position?.purchases.vat ?? 0, selfDeducted }];
+    }),
+  );
+}
+
+/** What returns come to, a currency at a time. */
+export function positionsOf(returns: readonly ReturnDraft[]): VatPosition[] {
+  return positionsIn(returns.flatMap(({ currency, lines }) => lines.map((line) => ({ ...line, currency }))));
 }
 
 function refundableLines({ invoiceId, status, currency, date, lines }: VatDetermination, from: string) {
@@ -107,7 +207,7 @@ function refundableLines({ invoiceId, status, currency, date, lines }: VatDeterm
 }
 
 /** One for each country, route, currency and year. */
-export function refundClaims(documents: VatDetermination[], profile: VatProfile, { from }: Period): RefundClaim[] {
+function refundClaims(documents: VatDetermination[], profile: VatProfile, { from }: Period): RefundClaim[] {
   const refundable = documents.flatMap((document) => refundableLines(document, from));
   return groupsOf(refundable, ({ country, route, currency, day }) => [country, route, currency, day.slice(0, 4)])
     .map((lines) => {

@@ -9,7 +9,7 @@ import { EU, lookupVatCountry } from '../law/countries';
 import { checkTaxId } from '../tax-numbers';
 import { freshlyCheckedNumbers } from '../vies/answers';
 import type { RunInput } from './build';
-import { datedWithin, type Movements, type ReturnDraft, type RunDocument, type VatRunSummary } from './record';
+import { countedIn, type Movements, type ReturnDraft, type RunDocument, type VatRunSummary } from './record';
 
 const LARGE_MOVEMENT = 1000;
 
@@ -43,6 +43,12 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], documents: RunDocumen
       'document needs',
       'documents need',
       'a decision (listed under “To check”) — their VAT is not counted until then.',
+    ),
+    ...counted(
+      documents.filter(({ late }) => late === 'to-correct').length,
+      'document with VAT to pay',
+      'documents with VAT to pay',
+      'came after the run of an earlier period was kept — prepare that period again, keep it and correct its return.',
     ),
     ...counted(undated.length, 'document has', 'documents have', 'no date — they cannot be placed in a period.'),
   ];
@@ -138,7 +144,7 @@ export function preconditions(primary: number, documents: RunDocument[], from: s
       'read by an earlier reader — read them again (VAT report → Read the rest) for the most precise answer.',
     ),
     ...counted(
-      uncheckedNumbers(datedWithin(documents, { from, to })).size,
+      uncheckedNumbers(countedIn(documents, { from, to })).size,
       'EU VAT number of the period has',
       'EU VAT numbers of the period have',
       'not been checked with VIES in the last 90 days — run the check (it gives each a consultation number).',

@@ -52,6 +52,20 @@ export interface RunDocument extends VatDetermination {
   ref: string | null;
   vendor: string | null;
   number: string | null;
+  /** Set where its date does not decide, because it came after the run of its own days was kept. */
+  late?: 'counted' | 'counted-later' | 'to-correct';
+}
+
+/** What a period's run makes of one document. One that is still to be read or decided adds nothing. */
+export interface FiledVat extends Pick<VatDetermination, 'direction'> {
+  /** The day that places it in a period: that of the supply, where the invoice names it. */
+  date: string | null;
+  /** Owed in a return, with what is self-assessed. */
+  due: number;
+  selfAssessed: number;
+  /** Deducted in a return, and what of it nobody charged. */
+  deducted: number;
+  selfDeducted: number;
 }
 
 export interface ReturnDraft extends Period {
@@ -141,6 +155,10 @@ export interface ShownVatRun {
   };
 }
 
-export function datedWithin(documents: RunDocument[], { from, to }: Period): RunDocument[] {
-  return documents.filter(({ date }) => date && date >= from && date <= to);
+/** Their VAT counts in no figure yet. */
+export const UNDECIDED = ['review', 'not-read'] as const satisfies VatStatus[];
+
+/** The documents whose figures are the run's. */
+export function countedIn(documents: RunDocument[], { from, to }: Period): RunDocument[] {
+  return documents.filter(({ date, late }) => (late ? late === 'counted' : date && date >= from && date <= to));
 }

@@ -1,4 +1,4 @@
-/** Sums the VAT of documents. An invoice's side comes from the direction of its payment, never from its own words. */
+/** Sums the VAT of documents, each on the side on which the period's run has it. */
 import type { DocumentParty, VatLine } from '#core/ai/reading/record';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { recordFacts } from '#core/documents/lists';
@@ -8,6 +8,7 @@ import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { lookupVatCountry, normalizeCountryCode } from '../law/countries';
+import type { FiledVat } from '../runs/record';
 
 const DEFAULT_CURRENCY = 'EUR';
 export const UNKNOWN_COUNTRY = 'UNKNOWN';
@@ -37,7 +38,7 @@ export interface CountryVatGroup {
   name: string;
   output: VatGroup;
   input: VatGroup;
-  /** The input half's recoverable VAT, by currency. */
+  /** By currency, what comes back of the VAT that the suppliers charged there. */
   reclaimable: Record<string, number>;
 }
 
@@ -63,6 +64,8 @@ export interface VatSummary {
 
 export interface VatRow extends StoredDocument {
   bucket: 'output' | 'input' | 'unlinked';
+  /** Null for a document that the VAT engine has not judged. */
+  filed: FiledVat | null;
 }
 
 export interface VatReport {
@@ -72,6 +75,8 @@ export interface VatReport {
 
 /** "in", "out" or "neutral", by the documents' `linkedTransferId`. */
 export type Directions = Readonly<Record<string, string | null | undefined>>;
+
+export type FiledById = ReadonlyMap<number, FiledVat>;
 
 export function emptyVatGroup(): VatGroup {
   return { buckets: [], totalTaxable: 0, totalTax: 0, invoiceCount: 0, claimable: 0 };
@@ -132,8 +137,17 @@ function issuedCredits(invoices: readonly StoredDocument[]): Set<number> {
   return new Set(issued.map(({ id }) => id));
 }
 
-/** A refund changes what was sold or bought before, so a credit note's side is its issuer's, whichever way money went. */
-function sideOf(doc: StoredDocument, directions: Directions, issued: ReadonlySet<number>): VatRow['bucket'] {
+/**
+ * The side on which the run counts it, paid or not. Else its payment's, but a refund changes what was sold or bought
+ * before: a credit note's side is its issuer's, whichever way money went.
+ */
+function sideOf(
+  doc: StoredDocument,
+  filed: FiledVat | null,
+  directions: Directions,
+  issued: ReadonlySet<number>,
+): VatRow['bucket'] {
+  if (filed && filed.direction !== 'none') return filed.direction === 'sale' ? 'output' : 'input';
   const direction = doc.linkedTransferId && directions[doc.linkedTransferId];
   if (direction !== 'in' && direction !== 'out') return 'unlinked';
   const isSale = doc.documentType === 'credit_note' ? issued.has(doc.id) : direction === 'in';
@@ -151,9 +165,19 @@ export function reclaimableOf({ vatClaimStatus, vatClaimable }: StoredDocument):
   return vatClaimStatus === 'pending' ? 0 : (vatClaimable ?? 0);
 }
 
-function addRow(group: VatGroup, row: VatRow): void {
+/** The day by which a document counts. */
+export function vatDayOf({ filed, issueDate }: VatRow): string {
+  return filed?.date || issueDate || '';
+}
+
+/** What comes back of the VAT that the supplier charged. Under reverse charge nobody charged what is deducted. */
+export function chargedAndReclaimable(row: VatRow): number {
+  return round2(reclaimableOf(row) - (row.filed?.selfDeducted ?? 0));
+}
+
+function addRow(group: VatGroup, row: VatRow, claimableOf: (row: VatRow) => number): void {
   accumulate(group, row);
-  if (row.bucket === 'input') group.claimable += reclaimableOf(row);
+  if (row.bucket === 'input') group.claimable += claimableOf(row);
 }
 
 function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined): CountryVatGroup[] {
@@ -173,10 +197,10 @@ function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined):
         reclaimable: {},
       }),
     );
-    addRow(group[row.bucket], row);
+    addRow(group[row.bucket], row, chargedAndReclaimable);
     if (row.bucket !== 'input') continue;
     const currency = row.currency || DEFAULT_CURRENCY;
-    group.reclaimable[currency] = round2((group.reclaimable[currency] ?? 0) + reclaimableOf(row));
+    group.reclaimable[currency] = round2((group.reclaimable[currency] ?? 0) + chargedAndReclaimable(row));
   }
   return [...groups.values()].sort((a, b) => compareText(a.country, b.country));
 }
@@ -210,7 +234,7 @@ export function sumRows(
   homeCountry: string | null | undefined,
 ): Omit<VatSummary, 'from' | 'to' | 'needsDate'> {
   const groups = { output: emptyVatGroup(), input: emptyVatGroup(), unlinked: emptyVatGroup() };
-  for (const row of rows) addRow(groups[row.bucket], row);
+  for (const row of rows) addRow(groups[row.bucket], row, reclaimableOf);
   return {
     ...groups,
     claimableTotal: groups.input.claimable,
@@ -219,20 +243,21 @@ export function sumRows(
   };
 }
 
-/** Both days belong to the period. Pro formas and payslips are no tax documents and are left out. */
+/** Pro formas and payslips are no tax documents and are left out. */
 export function computeVatSummary(
   invoices: readonly StoredDocument[],
-  from: string,
-  to: string,
-  directions: Directions,
-  homeCountry?: string | null,
+  { from, to }: Pick<VatSummary, 'from' | 'to'>,
+  { directions, filed, homeCountry }: { directions: Directions; filed: FiledById; homeCountry?: string | null },
 ): VatReport {
   const issued = issuedCredits(invoices);
   const rows = invoices
-    .filter(({ issueDate }) => issueDate && issueDate >= from && issueDate <= to)
     .filter(({ documentType }) => !isOneOf(documentType, NOT_TAX_DOCUMENTS))
-    .sort((a, b) => compareText(a.issueDate ?? '', b.issueDate ?? '') || a.id - b.id)
-    .map((doc) => ({ ...doc, bucket: sideOf(doc, directions, issued) }));
-  const needsDate = invoices.filter((doc) => !doc.issueDate).length;
+    .map((doc): VatRow => {
+      const own = filed.get(doc.id) ?? null;
+      return { ...doc, bucket: sideOf(doc, own, directions, issued), filed: own };
+    })
+    .filter((row) => vatDayOf(row) !== '')
+    .sort((a, b) => compareText(vatDayOf(a), vatDayOf(b)) || a.id - b.id);
+  const needsDate = invoices.filter(({ id, issueDate }) => !issueDate && !filed.get(id)?.date).length;
   return { summary: { from, to, needsDate, ...sumRows(rows, homeCountry) }, rows };
 }

@@ -1,4 +1,5 @@
 /** The VAT summaries of a company's documents: for a period, and for the receipts of a cash book. */
+import { atOnce } from '#core/base/steps';
 import { resolveDocRef } from '#core/documents/consolidate/identity';
 import { rowToStored, type StoredDocument } from '#core/documents/ingest/stored';
 import { invoicesOfDays } from '#core/documents/lists';
@@ -7,14 +8,19 @@ import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { indexBy, uniqueBy } from '#shared/collections';
-import { round2 } from '#shared/money';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
-import { normalizeCountryCode } from '../law/countries';
-import { computeVatSummary, type Directions, sumRows, type VatReport, type VatRow } from './compute';
+import { EARLIEST_DAY, LATEST_DAY } from '../linked-documents';
+import { getVatProfile } from '../profile';
+import { type Filings, filedById, filingsOf, positionsOf, type VatPosition } from '../runs/filings';
+import { countedDocuments, loadDeterminations } from '../runs/period';
+import type { Period } from '../runs/record';
+import { computeVatSummary, type Directions, type FiledById, type VatReport, type VatRow } from './compute';
 
+/** A period's documents, with what its run files of them. */
 export interface PeriodVatReport extends VatReport {
-  /** By currency, the VAT owed on purchases under reverse charge. No invoice shows it, yet its deduction is counted. */
-  selfAssessed: Record<string, number>;
+  filings: Filings;
+  /** What the returns come to, by currency. */
+  positions: VatPosition[];
 }
 
 type DirectionEntry = [key: string, direction: Directions[string]];
@@ -34,9 +40,20 @@ function homeCountryOf(mcId: number): string | null {
   return managed.get(mcId)?.vat_country ?? null;
 }
 
+/** The documents to sum: those that the run counts, and those of its days that nobody has judged yet. */
+function documentsOf(mcId: number, { from, to }: Period, counted: FiledById, company: boolean): StoredDocument[] {
+  const documents = invoicesOfDays(mcId, from, to, { company, also: new Set(counted.keys()) });
+  const judged = new Set(
+    sql<number>('SELECT invoice_id FROM vat_determinations WHERE invoice_id IN (SELECT value FROM json_each(?))')
+      .pluck()
+      .all(JSON.stringify(documents.map(({ id }) => id))),
+  );
+  return documents.filter(({ id, issueDate }) => !issueDate || counted.has(id) || !judged.has(id));
+}
+
 /** Two banks may use the same transfer id, so while summing, transactions go by their keys. */
-function companyVatSummary(mcId: number, from: string, to: string, view: Directions): VatReport {
-  const documents = invoicesOfDays(mcId, from, to, { company: true });
+function companyVatSummary(mcId: number, period: Period, filed: FiledById, view: Directions): VatReport {
+  const documents = documentsOf(mcId, period, filed, true);
   const stored = scopeIds(mcId).flatMap((id) =>
     ledgerDirections(id, documents).map(
       ([transferId, direction]): DirectionEntry => [txnKey(id, transferId), direction],
@@ -49,19 +66,11 @@ function companyVatSummary(mcId: number, from: string, to: string, view: Directi
     ...doc,
     linkedTransferId: doc.linkedTransferId && txnKey(doc.linkedTransferMc ?? doc.managedClientId, doc.linkedTransferId),
   }));
-  const report = computeVatSummary(keyed, from, to, Object.fromEntries([...stored, ...shown]), homeCountryOf(mcId));
+  const directions = Object.fromEntries([...stored, ...shown]);
+  const report = computeVatSummary(keyed, period, { directions, filed, homeCountry: homeCountryOf(mcId) });
   const byId = indexBy(documents, (doc) => doc.id);
   for (const row of report.rows) row.linkedTransferId = byId.get(row.id)?.linkedTransferId ?? null;
   return report;
-}
-
-export function selfAssessedOn(rows: readonly VatRow[]): Record<string, number> {
-  const decided = rows.filter(({ bucket, vatClaimStatus }) => bucket === 'input' && vatClaimStatus !== 'pending');
-  const sums = sql<{ currency: string; vat: number }>(
-    `SELECT COALESCE(body ->> 'currency', 'EUR') AS currency, TOTAL(body ->> '$.totals.selfAssessedOutput') AS vat
-     FROM vat_determinations WHERE invoice_id IN (SELECT value FROM json_each(?)) GROUP BY 1 HAVING vat != 0`,
-  ).all(JSON.stringify(decided.map(({ id }) => id)));
-  return Object.fromEntries(sums.map(({ currency, vat }) => [currency, round2(vat)]));
 }
 
 /** In which state's return each document was found to be due or deducted. */
@@ -76,28 +85,27 @@ export function statesFiledIn(rows: readonly VatRow[]): Map<number, string> {
   return new Map(found.flatMap(({ id, state }) => (state ? [[id, state]] : [])));
 }
 
-/** What is filed in one state's return. What belongs to no other state is filed at home. */
-export function vatReportOfState(mcId: number, report: VatReport, code: string): PeriodVatReport {
-  const [state, home] = [code, homeCountryOf(mcId)].map(normalizeCountryCode);
-  const determined = statesFiledIn(report.rows);
-  const rows = report.rows.filter(({ id, bucket, vatAmount, placeOfSupplyCountry }) => {
-    const taxedIn = bucket === 'output' && vatAmount ? placeOfSupplyCountry : null;
-    const filedIn = normalizeCountryCode(determined.get(id) ?? taxedIn) ?? home;
-    return !filedIn || filedIn === state;
-  });
-  return { summary: { ...report.summary, ...sumRows(rows, home) }, rows, selfAssessed: selfAssessedOn(rows) };
-}
-
-function bankVatSummary(mcId: number, from: string, to: string, view: Directions): VatReport {
-  const documents = invoicesOfDays(mcId, from, to);
+function bankVatSummary(mcId: number, period: Period, filed: FiledById, view: Directions): VatReport {
+  const documents = documentsOf(mcId, period, filed, false);
   const directions = { ...Object.fromEntries(ledgerDirections(mcId, documents)), ...view };
-  return computeVatSummary(documents, from, to, directions, homeCountryOf(mcId));
+  return computeVatSummary(documents, period, { directions, filed, homeCountry: homeCountryOf(mcId) });
 }
 
-/** `view` holds the directions of transactions that the caller has before it; they overrule the ledger's. */
+/**
+ * `view` holds the directions of transactions that the caller has before it, which overrule the ledger's. They place the
+ * documents whose side the run does not know.
+ */
 export function vatSummary(mcId: number, from: string, to: string, view: Directions = {}): PeriodVatReport {
-  const report = (scopeIds(mcId).length > 1 ? companyVatSummary : bankVatSummary)(mcId, from, to, view);
-  return { ...report, selfAssessed: selfAssessedOn(report.rows) };
+  const primary = primaryOf(mcId);
+  const profile = getVatProfile(primary);
+  const counted = atOnce(countedDocuments(primary, { from, to }));
+  const filings = filingsOf(counted, profile, { from, to });
+  const summarise = scopeIds(mcId).length > 1 ? companyVatSummary : bankVatSummary;
+  return {
+    ...summarise(mcId, { from, to }, filedById(counted, profile), view),
+    filings,
+    positions: positionsOf(filings.returns),
+  };
 }
 
 export interface CashReceipt {
@@ -137,5 +145,11 @@ export function cashVatSummary(mcId: number, receipts: readonly CashReceipt[]): 
   });
   const documents = uniqueBy(found, (document) => document.id);
   const directions = Object.fromEntries(firsts.map(({ move }) => [move, 'out']));
-  return computeVatSummary(documents, '0000-01-01', '9999-12-31', directions, homeCountryOf(primaryOf(mcId)));
+  const primary = primaryOf(mcId);
+  const judged = atOnce(loadDeterminations(documents.map(({ id }) => id)));
+  return computeVatSummary(
+    documents,
+    { from: EARLIEST_DAY, to: LATEST_DAY },
+    { directions, filed: filedById(judged, getVatProfile(primary)), homeCountry: homeCountryOf(primary) },
+  );
 }

@@ -1,5 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { idOf, record, text } from '#shared/values';
+import { judgeDocuments } from '../runs';
 import type { Directions } from './compute';
 import { vatSummary } from './index';
 
@@ -8,6 +9,14 @@ function directionsOf(sent: unknown): Directions {
 }
 
 export const vatSummaryOperations = {
-  invoiceVatSummary: (_sender: Sender, id: number, from: string, to: string, directionByTransferId?: Directions) =>
-    vatSummary(idOf(id), text(from), text(to), directionsOf(directionByTransferId)),
+  invoiceVatSummary: async (
+    _sender: Sender,
+    id: number,
+    from: string,
+    to: string,
+    directionByTransferId?: Directions,
+  ) => {
+    await judgeDocuments(idOf(id), text(from), text(to));
+    return vatSummary(idOf(id), text(from), text(to), directionsOf(directionByTransferId));
+  },
 } satisfies Operations;

@@ -48,7 +48,7 @@ test('documents are summed on the side of their payment, by rate, currency and c
   addDocument({ issueDate: '2026-07-01' }, paid);
   addDocument({ issueDate: null }, paid);
 
-  const { summary, rows } = await core.bridge.invoiceVatSummary(mcId, FROM, TO, { 'on screen': 'in' });
+  const { summary, rows } = vatSummary(mcId, FROM, TO, { 'on screen': 'in' });
   expect(rows.map((row) => row.bucket)).toEqual(['output', 'input', 'input', 'input', 'unlinked', 'input']);
   expect(summary).toMatchObject({
     input: {
@@ -95,7 +95,7 @@ test('VAT that is deducted under reverse charge is owed as well', async () => {
   await core.bridge.vatRunPrepare(mcId, '2026-01-01', TO, { askVies: false });
   expect(vatSummary(mcId, '2026-01-01', TO)).toMatchObject({
     summary: { claimableByCurrency: { EUR: { deductible: 180 } } },
-    selfAssessed: { EUR: 180 },
+    positions: [{ currency: 'EUR', selfAssessed: 180, netDue: 0 }],
   });
 });
 

@@ -184,7 +184,7 @@ test('stops, thinning and cleaning keep to their limits', () => {
 });
 
 test('zones follow the country, else the longitude', () => {
-  expect([-61.7, 7.3, 179].map((lon) => zoneForPlace('US', lon))).toEqual(['Etc/GMT+4', 'Etc/UTC', 'Etc/GMT-12']);
+  expect([-61.7, 7.3, 179].map((lon) => zoneForPlace('AU', lon))).toEqual(['Etc/GMT+4', 'Etc/UTC', 'Etc/GMT-12']);
   expect(isoOf(wallToUtc('2026-03-29', '00:00', zoneForPlace('mt', 0)))).toBe('2026-03-28T23:00:00.000Z');
   expect(isoOf(wallToUtc('2026-03-29', '23:59:59.999', 'Europe/Malta'))).toBe('2026-03-29T21:59:59.999Z');
 });

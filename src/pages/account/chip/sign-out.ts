@@ -14,7 +14,7 @@ import { mainEmail } from '../identity/words';
 import { sheet } from '../light-sheet';
 
 const TITLE = 'Sign out this Mac';
-const NOT_TOLD_YET = 'Signed out on this Mac — the network will be told when it is back online';
+const NOT_TOLD = 'Signed out on this Mac — the network could not be told';
 
 const CHOICES = [
   {
@@ -85,7 +85,7 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
       ? await bridge.sessionSignOutDevice(options)
       : await bridge.sessionSignOut(options);
     opened.close();
-    if (!answer.ok) toast(answer.error || NOT_TOLD_YET);
+    if (!answer.ok) toast(answer.error || NOT_TOLD);
     await reloadIdentity();
     const message = options.removeData
       ? "Signed out — this Mac's data was removed."

@@ -8,7 +8,7 @@ import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { listeners } from '#pages/kit/listeners';
 import { openSignIn } from './opener';
-import { signInAgainWords } from './words';
+import { hasLapsed, signInAgainWords } from './words';
 
 let status: SignInStatus | null = null;
 let stepUp: StepUpStatus | null = null;
@@ -76,8 +76,14 @@ export function stepUpVerb(): string {
   return passkeyRenews ? 'Renew' : 'Enter code';
 }
 
-export function openSignInAgain(): void {
-  openSignIn(status?.person?.emails[0]?.email, signInAgainWords(status?.state));
+export function openSignInAgain(): Promise<void> {
+  return openSignIn(status?.person?.emails[0]?.email, signInAgainWords(status?.state));
+}
+
+/** Asks for the sign-in once it has ended. Answers whether it works now. */
+export async function hasSignedIn(): Promise<boolean> {
+  if (hasLapsed(status)) await openSignInAgain();
+  return !hasLapsed(status);
 }
 
 /** Whether the person certainly has no part in the company, which a colleague's sign-in brought to this Mac. */

@@ -1,6 +1,6 @@
 /** How any screen asks the person to sign in, without knowing what follows a sign-in. */
 
-type SignInOpener = (email?: string, message?: string) => unknown;
+type SignInOpener = (email?: string, message?: string) => Promise<void>;
 
 let opener: SignInOpener | null = null;
 
@@ -8,6 +8,6 @@ export function setSignInOpener(next: SignInOpener): void {
   opener = next;
 }
 
-export function openSignIn(email?: string, message?: string): void {
-  opener?.(email, message);
+export async function openSignIn(email?: string, message?: string): Promise<void> {
+  await opener?.(email, message);
 }

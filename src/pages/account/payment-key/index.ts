@@ -4,27 +4,25 @@ import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
-import { textInput } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
-import { row } from '#pages/kit/layout';
 import { openSheet } from '#pages/kit/sheets';
 import { errorLine, sheetCard } from '#pages/kit/sheets/card';
-import { eyebrow, muted } from '#pages/kit/text';
+import { eyebrow } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { record, textOrNull } from '#shared/values';
+import { confirmItsYou } from '../confirm';
+import { passkeyCapsOrNull } from '../identity';
+import { addPasskeyButton } from '../settings/passkeys';
 import { paymentKeyAction, paymentKeyWords } from './words';
 
-type Prove = (attempt: () => Promise<unknown>, fallback: string) => Promise<void>;
-
 export async function openPaymentKeySheet(): Promise<void> {
-  let status = await bridge.paymentKeyStatus();
+  let [status, caps] = await Promise.all([bridge.paymentKeyStatus(), passkeyCapsOrNull()]);
   const note = el('div');
   const error = errorLine();
-  const proof = proofArea(prove);
   const action = button('', { kind: 'primary', onClick: () => whileBusy(status.key ? remove : setUp) });
+  const passkey = caps && addPasskeyButton(caps, refresh);
   const close = button('Close', { onClick: () => sheet.close() });
-  const body = [note, proof, error];
-  const card = sheetCard({ title: 'Touch ID for payments', body, footer: [close, action], width: 440 });
+  const body = [note, error];
+  const card = sheetCard({ title: 'Touch ID for payments', body, footer: [close, passkey, action], width: 440 });
   card
     .querySelector('h3')
     ?.replaceWith(el('div', {}, eyebrow('Your payment key'), el('h3', {}, 'Touch ID for payments')));
@@ -37,6 +35,14 @@ export async function openPaymentKeySheet(): Promise<void> {
     fill(note, banner({ tone: status.key ? 'ok' : 'neutral', icon: Fingerprint, title: lead, text }));
     setButtonLabel(action, label ?? '');
     action.hidden = !label;
+    // Without either, no payment could be approved from this Mac.
+    const hasPasskey = caps?.stepUpMethods.includes('passkey') === true;
+    if (passkey) passkey.hidden = status.key !== null || hasPasskey || caps?.add === 'hidden';
+  }
+
+  async function refresh(): Promise<void> {
+    [status, caps] = await Promise.all([bridge.paymentKeyStatus(), passkeyCapsOrNull()]);
+    paint();
   }
 
   async function whileBusy(work: () => Promise<void>): Promise<void> {
@@ -54,16 +60,17 @@ export async function openPaymentKeySheet(): Promise<void> {
 
   async function finish(message: string): Promise<void> {
     toast(message);
-    status = await bridge.paymentKeyStatus();
-    proof.hidden = true;
-    paint();
+    await refresh();
   }
 
   async function setUp(): Promise<void> {
-    const answer = await bridge.paymentKeySetUp();
+    let answer = await bridge.paymentKeySetUp();
+    if (!answer.ok && answer.needsProof) {
+      const isProven = await confirmItsYou(await passkeyCapsOrNull(), answer.error);
+      if (isProven) answer = await bridge.paymentKeySetUp();
+    }
     if (answer.ok) return finish('Touch ID set up for payments');
     error.show(answer.error);
-    if ('needsProof' in answer && answer.needsProof) proof.hidden = false;
   }
 
   async function remove(): Promise<void> {
@@ -71,33 +78,4 @@ export async function openPaymentKeySheet(): Promise<void> {
     if (answer.ok) return finish('Payment key removed from this Mac');
     error.show(answer.error);
   }
-
-  function prove(...[attempt, fallback]: Parameters<Prove>): Promise<void> {
-    return whileBusy(async () => {
-      const answer = record(await attempt().catch(() => null));
-      if (answer.ok === true) return setUp();
-      error.show(textOrNull(answer.error) || fallback);
-    });
-  }
-}
-
-function proofArea(prove: Prove): HTMLElement {
-  const byPasskey = () => prove(() => bridge.passkeyStepUp(), 'The passkey did not confirm it');
-  const byCode = () => prove(() => bridge.stepUpSubmit(code.value.trim()), 'That code did not confirm it');
-  const code: HTMLInputElement = textInput({
-    label: 'Your code',
-    placeholder: 'Code',
-    maxLength: 6,
-    mono: true,
-    onEnter: byCode,
-    attributes: { inputmode: 'numeric', autocomplete: 'one-time-code', style: 'width: 88px' },
-  });
-  const area = row(
-    { wrap: true },
-    button('Confirm with your passkey', { onClick: byPasskey }),
-    muted('or'),
-    row({}, code, button('Confirm with the code', { onClick: byCode })),
-  );
-  area.hidden = true;
-  return area;
 }

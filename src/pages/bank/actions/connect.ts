@@ -1,4 +1,6 @@
 /** Signing in to a bank, keeping its session alive, and signing out. */
+import { hasSignedIn } from '#pages/account/identity';
+import { accessFor } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { setButtonLabel } from '#pages/kit/button';
 import { confirmSheet } from '#pages/kit/sheets/ask';
@@ -37,6 +39,8 @@ function connectTarget(): number | null {
 /** Resolves after the first refresh of the connected bank, or when its sheet closes without a connection. */
 export async function onConnect(id = connectTarget()): Promise<void> {
   if (id === null) return toast('Select a managed client first');
+  // Only a signed-in person can be told that a colleague holds the bank.
+  if (accessFor(id) && !(await hasSignedIn())) return;
   setConnecting(true);
   try {
     if (!(await openSignIn(id)) || !inScopeId(id)) return;

@@ -11,20 +11,18 @@ import { toast, toastError } from '#pages/kit/toast';
 import { pageEdition } from '#pages/navigation/edition';
 import { setSelectedManagedClient } from '#pages/navigation/selection';
 import { openSyncCenter } from '#pages/sync/centre';
-import { portalUrlOf } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
 import { actionSheet } from './action-sheet';
 import { openAskTolvikForBank } from './ask-tolvik';
-import { bankChange, localCompanyEmail, offeredBankKinds } from './rules';
+import { localCompanyEmail, offeredBankKinds } from './rules';
 
 function bankKindPicker(initial: string): HTMLSelectElement {
   return select(offeredBankKinds(initial, pageEdition()), { value: initial });
 }
 
 export function openEditManagedClient(client: ManagedClient): void {
-  const kindBefore = client.bank_kind || 'tolvik';
   const name = textInput({ value: client.label, placeholder: 'M/Y Everdeen' });
-  const bank = bankKindPicker(kindBefore);
+  const bank = bankKindPicker(client.bank_kind || 'tolvik');
   const openCard = () => {
     closeSheet();
     openCompanyCard(client.id);
@@ -44,7 +42,7 @@ export function openEditManagedClient(client: ManagedClient): void {
       const label = name.value.trim();
       if (!label) return toast('The account needs a name', { tone: 'error' });
       try {
-        await bridge.updateManagedClient(client.id, { label, ...bankChange(kindBefore, bank.value) });
+        await bridge.updateManagedClient(client.id, { label, bank_kind: bank.value });
       } catch (error) {
         return toastError(error, 'Could not update the account');
       }
@@ -114,7 +112,6 @@ function openAddLocalAccount(): void {
         registration_number: given(registration),
         vat_number: given(vatNumber),
         vat_country: given(country),
-        bank_url: portalUrlOf(bank.value) ?? undefined,
         bank_kind: bank.value,
       })
       .catch((error) => toastError(error, 'Could not add the company'));

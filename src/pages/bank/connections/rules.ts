@@ -1,5 +1,5 @@
 /** What the company sheets offer, send and say. */
-import { BANKS, portalUrlOf } from '#shared/bank-kinds';
+import { BANKS } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
 import { bankLineName } from '#shared/company-groups';
 import type { AppFlavor } from '#shared/edition';
@@ -13,12 +13,6 @@ export function offeredBankKinds(preset: string, app: AppFlavor): { value: strin
   // A kind of a later version must not turn into the first of the list when only the name is edited.
   const isKnown = offered.some(({ value }) => value === preset);
   return isKnown ? offered : [...offered, { value: preset, label: bankLineName(preset) }];
-}
-
-/** The address changes only with the kind, and an API bank keeps the stored one. */
-export function bankChange(before: string, kind: string): { bank_kind: string; bank_url?: string } {
-  const url = kind === before ? null : portalUrlOf(kind);
-  return url ? { bank_kind: kind, bank_url: url } : { bank_kind: kind };
 }
 
 /** The made-up address of a company that was added without signing in. */

@@ -1,4 +1,5 @@
 /** What stands over the overview of a proposed plan: the owner's decision, or for the others that it waits. */
+import { VAT_WORDS } from '#shared/budget/words/states';
 import './approval.css';
 import { headlineAmount } from '#pages/kit/amount';
 import { banner } from '#pages/kit/banner';
@@ -50,7 +51,7 @@ function ownerCard(ctx: YearContext): HTMLElement {
   const makeUp = joinPresent([
     budgetMakeUp(report),
     reserve && `plus ${money0(reserve.target_annual_minor, currency)} set aside for the reserve`,
-    plan.vat_basis === 'net' ? 'net of reclaimable VAT' : 'gross',
+    VAT_WORDS,
   ]);
   const content = stack(
     { gap: 3 },

@@ -1,5 +1,5 @@
 import { bridge } from '#pages/kit/bridge';
-import type { DriverComponent, PlanUse } from '#shared/budget/plan/records';
+import type { DriverComponent, LineBody, PlanUse } from '#shared/budget/plan/records';
 import { record } from '#shared/values';
 import { bodyOf } from '../approval/set-total';
 import type { BudgetContext } from '../frame/context';
@@ -33,11 +33,19 @@ export function changedUse(
   };
 }
 
-/** The engine takes a quantity from the plan's use wherever that has one, so a changed one is saved there too. */
-export async function saveComponents(ctx: BudgetContext, qzid: string, components: readonly DriverComponent[]) {
+/**
+ * The engine takes a quantity from the plan's use wherever that has one, so a changed one is saved there too. `opened` is
+ * the line whose components were changed.
+ */
+export async function saveComponents(
+  ctx: BudgetContext,
+  qzid: string,
+  components: readonly DriverComponent[],
+  opened: LineBody | null,
+) {
   const { mcId, fy } = ctx;
   const use = changedUse(ctx, qzid, components);
-  const driver = { ...bodyOf(ctx, qzid)?.driver, components: [...components] };
-  const saved = await bridge.budget2SaveLine(mcId, fy, qzid, { driver, source: 'person' });
+  const driver = { ...opened?.driver, components: [...components] };
+  const saved = await bridge.budget2SaveLine(mcId, fy, qzid, { driver, source: 'person' }, opened);
   return saved.ok && Object.keys(use).length > 0 ? bridge.budget2SaveUse(mcId, fy, use) : saved;
 }

@@ -15,6 +15,7 @@ import { isDay } from '#shared/days';
 import { stableStringify } from '#shared/stable-json';
 import { capitalize, joinPresent, joinWords } from '#shared/text';
 import { record } from '#shared/values';
+import { bodyOf } from '../approval/set-total';
 import { shaped } from '../approval/story-tables';
 import { captainStep } from '../frame/captain-step';
 import type { YearContext } from '../frame/context';
@@ -62,6 +63,7 @@ function driverForm(ctx: YearContext, line: ReportLine, close: () => void): Cont
   const ccy = ctx.ccy();
   const components = compsOf(ctx, line).map((component) => ({ ...component }));
   const original = stableStringify(components);
+  let opened = bodyOf(ctx, line.qzid);
   const sheet: Sheet = { ctx, line, components, painters: [] };
   const { suggested_minor, band } = suggestionOf(ctx, line);
   const year = () => sumBy(components, driverValue);
@@ -71,7 +73,10 @@ function driverForm(ctx: YearContext, line: ReportLine, close: () => void): Cont
   const save = button('Save to the draft', {
     kind: 'primary',
     async onClick() {
-      if (!(await saved(saveComponents(ctx, line.qzid, components)))) return;
+      if (!(await saved(saveComponents(ctx, line.qzid, components, opened)))) {
+        opened = bodyOf(ctx, line.qzid);
+        return;
+      }
       close();
       toast(`${line.name}: ${money0(year(), ccy)} from its use — saved to the draft`);
       await ctx.reload();

@@ -59,10 +59,10 @@ export function exactWords(total: { target_minor: number; total_minor: number },
   return `${money0(total.target_minor, ccy)} · ${money2(total.total_minor, ccy)} exactly`;
 }
 
-/** The day of the first proposal, else of the latest. */
+/** The day of the latest proposal, which is the one that came back. */
 export function proposalDay(ctx: YearContext): string | null {
   const { first, proposed } = lifeOf(ctx);
-  const at = first?.at ?? proposed?.at;
+  const at = proposed?.at ?? first?.at;
   return at ? dayLongWord(at, ctx.report.plan.time_zone) : null;
 }
 

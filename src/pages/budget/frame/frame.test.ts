@@ -18,8 +18,11 @@ test.each([
   expect(tabsFor(kind, flavor, { notStarted, hasPage: () => false }).join(' ')).toBe(tabs);
 });
 
-test('ashore, where nobody is captain, no step waits for one', () => {
-  const ctx = { flavor: 'thistlecomb', people: {}, st: { kind: 'shore', role: 'manager' } } as BudgetContext;
+test.each([
+  ['shore', {}],
+  ['vessel', { ana: { role: 'manager' }, owner: { role: 'owner' } }],
+])('at a %s company where nobody is captain, no step waits for one', (kind, people) => {
+  const ctx = { flavor: 'thistlecomb', people, st: { kind, role: 'manager' } } as unknown as BudgetContext;
   const button = { dataset: {} } as HTMLButtonElement;
   expect(captainStep(ctx, button)).toBe(button);
 });

@@ -28,7 +28,7 @@ export const SPENT_VERBS: Record<Basis, string> = { paid: 'paid', incurred: 'spe
 
 export function yearAsOf(year: Year): string {
   if (!isFiltered(year)) return asOfWords(year);
-  const asOf = asOfWords(year, { vatShort: true, bars: null }).replace('As of', 'as of');
+  const asOf = asOfWords(year, { bars: null }).replace('As of', 'as of');
   return `Season filter on: the months ${monthsWords(year)} only · ${asOf}`;
 }
 

@@ -24,6 +24,7 @@ import { monthsCard } from './cards/months';
 import { notAddingCard, windowsTable } from './cards/seasons';
 import { spendCard } from './cards/spend';
 import { YEAR_BY_MONTH } from './cards/year-series';
+import { unbudgetedCard } from './summary/lines';
 import { stateWords, yearAsOf, yearFigures } from './year-words';
 
 export function yearView(ctx: YearContext): Content {
@@ -53,6 +54,7 @@ export function yearView(ctx: YearContext): Content {
       ),
       stack({ gap: 4 }, donutCard(ctx), isWhole && spendCard(ctx), monthsCard(ctx)),
     ),
+    unbudgetedCard(ctx.report),
     !isWhole && windowsTable(ctx),
   ];
 }

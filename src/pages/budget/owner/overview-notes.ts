@@ -25,7 +25,7 @@ import { asOfParts, yearSpan } from './words';
 const WITH_FACE_ID = ['passkey', 'face_id'];
 const PHONES = ['phone', 'iphone'];
 
-/** "1 Jan 2026 – 31 Dec 2026 · as of Mon 19 Oct 2026, 14:05 Monaco · 80% of the year elapsed · net of reclaimable VAT" */
+/** "1 Jan 2026 – 31 Dec 2026 · as of Mon 19 Oct 2026, 14:05 Monaco · 80% of the year elapsed · gross, VAT included" */
 export function lwYearAsOf(ctx: YearContext): string {
   const [moment, ...rest] = asOfParts(ctx);
   const elapsed = Math.round(ctx.report.plan.elapsed_bp / 100);

@@ -1,4 +1,5 @@
 /** The owner's page of a yacht's year that has not begun: what is proposed or approved, and what it changes. */
+
 import { headlineAmount } from '#pages/kit/amount';
 import { banner } from '#pages/kit/banner';
 import { linkButton } from '#pages/kit/button';
@@ -12,6 +13,7 @@ import type { BudgetReport, ChangeRow, ReportLine } from '#shared/budget/report/
 import { say } from '#shared/budget/words/fill';
 import { pctSigned, timeIn } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
+import { VAT_WORDS } from '#shared/budget/words/states';
 import { indexBy, maxBy, range, sumBy } from '#shared/collections';
 import { addMonths } from '#shared/days';
 import { compareText, joinPresent, joinWords, plural } from '#shared/text';
@@ -130,7 +132,7 @@ function askedAmount(comment: string): string {
 
 function figures(ctx: YearContext, standing: Standing): HTMLElement {
   const { plan, totals, buckets, reserve } = wholeYear(ctx);
-  const { fiscal_year: fy, currency: ccy, vat_basis, changes_asked: asked, time_zone } = plan;
+  const { fiscal_year: fy, currency: ccy, changes_asked: asked, time_zone } = plan;
   const value = (words: string) => headlineAmount(words, { inline: true });
   const budgetOf = (wanted: Bucket) => buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
   const words = {
@@ -138,9 +140,8 @@ function figures(ctx: YearContext, standing: Standing): HTMLElement {
     asked: joinPresent(['the draft', plan.as_of_at && `at ${asOfTime(ctx)}`], ' '),
     approved: `approved v${versionInForce(plan)}`,
   };
-  const vat = vat_basis === 'net' ? 'net of reclaimable VAT' : 'gross';
   return figureRow([
-    figureTile(`Budget ${fy} · ${words[standing]}`, value(mx(totals.budget_minor, ccy)), vat, { lead: true }),
+    figureTile(`Budget ${fy} · ${words[standing]}`, value(mx(totals.budget_minor, ccy)), VAT_WORDS, { lead: true }),
     figureTile('Planned', value(mx(budgetOf('planned'), ccy)), 'fixed and scheduled'),
     figureTile('Operational', value(mx(budgetOf('operational'), ccy)), 'driven by her use'),
     figureTile('Set aside', value(money0(reserve?.target_annual_minor ?? 0, ccy)), 'refit & survey reserve, apart'),

@@ -46,6 +46,8 @@ interface Sheet {
   panel: SidePanel;
   scene: MoveScene;
   error: ReturnType<typeof errorLine>;
+  /** Draws the sheet for a new move, while this one waits. */
+  startAnother(): void;
 }
 
 type Fields = Record<'from' | 'to', HTMLSelectElement> & Record<'amount' | 'reason', HTMLInputElement>;
@@ -76,7 +78,8 @@ export function moveFlow(ctx: BudgetContext, panel: SidePanel, { move, from, to 
 function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): HTMLElement {
   const move = preset.move ?? null;
   const scene = sceneOf(ctx, move);
-  const sheet: Sheet = { ctx, panel, scene, error: errorLine() };
+  const startAnother = () => form.replaceWith(moveSheet0250(ctx, panel, {}));
+  const sheet: Sheet = { ctx, panel, scene, error: errorLine(), startAnother };
   const lines = ownLines(ctx.report.lines);
   const fields = fieldsOf(lines, preset);
   const lineIn = (choice: HTMLSelectElement) => lines.find(({ qzid }) => qzid === choice.value);
@@ -189,8 +192,8 @@ function linesAfter(from: MoveLine, to: MoveLine, amount: number, { ccy }: MoveS
   return stack({ gap: 1 }, eyebrow('Lines after'), plainTable(head, [cells(from, -amount), cells(to, amount)]));
 }
 
-function ending({ panel, error }: Sheet, ...actions: HTMLElement[]): HTMLElement[] {
-  return [error, row({ justify: 'end' }, button('Cancel', { onClick: panel.close }), actions)];
+function ending({ panel, error }: Sheet, ...actions: Content[]): HTMLElement[] {
+  return [error, row({ justify: 'end' }, button('Cancel', { onClick: panel.close }), ...actions)];
 }
 
 /** Ends the flow with the step's sentence, or shows why it failed and leaves the sheet as it is. */
@@ -225,7 +228,8 @@ function asking(sheet: Sheet, fields: Fields): HTMLElement[] {
   }
 
   const asked = move && { disabled: true, title: 'Already asked: it waits for its decision' };
-  return ending(sheet, button('Move money', { kind: 'primary', onClick: send, ...asked }));
+  const another = move && button('Another move…', { onClick: sheet.startAnother });
+  return ending(sheet, another, button('Move money', { kind: 'primary', onClick: send, ...asked }));
 }
 
 function decision(sheet: Sheet, move: Move): HTMLElement[] {

@@ -1,9 +1,11 @@
 /** Days and months as the budget's screens write them. */
+
 import type { FiscalYear } from '#shared/budget/engine/calendar';
 import { isInYear } from '#shared/budget/plan/seasons';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
+import { VAT_WORDS } from '#shared/budget/words/states';
 import { nowIso } from '#shared/clock';
 import { daysBetween, MONTH_NAMES, makeDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -58,7 +60,6 @@ export function asOfTime({
 }
 
 interface AsOfOptions {
-  vatShort?: boolean;
   /** Null leaves the bars unsaid. */
   bars?: string | null;
 }
@@ -66,16 +67,15 @@ interface AsOfOptions {
 /** "As of Mon 19 Oct 2026, 08:30 Monaco · gross, VAT included · basis paid · bars by month". Views cut it at " · ". */
 export function asOfWords(
   { report: { plan } }: { report: { plan: ReportPlan } },
-  { vatShort, bars = 'bars by month' }: AsOfOptions = {},
+  { bars = 'bars by month' }: AsOfOptions = {},
 ): string {
   const time = plan.as_of_at ? `, ${timeIn(plan.as_of_at, plan.time_zone)}` : '';
   const place = placeOf(plan.time_zone);
   const daysToGo = Math.max(0, daysBetween(plan.as_of, makeDay(plan.fiscal_year, plan.start_month, 1)));
-  const net = vatShort ? 'net of reclaimable VAT' : 'net of reclaimable VAT (commercial yacht)';
   return joinPresent([
     joinPresent([`As of ${dayLongWord(plan.as_of)} ${plan.as_of.slice(0, 4)}${time}`, place], ' '),
     plan.elapsed_bp === 0 && `starts in ${daysToGo} days`,
-    plan.vat_basis === 'net' ? net : 'gross, VAT included',
+    VAT_WORDS,
     `basis ${plan.basis}`,
     bars,
   ]);

@@ -94,9 +94,9 @@ test('a projection is worked out by component', () => {
 
 test('the as-of words give the plan’s own time and place, and the days to a year that has not begun', () => {
   const moment = { as_of: '2026-12-07', as_of_at: '2026-12-07T07:30:00Z', time_zone: 'America/St_Thomas' };
-  const plan = { ...moment, fiscal_year: 2027, start_month: 1, elapsed_bp: 0, vat_basis: 'net', basis: 'paid' };
-  expect(asOfWords({ report: { plan: plan as ReportPlan } }, { vatShort: true, bars: null })).toBe(
-    'As of Mon 7 Dec 2026, 03:30 St Thomas · starts in 25 days · net of reclaimable VAT · basis paid',
+  const plan = { ...moment, fiscal_year: 2027, start_month: 1, elapsed_bp: 0, basis: 'paid' };
+  expect(asOfWords({ report: { plan: plan as ReportPlan } }, { bars: null })).toBe(
+    'As of Mon 7 Dec 2026, 03:30 St Thomas · starts in 25 days · gross, VAT included · basis paid',
   );
 });
 

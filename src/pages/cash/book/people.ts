@@ -1,10 +1,12 @@
 import { accessFor } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
-import { record, records, text } from '#shared/values';
+import { peopleListOf } from '#pages/people/members';
 
 interface Person {
   uid: string;
   name: string;
+  /** Whether they can keep a box: whoever cannot has no cash book to write in. */
+  isKeeper: boolean;
 }
 
 /** The company's active people; none when they cannot be read. */
@@ -12,9 +14,9 @@ export async function peopleOf(mcId: number): Promise<Person[]> {
   const access = accessFor(mcId);
   const answer = access && (await bridge.peopleCall('list', access.companyUid).catch(() => null));
   if (!answer?.ok) return [];
-  return records(record(answer.data).members).flatMap(({ status, person }) => {
-    const { uid, name, emails } = record(person);
-    if (status !== 'active' || !text(uid)) return [];
-    return { uid: text(uid), name: text(name) || text(records(emails)[0]?.email) || 'Someone' };
+  return peopleListOf(answer.data).members.flatMap(({ status, person, abilities }) => {
+    const { uid, name, emails } = person;
+    if (status !== 'active' || !uid) return [];
+    return { uid, name: name || emails[0]?.email || 'Someone', isKeeper: abilities.includes('cash.keep') };
   });
 }

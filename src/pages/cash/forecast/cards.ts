@@ -20,7 +20,7 @@ import type { ChartModel, KeyValue } from '../records';
 import { k7, SERIES } from './chart';
 import type { ExcludedSection } from './sections';
 import { choose, go, stateOf } from './state';
-import type { ForecastTable } from './table';
+import { type ForecastTable, MONEY_COLUMNS } from './table';
 import type { TopUpRow } from './top-ups';
 
 const ZOOMS = [
@@ -28,8 +28,6 @@ const ZOOMS = [
   ['week', 'Week'],
   ['month', 'Month'],
 ] as const;
-
-const MONEY_COLUMNS = 5;
 
 const LEGEND_KIND: Record<string, Omit<LegendItem, 'label'>> = {
   'Balance with top-ups': { color: SERIES.withTopUps },
@@ -71,7 +69,7 @@ function tableEl({ title, cols, rows, total, below }: ForecastTable): HTMLElemen
   const columns = cols.map((name, index) => ({
     title: name,
     cell: (cells: readonly string[]) => cells[index],
-    numeric: index >= cols.length - MONEY_COLUMNS,
+    numeric: index >= cols.length - MONEY_COLUMNS.length,
     total: total[index],
   }));
   const low = new Set<readonly string[] | undefined>(below.map((index) => rows[index]));

@@ -7,9 +7,16 @@ import { sumBy } from '#shared/collections';
 import { joinPresent, pluralWord } from '#shared/text';
 import { isoWeekOf, lastPeriod } from '../words';
 
-const MONEY_COLUMNS = ['Out, firm', 'Out, planned', 'Top-up in', 'Balance without top-ups', 'Balance with top-ups'];
+/** With them a row adds up: the balance before it, what comes in and what goes out. */
+export const MONEY_COLUMNS = [
+  'Out, firm',
+  'Out, planned',
+  'Money in',
+  'Balance without top-ups',
+  'Balance with top-ups',
+];
 
-/** The last five columns are money. */
+/** The last columns are money. */
 export interface ForecastTable {
   title: string;
   cols: string[];
@@ -25,8 +32,14 @@ interface Layout extends Pick<ForecastTable, 'title' | 'cols' | 'total' | 'foot'
   cells(period: CashPeriod, index: number): string[];
 }
 
+/** With the top-ups that are proposed, what is still to come of those asked for, and the charters' fees. */
+function moneyIn({ topup_in_minor, in_firm_minor, in_option_minor }: CashPeriod): number {
+  return topup_in_minor + in_firm_minor + in_option_minor;
+}
+
 export function totalsOf(periods: readonly CashPeriod[]) {
   return {
+    moneyIn: sumBy(periods, moneyIn),
     firm: sumBy(periods, (period) => period.out_firm_minor),
     planned: sumBy(periods, (period) => period.out_plan_minor),
     topUps: sumBy(periods, (period) => period.topup_in_minor),
@@ -42,7 +55,8 @@ function weekFoot(periods: readonly CashPeriod[]): string {
   const bills = joinPresent([count > 0 && numWord(count), pluralWord(count, 'bill')], ' ');
   return (
     `Out, firm: the payroll run, reserve transfers and the ${bills} in To Pay on their due dates. ` +
-    'Out, planned: the plan’s remaining money on its pay days and orders waiting for approval.'
+    'Out, planned: the plan’s remaining money on its pay days and orders waiting for approval. ' +
+    'Money in: top-ups, what is still to come of those already asked for, and charter fees.'
   );
 }
 
@@ -75,7 +89,8 @@ export function tableOf(answer: CashAnswer, zoom: CashZoom): ForecastTable {
   const { title, cols, cells, total, foot } = LAYOUTS[zoom](answer);
   const money = (minor: number) => money2(minor, currency);
   const balances = (period: CashPeriod) => [period.balance_minor, period.balance_with_topups_minor].map(money);
-  const { firm, planned, topUps } = totalsOf(periods);
+  const orDash = (minor: number) => (minor === 0 ? '—' : money(minor));
+  const totals = totalsOf(periods);
   return {
     title: `${title} · ${currency}`,
     cols: [...cols, ...MONEY_COLUMNS],
@@ -83,10 +98,10 @@ export function tableOf(answer: CashAnswer, zoom: CashZoom): ForecastTable {
       ...cells(period, index),
       money(period.out_firm_minor),
       money(period.out_plan_minor),
-      period.topup_in_minor === 0 ? '—' : money(period.topup_in_minor),
+      orDash(moneyIn(period)),
       ...balances(period),
     ]),
-    total: [...total, ...[firm, planned, topUps].map(money), ...balances(lastPeriod(answer))],
+    total: [...total, ...[totals.firm, totals.planned, totals.moneyIn].map(money), ...balances(lastPeriod(answer))],
     foot,
     below: periods.flatMap(({ balance_minor }, index) => (floor !== null && balance_minor < floor ? index : [])),
   };

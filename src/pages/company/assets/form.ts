@@ -1,3 +1,4 @@
+import type { NetworkRecord } from '#core/sharing/records/local';
 import { amountInput, field, fieldGrid, select, textArea, textInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
@@ -5,12 +6,16 @@ import type { Balances } from '#shared/balances';
 import { focusedFirst, type RecordScreen, recordForm } from '../record-parts';
 import { type Asset, CATEGORIES, type Category, centsText, checkAsset, currencyChoices, GROUPS } from './model';
 
+export interface HeldAsset extends Asset {
+  stored: NetworkRecord;
+}
+
 export interface AssetForm {
   /** Null while adding. */
   recordId: string | null;
 }
 
-export function renderForm(screen: RecordScreen<AssetForm>, balances: Balances, edited: Asset | null): HTMLElement {
+export function renderForm(screen: RecordScreen<AssetForm>, balances: Balances, edited: HeldAsset | null): HTMLElement {
   const startsAs = edited?.category ?? 'tender';
   const kinds = CATEGORIES.map((value) => ({ value, label: GROUPS[value].title }));
   const category = select(kinds, { value: startsAs, onChange: nameReference });
@@ -52,7 +57,7 @@ export function renderForm(screen: RecordScreen<AssetForm>, balances: Balances, 
       label: edited ? `Edit ${edited.name}` : 'Add an asset',
       saveLabel: edited ? 'Save' : 'Add to the register',
       kind: 'asset',
-      recordId: screen.form?.recordId ?? null,
+      stored: edited?.stored ?? null,
       fields: { name, value, acquired },
       check,
     },

@@ -1,6 +1,5 @@
 /** The Assets tab: the company's register, and what it holds elsewhere in the app. */
 import { Car, House, Landmark, Package, Sailboat, Ship } from 'lucide';
-import type { NetworkRecord } from '#core/sharing/records/local';
 import { orNull } from '#pages/account/answers';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
@@ -22,19 +21,15 @@ import { joinPresent, plural } from '#shared/text';
 import { isOneOf, type JsonRecord } from '#shared/values';
 import { factValue } from '#shared/vessel/facts';
 import { addButton, mountRecordScreen, type RecordScreen, recordRow } from '../record-parts';
-import { type AssetForm, renderForm } from './form';
-import { type Asset, assetOf, CATEGORIES, type Category, GROUPS, money, totalsWords } from './model';
+import { type AssetForm, type HeldAsset, renderForm } from './form';
+import { assetOf, CATEGORIES, type Category, GROUPS, money, totalsWords } from './model';
 
 const ICONS = { tender: Sailboat, vehicle: Car, property: House, other: Package };
 
 type Screen = RecordScreen<AssetForm>;
 
-interface Entry extends Asset {
-  stored: NetworkRecord;
-}
-
 interface Holdings {
-  entries: Entry[];
+  entries: HeldAsset[];
   label: string;
   isVessel: boolean;
   particulars: JsonRecord | null;
@@ -61,7 +56,7 @@ async function load({ mcId, label, entityType }: MountContext): Promise<Holdings
   };
 }
 
-function entryRow(screen: Screen, entry: Entry): HTMLElement {
+function entryRow(screen: Screen, entry: HeldAsset): HTMLElement {
   const { stored, name, category, identifier, acquiredOn, notes, valueCents, currency } = entry;
   const known = joinPresent([identifier, acquiredOn && `acquired ${dayWord(acquiredOn)}`]);
   const value = valueCents !== null && currency ? strong(money(valueCents, currency)) : muted('value not set');

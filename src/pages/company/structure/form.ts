@@ -87,7 +87,7 @@ export function renderForm(
       label: edited ? 'Edit link' : words.title,
       saveLabel: edited ? 'Save' : words.save,
       kind: 'relation',
-      recordId: edited?.stored.recordId ?? null,
+      stored: edited?.stored ?? null,
       fields: { company, name, uid, share },
       check,
     },

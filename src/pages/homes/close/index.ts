@@ -4,9 +4,10 @@ import type { CloseHomeFacts, CloseMonth } from '#core/homes/records';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { el, fill } from '#pages/kit/el';
+import { el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { coalesced } from '#pages/kit/lifetime';
+import { repaint } from '#pages/kit/repaint';
 import type { Surface } from '#pages/kit/surfaces';
 import { type Column, table } from '#pages/kit/table';
 import { toned, truncated } from '#pages/kit/text';
@@ -16,6 +17,7 @@ import { storedHolder } from '#pages/navigation/stored';
 import { now } from '#shared/clock';
 import { dayParts } from '#shared/days';
 import { plural, pluralWord } from '#shared/text';
+import { arrivalsNotice, followArrivals } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { postCompanyNote } from '../frame/people';
 import type { HomeContext } from '../registry';
@@ -27,8 +29,9 @@ export async function drawCloseHome({ root }: Surface, context: HomeContext): Pr
   const reload: () => Promise<void> = coalesced(async () => {
     const facts = await bridge.roleHomeFacts('close', { mcIds }).catch(() => null);
     if (signal.aborted) return;
-    fill(root, facts ? closePage(facts, reload, showOverview) : unreadable());
+    repaint(root, facts ? closePage(facts, reload, showOverview) : unreadable());
   });
+  followArrivals(root, signal, reload);
   await reload();
 }
 
@@ -36,7 +39,7 @@ function closePage(facts: CloseHomeFacts, reload: () => Promise<void>, showOverv
   const { month, companies, threads } = facts;
   const rows = companies.map((company) => closeRow(company, month, now()));
   const complete = rows.filter((row) => row.complete);
-  const waiting = rows.filter((row) => !row.complete);
+  const waiting = rows.filter((row) => !row.complete && !row.isArriving);
   const [thread, ...others] = threads;
   const ask = homeButton('Ask the operators', {
     onClick: async () => {
@@ -59,6 +62,7 @@ function closePage(facts: CloseHomeFacts, reload: () => Promise<void>, showOverv
       lead: closeLead(rows),
       side: [ask, download],
     }),
+    arrivalsNotice(companies),
     card({ flush: true, class: 'ch-table' }, closeTable(rows, month)),
     thread && threadCard(thread, reload),
     others.length > 0 && el('p', { class: 'k-muted' }, othersWords(others.length)),

@@ -70,8 +70,14 @@ test('the operators are asked for exactly what is open', () => {
   );
 });
 
+test('nothing is said of a company that still arrives on this Mac', () => {
+  const { closed, words } = row({ bankAt: null, isArriving: true });
+  expect(words).toEqual(['still arriving', 'not known yet', 'not known yet', 'not known yet']);
+  expect(closeLead([closed])).toBe('0 of 1 company is complete.');
+});
+
 test('the lead counts who is waited for', () => {
-  const lead = (...complete: boolean[]) => closeLead(complete.map((one) => ({ complete: one })));
+  const lead = (...complete: boolean[]) => closeLead(complete.map((one) => ({ complete: one, isArriving: false })));
   expect([lead(), lead(true), lead(true, true), lead(false), lead(true, false, false)]).toEqual([
     'No company to close yet.',
     'The company is complete.',

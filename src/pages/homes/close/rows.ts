@@ -18,6 +18,7 @@ export interface CloseRow {
   vat: CloseCell;
   questions: CloseCell;
   complete: boolean;
+  isArriving: boolean;
 }
 
 /** What of the month is done. */
@@ -30,6 +31,7 @@ const ASKED = ' · asked ';
 
 export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: number): CloseRow {
   const { mcId, label, bankAt, documents, vat, openQuestions } = company;
+  if (company.isArriving) return arrivingRow(company);
   const readOn = dayOf(bankAt);
   const done = {
     bank: readOn !== null && readOn > month.to,
@@ -43,7 +45,14 @@ export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: num
     vat: vatCell(vat, done, month),
     questions: questionsCell(company, done, now),
     complete: done.bank && done.documents && openQuestions === 0 && isVatInOrder(vat, done, month),
+    isArriving: false,
   };
+}
+
+function arrivingRow({ mcId, label }: CloseCompanyFacts): CloseRow {
+  const unknown: CloseCell = { text: 'not known yet', tone: 'muted' };
+  const cells = { bank: { ...unknown, text: 'still arriving' }, documents: unknown, vat: unknown, questions: unknown };
+  return { mcId, company: label, ...cells, complete: false, isArriving: true };
 }
 
 function bankCell(readOn: string | null, done: Done, month: CloseMonth): CloseCell {
@@ -88,15 +97,19 @@ function questionsCell(
   return { text: askedAt ? `${text}${ASKED}${shortWhen(askedAt, now)}` : text, tone: 'none' };
 }
 
-export function closeLead(rows: readonly Pick<CloseRow, 'complete'>[]): string {
+export function closeLead(rows: readonly Pick<CloseRow, 'complete' | 'isArriving'>[]): string {
   const done = rows.filter(({ complete }) => complete).length;
-  const waiting = rows.length - done;
+  const arriving = rows.filter(({ isArriving }) => isArriving).length;
+  const waiting = rows.length - done - arriving;
   if (rows.length === 0) return 'No company to close yet.';
-  if (waiting === 0)
+  if (done === rows.length)
     return rows.length === 1 ? 'The company is complete.' : `All ${rows.length} companies are complete.`;
   const companies = pluralWord(rows.length, 'company is', 'companies are');
   const operators = pluralWord(waiting, 'is waiting on its operator', 'are waiting on their operators');
-  return `${done} of ${rows.length} ${companies} complete. ${waiting} ${operators}.`;
+  return joinPresent(
+    [`${done} of ${rows.length} ${companies} complete.`, waiting > 0 && `${waiting} ${operators}.`],
+    ' ',
+  );
 }
 
 /** The note that asks a company's operators to finish the month. */

@@ -105,7 +105,7 @@ test('what needs the person leads only to screens that the company has', () => {
     paymentsAmount: { EUR: 1500, USD: 20 },
     documentsToCheck: 3,
     documentsNotRead: 1,
-    vatRun: { period: 'Q3 2026', from: '2026-07-01', to: '2026-09-30', kept: false, ended: true },
+    vatRun: { period: 'Q3 2026', from: '2026-07-01', to: '2026-09-30', kept: false, ended: true, toCheck: 2 },
   };
   const opened: string[] = [];
   const rowsWith = (...modules: string[]) => {
@@ -116,7 +116,7 @@ test('what needs the person leads only to screens that the company has', () => {
   expect(rowsWith('payments', 'documents', 'tax')).toEqual([
     '2 payments to approve or send · €1,500.00 · US$20.00',
     '3 documents to check · 1 not read yet',
-    'The Q3 VAT run is ready to keep',
+    'The Q3 VAT run has 2 documents to check first',
   ]);
   expect(rowsWith('documents')).toHaveLength(1);
   expect(rowsWith()).toEqual([]);

@@ -188,11 +188,16 @@ export function fleetToPay(rows: readonly ToPayRow[]) {
   };
 }
 
+/** Null when no company has To Pay. */
+export async function billsToPay(mcIds: number[]) {
+  const switches = await bridge.featureFlags().catch(() => null);
+  if (mcIds.length === 0 || !switches?.to_pay) return null;
+  return fleetToPay(await bridge.toPaySummary(mcIds).catch(() => []));
+}
+
 /** Null when no company has To Pay, and once the person has left. */
 export async function toPayFleetCard(mcIds: number[], signal: AbortSignal): Promise<HTMLElement | null> {
-  const switches = await bridge.featureFlags().catch(() => null);
-  if (mcIds.length === 0 || !switches?.to_pay || signal.aborted) return null;
-  const bills = fleetToPay(await bridge.toPaySummary(mcIds).catch(() => []));
+  const bills = await billsToPay(mcIds);
   if (!bills || signal.aborted) return null;
   const { open, askedOfMe, readyToPay, needsInfo, companies, first } = bills;
   const label = 'To Pay across the fleet';

@@ -6,8 +6,9 @@ import { getStatus } from '#pages/account/identity';
 import { mainEmail, signedInPerson } from '#pages/account/identity/words';
 import { allAccess, lazyCompanies } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
-import { el, fill } from '#pages/kit/el';
-import { coalesced, until } from '#pages/kit/lifetime';
+import { el } from '#pages/kit/el';
+import { coalesced } from '#pages/kit/lifetime';
+import { repaint } from '#pages/kit/repaint';
 import { emptyState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
@@ -17,6 +18,7 @@ import { joinPresent, plural, pluralWord } from '#shared/text';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
+import { arrivalsNotice, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -46,25 +48,21 @@ interface Fleet extends HomeReading<FleetCompanyFacts> {
 
 export async function drawFleetHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { signal } = context;
-  let isWithoutCompany = false;
   const redraw: () => Promise<void> = coalesced(async () => {
     const home = await readHome(context, (options) => bridge.roleHomeFacts('fleet', options));
     if (signal.aborted) return;
     if (!home) {
-      fill(root, unreadable());
+      repaint(root, unreadable());
       return;
     }
     const { at, person, companies } = home;
-    isWithoutCompany = companies.length === 0 && lazyCompanies().length === 0;
+    const isWithoutCompany = companies.length === 0 && lazyCompanies().length === 0;
     const page = isWithoutCompany
       ? withoutCompany(person, at)
       : fleetPage({ ...home, context, rows: fleetRows(companies, at), redraw });
-    fill(root, page);
+    repaint(root, page);
   });
-  until(
-    signal,
-    bridge.onRecordsChanged(() => void (isWithoutCompany && redraw())),
-  );
+  followArrivals(root, signal, redraw);
   await redraw();
 }
 
@@ -104,6 +102,7 @@ function fleetPage(fleet: Fleet): HTMLElement {
     { class: 'rh-page' },
     stepUpSlot(signal),
     header(fleet),
+    arrivalsNotice(companies),
     sinceSlot(since, companies, money.main, at),
     el(
       'div',
@@ -140,7 +139,7 @@ function header(fleet: Fleet): HTMLElement {
   return homeHeader({
     eyebrow: joinPresent(['Thistlecomb', person, role, count]),
     title: `The fleet this ${partOfDay(at)}`,
-    lead: setup.isOn ? setupLead(setup.rows, count, at) : fleetLead(rows, at),
+    lead: setup.isOn ? setupLead(setup.rows, count, at) : fleetLead(rows, at, companies.some(isArriving)),
     side: [
       ...refreshEverything(context.signal, redraw),
       homeButton('Ask Tolvik', { onClick: () => openFirst(fleet, 'ask') }),

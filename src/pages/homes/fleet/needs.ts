@@ -10,6 +10,7 @@ import { textInput } from '#pages/kit/field';
 import { swallow } from '#pages/kit/keys';
 import { repaint } from '#pages/kit/repaint';
 import { confirmSheet } from '#pages/kit/sheets/ask';
+import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
 import { navigate } from '#pages/navigation/routes';
 import { type Member, peopleListOf } from '#pages/people/members';
@@ -19,6 +20,7 @@ import { COMPANY_THREAD } from '#shared/company/thread';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { card, cardHead, mark, opening } from '../blocks/pieces';
 import { goSetup } from '../company-cards/set-up';
+import { isArriving } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
 import { postCompanyNote } from '../frame/people';
 import { paidThisWeek } from '../rules/money';
@@ -65,7 +67,7 @@ export function needsCard(rows: readonly FleetRow[], options: NeedsOptions): HTM
     repaint(
       element,
       cardHead(title, 'who should act, and the one thing to do'),
-      rows.length > 0 ? el('ul', { class: 'fh-rows' }, lines) : nobody(options),
+      rows.length > 0 ? el('ul', { class: 'fh-rows' }, lines) : nothingListed(options),
       more > 0 && el('p', { class: 'k-muted' }, `${more} more — each company’s own tab has them.`),
       rows.length > 0 &&
         el(
@@ -183,6 +185,11 @@ function showAssignField(
   fill(whoBox, input, assign);
   opener.hidden = true;
   input.focus();
+}
+
+function nothingListed(options: NeedsOptions): HTMLElement {
+  if (!options.companies.some(isArriving)) return nobody(options);
+  return emptyState({ text: 'Not known yet: companies are still arriving on this Mac.', compact: true });
 }
 
 function nobody({ companies, main }: NeedsOptions): HTMLElement {

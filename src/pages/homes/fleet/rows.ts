@@ -49,10 +49,12 @@ export type NeedyCompany = Pick<
   | 'renewals'
   | 'payroll'
   | 'undocumented'
+  | 'isArriving'
 >;
 
 export function fleetRows(companies: readonly NeedyCompany[], now: number): FleetRow[] {
   return companies
+    .filter(({ isArriving }) => !isArriving)
     .flatMap((company) =>
       needsOf(company, now).map((need): FleetRow => {
         return { whoName: null, ...need, mcId: company.mcId, company: company.label };
@@ -153,9 +155,10 @@ function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['u
   return [{ kind: 'receipts', title: `${plural(count, 'receipt')} missing`, sub, whoRole: 'operator' }];
 }
 
-export function fleetLead(rows: readonly unknown[], now: number): string {
+/** While companies still arrive, nobody knows that there is nothing. */
+export function fleetLead(rows: readonly unknown[], now: number, areArriving = false): string {
   const things = `${rows.length} ${pluralWord(rows.length, 'thing needs', 'things need')} someone today`;
-  return joinPresent([longDay(now), rows.length > 0 ? things : 'nothing needs anyone today']);
+  return joinPresent([longDay(now), rows.length > 0 ? things : !areArriving && 'nothing needs anyone today']);
 }
 
 type Told = Pick<FleetRow, 'title' | 'sub'>;

@@ -5,6 +5,7 @@ import type { HomeContext } from '../registry';
 import { type HomeMoney, homeMoney } from '../rules/money';
 import { type SetupRow, settingUp, setupRows } from '../rules/set-up';
 import { vatInScope } from '../rules/vat';
+import { isArriving } from './arrivals';
 import { personName } from './people';
 import { lastSeen } from './since';
 
@@ -39,6 +40,6 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
     since,
     companies,
     money: homeMoney(companies),
-    setup: { rows: setupRows(ready), isOn: settingUp(extras, at) },
+    setup: { rows: setupRows(ready), isOn: !companies.some(isArriving) && settingUp(extras, at) },
   };
 }

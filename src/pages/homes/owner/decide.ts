@@ -18,6 +18,7 @@ import { DAY_MS, isoWeekday, localDay, localTime, SHORT_WEEKDAY_NAMES } from '#s
 import { isoUtc } from '#shared/stamps';
 import { capitalize, compareText, joinPresent } from '#shared/text';
 import { card, chip } from '../blocks/pieces';
+import { isArriving } from '../frame/arrivals';
 import { shortDate } from '../rules/words';
 import { bankWaitChip, destinationWords } from './words/decide';
 
@@ -37,6 +38,8 @@ const STATE_LINES: Partial<Record<ApprovalItem['state'], string>> = {
 const NOTHING =
   'Nothing waits for your decision. When an operator asks you about a payment, or a bank holds one for your approval, it appears here.';
 
+const NOT_KNOWN = 'What waits for your decision is not known yet: companies are still arriving on this Mac.';
+
 /** A payment may lie on any bank of its company, so the company's name goes with it. */
 interface Asked extends ApprovalItem {
   company: string;
@@ -55,6 +58,7 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
   const { facts, now, signal, onCount } = options;
   const waits = facts.companies.flatMap(({ label, bankWaits }) => bankWaits.map((wait) => bankWaitCard(wait, label)));
   let asked: Asked[] | null = facts.companies.length > 0 ? null : [];
+  const areArriving = facts.companies.some(isArriving);
 
   // A card stays while its payment does, with the note that is being written in it.
   const cards = new Map<Asked, HTMLElement>();
@@ -67,7 +71,7 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
     const total = asked && asked.length + waits.length;
     let quiet: string | null = null;
     if (asked === null) quiet = 'Looking for the payments that wait for you…';
-    else if (total === 0) quiet = NOTHING;
+    else if (total === 0) quiet = areArriving ? NOT_KNOWN : NOTHING;
     fill(
       host,
       el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', total?.toString()])),
@@ -75,7 +79,7 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
       (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
       waits,
     );
-    onCount(total);
+    onCount(total === 0 && areArriving ? null : total);
   }
 
   /** Answers whether the decision was taken. */

@@ -7,6 +7,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { withAside } from '#pages/kit/layout';
+import { coalesced } from '#pages/kit/lifetime';
 import type { Surface } from '#pages/kit/surfaces';
 import { DOWNLOADS_URL } from '#shared/addresses';
 import { now } from '#shared/clock';
@@ -15,6 +16,7 @@ import type { AppFlavor } from '#shared/edition';
 import { joinPresent, plural } from '#shared/text';
 import { card } from '../blocks/pieces';
 import { ownerPointer } from '../choice';
+import { arrivalsNotice, followArrivals, isArriving } from '../frame/arrivals';
 import { homeHeader, overviewLink, unreadable } from '../frame/header';
 import { personName } from '../frame/people';
 import type { HomeContext } from '../registry';
@@ -36,7 +38,19 @@ const APP_WORDS: Record<AppFlavor, string> = {
 /** Keeps the lead's line while its words are not known yet. */
 const NO_BREAK_SPACE = '\u00a0';
 
-export async function drawOwnerHome(surface: Surface, context: HomeContext): Promise<void> {
+export async function drawOwnerHome({ root }: Surface, context: HomeContext): Promise<void> {
+  let areArriving = false;
+  const redraw = coalesced(async () => {
+    areArriving = await drawPage(root, context);
+  });
+  followArrivals(root, context.signal, async () => {
+    if (areArriving) await redraw();
+  });
+  await redraw();
+}
+
+/** Answers whether companies still arrive, whose payments are then not known yet. */
+async function drawPage(root: HTMLElement, context: HomeContext): Promise<boolean> {
   const at = now();
   const week = sinceMonday(at);
   const month = monthBefore(at);
@@ -46,24 +60,25 @@ export async function drawOwnerHome(surface: Surface, context: HomeContext): Pro
     bridge.roleHomeFacts('owner', { mcIds: context.mcIds, ranges }).catch(() => null),
     personName(),
   ]);
-  if (context.signal.aborted) return;
+  if (context.signal.aborted) return false;
   if (!facts) {
-    fill(surface.root, unreadable());
-    return;
+    fill(root, unreadable());
+    return false;
   }
 
   const page = ownerPage(facts, { person, elsewhere }, at, context);
   const openLetter = linkButton(`Read ${month.name} as a one-page letter →`, () => {
     const letter = monthLetter(facts.companies, month, person, at);
     const back = linkButton('‹ Back', () => {
-      fill(surface.root, page);
+      fill(root, page);
       openLetter.focus();
     });
-    fill(surface.root, letterPage(letter, APP_WORDS[context.app], back));
+    fill(root, letterPage(letter, APP_WORDS[context.app], back));
     back.focus();
   });
   page.querySelector('.oh-week')?.append(openLetter);
-  fill(surface.root, page);
+  fill(root, page);
+  return facts.companies.some(isArriving);
 }
 
 /** Only the workspace has that screen. */
@@ -112,6 +127,7 @@ function ownerPage(facts: OwnerHomeFacts, { person, elsewhere }: Owner, at: numb
     { class: 'rh-page' },
     pointerBanner(context.app),
     header,
+    arrivalsNotice(companies),
     withAside([decide, weekCard(facts, at)], [moneyCard(across, at), askCard(target?.mcId)]),
     compareSection(companies, (mcId) => stale.get(mcId) ?? null),
     overviewLink(context.showOverview),

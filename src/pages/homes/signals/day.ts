@@ -33,6 +33,14 @@ interface ToPay {
   /** Of them, those that the owner approved and that are still to be sent. */
   approved: number;
   firstDue: string | null;
+  /** The bills that wait in To Pay, which are none of these. */
+  bills?: number;
+}
+
+/** What the homes list themselves, and the bills that To Pay lists. */
+function toPayWords(count: number, bills: number): string {
+  if (bills === 0) return count > 0 ? `${count} to pay` : 'Nothing to pay';
+  return count > 0 ? `${count} to pay here, ${bills} in To Pay` : `${plural(bills, 'bill')} in To Pay`;
 }
 
 /** "Q2" */
@@ -51,6 +59,7 @@ export function hasBank({ cash, bankAt }: Pick<DayCompany, 'cash' | 'bankAt'>): 
 
 export function leadPhrases(day: {
   toPay: number;
+  bills?: number;
   firstDue: string | null;
   /** The week's receipts, and those without their payment. */
   crew: number;
@@ -59,9 +68,9 @@ export function leadPhrases(day: {
   payrollDue: string | null;
   now: number;
 }): LeadPhrase[] {
-  const { toPay, firstDue, crew, toMatch, vat, payrollDue: due, now } = day;
+  const { toPay, bills = 0, firstDue, crew, toMatch, vat, payrollDue: due, now } = day;
   const late = daysLate(firstDue, now);
-  const pay = toPay > 0 ? { text: `${toPay} to pay` } : { text: 'Nothing to pay' };
+  const pay = { text: toPayWords(toPay, bills) };
   const phrases: LeadPhrase[] = [
     toPay > 0 && late > 0 ? { ...pay, warn: `the first is ${plural(late, 'day')} late` } : pay,
   ];
@@ -86,7 +95,11 @@ export function dayItems(companies: readonly DayCompany[], toPay: ToPay, now: nu
   ];
 }
 
-function payItem({ count, byCurrency, approved, firstDue }: ToPay, now: number): DayItem {
+function payItem({ count, byCurrency, approved, firstDue, bills = 0 }: ToPay, now: number): DayItem {
+  if (count === 0 && bills > 0) {
+    const detail = 'No other invoice due within 45 days';
+    return { key: 'pay', title: toPayWords(0, bills), detail, done: false, action: 'Open' };
+  }
   if (count === 0) {
     return { key: 'pay', title: 'Nothing to pay', detail: 'No invoice due within 45 days', done: true };
   }

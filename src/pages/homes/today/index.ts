@@ -4,8 +4,9 @@ import type { TodayCompanyFacts } from '#core/homes/records';
 import { getStatus } from '#pages/account/identity';
 import { allAccess, can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
-import { type Content, el, fill } from '#pages/kit/el';
+import { type Content, el } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
+import { repaint } from '#pages/kit/repaint';
 import { afterSheets } from '#pages/kit/sheets/after';
 import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
@@ -18,6 +19,8 @@ import { docsCard } from '../blocks/cards';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
+import { billsToPay } from '../fleet/figures';
+import { arrivalsNotice, followArrivals } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -33,7 +36,7 @@ import { type DayItem, dayItems, hasBank, hasEnded, type LeadPhrase, leadPhrases
 import { companiesSection } from './companies';
 import { crewCard } from './crew';
 import { dayCard, setupCard } from './day';
-import { payCard } from './pay';
+import { openToPay, payCard } from './pay';
 import { type ApprovedPayment, type PayRow, payRows, SUPPLIER_NOT_READ, type TodayCompany } from './rows';
 
 /** What one drawing of the home knows. */
@@ -43,6 +46,8 @@ interface Today extends HomeReading<TodayCompanyFacts> {
   /** The company selected in the sidebar, else the first. */
   chosen: TodayCompany | undefined;
   redraw: () => Promise<void>;
+  /** Those that wait in To Pay. */
+  bills: Awaited<ReturnType<typeof billsToPay>>;
 }
 
 export async function drawTodayHome({ root }: Surface, context: HomeContext): Promise<void> {
@@ -51,16 +56,21 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
     const home = await readHome(context, (options) => bridge.roleHomeFacts('today', options));
     if (signal.aborted) return;
     if (!home) {
-      fill(root, unreadable());
+      repaint(root, unreadable());
       return;
     }
     const { at, companies } = home;
-    const approved = (await Promise.all(companies.map(approvedToSend))).flat();
+    const [bills, lists] = await Promise.all([
+      billsToPay(companies.map(({ mcId }) => mcId)),
+      Promise.all(companies.map(approvedToSend)),
+    ]);
+    const approved = lists.flat();
     if (signal.aborted) return;
     const selected = getSelectedManagedClient();
     const chosen = companies.find(({ mcId }) => mcId === selected) ?? companies[0];
-    fill(root, todayPage({ ...home, context, rows: payRows(companies, approved, at), chosen, redraw }));
+    repaint(root, todayPage({ ...home, context, rows: payRows(companies, approved, at), chosen, redraw, bills }));
   });
+  followArrivals(root, signal, redraw);
   await redraw();
 }
 
@@ -85,13 +95,14 @@ function todayPage(today: Today): HTMLElement {
     { class: 'rh-page' },
     stepUpSlot(context.signal),
     header(today),
+    arrivalsNotice(companies),
     sinceSlot(since, companies, money.main, at),
     el(
       'div',
       { class: 'th-top' },
       moneyCard(today),
       today.setup.isOn ? setupCard(today.setup.rows, companies.length > 1) : yourDay(today, runRow),
-      payCard(rows, { companies, money, runRow, onAdd }),
+      payCard(rows, { companies, money, runRow, onAdd, bills: today.bills }),
     ),
     companiesSection({
       companies,
@@ -149,7 +160,7 @@ function header(today: Today): HTMLElement {
   });
 }
 
-function lead({ at, companies, rows, setup }: Today): Content {
+function lead({ at, companies, rows, setup, bills }: Today): Content {
   if (setup.isOn) {
     const isBankIn = setup.rows.some(({ key, done }) => key === 'bank' && done);
     const left = setup.rows.filter(({ done }) => !done).length;
@@ -159,6 +170,7 @@ function lead({ at, companies, rows, setup }: Today): Content {
   const ended = openVat(companies, at);
   const phrases = leadPhrases({
     toPay: rows.length,
+    bills: bills?.open,
     firstDue: firstDue(rows),
     crew: receipts.length,
     toMatch: receipts.filter(({ matched }) => !matched).length,
@@ -217,9 +229,10 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
     byCurrency: sumByCurrency(rows, ({ amount }) => amount),
     approved: rows.filter(({ action }) => action === 'send').length,
     firstDue: firstDue(rows),
+    bills: today.bills?.open,
   };
   const goTo: Record<DayItem['key'], () => unknown> = {
-    pay: () => runRow(rows[0]),
+    pay: () => (rows.length > 0 || !today.bills ? runRow(rows[0]) : openToPay(today.bills)),
     crew: () => {
       const waits = companies.find(({ crew }) => crew.some(({ matched }) => !matched));
       openDocuments(waits ?? companies.find(({ crew }) => crew.length > 0), 'reconcile');

@@ -37,11 +37,24 @@ interface PayOptions {
   money: HomeMoney;
   runRow(row: PayRow): unknown;
   onAdd(): void;
+  bills: ToPayBills | null;
+}
+
+/** The bills in To Pay, and the company that has most of them for the person. */
+type ToPayBills = { open: number; first: number };
+
+export function openToPay({ first }: ToPayBills): void {
+  navigate({ mcId: first, module: 'topay' });
+}
+
+function billsLink(bills: ToPayBills | null): HTMLElement | null {
+  return bills && bills.open > 0 ? goLink(`${plural(bills.open, 'bill')} in To Pay`, () => openToPay(bills)) : null;
 }
 
 export function payCard(rows: readonly PayRow[], options: PayOptions): HTMLElement {
   if (rows.length === 0) {
-    return card('th-pay', 'To pay', cardHead('To pay', 'from the invoices read and not paid yet'), calm(options));
+    const head = cardHead('To pay', 'from the invoices read and not paid yet');
+    return card('th-pay', 'To pay', head, calm(options), billsLink(options.bills));
   }
   const sums = byLargest(sumByCurrency(rows, ({ amount }) => amount)).map(([code, sum]) => wholeMoney(sum, code));
   const noun = rows.some(({ action }) => action === 'send') ? 'payment' : 'invoice';
@@ -52,6 +65,7 @@ export function payCard(rows: readonly PayRow[], options: PayOptions): HTMLEleme
     cardHead('To pay', `${plural(rows.length, noun)} · ${sums.join(' + ')}`),
     list(rows.slice(0, SHOWN).map((row) => payLine(row, options.runRow))),
     next && goLink(`${rows.length - SHOWN} more in Payments`, () => navigate({ mcId: next.mcId, module: 'payments' })),
+    billsLink(options.bills),
   );
 }
 
@@ -68,11 +82,14 @@ function payLine(row: PayRow, runRow: PayOptions['runRow']): HTMLElement {
   });
 }
 
-function calm({ companies, money, onAdd }: PayOptions): HTMLElement {
+function calm({ companies, money, onAdd, bills }: PayOptions): HTMLElement {
   const extras = companies.flatMap(({ extra }) => extra ?? []);
   const hasDocuments = extras.length === 0 || extras.some(({ invoicesEver }) => invoicesEver > 0);
   const [title, text] = hasDocuments
-    ? ['All clear', 'No invoice read here is due within 45 days, and no approved payment waits to be sent.']
+    ? [
+        bills?.open ? 'Nothing else to pay' : 'All clear',
+        'No invoice read here is due within 45 days, and no approved payment waits to be sent.',
+      ]
     : [
         'No invoices yet',
         'Drop a PDF or a photo — Tolvik reads the supplier, the amount, the due date and the VAT, and puts it here when it is due.',

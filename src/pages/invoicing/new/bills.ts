@@ -1,5 +1,5 @@
 /** An invoice that passes bills on at cost, one line for each. */
-import { card, kv, money, p, span } from '#pages/kit/screens/nodes';
+import { card, chip, kv, money, p, span } from '#pages/kit/screens/nodes';
 import { groupsOf, sumBy } from '#shared/collections';
 import type { BillToInvoice, InvoiceFormData } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
@@ -58,7 +58,11 @@ function billsTable({ tz }: InvoiceContext, chosen: readonly BillToInvoice[], { 
       on: chosen.includes(bill),
       cells: [
         [chosen.includes(bill) ? '☑' : '☐'],
-        [bill.payee, span(`Bill of ${bill.date ? dayLong(bill.date, tz) : '—'}`, 'cd')],
+        [
+          bill.payee,
+          span(`Bill of ${bill.date ? dayLong(bill.date, tz) : '—'}`, 'cd'),
+          ...(bill.invoiced ? [chip(`Invoiced · ${bill.invoiced}`, 'warn')] : []),
+        ],
         [bill.line ?? '—'],
         [money(bill.amount_minor, bill.currency)],
       ],

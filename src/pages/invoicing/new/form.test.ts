@@ -6,7 +6,7 @@ import { createBodyOf, emptyForm, emptyLine, formOff, type InvoiceFormState } fr
 import { newScreen } from './screen';
 import { apaTopupScreen } from './top-up-screen';
 
-const bill = { payee: 'Port', reference: null, date: '2026-10-01', line: null, amount_minor: 92_000 };
+const bill = { payee: 'Port', reference: null, date: '2026-10-01', line: null, invoiced: null, amount_minor: 92_000 };
 const DATA: InvoiceFormData = {
   next: 'AUR-0008',
   clients: [{ id: 4, name: 'Azure', tolvik_uid: null }],

@@ -2,6 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { copyAndSay } from '#pages/kit/copy-button';
 import { ipcErrorText } from '#pages/kit/format';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { SalesInvoice } from '#shared/invoicing/records';
 
@@ -15,7 +16,16 @@ export type TopupOutcome =
 /** Asks for the top-up of a charter's period and says what came of it. A refusal is the caller's to show. */
 export async function invTopup(mcId: number, period: string, amountMinor: number): Promise<TopupOutcome> {
   try {
-    const answer = await bridge.invTopup(mcId, period, amountMinor);
+    let answer = await bridge.invTopup(mcId, period, amountMinor);
+    if (!answer.ok && answer.told) {
+      const question = {
+        title: 'Ask for more?',
+        message: answer.error,
+        confirmLabel: 'Ask all the same',
+        danger: true,
+      };
+      if (await confirmSheet(question)) answer = await bridge.invTopup(mcId, period, amountMinor, answer.told);
+    }
     if (!answer.ok) return { ok: false, error: answer.error };
     const { invoice, text } = answer;
     if (invoice) {

@@ -4,6 +4,7 @@ import type { DocumentLinkDto, LinkedDocument } from '#core/documents/links/list
 import type { LinkRole } from '#core/documents/rows';
 import type { StrictResult } from '#core/reconcile/strict';
 import { exceedsPayment } from './allocation';
+import { differences } from './belongs';
 import { amountLine, hosting, looseLinks, placeholderWords, railNodes, statusTitle } from './chain/model';
 import { kindToShow, matchAll, NOT_SET_UP, recordRowWords } from './library/model';
 import { type DocumentFacts, docCounts, docDay, docNeed, docRef, groupRecords, recordNeed } from './needs';
@@ -181,4 +182,16 @@ describe('matching every document', () => {
 test('a confidence is rounded before it is judged, and a signal of nothing is told from a weak one', () => {
   expect([0.749, 0.744].map((confidence) => confidenceMark(confidence).tone)).toEqual(['ok', 'warn']);
   expect([0.85, 0.5, 0.01, 0].map(signalTier)).toEqual(['good', 'mid', 'weak', 'none']);
+});
+
+test('what differs between a document and the payment it is put on is said', () => {
+  const paid = { amount: -100, currency: 'EUR', partnerName: 'Kalkara Marine', merchant: null };
+  const said = { total: 100.4, currency: 'EUR', vendor: { name: 'KALKARA' } } as Parameters<typeof differences>[0];
+  expect(differences(said, paid, 0.8)).toEqual([]);
+  expect(differences({ ...said, total: null }, paid, 0.8)).toEqual([]);
+  expect(differences({ ...said, currency: 'USD' }, paid, 0.8)).toHaveLength(1);
+  expect(differences({ ...said, total: 101 }, paid, 0)).toEqual([
+    'The document is for €101.00, and the payment €100.00.',
+    'The document is from “KALKARA”, and the payment says “Kalkara Marine”.',
+  ]);
 });

@@ -6,6 +6,8 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
 import type { StoredTransaction } from '#shared/bank-records';
+import { belongsTo } from './belongs';
+import { CANCELLED, readOrType } from './figures';
 import { NOT_SET_UP } from './library/model';
 import { isLinkedTo, linkConflictMessage, linkedBankOf, maybeOfferProformaSuccession, unlinkFrom } from './links';
 import { openCandidatesPicker } from './review/picker';
@@ -13,7 +15,6 @@ import { openCandidatesPicker } from './review/picker';
 type FlowResult = { ok: true; invoiceId: number } | { ok: false; error: string };
 
 const UNREADABLE = 'The invoice could not be read — try again.';
-const CANCELLED = 'cancelled';
 
 /** Whether the company's documents can be read. When they cannot, the person is told. */
 export async function readingIsSetUp(mcId: number): Promise<boolean> {
@@ -39,8 +40,7 @@ export async function openInvoiceParseFlow(
 ): Promise<void> {
   if (!(await readingIsSetUp(mcId))) return;
   try {
-    const words = filePath ? 'Parsing invoice…' : 'Choose an invoice to parse…';
-    const stored = await underOverlay(words, bridge.invoiceParse(mcId, filePath));
+    const stored = await readOrType(mcId, filePath, (work) => underOverlay('Parsing invoice…', work));
     await openCandidatesPicker(stored, transactions);
   } catch (error) {
     if (ipcErrorText(error) !== CANCELLED) toastError(error, UNREADABLE);
@@ -70,20 +70,24 @@ async function linkTo(mcId: number, transferId: string, stored: StoredDocument):
  */
 export async function parseAndLinkToTransaction(
   mcId: number,
-  transferId: string,
+  txn: StoredTransaction,
   filePath: string,
   onRetired?: () => unknown,
 ): Promise<FlowResult> {
   if (!(await readingIsSetUp(mcId))) return { ok: false, error: 'no-api-key' };
+  const transferId = String(txn.id);
   try {
-    const stored = await underOverlay('Parsing & enriching transaction…', bridge.invoiceParse(mcId, filePath));
+    const words = 'Parsing & enriching transaction…';
+    const stored = await readOrType(mcId, filePath, (work) => underOverlay(words, work));
+    const isLinked = isLinkedTo(stored, mcId, transferId);
+    if (!isLinked && !(await belongsTo(stored, txn))) return { ok: false, error: CANCELLED };
     const result = await linkTo(mcId, transferId, stored);
     if (!result.ok) return result;
     toast(`Linked ${stored.vendor.name || 'invoice'} to transaction`);
     if (stored.documentType !== 'proforma') void maybeOfferProformaSuccession(mcId, stored.id, transferId, onRetired);
     return result;
   } catch (error) {
-    toastError(error, UNREADABLE);
+    if (ipcErrorText(error) !== CANCELLED) toastError(error, UNREADABLE);
     return { ok: false, error: ipcErrorText(error, UNREADABLE) };
   }
 }

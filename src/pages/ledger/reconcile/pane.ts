@@ -30,7 +30,7 @@ export async function paymentPane(
   if (!txn.id) return pane;
 
   const transferId = String(txn.id);
-  acceptRowDrops(pane, bank, transferId, repaint);
+  acceptRowDrops(pane, bank, txn, repaint);
   await renderChainSection(pane, {
     managedId: bank,
     transferId,

@@ -4,11 +4,18 @@ import { bridge } from '#pages/kit/bridge';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { toast } from '#pages/kit/toast';
 import { region } from '#pages/navigation/frame';
+import type { StoredTransaction } from '#shared/bank-records';
+import { unreadableKind } from '#shared/mime';
 import { docWriteMode } from '../documents/chain/context';
 import { openInvoiceParseFlow, parseAndLinkToTransaction } from '../documents/parse-and-link';
 
-export function isDocumentFile({ name }: File): boolean {
-  return /\.(pdf|png|jpe?g|webp|gif)$/i.test(name);
+/** Answers the files that can be read, and says of each other one why it cannot. */
+function readableOf(files: readonly File[]): File[] {
+  return files.filter(({ name }) => {
+    const why = unreadableKind(name);
+    if (why) toast(`${name}: ${why}`, { tone: 'error' });
+    return !why;
+  });
 }
 
 /** Empty when the file did not come from the disk. */
@@ -28,13 +35,13 @@ async function forEachPath(files: readonly File[], take: (path: string) => Promi
 export function acceptRowDrops(
   row: HTMLElement,
   mcId: number,
-  transferId: string,
+  txn: StoredTransaction,
   onLinked: () => Promise<void>,
 ): void {
   if (docWriteMode() === 'none') return;
   acceptDrops(row, (files) =>
-    forEachPath(files.filter(isDocumentFile), async (path) => {
-      const { ok } = await parseAndLinkToTransaction(mcId, transferId, path, onLinked);
+    forEachPath(readableOf(files), async (path) => {
+      const { ok } = await parseAndLinkToTransaction(mcId, txn, path, onLinked);
       if (ok) await onLinked();
     }),
   );
@@ -47,9 +54,6 @@ export function initInvoiceDropZone(): void {
     const { currentManagedId: mcId, loadedTxns } = bankState;
     if (mcId === null) return toast('Pick an account first');
     if (files.length === 0) return;
-    const taken = files.filter(isDocumentFile);
-    if (taken.length === 0) return toast('Only PDF, JPG, PNG, WebP, or GIF are supported');
-    if (taken.length < files.length) toast(`Parsing ${taken.length} of ${files.length} files (others unsupported)`);
-    await forEachPath(taken, (path) => openInvoiceParseFlow(mcId, loadedTxns, path));
+    await forEachPath(readableOf(files), (path) => openInvoiceParseFlow(mcId, loadedTxns, path));
   });
 }

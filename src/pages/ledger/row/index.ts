@@ -55,7 +55,7 @@ class LedgerRow {
     const naming = { 'data-txn-id': this.#transferId, 'data-txn-key': rowKey(stored), 'data-bank': this.#mcId };
     this.element = el('div', { class: 'txn-row', ...naming }, this.#head);
     this.element.addEventListener('click', (event) => this.#onClick(event));
-    if (this.#transferId) acceptRowDrops(this.element, this.#mcId, this.#transferId, () => this.#paintDrawer());
+    if (this.#transferId) acceptRowDrops(this.element, this.#mcId, this.#stored, () => this.#paintDrawer());
     rowHeadRepaint.set(this.element, () => this.#renderHead());
     this.#renderHead();
   }

@@ -23,6 +23,8 @@ export interface InboxCard {
   sub: string;
   chips: Chip[];
   note: string | null;
+  /** What speaks against it. */
+  cautions: readonly string[];
   /** The small print: who asked, and the rule that applied. */
   meta: string;
   amount_minor: number;
@@ -67,6 +69,7 @@ function plainCard({ mcId }: InboxCompany, kind: InboxKind, item: InboxItem, isW
     tag: TAGS[kind],
     chips: [chip, waiting].filter((each) => each !== null),
     note: budgetChip(item.budget).note,
+    cautions: [],
     amount_minor: item.amount_minor ?? 0,
     currency: item.currency ?? 'EUR',
     payee: item.payee ?? item.supplier ?? null,
@@ -86,7 +89,7 @@ export function orderCard(company: InboxCompany, item: InboxItem, isWaiting: boo
 }
 
 export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
-  const { issue_date, channel, received_at, order } = company.bills[String(item.bill)] ?? {};
+  const { issue_date, channel, received_at, order, cautions } = company.bills[String(item.bill)] ?? {};
   const when = (at: string) => dayAndTime(at, company.tz);
   const arrived = received_at
     ? `arrived by ${arrivedBy(channel)} ${when(received_at)}`
@@ -94,6 +97,7 @@ export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
   return {
     ...plainCard(company, 'bill', item, false, budgetChip(item.budget).chip),
     title: item.payee || 'A bill',
+    cautions: cautions ?? [],
     sub: joinPresent([
       item.invoice_number,
       'To Pay',
@@ -136,6 +140,7 @@ export function doneMoveCard(row: DoneItem): InboxCard {
     sub,
     chips: [],
     note: null,
+    cautions: [],
     meta: '',
     amount_minor,
     currency,

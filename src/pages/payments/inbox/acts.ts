@@ -42,12 +42,19 @@ function approvalOf(card: InboxCard): InboxDecision {
 }
 
 function decide(card: InboxCard, action: ActionId, decision: InboxDecision) {
-  const { mcId, amount_minor, currency, payee } = card;
-  return orRefusal(bridge.inboxDecide(mcId, decision, actWords(card, action), { amount_minor, currency, payee }));
+  const { mcId, amount_minor, currency, payee, cautions } = card;
+  const shown = { amount_minor, currency, payee, cautions };
+  return orRefusal(bridge.inboxDecide(mcId, decision, actWords(card, action), shown));
 }
 
 function open({ mcId }: InboxCard, module: string, params: RouteParams): void {
   navigate({ mcId, module, params });
+}
+
+/** The page on which an order or a bill is read in full. */
+export function visit(card: InboxCard): void {
+  if (card.kind === 'order') open(card, 'provisioning', { order: card.id });
+  else open(card, 'topay', { bill: card.id });
 }
 
 async function approve(card: InboxCard, deciding: Deciding): Promise<void> {
@@ -56,12 +63,15 @@ async function approve(card: InboxCard, deciding: Deciding): Promise<void> {
     const answer = await decide(card, 'approve', approvalOf(card));
     if (!answer.ok) {
       if (card.kind === 'order' && isOneOf(answer.code, NEEDS_ITS_PAGE)) {
-        return open(card, 'provisioning', { order: card.id });
+        return visit(card);
       }
       const words = refusalWords(answer);
       return words ? toast(words, { tone: 'error' }) : undefined;
     }
-    const done = card.kind === 'move' ? 'Move applied' : `${card.title} approved`;
+    const done =
+      card.kind === 'move'
+        ? 'Move applied'
+        : `${card.title} approved${answer.state === 'waiting' ? ' — a second person must approve it too' : ''}`;
     toast(`${done}${answer.via ? KEY_WORDS[answer.via] : ''}`);
     await deciding.after();
   } finally {

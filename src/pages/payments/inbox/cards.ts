@@ -7,7 +7,7 @@ import { chip } from '#pages/kit/chip';
 import { el, flag } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { listRow } from '#pages/kit/list';
-import { eyebrow, muted, strong } from '#pages/kit/text';
+import { eyebrow, muted, strong, toned } from '#pages/kit/text';
 import { toneOf } from '#pages/kit/tone';
 import type { InboxCard } from '#pages/payments/approvals/cards';
 import { money2 } from '#shared/budget/words/formats';
@@ -16,7 +16,8 @@ import { capitalize } from '#shared/text';
 export type Act = (action: InboxCard['actions'][number]['id']) => unknown;
 
 export interface Openable {
-  isOpen: boolean;
+  /** A move opens beside the list; an order or a bill has a page of its own. */
+  isOpen?: boolean;
   toggle(): void;
 }
 
@@ -31,12 +32,16 @@ function chipsEl({ chips, note }: InboxCard): HTMLElement | null {
   return row({ wrap: true }, budget && chipEl(budget), note && muted(note), neutral.map(chipEl));
 }
 
-/** A move opens beside the list; its buttons keep their own clicks. */
+/** Its buttons keep their own clicks. */
 export function cardEl(card: InboxCard, { act, open }: { act: Act; open: Openable | null }) {
-  const { id, tag, title, sub, meta, actions, amount_minor, currency, kind } = card;
+  const { id, tag, title, sub, cautions, meta, actions, amount_minor, currency, kind } = card;
   const isOwnOrder = kind === 'order' && actions.length === 0;
   const heading = open
-    ? el('button', { type: 'button', class: 'ib-open', 'aria-expanded': String(open.isOpen), 'data-key': id }, title)
+    ? el(
+        'button',
+        { type: 'button', class: 'ib-open', 'aria-expanded': open.isOpen?.toString(), 'data-key': id },
+        title,
+      )
     : strong(title);
   const element = el(
     'article',
@@ -47,6 +52,7 @@ export function cardEl(card: InboxCard, { act, open }: { act: Act; open: Openabl
       row({ wrap: true }, heading, isOwnOrder && muted(sub)),
       !isOwnOrder && sub && el('div', {}, sub),
       chipsEl(card),
+      cautions.map((words) => toned('warn', words)),
       meta && muted(meta),
     ),
     stack(

@@ -21,6 +21,8 @@ interface Ways {
   act(card: InboxCard): Act;
   /** Opens a move beside the list, or closes it. */
   openable(id: string): Openable;
+  /** Goes to the page of an order or a bill. */
+  visit(card: InboxCard): void;
 }
 
 function titled(title: string, right: string | null, ...content: Content[]): HTMLElement {
@@ -42,7 +44,10 @@ export function mainColumn(model: InboxModel, ways: Ways): Content[] {
   const { decide, waiting, done, banners, filters, context } = model;
   const shown = filtered(model, ways.filter);
   const draw = (card: InboxCard) =>
-    cardEl(card, { act: ways.act(card), open: card.kind === 'move' ? ways.openable(card.id) : null });
+    cardEl(card, {
+      act: ways.act(card),
+      open: card.kind === 'move' ? ways.openable(card.id) : { toggle: () => ways.visit(card) },
+    });
   const nothing = decide.empty?.title
     ? emptyState({ title: decide.empty.title, text: decide.empty.text })
     : quiet(decide.empty?.text ?? 'Nothing of this kind waits for you.');

@@ -15,7 +15,7 @@ import { navigate } from '#pages/navigation/routes';
 import { doneMoveCard, type InboxCard } from '#pages/payments/approvals/cards';
 import { type InboxFilter, type InboxModel, inboxModel } from '#pages/payments/approvals/model';
 import { joinPresent } from '#shared/text';
-import { act, type Deciding } from './acts';
+import { act, type Deciding, visit } from './acts';
 import { chipEl } from './cards';
 import { mainColumn, sideColumn } from './columns';
 import { moveDetail } from './move-detail';
@@ -162,6 +162,7 @@ function paint(inbox: Inbox): void {
       paint(inbox);
     },
     act: (card) => (action) => act(card, action, deciding),
+    visit,
     openable: (id) => ({
       isOpen: inbox.selected === id,
       toggle() {

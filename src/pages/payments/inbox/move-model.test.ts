@@ -15,7 +15,17 @@ function move(changes: Partial<Move>): Move {
 }
 
 const CARD: InboxCard = {
-  ...{ mcId: 1, kind: 'move', id: 'm1', tag: 'Move', title: 'Move €1,500', note: null, meta: '', chips: [] },
+  ...{
+    mcId: 1,
+    kind: 'move',
+    id: 'm1',
+    tag: 'Move',
+    title: 'Move €1,500',
+    note: null,
+    cautions: [],
+    meta: '',
+    chips: [],
+  },
   ...{ sub: 'Repairs → Yard', amount_minor: 150_000, currency: 'EUR', payee: null },
   actions: [{ id: 'apply', label: 'Apply', primary: true }],
 };

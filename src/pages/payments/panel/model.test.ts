@@ -5,7 +5,8 @@ import { cancelConfirm, cancelOutcome, type PaymentStanding, payBucket } from '.
 
 function payment(status: PaymentStanding['status'], error: string | null = null): PaymentStanding {
   const payee = { type: 'card_topup', beneficiaryName: null, toAccount: null } as const;
-  return { id: 1, status, error, bankTransferId: null, bankName: 'Wise', amount: 5, currency: 'EUR', ...payee };
+  const atBank = { bankTransferId: null, bankState: null, bankName: 'Wise' };
+  return { id: 1, status, error, ...atBank, amount: 5, currency: 'EUR', ...payee };
 }
 
 test.each([

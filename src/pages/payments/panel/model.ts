@@ -14,6 +14,7 @@ export type PaymentStanding = Pick<
   | 'status'
   | 'error'
   | 'bankTransferId'
+  | 'bankState'
   | 'bankName'
   | 'amount'
   | 'currency'
@@ -39,6 +40,11 @@ export function maybeAtBank({ status, bankTransferId, error }: PaymentStanding):
   return status === 'pending' && Boolean(bankTransferId || error);
 }
 
+/** The bank has taken it and is still making it. */
+export function isOnItsWay({ status, bankTransferId, bankState, error }: PaymentStanding): boolean {
+  return status === 'pending' && Boolean(bankTransferId && bankState && !error);
+}
+
 /** Asked of the owner and not yet taken to the bank, also when a first attempt to send it never left this Mac. */
 export function isShownAsAsked(payment: PaymentStanding): boolean {
   return payment.status === 'awaiting_owner' || (payment.status === 'pending' && !maybeAtBank(payment));
@@ -49,6 +55,7 @@ export function payBucket(payment: PaymentStanding, approval: ApprovalItem['stat
   if (status === 'awaiting_owner' || (approval && isShownAsAsked(payment))) {
     return approval === 'approved' ? 'toDo' : 'withOwner';
   }
+  if (isOnItsWay(payment)) return 'atBank';
   if (status === 'draft' || status === 'pending') return 'toDo';
   return status === 'awaiting_bank' || status === 'scheduled' ? 'atBank' : 'history';
 }

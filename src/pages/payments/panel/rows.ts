@@ -20,6 +20,7 @@ import {
   type CancelNote,
   cancelConfirm,
   isCancellable,
+  isOnItsWay,
   isShownAsAsked,
   maybeAtBank,
   statusWords,
@@ -53,13 +54,14 @@ export function paymentRow(payment: ListedPayment, host: RowHost): HTMLElement {
 }
 
 function statusChip(payment: ListedPayment): HTMLElement {
+  if (isOnItsWay(payment)) return chip('On its way', 'warn');
   const { text, tone } = statusWords(payment.status, payment.bankName, maybeAtBank(payment));
   return chip(text, tone);
 }
 
 function plainRow(payment: ListedPayment, host: RowHost, note: HTMLElement | undefined): HTMLElement {
   const { beneficiaryName, toAccount, type, bankName, createdAt, reference, error } = payment;
-  const isInDoubt = maybeAtBank(payment);
+  const isInDoubt = maybeAtBank(payment) && !isOnItsWay(payment);
   return el(
     'div',
     { class: 'pay-row' },

@@ -2,7 +2,7 @@
  * What the payment sheet's buttons do. The sheet never makes an idempotency key: it learns one from its opener or from
  * an outcome, and every press while it holds one resumes that same payment.
  */
-import type { OutgoingPayment, PaymentOutcome } from '#core/payments/records';
+import type { OutgoingPayment, PaidBefore, PaymentOutcome } from '#core/payments/records';
 import { bridge } from '#pages/kit/bridge';
 import { markBusy } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -10,7 +10,16 @@ import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
-import { askOwnerInPanel, channelName, confirmInPanel, otpInPanel, preparedInPanel, sentInPanel } from './confirm';
+import {
+  askOwnerInPanel,
+  channelName,
+  confirmInPanel,
+  onItsWayInPanel,
+  otpInPanel,
+  payAgainInPanel,
+  preparedInPanel,
+  sentInPanel,
+} from './confirm';
 import { factsOf } from './confirm/facts';
 import { paysToIban, type SheetDraft } from './form/model';
 import type { Opening } from './form/opening';
@@ -43,6 +52,8 @@ export class Sending {
   readonly #opening: Opening;
   readonly #view: SendView;
   #resumeKey: string | null;
+  /** The earlier payments of which the person knows, and pays all the same. */
+  #told: string[] = [];
   #mustConfirm: boolean;
   #documentWarning: string | null = null;
 
@@ -64,7 +75,7 @@ export class Sending {
     if (this.isBusy) return;
     const { card, send } = this.#view;
     const draft = this.#form.collect();
-    if (!draft.amount) return this.#askForAmount();
+    if (this.#asksForMore(draft)) return;
     if (!this.holdsKey || this.#mustConfirm) {
       if (!(await confirmInPanel(card, factsOf(draft, this.#opening)))) return;
       this.#mustConfirm = false;
@@ -72,8 +83,7 @@ export class Sending {
     const rest = markBusy(send, 'Working…');
     this.#setBusy(true);
     try {
-      const resume = this.#resumeKey ? { idempotencyKey: this.#resumeKey } : null;
-      await this.#handle(await bridge.paymentExecute(this.#opening.payMc, draft, resume), draft);
+      await this.#handle(await this.#execute(draft), draft);
     } catch (error) {
       this.#alarm(`Payment error: ${ipcErrorText(error)}`);
     } finally {
@@ -86,12 +96,17 @@ export class Sending {
     if (this.isBusy || this.holdsKey) return;
     const { payMc } = this.#opening;
     const draft = this.#form.collect();
-    if (!draft.amount) return this.#askForAmount();
+    if (this.#asksForMore(draft)) return;
     const note = await askOwnerInPanel(this.#view.card, factsOf(draft, this.#opening));
     if (note === null) return;
     this.#setBusy(true);
     try {
-      const answer = await bridge.paymentAskOwner(payMc, draft, note || null);
+      const ask = () => bridge.paymentAskOwner(payMc, draft, note || null, this.#told);
+      let answer = await ask();
+      if (!answer.ok && answer.paidBefore) {
+        if (!(await this.#paysAgain(answer.paidBefore, draft, 'Ask all the same'))) return;
+        answer = await ask();
+      }
       if (!answer.ok) return this.#showProblem(answer.error || COULD_NOT_ASK);
       toast('Saved — waiting for the owner’s decision');
       raisePageEvent('quendrill:payments-changed', { managedClientId: payMc });
@@ -103,9 +118,30 @@ export class Sending {
     }
   }
 
-  #askForAmount(): void {
-    this.#showProblem('Type the amount in figures, for example 1,250.50.');
-    this.#form.controls.texts.amount.focus();
+  #execute(draft: SheetDraft, verificationToken: string | null = null): Promise<PaymentOutcome> {
+    const resume = { idempotencyKey: this.#resumeKey, verificationToken, told: this.#told };
+    return bridge.paymentExecute(this.#opening.payMc, draft, resume);
+  }
+
+  /** Whether the person pays it although it seems to be paid. */
+  async #paysAgain({ earlier, told }: PaidBefore, draft: SheetDraft, go: string): Promise<boolean> {
+    if (!(await payAgainInPanel(this.#view.card, factsOf(draft, this.#opening), earlier, go))) return false;
+    this.#told = told;
+    return true;
+  }
+
+  /** Whether the form lacks something without which there is nothing to review. It then says what. */
+  #asksForMore({ amount, type, accounts = [], beneficiaryIban }: SheetDraft): boolean {
+    const { texts, accounts: choice } = this.#form.controls;
+    const isUnchosen = accounts.length > 0 && !beneficiaryIban && paysToIban(type);
+    if (!amount) {
+      this.#showProblem('Type the amount in figures, for example 1,250.50.');
+      texts.amount.focus();
+    } else if (isUnchosen) {
+      this.#showProblem('Choose the account to pay.');
+      choice.querySelector('input')?.focus();
+    }
+    return !amount || isUnchosen;
   }
 
   async #handle(outcome: PaymentOutcome, draft: SheetDraft): Promise<void> {
@@ -113,6 +149,12 @@ export class Sending {
     switch (outcome.status) {
       case 'invalid':
         return this.#showProblem(outcome.problems.join(' '));
+      case 'paid_before':
+        if (
+          !(await this.#paysAgain(outcome, draft, outcome.rest < draft.amount ? 'Pay it all the same' : 'Pay the rest'))
+        )
+          return;
+        return this.#handle(await this.#execute(draft), draft);
       case 'failed':
         await this.#releaseIfFailed();
         return this.#alarm(`Payment failed: ${outcome.error}`);
@@ -127,6 +169,11 @@ export class Sending {
       case 'awaiting_bank':
         this.#resumeKey = null;
         preparedInPanel(card, factsOf(draft, this.#opening), outcome.where, outcome.detail, close);
+        return raisePageEvent('quendrill:payments-changed', { managedClientId: this.#opening.payMc });
+      case 'on_its_way':
+        this.#resumeKey = null;
+        this.#savePayee(draft);
+        onItsWayInPanel(card, factsOf(draft, this.#opening), outcome.where, close);
         return raisePageEvent('quendrill:payments-changed', { managedClientId: this.#opening.payMc });
       case 'executed':
         this.#resumeKey = null;
@@ -155,7 +202,7 @@ export class Sending {
 
   async #askForCode(outcome: CodeOutcome, draft: SheetDraft): Promise<void> {
     const { payMc } = this.#opening;
-    const { challenge, idempotencyKey } = outcome;
+    const { challenge } = outcome;
     // A resumed transfer says nothing of its document, and what was said of it before still holds.
     if (outcome.documentAttached !== null) this.#documentWarning = documentWarningOf(outcome);
     const resend = (channel: string) =>
@@ -173,7 +220,7 @@ export class Sending {
     } catch (error) {
       return this.#alarm(`Verification failed: ${ipcErrorText(error)}`);
     }
-    await this.#handle(await bridge.paymentExecute(payMc, draft, { idempotencyKey, verificationToken }), draft);
+    await this.#handle(await this.#execute(draft, verificationToken), draft);
   }
 
   #showSent({ bankTransferId }: OutgoingPayment, draft: SheetDraft): void {

@@ -7,7 +7,8 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { Contract, ContractExtraction, ContractInput } from '#shared/payroll/records';
 import { oneLine } from '#shared/text';
 import { idOrNull } from '#shared/values';
-import { group, lineList, numberIn, numberInput, plainInput, rateInput } from '../panel/forms';
+import { figureFields } from '../panel/figures';
+import { group, lineList, numberIn, numberInput, plainInput } from '../panel/forms';
 import { isUnverified, type Payroll, packById, providerById } from '../panel/model';
 import { chipOf } from '../panel/parts';
 import { confMark, employeeChoice, type GateTerms, providerNamed } from './model';
@@ -79,7 +80,7 @@ export class ContractFields {
   readonly #allowances: ReturnType<typeof lineList>;
   readonly #deductions: ReturnType<typeof lineList>;
   readonly #paramsGrid = fieldGrid(2);
-  #params: [key: string, input: HTMLInputElement][] = [];
+  #figures = figureFields({});
 
   constructor(payroll: Payroll, existing: Contract | null, extraction: ContractExtraction | null, onLines: () => void) {
     const start = existing ?? extraction?.fields ?? {};
@@ -113,14 +114,9 @@ export class ContractFields {
   }
 
   #paintParams(): void {
-    this.#params = [];
-    const fields = Object.entries(this.#pack?.params ?? {}).map(([key, { label, unit, hint, default: usual }]) => {
-      const input = (unit === '%' ? rateInput : numberInput)(this.#existing?.ruleParams[key] ?? usual);
-      this.#params.push([key, input]);
-      return field(`${label} (${unit})`, input, { hint });
-    });
-    fill(this.#paramsGrid, fields);
-    this.#paramsGrid.hidden = fields.length === 0;
+    this.#figures = figureFields(this.#pack?.params ?? {}, this.#existing?.ruleParams);
+    fill(this.#paramsGrid, this.#figures.elements);
+    this.#paramsGrid.hidden = this.#figures.elements.length === 0;
   }
 
   #marked(key: keyof ContractFields['inputs'], label: string, wide = false): HTMLElement {
@@ -182,10 +178,10 @@ export class ContractFields {
 
   collect(status: Contract['status']): ContractInput {
     const { inputs } = this;
-    const params = this.#params.flatMap(([key, input]) => (numberIn(input) === null ? [] : [[key, numberIn(input)]]));
     return {
       ...Object.fromEntries(Object.entries(inputs).map(([key, { value }]) => [key, value || null])),
       id: this.#existing?.id,
+      opened: this.#existing,
       monthlyAmount: numberIn(inputs.monthlyAmount) ?? 0,
       payDay: numberIn(inputs.payDay),
       leaveDaysPerYear: numberIn(inputs.leaveDaysPerYear),
@@ -195,7 +191,8 @@ export class ContractFields {
       providerId: this.#provider?.id ?? null,
       rulePack: this.#pack?.id ?? null,
       ruleVersion: this.#pack?.version ?? null,
-      ruleParams: Object.fromEntries(params),
+      // What the contract does not set itself follows the law from year to year.
+      ruleParams: this.#figures.changed(),
       contractFilePath: this.#extraction?.contractFilePath ?? this.#existing?.contractFilePath,
       extractionConfidence: this.#extraction?.overallConfidence ?? this.#existing?.extractionConfidence,
       notes: this.#existing?.notes,

@@ -1,5 +1,6 @@
 import { bridge } from '#pages/kit/bridge';
 import { field, fieldGrid, select } from '#pages/kit/field';
+import { sinceOpened } from '#pages/kit/opened';
 import { toast } from '#pages/kit/toast';
 import { CERT_TYPE_CODES, type CertificateView, type CertType, certLabel, type ScanAnswer } from '#shared/crew';
 import { openForm, plainInput, saveButton } from '../panel/forms';
@@ -39,12 +40,7 @@ export function certificateForm(subject: Subject): Promise<boolean> {
     await bridge.crewCertificateSave(mcId, {
       id: editing?.id,
       employeeId,
-      type,
-      name: name.value,
-      number: number.value,
-      issuer: issuer.value,
-      issuedOn: issuedOn.value,
-      expiresOn: expiresOn.value,
+      ...values(),
       filePath: scan?.filePath,
       sha256: scan?.sha256,
       mime: scan?.mime,
@@ -54,6 +50,14 @@ export function certificateForm(subject: Subject): Promise<boolean> {
     form.close();
   }
 
+  const values = sinceOpened(editing ?? null, () => ({
+    type,
+    name: name.value,
+    number: number.value,
+    issuer: issuer.value,
+    issuedOn: issuedOn.value,
+    expiresOn: expiresOn.value,
+  }));
   const form = openForm(signal, {
     title: editing ? `Edit ${editing.name}` : 'A certificate',
     note: ledeOf(subject),

@@ -4,8 +4,10 @@ import { button } from '#pages/kit/button';
 import { statusDot } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
+import { coalesced, until } from '#pages/kit/lifetime';
 import { skeletonRows } from '#pages/kit/progress';
 import { focusPlace } from '#pages/kit/screens/redraw';
+import { sparingTypedText } from '#pages/kit/screens/unasked';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { tabs } from '#pages/kit/tabs';
 import { toastError } from '#pages/kit/toast';
@@ -54,7 +56,7 @@ function tabRow({ state, show }: Panel, seesPay: boolean): HTMLElement {
   const element = tabs(tabsOf(state, seesPay), {
     label: 'Payroll',
     value: state.tab,
-    onChange: (tab) => show({ tab }),
+    onChange: (tab) => show({ tab, packsOfRun: null }),
   });
   const warning = packsWarning(state);
   if (warning) element.lastElementChild?.append(statusDot('warn', warning));
@@ -69,6 +71,7 @@ async function renderPayrollPanel(surface: Surface, mcId: number, { person = nul
     ...NO_PAYROLL,
     tab: person ? 'employees' : 'contracts',
     person,
+    packsOfRun: null,
     period: monthOf(localDay()),
   };
   const panel: Panel = { mcId, from, surface, state, show, reread: () => load().catch((error) => toastError(error)) };
@@ -87,13 +90,26 @@ async function renderPayrollPanel(surface: Surface, mcId: number, { person = nul
     if ('tab' in changes || 'person' in changes) root.scrollTop = 0;
   }
 
-  async function load(): Promise<void> {
+  async function load(draw = show): Promise<void> {
     const turn = ++newestRead;
     const payroll = await readPayroll(mcId);
     if (turn !== newestRead) return;
     seesPay = payroll !== null;
-    show(payroll ?? { ...NO_PAYROLL, tab: 'employees' });
+    draw(payroll ?? { ...NO_PAYROLL, tab: 'employees' });
   }
+
+  const drawUnasked = sparingTypedText(root, () => show({}));
+  /** What colleagues changed comes with the company's other tables. Until it can be read, what is shown stays. */
+  const follow = coalesced(() =>
+    load((read) => {
+      Object.assign(state, read);
+      drawUnasked();
+    }).catch(() => {}),
+  );
+  until(
+    signal,
+    bridge.onRecordsChanged((changed, kind) => changed === mcId && kind === '*' && void follow()),
+  );
 
   footer.classList.add('pr-foot');
   fill(footer, status, surface.kind === 'sheet' && button('Close', { onClick: surface.close }));

@@ -5,12 +5,15 @@ import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted, prose } from '#pages/kit/text';
+import type { RulePackInfo } from '#shared/payroll/records';
 import type { ChipWords, Payroll, TabId } from './model';
 
 export interface PanelState extends Payroll {
   tab: TabId;
   /** The key of the crew profile that is open. */
   person: string | null;
+  /** The rule packs as they hold in the month of a run that is blocked by them. `packs` has this month's. */
+  packsOfRun: RulePackInfo[] | null;
   /** The month to compute. */
   period: string;
 }

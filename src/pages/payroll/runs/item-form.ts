@@ -3,6 +3,7 @@ import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { checkbox } from '#pages/kit/choice';
 import { field, fieldGrid, select } from '#pages/kit/field';
+import { sinceOpened } from '#pages/kit/opened';
 import { toastError } from '#pages/kit/toast';
 import { ITEM_KINDS, isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
@@ -37,19 +38,24 @@ export function openItemForm(panel: Panel, payslip: Payslip, item: Partial<PayIt
   }
 
   async function save(): Promise<void> {
-    const sum = numberIn(amount) ?? 0;
-    if (sum <= 0) {
+    if (values().amount <= 0) {
       toastError('Type the amount in figures, for example 1,250.50.');
       return amount.focus();
     }
-    const typed = { kind, label: label.value, amount: sum, taxable: taxable.input.checked, notes: note.value || null };
-    done(await bridge.payrollItemSave(panel.mcId, { id, contractId, period, ...typed }));
+    done(await bridge.payrollItemSave(panel.mcId, { id, contractId, period, ...values() }));
   }
 
   const removeButton = (itemId: number) =>
     button('Remove', { kind: 'caution', onClick: () => bridge.payrollItemRemove(panel.mcId, itemId).then(done) });
 
   takeKind(kind);
+  const values = sinceOpened(id ? item : null, () => ({
+    kind,
+    label: label.value,
+    amount: numberIn(amount) ?? 0,
+    taxable: taxable.input.checked,
+    notes: note.value || null,
+  }));
   const form = openForm(panel.surface.signal, {
     title: id ? `Edit pay item — ${employeeName}` : `Add pay item — ${employeeName}`,
     headActions: chip(periodLabel(period)),

@@ -45,7 +45,7 @@ export function runFigures({
   });
   const count: RunFigure =
     blocked.length > 0
-      ? { label: 'Payslips', value: `${payslips.length} + ${blocked.length} blocked`, tone: 'warn' }
+      ? { label: 'Payslips', value: `${payslips.length} + ${blocked.length} missing`, tone: 'warn' }
       : { label: 'Payslips', value: String(payslips.length) };
   return [...sums, count];
 }

@@ -11,7 +11,7 @@ import { periodLabel } from '#shared/payroll/periods';
 import type { BlockedContract, PayRun, PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { asItStands, openContractForm } from '../contracts/form';
-import { fmt, providerById, SLIP_STATUS } from '../panel/model';
+import { fmt, providerById, SLIP_STATUS, withRun } from '../panel/model';
 import { chipOf, type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
 import { deductionsText, ITEM_KIND_LABEL, itemText } from './model';
@@ -74,22 +74,35 @@ function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
   ];
 }
 
-function blockedAction(panel: Panel, { contractId, reason }: BlockedContract): Content {
-  if (/verif/i.test(reason)) return button('Verify rule pack…', { size, onClick: () => panel.show({ tab: 'packs' }) });
+function blockedAction(panel: Panel, { period }: PayRun, { contractId, reason, isReady }: BlockedContract): Content {
+  if (isReady) {
+    const add = async () =>
+      panel.show({ runs: withRun(panel.state.runs, await bridge.payrollRunCompute(panel.mcId, period)) });
+    return button('Add payslip', { size, onClick: add });
+  }
+  if (/verif/i.test(reason)) {
+    const verify = async () =>
+      panel.show({ tab: 'packs', packsOfRun: await bridge.payrollRulePacks(panel.mcId, period) });
+    return button('Verify rule pack…', { size, onClick: verify });
+  }
   const contract = panel.state.contracts.find(({ id }) => id === contractId);
   if (!contract) return null;
   const edit = async () => openContractForm(panel, await asItStands(panel, contract), null);
   return button('Edit contract…', { size, onClick: edit });
 }
 
-function blockedRow(panel: Panel, blocked: BlockedContract): HTMLElement {
-  const words = stack({ gap: 0 }, el('span', { class: 'pr-name' }, blocked.employeeName), toned('bad', blocked.reason));
+function blockedRow(panel: Panel, run: PayRun, blocked: BlockedContract): HTMLElement {
+  const words = stack(
+    { gap: 0 },
+    el('span', { class: 'pr-name' }, blocked.employeeName),
+    toned(blocked.isReady ? 'warn' : 'bad', blocked.reason),
+  );
   return el(
     'tr',
     {},
-    el('td', {}, chip('Blocked', 'bad')),
+    el('td', {}, blocked.isReady ? chip('Missing', 'warn') : chip('Blocked', 'bad')),
     el('td', { colspan: 6, 'data-wrap': '' }, words),
-    el('td', {}, rowActions(blockedAction(panel, blocked))),
+    el('td', {}, rowActions(blockedAction(panel, run, blocked))),
   );
 }
 
@@ -108,6 +121,6 @@ export function payslipsTable(panel: Panel, run: PayRun): HTMLElement {
       { title: 'Actions', titleHidden: true, cell: (payslip) => rowActions(payslipActions(panel, payslip, run)) },
     ],
   });
-  element.querySelector('tbody')?.append(...run.blocked.map((blocked) => blockedRow(panel, blocked)));
+  element.querySelector('tbody')?.append(...run.blocked.map((blocked) => blockedRow(panel, run, blocked)));
   return element;
 }

@@ -131,7 +131,8 @@ test('an order paid from an advance is for that charter', () => {
   });
   const isRefused = (purpose: string) => isPaidByAnother({ ...CHOICES, purpose, advance: 'earlier' }, [CHARTER]);
   expect([isRefused('charter'), isRefused(JOB), isRefused('')]).toEqual([true, false, false]);
-  expect(tripOption(CHARTER)).toBe('Charter 3 Jun–9 Jun · Lindqvist');
+  expect(tripOption(CHARTER, '2026-05-01')).toBe('Charter 3 Jun–9 Jun · Lindqvist');
+  expect(tripOption(CHARTER, '2025-12-30')).toBe('Charter 3 Jun–9 Jun 2026 · Lindqvist');
   expect(advanceOption(CHARTER)).toBe('The APA · charter 3–9 Jun 2026');
 });
 

@@ -39,25 +39,28 @@ interface OrderCheck {
 }
 
 const WITHIN_PLAN = { label: 'Within plan', level: 'ok' } as const;
+const ON_APPROVAL = { label: 'Checked on approval', level: null } as const;
 
 function checkAdvance({ estimate, currency, next, advance, headsDepartment }: ToCheck): OrderCheck {
   const apa = next?.period === advance ? next?.apa : null;
-  const left = apa ? apa.left_minor - estimate : null;
-  const used = (apa?.allowance_used_minor ?? 0) + estimate;
-  const isAllowed = apa && left !== null && left >= 0 && headsDepartment && used <= apa.allowance_minor;
+  const amount = `${money2(estimate, currency)} · Paid from the APA`;
+  if (!apa) return { ...ON_APPROVAL, note: `${amount} · whoever approves the order sees what is left of it` };
+  const left = apa.left_minor - estimate;
+  const used = apa.allowance_used_minor + estimate;
+  const isAllowed = left >= 0 && headsDepartment && used <= apa.allowance_minor;
   const note = joinPresent([
-    `${money2(estimate, currency)} · Paid from the APA`,
-    left !== null && `${money0(left, currency)} left after it`,
+    amount,
+    `${money0(left, currency)} left after it`,
     isAllowed && pw('check.apa_allowance', { used_minor: used, allowance_minor: apa.allowance_minor }, currency),
   ]);
-  if (left !== null && left < 0) return { label: 'Over the APA', level: 'over', note };
+  if (left < 0) return { label: 'Over the APA', level: 'over', note };
   return { ...WITHIN_PLAN, note, ...(isAllowed && { limit: 'Paid from the APA · within the trip allowance' }) };
 }
 
 function checkLine({ estimate, currency, line, seesBudget }: ToCheck): OrderCheck {
   if (!seesBudget) {
     const note = `${money2(estimate, currency)} · whoever approves the order sees what it does to the budget`;
-    return { label: 'Checked on approval', level: null, note };
+    return { ...ON_APPROVAL, note };
   }
   const after = line && budgetCheck({ ...line, amount_minor: estimate });
   if (!line || after?.level === 'unbudgeted' || !after) {

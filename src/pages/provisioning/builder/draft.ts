@@ -55,10 +55,12 @@ export interface DraftFacts {
 }
 
 /** "Charter 3 Jun–9 Jun · Lindqvist family" */
-export function tripOption({ kind, label, starts_on, ends_on }: Trip): string {
+export function tripOption({ kind, label, starts_on, ends_on }: Trip, today: string): string {
   if (kind !== 'charter' || !starts_on || !ends_on) return label;
   const [, ...rest] = label.split(' · ');
-  return [`Charter ${dayAndMonth(starts_on)}–${dayAndMonth(ends_on)}`, ...rest].join(' · ');
+  const year = ends_on.slice(0, 4);
+  const days = `Charter ${dayAndMonth(starts_on)}–${dayAndMonth(ends_on)}`;
+  return [today.startsWith(year) ? days : `${days} ${year}`, ...rest].join(' · ');
 }
 
 /** "The APA · charter 3–9 Jun 2026" */

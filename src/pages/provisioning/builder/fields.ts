@@ -16,7 +16,6 @@ import { advanceOption, type Choices, CREW_MESS, JOB, tripOption, USUAL_WINDOW }
 import type { BuilderFacts } from './facts';
 import type { OrderSeed } from './start';
 
-const USUAL_BERTH = 'Port Vauban, IYCA quay';
 const YACHT_PAYS = 'owner';
 
 interface OrderFields {
@@ -103,7 +102,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
   const purpose = select(
     [
       { value: '', label: 'Choose…' },
-      ...trips.map((trip) => ({ value: trip.qzid, label: tripOption(trip) })),
+      ...trips.map((trip) => ({ value: trip.qzid, label: tripOption(trip, ctx.st.today) })),
       { value: CREW_MESS, label: 'Crew mess' },
       { value: JOB, label: 'A job…' },
     ],
@@ -130,7 +129,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     { value: isKeyOf(order?.language, LANGUAGE_WORDS) ? order.language : '' },
   );
   const window = windowFields(facts, ctx.st.today);
-  const berth = textInput({ value: order?.deliver ? (order.deliver.berth ?? '') : USUAL_BERTH });
+  const berth = textInput({ value: order?.deliver ? (order.deliver.berth ?? '') : (ctx.home?.berth ?? '') });
   const contact = contactSelect(ctx, facts);
   const paidFrom = select(
     [

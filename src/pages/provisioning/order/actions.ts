@@ -3,7 +3,7 @@ import type { OrderAnswer } from '#core/provisioning/orders/views';
 import type { ProvState } from '#core/provisioning/state';
 import type { TimeZone } from '#shared/budget/words/formats';
 import { bareUid } from '#shared/provisioning/ids';
-import { awaitsApproval, type OrderStep, STEP_FROM, UNDELIVERED } from '#shared/provisioning/order/states';
+import { allowsStep, awaitsApproval, type OrderStep, UNDELIVERED } from '#shared/provisioning/order/states';
 import { type StatusFacts, statusWords } from '#shared/provisioning/words/sentences';
 import { isOneOf } from '#shared/values';
 
@@ -56,8 +56,7 @@ function rightsOf({ order, approver }: Decided, actor: Actor): OrderActions {
 /** One of the maker's administrators, passing through, takes no step at all. */
 export function actionsOf(answer: Decided, actor: Actor): OrderActions {
   const rights = rightsOf(answer, actor);
-  const offers = (step: OrderStep) =>
-    !actor.godmode && rights[step] && isOneOf<string>(answer.order.state, STEP_FROM[step]);
+  const offers = (step: OrderStep) => !actor.godmode && rights[step] && allowsStep(answer.order, step);
   return {
     edit: offers('edit'),
     submit: offers('submit'),

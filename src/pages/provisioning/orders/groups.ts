@@ -1,5 +1,5 @@
 /** The groups into which the list of orders is cut. */
-import { ORDER_ENDS, type OrderState, UNBILLED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { awaitsApproval, ORDER_ENDS, type OrderState, UNBILLED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { isOneOf } from '#shared/values';
 
 interface OrderGroup {
@@ -22,14 +22,16 @@ function groupOf(key: string): OrderGroup | undefined {
   return ORDER_GROUPS.find((group) => group.key === key);
 }
 
-export function inOrderGroup(group: string, state: string): boolean {
+type Listed = Parameters<typeof awaitsApproval>[0];
+
+export function inOrderGroup(group: string, order: Listed): boolean {
   const states = groupOf(group)?.states;
-  return !states || isOneOf<string>(state, states);
+  return !states || isOneOf<string>(order.state, states) || (group === 'to_approve' && awaitsApproval(order));
 }
 
-export function groupCounts(rows: readonly { state: string }[]): Record<string, number> {
+export function groupCounts(rows: readonly Listed[]): Record<string, number> {
   return Object.fromEntries(
-    ORDER_GROUPS.map(({ key }) => [key, rows.filter(({ state }) => inOrderGroup(key, state)).length]),
+    ORDER_GROUPS.map(({ key }) => [key, rows.filter((order) => inOrderGroup(key, order)).length]),
   );
 }
 

@@ -162,7 +162,7 @@ export function checkNote(rows: readonly Pick<OrderListRow, 'state' | 'number'>[
 export async function ordersPage(ctx: ProvContext): Promise<Content> {
   const { home } = ctx;
   const all = await ordersRows(ctx, ctx.dept);
-  const rows = all.filter(({ state }) => inOrderGroup(ctx.group, state));
+  const rows = all.filter((row) => inOrderGroup(ctx.group, row));
   return [
     viewBar(groupPills(ctx, all), deptPills(ctx), asOf(home && `As of ${dateLong(home.as_of_at, ctx.tz())}`)),
     deliveryBanner(ctx, all),

@@ -65,9 +65,9 @@ function awaited({ waiting_for, submitted }: OrderListRow, me: string | null): s
 }
 
 export function orderCells(row: OrderListRow, deptWord: (dept: string) => string, me: string | null): OrderCells {
-  const { state, number, supplier, lines, est_minor, currency, funding, pay_by, review } = row;
+  const { state, number, supplier, lines, est_minor, currency, funding, pay_by } = row;
   const check = isOneOf(state, ['draft', 'billed', 'closed', ...ORDER_ENDS]) ? null : tableCheck(row);
-  const whom = awaitsApproval({ state, review }) && awaited(row, me);
+  const whom = awaitsApproval(row) && awaited(row, me);
   return {
     order: number || 'Not numbered yet',
     supplier: supplier?.name || 'No supplier yet',

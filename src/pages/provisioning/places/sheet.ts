@@ -1,6 +1,7 @@
 /** Adds a place on board, or changes one. */
 import { bridge } from '#pages/kit/bridge';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
+import { sinceOpened } from '#pages/kit/opened';
 import { money2 } from '#shared/minor-money';
 import { joinPresent, plural } from '#shared/text';
 import type { ProvContext } from '../frame/context';
@@ -38,6 +39,13 @@ export function openPlaceSheet(ctx: ProvContext, place: Place | null, all: Place
     return every.value ? null : 'Choose a schedule';
   }
 
+  const counted = place && { every: place.every, blind: place.blind };
+  const values = sinceOpened(place && { ...place, count: counted }, () => ({
+    name: name.value.trim(),
+    dept: dept.value,
+    count: { every: every.value, blind: place?.blind ?? true, ...(first.value && { first_on: first.value }) },
+  }));
+
   p6Sheet({
     eyebrow: 'Provisioning · Places',
     title: place?.name ?? 'Add a place',
@@ -55,19 +63,9 @@ export function openPlaceSheet(ctx: ProvContext, place: Place | null, all: Place
     primary: place ? 'Save the place' : 'Add the place',
     why,
     async submit() {
-      const named = name.value.trim();
-      const count = {
-        every: every.value,
-        blind: place?.blind ?? true,
-        ...(first.value && { first_on: first.value }),
-      };
-      const answer = await bridge.provPlaceSave(ctx.mcId, place?.location ?? null, {
-        name: named,
-        dept: dept.value,
-        count,
-      });
+      const answer = await bridge.provPlaceSave(ctx.mcId, place?.location ?? null, values());
       if (!answer.ok) return answer.error;
-      void done(ctx, place ? 'Place saved' : `${named} added`);
+      void done(ctx, place ? 'Place saved' : `${name.value.trim()} added`);
     },
   });
 }

@@ -10,7 +10,7 @@ import type { Content } from '#pages/kit/el';
 import { keepNumber } from '#pages/kit/format';
 import { row, stack, withAside } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
-import { emptyState } from '#pages/kit/states';
+import { emptyState, failedState } from '#pages/kit/states';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -119,6 +119,7 @@ export async function prefsView(ctx: ProvContext): Promise<Content> {
   const trip = tripOf(ctx);
   const { title, crumbs } = titleOf('prefs', { trip: trip && (trip.name ?? trip.label) });
   ctx.head({ title, crumbs });
+  if (!trip && !ctx.home) return failedState('The trips could not be read.', { onRetry: ctx.reload });
   if (!trip) {
     return noteCard('No trip ahead · a charter’s preference sheets show here once it is booked in the Charter module.');
   }

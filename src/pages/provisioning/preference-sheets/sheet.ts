@@ -135,12 +135,12 @@ export function openPrefSheet(ctx: ProvContext, { trip, sheets, built }: Shown, 
     };
   }
 
-  const before = JSON.stringify(body());
+  const opened = body();
 
   function why(): string | null {
     const lack = label.value.trim() ? allergies.lack() : 'Fill in the guest first';
     if (lack) return lack;
-    return sheet && JSON.stringify(body()) === before ? 'Nothing changed yet' : null;
+    return sheet && JSON.stringify(body()) === JSON.stringify(opened) ? 'Nothing changed yet' : null;
   }
 
   function said(guest: string, isQueued: boolean): string {
@@ -173,7 +173,7 @@ export function openPrefSheet(ctx: ProvContext, { trip, sheets, built }: Shown, 
     why,
     async submit() {
       const saved = body();
-      const answer = await bridge.provPrefsSave(ctx.mcId, trip.file, sheet?.prefs ?? null, saved);
+      const answer = await bridge.provPrefsSave(ctx.mcId, trip.file, sheet?.prefs ?? null, saved, sheet && opened);
       if (!answer.ok) return answer.error;
       toast(said(saved.guest, answer.queued));
       ctx.paint();

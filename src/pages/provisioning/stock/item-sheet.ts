@@ -5,6 +5,7 @@ import { chip } from '#pages/kit/chip';
 import { affixed, textInput } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
+import { sinceOpened } from '#pages/kit/opened';
 import { muted } from '#pages/kit/text';
 import { dayParts } from '#shared/days';
 import { CAT_WORDS } from '#shared/provisioning/vocabulary';
@@ -56,6 +57,8 @@ export async function openItemSheet(ctx: ProvContext, item: ItemView): Promise<v
   const min = levelInput('Minimum', par?.min_milli, !mayChange);
   const max = levelInput('Maximum', par?.max_milli, !mayChange);
   const levels = () => ({ min: typedLevel(min), max: typedLevel(max) });
+  const asOpened = { par_min_milli: par?.min_milli ?? null, par_max_milli: par?.max_milli ?? null };
+  const values = sinceOpened(asOpened, () => ({ par_min_milli: typedLevel(min), par_max_milli: typedLevel(max) }));
   const inUnits = (input: HTMLInputElement) => affixed(input, { end: unit });
   const parFields = row({ class: 'p6-par' }, muted('Minimum'), inUnits(min), muted('Maximum'), inUnits(max));
   const [onHand, ...others] = itemWords(item, around);
@@ -75,9 +78,7 @@ export async function openItemSheet(ctx: ProvContext, item: ItemView): Promise<v
     width: 600,
     why,
     async submit() {
-      const chosen = levels();
-      const change = { par_min_milli: chosen.min, par_max_milli: chosen.max };
-      const answer = await bridge.provItemSave(ctx.mcId, item.item, change);
+      const answer = await bridge.provItemSave(ctx.mcId, item.item, values());
       if (!answer.ok) return answer.error;
       void done(ctx, `${name} · par saved`);
     },

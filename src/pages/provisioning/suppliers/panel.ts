@@ -12,6 +12,7 @@ import { keepNumber } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
+import { sinceOpened } from '#pages/kit/opened';
 import { loadInto } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -45,12 +46,12 @@ function whyNotLinked(uid: string | null, current: string | null): string | null
 function linkForm(ctx: ProvContext, supplier: SupplierRow, counterparties: Counterparties): HTMLElement {
   const { name, types, lead_days, counterparty } = supplier;
   const link = linkFields(counterparties, counterparty);
+  // What is left out of the list of kinds or the lead days would be taken as none.
+  const values = sinceOpened(supplier, () => ({ name, types, lead_days, counterparty: link.uid() }));
   const reason = muted();
   const save = button('Link', {
     async onClick() {
-      // What is left out of the list of kinds or the lead days would be taken as none.
-      const linked = { name, types, lead_days, counterparty: link.uid() };
-      const answer = await bridge.provSupplierSave(ctx.mcId, supplier.supplier, linked);
+      const answer = await bridge.provSupplierSave(ctx.mcId, supplier.supplier, values());
       if (failed(answer, 'Not linked')) return;
       await done(ctx, `${name} linked · ${SERVICE_NAME} checks the company with the next sync`);
     },

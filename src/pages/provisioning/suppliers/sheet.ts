@@ -3,6 +3,7 @@ import { bridge } from '#pages/kit/bridge';
 import { choicePill } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
+import { sinceOpened } from '#pages/kit/opened';
 import { unique } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { oneOf } from '#shared/values';
@@ -79,6 +80,17 @@ export async function openSupplierSheet(ctx: ProvContext, row: SupplierRow | nul
     return /^([^\s@]+@[^\s@]+)?$/.test(email.value.trim()) ? null : 'That is not an e-mail address';
   }
 
+  const values = sinceOpened(row, () => ({
+    name: name.value.trim(),
+    types: kinds.chosen(),
+    ports: listed(ports.value),
+    language: language.value,
+    terms: oneOf(terms.value, Object.keys(TERMS_WORDS)),
+    lead_days: lead.value.trim() ? Number(lead.value) : null,
+    whatsapp: whatsapp.value.trim() || null,
+    email: email.value.trim() || null,
+    counterparty: link.uid(),
+  }));
   const form = p6Sheet({
     eyebrow: 'Provisioning · Suppliers',
     title: row?.name ?? 'Add a supplier',
@@ -102,21 +114,9 @@ export async function openSupplierSheet(ctx: ProvContext, row: SupplierRow | nul
     width: 620,
     why,
     async submit() {
-      const named = name.value.trim();
-      const days = lead.value.trim();
-      const answer = await bridge.provSupplierSave(ctx.mcId, row?.supplier ?? null, {
-        name: named,
-        types: kinds.chosen(),
-        ports: listed(ports.value),
-        language: language.value,
-        terms: oneOf(terms.value, Object.keys(TERMS_WORDS)),
-        lead_days: days ? Number(days) : null,
-        whatsapp: whatsapp.value.trim() || null,
-        email: email.value.trim() || null,
-        counterparty: link.uid(),
-      });
+      const answer = await bridge.provSupplierSave(ctx.mcId, row?.supplier ?? null, values());
       if (!answer.ok) return answer.error;
-      void done(ctx, row ? 'Supplier saved' : `${named} added`);
+      void done(ctx, row ? 'Supplier saved' : `${name.value.trim()} added`);
     },
   });
 }

@@ -12,10 +12,10 @@ interface Versions {
   minimum: string | null;
 }
 
-let explanation: HTMLElement | undefined;
+let notice: { explanation: HTMLElement; close(): void } | undefined;
 
 export function initUpdateRequired(): void {
-  bridge.onUpdateRequired(showUpdateRequired);
+  bridge.onUpdateRequired((versions) => (versions ? showUpdateRequired(versions) : closeNotice()));
   void askAtStart();
 }
 
@@ -25,14 +25,18 @@ async function askAtStart(): Promise<void> {
 }
 
 function showUpdateRequired({ current, minimum }: Versions): void {
-  explanation ??= openNotice();
+  notice ??= openNotice();
   const required = minimum ? ` (${minimum})` : '';
-  explanation.textContent = `This version (${current}) is older than the one the network service now requires${required}. Update to keep syncing — it takes a minute and restarts the app.`;
+  notice.explanation.textContent = `This version (${current}) is older than the one the network service now requires${required}. Update to keep syncing — it takes a minute and restarts the app.`;
 }
 
-/** Answers the line that names the versions. */
-function openNotice(): HTMLElement {
-  const line = el('p');
+function closeNotice(): void {
+  notice?.close();
+  notice = undefined;
+}
+
+function openNotice(): NonNullable<typeof notice> {
+  const explanation = el('p');
   const update = button('Update now', {
     kind: 'primary',
     busyLabel: 'Looking for the update…',
@@ -40,7 +44,7 @@ function openNotice(): HTMLElement {
   });
   const card = sheetCard({
     title: `Update ${EDITION_NAMES[pageEdition() === 'thistlecomb' ? 'thistlecomb' : 'quendrill']}`,
-    body: [line, sheetNote('Your work on this Mac stays and goes up as soon as the update is in.')],
+    body: [explanation, sheetNote('Your work on this Mac stays and goes up as soon as the update is in.')],
     footer: update,
     width: 420,
   });
@@ -49,5 +53,5 @@ function openNotice(): HTMLElement {
   back.classList.add('update-required');
   document.body.append(back);
   update.focus();
-  return line;
+  return { explanation, close: () => back.remove() };
 }

@@ -108,6 +108,11 @@ async function press(): Promise<void> {
   if (answer) control?.redraw();
 }
 
+/** For news that concerns every screen, as when the person has signed in again. */
+export function redrawUnlessWriting(): void {
+  control?.redraw();
+}
+
 /**
  * Not while something is being filled in, on the screen or in a sheet over it: that would be lost. Such a screen takes up
  * what is new by itself, as Banking does.

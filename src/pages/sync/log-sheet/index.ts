@@ -1,5 +1,5 @@
 /** The sync log as the person can act on it: the changes that were refused, and every company's state. */
-import type { RefusedEntry, SyncLogCompany, SyncLogStatus } from '#core/sync/status/record';
+import type { LostEntry, RefusedEntry, SyncLogCompany, SyncLogStatus } from '#core/sync/status/record';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -14,7 +14,9 @@ import { failedState } from '#pages/kit/states';
 import { muted, toned } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
+import { formatCount } from '#shared/money';
 import { refusedReason, refusedTitle } from '../change-words';
+import { lostLines, lostTitle } from '../lost-words';
 import { framedRows, keyed, openSyncSheet } from '../sheet';
 import { lineText, syncLogWords } from '../status-words';
 import { clock } from '../time-words';
@@ -39,6 +41,7 @@ export function openSyncLogSheet(): void {
     );
     repaint(
       sheet.body,
+      status.lostEntries.length > 0 && lostSection(status.lostEntries, show),
       status.refusedEntries.length > 0 && refusedSection(status, show),
       companiesSection(status.companies, show),
     );
@@ -59,10 +62,32 @@ function smallButton(label: string, key: string, onClick: () => Promise<void>, k
 }
 
 /** The row leaves the list at once, so the second half of a double click would let the next change go too. */
-function letGoButton({ id }: RefusedEntry, show: Show): HTMLElement {
-  const control = smallButton('Let it go', `drop:${id}`, () => show(bridge.syncLogDrop(id)), 'quiet');
+function letGoButton(key: string, letGo: () => Promise<void>): HTMLElement {
+  const control = smallButton('Let it go', key, letGo, 'quiet');
   control.addEventListener('click', (event) => event.detail > 1 && event.stopImmediatePropagation(), { capture: true });
   return control;
+}
+
+function lostSection(entries: readonly LostEntry[], show: Show): HTMLElement {
+  const rows = entries.map((entry) => {
+    const lines = [...lostLines(entry), `Changed ${clock(entry.at, now()) ?? 'just now'}`];
+    return listRow({
+      title: lostTitle(entry),
+      subtitle: el(
+        'span',
+        { class: 'sync-lines' },
+        lines.map((line) => el('span', {}, line)),
+      ),
+      wrap: true,
+      end: [
+        smallButton('Send again', `again:${entry.id}`, () => show(bridge.syncLostAgain(entry.id))),
+        letGoButton(`let:${entry.id}`, () => show(bridge.syncLostDrop(entry.id))),
+      ],
+    });
+  });
+  const title = toned('warn', `Somebody else was first · ${formatCount(entries.length)}`);
+  const subtitle = 'Send again puts back only what you changed there. The rest stays as it is.';
+  return section({ title, subtitle }, framedRows(rows));
 }
 
 function refusedSection(status: SyncLogStatus, show: Show): HTMLElement {
@@ -87,7 +112,7 @@ function refusedRow(entry: RefusedEntry, show: Show): HTMLElement {
     wrap: true,
     end: [
       smallButton('Send again', `retry:${entry.id}`, () => show(bridge.syncLogRetry(entry.id))),
-      letGoButton(entry, show),
+      letGoButton(`drop:${entry.id}`, () => show(bridge.syncLogDrop(entry.id))),
     ],
   });
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { logCompany } from '#testing/sync-records';
 import { refusedReason, refusedTitle } from '../change-words';
+import { lostLines, lostTitle } from '../lost-words';
 import { companyLine, problemsFirst } from './words';
 
 test('a refusal is told by its code, else by the service’s own words', () => {
@@ -8,6 +9,28 @@ test('a refusal is told by its code, else by the service’s own words', () => {
   expect(refusedReason({ code: 2999, error: ' Closed ' })).toBe('Closed');
   expect(refusedReason({ code: null, error: ' ' })).toBe('Tolvik Online did not accept it');
   expect(refusedTitle({ type: 'constructor', company: 'Aurelia' })).toBe('A change · Aurelia');
+});
+
+test('a change that gave way says what it was, and what stands', () => {
+  expect(lostTitle({ type: 'prov.supplier', name: 'Marché', company: 'Aurelia' })).toBe(
+    'A supplier · Marché · Aurelia',
+  );
+  const fields = [
+    { path: ['body', 'homePort'], yours: 'Malta', stands: null },
+    { path: ['annual_minor'], yours: 120_000, stands: 5050 },
+    { path: ['allergies', 'peanuts', 'severity'], yours: 'severe', stands: 'mild' },
+    { path: ['monthly_minor'], yours: [1], stands: [2] },
+    { path: ['critical'], yours: true, stands: false },
+  ];
+  expect(lostLines({ wasDeleted: false, fields })).toEqual([
+    'Home port: you put “Malta”, it says nothing',
+    'Annual: you put 1,200.00, it says 50.50',
+    'Allergies, peanuts, severity: you put “severe”, it says “mild”',
+    'Monthly: it says what the other person put',
+    'and 1 more',
+  ]);
+  const leftOut = { type: 'payroll_pay_items', wasDeleted: false, fields: [] };
+  expect(lostLines(leftOut)).toEqual([expect.stringContaining('approved or issued before this arrived')]);
 });
 
 test('a broken chain hides what cannot be brought, and troubled companies come first', () => {

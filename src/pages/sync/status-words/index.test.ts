@@ -29,6 +29,7 @@ test('each trouble is said once every more pressing one has gone', () => {
       { refused: { changes: 2, companies: [], registryBehind: false } },
       'Tolvik Online didn’t accept 2 changes for 1 company',
     ],
+    [{ lost: 1 }, 'Somebody else was first with 1 change of yours'],
     [
       { jobs: [job('Aurelia', 'copy', NOON + 5 * MINUTE_MS)] },
       'Couldn’t share Aurelia’s latest copy — trying again at 12:05',

@@ -25,6 +25,7 @@ export interface StatusRow {
     | 'code'
     | 'unverified'
     | 'refused'
+    | 'lost'
     | 'job'
     | 'ending'
     | 'bringing'
@@ -196,6 +197,17 @@ function refusedRow({ refused, noun }: QuietState): Said | null {
   };
 }
 
+function lostRow({ lost }: QuietState): Said | null {
+  if (lost === 0) return null;
+  return {
+    row: 'lost',
+    dot: 'warn',
+    text: `Somebody else was first with ${counted(lost, CHANGES)} of yours`,
+    action: HELP,
+    title: 'You both changed the same thing, and theirs stands — open the list to send yours again or let it go',
+  };
+}
+
 function jobRow({ jobs, noun }: QuietState, at: number): Said | null {
   if (jobs.length === 0) return null;
   const retryAt = Math.min(...jobs.map((job) => job.retryAt).filter(isPresent));
@@ -330,6 +342,7 @@ const RULES: Rule[] = [
   codeRow,
   unverifiedRow,
   refusedRow,
+  lostRow,
   jobRow,
   endingRow,
   bringingRow,

@@ -43,6 +43,8 @@ export interface QuietState {
   /** The admin access ends soon. */
   ending: { at: number; verb: string } | null;
   refused: { changes: number; companies: string[]; registryBehind: boolean } | null;
+  /** Changes that gave way to a colleague's. */
+  lost: number;
   unverified: { companies: string[] } | null;
   jobs: FailedJob[];
   bringing: (Progress & { only?: string }) | null;
@@ -67,6 +69,7 @@ export function quietState(overrides: Partial<QuietState> = {}): QuietState {
     resuming: null,
     ending: null,
     refused: null,
+    lost: 0,
     unverified: null,
     jobs: [],
     bringing: null,
@@ -99,6 +102,7 @@ export function bottomStateFromLog(status: SyncLogStatus, overrides: Partial<Qui
     code: pausedInLog(status, 'Enter code'),
     unverified: status.brokenCompanies > 0 ? { companies: broken } : null,
     refused: status.refused > 0 ? refused : null,
+    lost: status.lostEntries.length,
     jobs: status.jobs.map(({ company, job, retryAt }) => ({ company, job, retryAt: parseAt(retryAt) })),
     bringing: status.bringing,
     answeredAt: parseAt(status.answeredAt),

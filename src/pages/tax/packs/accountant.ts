@@ -4,6 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { type Child, el } from '#pages/kit/el';
 import { field, fieldGrid, textInput } from '#pages/kit/field';
+import { sinceOpened } from '#pages/kit/opened';
 import type { SheetHandle } from '#pages/kit/sheets';
 import { formSheet } from '#pages/kit/sheets/form';
 import { muted } from '#pages/kit/text';
@@ -38,16 +39,16 @@ export function openAccountantForm({ mcId, accountant, homeCountry, onSaved }: F
   const country = countryInput({ value: (accountant ? accountant.country : homeCountry) ?? '', placeholder: 'ISO-2' });
   const notes = input('notes', 'Portal, preferred format, deadlines…');
 
+  const values = sinceOpened(accountant, () => ({
+    firm: firm.value.trim(),
+    contact: trimmedOrNull(contact.value),
+    email: trimmedOrNull(email.value),
+    country: typedCountry(country) || null,
+    notes: trimmedOrNull(notes.value),
+  }));
+
   async function save(): Promise<void> {
-    onSaved(
-      await bridge.taxesAccountantSet(mcId, {
-        firm: firm.value.trim(),
-        contact: trimmedOrNull(contact.value),
-        email: trimmedOrNull(email.value),
-        country: typedCountry(country) || null,
-        notes: trimmedOrNull(notes.value),
-      }),
-    );
+    onSaved(await bridge.taxesAccountantSet(mcId, values()));
   }
 
   return formSheet({

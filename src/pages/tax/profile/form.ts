@@ -5,6 +5,7 @@ import { checkbox } from '#pages/kit/choice';
 import { type Child, type Content, el, uniqueId } from '#pages/kit/el';
 import { select, textArea, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
+import { sinceOpened } from '#pages/kit/opened';
 import { bullets, muted } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import { isKeyOf, trimmedOrNull } from '#shared/values';
@@ -66,14 +67,19 @@ export function profileForm(
   const registrations = registrationsEditor(companyId, profile.registrations);
   const notes = textArea({ label: 'Notes', rows: 2, value: profile.notes ?? '' });
 
+  const values = sinceOpened(profile, () => ({
+    ...company.read(),
+    registrations: registrations.read(),
+    notes: trimmedOrNull(notes.value),
+  }));
+
   async function save(): Promise<void> {
     if (!company.isShare()) return toastError('A pro-rata percentage lies between 0 and 100');
     if (company.read().establishment?.length === 1)
       return toastError('Give the seat’s country in two letters, for example MT');
     if (registrations.lacksCountry()) return toastError('Each VAT registration needs its country, in two letters');
-    const input = { ...company.read(), registrations: registrations.read(), notes: trimmedOrNull(notes.value) };
     try {
-      await bridge.vatProfileSave(companyId, input);
+      await bridge.vatProfileSave(companyId, values());
     } catch (error) {
       return toastError(error, 'Could not save the profile');
     }

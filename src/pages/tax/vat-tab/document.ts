@@ -1,12 +1,11 @@
 /** One document beside the list: its lines, what the law says of them, and what a person can do about it. */
 import type { VatDetermination } from '#core/vat/determinations';
-import type { KnownNature } from '#core/vat/natures';
 import type { ShownDocument } from '#core/vat/runs/record';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import type { Child } from '#pages/kit/el';
-import { select } from '#pages/kit/field';
+import { type Choice, select } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
 import { row, stack } from '#pages/kit/layout';
 import { muted, strong, toned } from '#pages/kit/text';
@@ -22,6 +21,12 @@ import { chargesWrongVat, correctionRequest, lawFacts, leadingLine, NATURES, nat
 
 const LINES_SHOWN = 8;
 const CITES_SHOWN = 5;
+
+const DEDUCTIBLE = [
+  { value: '100', label: 'All of its VAT' },
+  { value: '50', label: 'Half of its VAT' },
+  { value: '0', label: 'None of its VAT' },
+];
 
 interface OpenDocument {
   company: TaxCompany;
@@ -65,15 +70,12 @@ async function copyRequest({ answer, listed, company }: OpenDocument): Promise<v
   toast('The request is copied — paste it into an email to the supplier');
 }
 
-async function setNature(
+async function saveOverride(
   { answer, onChanged }: OpenDocument,
-  nature: KnownNature,
+  patch: Parameters<typeof bridge.vatDocOverrideSet>[1],
   list: HTMLSelectElement,
 ): Promise<void> {
-  const line = leadingLine(answer);
-  if (!line) return;
-  const patch = { lineNature: naturesWith(answer.lines, [line.index], nature), reason: 'Set in the VAT tab' };
-  const saved = await answered(bridge.vatDocOverrideSet(answer.invoiceId, patch));
+  const saved = await answered(bridge.vatDocOverrideSet(answer.invoiceId, { ...patch, reason: 'Set in the VAT tab' }));
   if (!saved.ok) {
     list.value = '';
     return toastError(saved.error, 'Could not save');
@@ -82,18 +84,39 @@ async function setNature(
   await onChanged();
 }
 
-function natureButton(open: OpenDocument): HTMLElement {
-  return button('Set what the line is', {
+/** A button that becomes a list, from which one choice is saved. */
+function chooser<Value extends string>(
+  words: string,
+  label: string,
+  options: readonly Choice<Value>[],
+  save: (value: Value, list: HTMLSelectElement) => Promise<void>,
+): HTMLElement {
+  return button(words, {
     onClick(control) {
-      const natures: HTMLSelectElement = select(choicesOf(NATURES), {
-        label: 'What the line is',
+      const choices: HTMLSelectElement = select(options, {
+        label,
         placeholder: 'Choose…',
-        onChange: (nature) => void setNature(open, nature, natures),
+        onChange: (value) => void save(value, choices),
       });
-      control.replaceWith(natures);
-      natures.focus();
+      control.replaceWith(choices);
+      choices.focus();
     },
   });
+}
+
+function natureButton(open: OpenDocument): HTMLElement {
+  return chooser('Set what the line is', 'What the line is', choicesOf(NATURES), async (nature, list) => {
+    const { lines } = open.answer;
+    const line = leadingLine(open.answer);
+    if (line) await saveOverride(open, { lineNature: naturesWith(lines, [line.index], nature) }, list);
+  });
+}
+
+/** Where the law leaves it to what the money was for, as with a restaurant's bill, only a person can tell. */
+function shareButton(open: OpenDocument): HTMLElement {
+  return chooser('Set what can be deducted', 'What can be deducted', DEDUCTIBLE, (share, list) =>
+    saveOverride(open, { deductiblePct: Number(share) }, list),
+  );
 }
 
 export function documentBlocks(open: OpenDocument): Child[] {
@@ -113,6 +136,7 @@ export function documentBlocks(open: OpenDocument): Child[] {
       chargesWrongVat(answer) &&
         button('Copy a request for a corrected invoice', { kind: 'primary', onClick: () => copyRequest(open) }),
       natureButton(open),
+      answer.direction === 'purchase' && shareButton(open),
     ),
     muted('Nothing is sent from here: a request is written for you to send.'),
   ];

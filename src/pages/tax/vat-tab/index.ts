@@ -85,7 +85,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
       openId,
       actions,
       openDocument,
-      openReport: () => openVatReport({ ...company, onProfileSaved: refresh }),
+      openReport: () => openVatReport({ ...company, period, onProfileSaved: refresh }),
     });
   }
 

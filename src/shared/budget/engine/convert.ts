@@ -1,3 +1,4 @@
+import { currencyDecimals } from '#shared/money';
 import { dayOf, isoOf } from './calendar';
 import { big, q } from './exact';
 
@@ -8,20 +9,12 @@ export type Conversion =
   | { amount_minor: number; rate_date: string | null; unconverted: false }
   | { amount_minor: null; rate_date: null; unconverted: true };
 
-const WITHOUT_MINOR = new Set('JPY KRW ISK CLP VND XOF XAF XPF PYG UGX RWF KMF GNF DJF BIF VUV'.split(' '));
-const WITH_THOUSANDTHS = new Set('BHD KWD OMR JOD TND LYD IQD'.split(' '));
-
 /** No rates are published on weekends and holidays. */
-const RATE_LOOKBACK_DAYS = 7;
-
-export function minorDigits(currency: string): 0 | 2 | 3 {
-  if (WITHOUT_MINOR.has(currency)) return 0;
-  return WITH_THOUSANDTHS.has(currency) ? 3 : 2;
-}
+export const RATE_LOOKBACK_DAYS = 7;
 
 /** What a bill comes to in its currency's smallest unit. The bill itself counts hundredths, whatever the currency. */
 export function billMinor(hundredths: number, currency: string): number {
-  return Math.round((hundredths * 10 ** minorDigits(currency)) / 100);
+  return Math.round((hundredths * 10 ** currencyDecimals(currency)) / 100);
 }
 
 /** At the reference rates of the day, or of the nearest earlier day that has both. */
@@ -43,10 +36,10 @@ export function convert(
     const planRate = planCurrency === 'EUR' ? 1 : table[planCurrency];
     if (sourceRate == null || planRate == null) continue;
 
-    const units = q(big(amountMinor)).div(10 ** minorDigits(currency));
+    const units = q(big(amountMinor)).div(10 ** currencyDecimals(currency));
     const planUnits = units.mul(planRate).div(sourceRate);
     return {
-      amount_minor: planUnits.mul(10 ** minorDigits(planCurrency)).rhu(),
+      amount_minor: planUnits.mul(10 ** currencyDecimals(planCurrency)).rhu(),
       rate_date: rateDate,
       unconverted: false,
     };

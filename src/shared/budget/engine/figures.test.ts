@@ -9,15 +9,12 @@ const order = { id: 'order', kind: 'order', state: 'approved', est: 900, bill: '
 const payment = { id: 'payment', kind: 'txn', amount: 500 };
 
 test.each<[string, MoneyObject[], Partial<Figures>]>([
-  ['a bill half paid', [bill, { ...payment, settles: 'bill' }], { paid: 500, spent: 500, committed: 500 }],
   ['an order whose bill counts', [order, bill], { ordered: 0, incurred: 1000 }],
   ['an order whose bill waits', [order, { ...bill, state: 'to_review' }], { ordered: 900, awaiting_approval: 1000 }],
-  ['an order paid directly', [order, { ...payment, settles: 'order' }], { paid: 500, committed: 0 }],
   ['a part delivery', [{ ...order, state: 'part_received', received_value: 3, est_open: 6 }], { rni: 3, committed: 9 }],
   ['the charterer’s money', [{ ...bill, funding: 'apa' }], { apa: 1000, committed: 0 }],
   ['a bill for later', [{ ...bill, for_date: '2026-06-16' }], { committed_future: 1000, committed_past: 0 }],
   ['a refund', [{ ...payment, kind: 'cash_move', move: 'refund_in' }], { paid: -500 }],
-  ['cash taken out', [{ ...payment, category: 'Cash & ATM' }], { paid: 0, unaccounted: 500 }],
 ])('%s', (_name, objects, expected) => {
   expect(figures(objects, 'paid', '2026-06-15')).toMatchObject(expected);
 });

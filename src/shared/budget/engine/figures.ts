@@ -32,13 +32,12 @@ export const CASH_TRANSFERS: States = new Set([
 ]);
 export const CASH_CATEGORY = 'Cash & ATM';
 
-/** Money that has been placed on one line, in the plan's currency. */
+/** What one line holds of some money, in the plan's currency, once `placeMoney` and `owedParts` have settled the rest. */
 export type MoneyObject = {
   id: string;
   kind: string;
   amount?: number | null;
   funding?: Funding | 'none' | null;
-  settles?: string | null;
   for_date?: string | null;
   state?: string | null;
   bill?: string | null;
@@ -46,10 +45,6 @@ export type MoneyObject = {
   est_open?: number | null;
   received_value?: number | null;
   total?: number | null;
-  own_transfer?: boolean;
-  cash_topup?: boolean;
-  reserve_in?: boolean;
-  category?: string | null;
   move?: string | null;
   repaid?: boolean;
 };
@@ -61,36 +56,29 @@ const NO_MONEY = {
   /** Received, not invoiced. */
   rni: 0,
   committed_future: 0,
-  unaccounted: 0,
   apa: 0,
   reserve_spent: 0,
-  reserve_moved: 0,
-  excluded: 0,
   awaiting_approval: 0,
 };
 
 type Sums = typeof NO_MONEY;
 export type Figures = Sums & { spent: number; committed: number; committed_past: number };
 
-type Tally = { sums: Sums; asOf: number; paidAgainst: Map<string, number>; countedBills: Set<string> };
+type Tally = { sums: Sums; asOf: number; countedBills: Set<string> };
 
 export function isPayment(money: { kind: string }): boolean {
   return money.kind === 'txn' || money.kind === 'cash_move';
 }
 
-/** What a payment cost: money that came back into a cash box counts against it. */
-export function signedAmount(money: { kind: string; move?: string | null }, amount: number): number {
-  return money.kind === 'cash_move' && money.move === 'refund_in' ? 0 - amount : amount;
+/** What a payment cost: money that came back counts against it. */
+export function signedAmount(money: { move?: string | null }, amount: number): number {
+  return money.move === 'refund_in' ? 0 - amount : amount;
 }
 
 export function figures(objects: readonly MoneyObject[], basis: Basis, asOf: string): Figures {
-  const tally: Tally = { sums: { ...NO_MONEY }, asOf: dayOf(asOf), paidAgainst: new Map(), countedBills: new Set() };
-  for (const object of objects) {
-    if (isPayment(object) && object.settles) {
-      tally.paidAgainst.set(object.settles, (tally.paidAgainst.get(object.settles) ?? 0) + (object.amount ?? 0));
-    }
-    if (object.kind === 'bill' && COUNTED_BILLS.has(object.state)) tally.countedBills.add(object.id);
-  }
+  const counted = objects.filter(({ kind, state }) => kind === 'bill' && COUNTED_BILLS.has(state));
+  const countedBills = new Set(counted.map(({ id }) => id));
+  const tally: Tally = { sums: { ...NO_MONEY }, asOf: dayOf(asOf), countedBills };
   for (const object of objects) addObject(tally, object);
 
   const { sums } = tally;
@@ -108,39 +96,32 @@ export function figures(objects: readonly MoneyObject[], basis: Basis, asOf: str
 function addObject(tally: Tally, object: MoneyObject): void {
   const { sums } = tally;
   const amount = object.amount ?? 0;
-  const unpaid = (total: number) => Math.max(0, total - (tally.paidAgainst.get(object.id) ?? 0));
   switch (object.kind) {
     case 'txn':
-      if (object.own_transfer || object.cash_topup) sums.excluded += amount;
-      else if (object.reserve_in) sums.reserve_moved += amount;
-      else if (object.category === CASH_CATEGORY) sums.unaccounted += amount;
-      else count(tally, object, 'paid', amount);
-      break;
     case 'cash_move':
-      if (CASH_TRANSFERS.has(object.move)) sums.excluded += amount;
-      else count(tally, object, 'paid', signedAmount(object, amount));
+      count(tally, object, 'paid', signedAmount(object, amount));
       break;
     case 'bill':
-      if (COUNTED_BILLS.has(object.state)) count(tally, object, 'incurred', unpaid(amount));
+      if (COUNTED_BILLS.has(object.state)) count(tally, object, 'incurred', amount);
       else if (WAITING_BILLS.has(object.state)) sums.awaiting_approval += amount;
       break;
     case 'order':
       addOrder(tally, object);
       break;
     case 'payroll_run':
-      count(tally, object, 'incurred', unpaid(object.total ?? 0));
+      count(tally, object, 'incurred', object.total ?? 0);
       break;
     case 'own_money':
-      if (!object.repaid && !tally.paidAgainst.has(object.id)) count(tally, object, 'incurred', amount);
+      if (!object.repaid) count(tally, object, 'incurred', amount);
       break;
     default:
       no(`unknown money object ${object.kind}`);
   }
 }
 
-/** An order stops counting once its payment or its approved bill carries the money. */
+/** An order stops counting once its approved bill carries the money. */
 function addOrder(tally: Tally, order: MoneyObject): void {
-  if (tally.paidAgainst.has(order.id) || (order.bill && tally.countedBills.has(order.bill))) return;
+  if (order.bill && tally.countedBills.has(order.bill)) return;
   if (ORDERED_STATES.has(order.state)) count(tally, order, 'ordered', order.est ?? 0);
   if (order.state === 'part_received') count(tally, order, 'ordered', order.est_open ?? 0);
   if (order.state === 'part_received' || order.state === 'received' || order.state === 'billed') {
@@ -161,6 +142,8 @@ function count({ sums, asOf }: Tally, object: MoneyObject, as: 'paid' | 'incurre
 
 export type EngineComponent = DriverComponent & {
   qty_done?: number | null;
+  /** The most that can still be done in the year. */
+  qty_room?: number | null;
   /** What the quantity done has cost. */
   paid_minor?: number | null;
   latest_rate_minor?: number | null;
@@ -174,7 +157,7 @@ export function componentToCome(
   component: EngineComponent,
   alone: boolean,
 ): { qty_left: number; rate_minor: number; rate_from: RateRule; amount_minor: number } {
-  const left = Math.max(0, component.qty - (component.qty_done ?? 0));
+  const left = clamp(component.qty - (component.qty_done ?? 0), 0, component.qty_room ?? Number.POSITIVE_INFINITY);
   const [rate, from] = rateOf(component, alone);
   const amount = driverValue({ qty: left, factor_milli: component.factor_milli, rate_minor: rate });
   return { qty_left: left, rate_minor: rate, rate_from: from, amount_minor: amount };

@@ -202,7 +202,7 @@ function planOf({ input, plan, basis, season, useDone }: View): ReportPlan {
     approved_version: plan.approved_version ?? null,
     kind: plan.kind,
     basis,
-    vat_basis: input.vat_basis ?? (plan.kind === 'vessel' ? 'net' : 'gross'),
+    vat_basis: 'gross',
     as_of: input.as_of,
     elapsed_bp: elapsed(plan.fiscal_year, plan.start_month, input.as_of).elapsed_bp,
     season,

@@ -59,11 +59,11 @@ export function placeMoney(input: PlacementInput): Placement[] {
   return atOnce(placementSteps(input));
 }
 
-/** Payments come last, because they follow what they pay. Money without a rate is not placed at all. */
+/** Payments come last, because they follow what they pay, and refunds what they give back. Money without a rate is not placed at all. */
 export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
   const placing = placingOf(input);
   const converted = input.money.filter((item) => !item.unconverted);
-  const { costs = [], settling = [] } = Object.groupBy(converted, (item) => (isSettling(item) ? 'settling' : 'costs'));
+  const { costs = [], settling = [] } = Object.groupBy(converted, (item) => (followedBy(item) ? 'settling' : 'costs'));
 
   const placed: Placement[] = [];
   const byTarget = new Map<string, Placement>();
@@ -73,7 +73,7 @@ export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
   }
   yield* eachInSteps(costs, ITEMS_PER_STEP, (item) => keep(byPerson(item, placing) ?? byRule(item, placing)));
   yield* eachInSteps(settling, ITEMS_PER_STEP, (item) => {
-    const followed = following(item, byTarget.get(item.settles ?? ''));
+    const followed = following(item, byTarget.get(followedBy(item) ?? ''));
     const chosen = followed && isOnOtherPlan(item, placing) ? null : byPerson(item, placing);
     keep(chosen ?? followed ?? byRule(item, placing));
   });
@@ -95,8 +95,9 @@ function placingOf({ lines, periods, allocs }: PlacementInput): Placing {
   };
 }
 
-function isSettling(money: { kind: string; settles?: string | null }): boolean {
-  return isPayment(money) && Boolean(money.settles);
+/** What the item lies with, unless a person has said otherwise. */
+function followedBy(item: MoneyItem): string | null {
+  return (isPayment(item) && (item.settles || item.refunds)) || null;
 }
 
 /** Why the item is no spending, whatever it was for. */
@@ -116,8 +117,12 @@ function splitByPositive(amount: number, weights: readonly number[]): number[] |
   return sum(positive) > 0 ? spreadBy(amount, positive) : null;
 }
 
-/** When the item's amount has changed since, its parts keep their proportions. */
+/**
+ * When the item's amount has changed since, its parts keep their proportions. Cash that went into a box counts when it is
+ * spent from there, even if somebody has also recorded it on a line.
+ */
 function byPerson(item: MoneyItem, placing: Placing): Placement | null {
+  if (item.cash_topup) return null;
   const chosen = placing.allocs[item.target]?.parts;
   if (!chosen?.length) return null;
   const own = chosen.map((part) => part.amount_minor);
@@ -197,9 +202,11 @@ function defaultPart(item: MoneyItem, answer: DefaultPlacement, funding: Funding
   const isOrder = item.kind === 'order';
   const namedKind = item.period && !isOrder ? placing.periodKinds.get(item.period) : undefined;
   const followsNamed = namedKind !== undefined && answer.line !== null && !item.link?.funding;
+  const chosen = followsNamed ? fundingOf(answer.head, namedKind) : funding;
   return {
     line: answer.line,
-    funding: followsNamed ? fundingOf(answer.head, namedKind) : funding,
+    // What comes out of the charterer's cash box is the charterer's.
+    funding: item.apa_box ? 'apa' : chosen,
     period: isOrder && item.period !== undefined ? item.period : item.period || answer.period,
     amount: item.amount_minor,
     why: answer.why,

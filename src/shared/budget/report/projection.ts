@@ -4,15 +4,15 @@
  */
 import { sumBy } from '#shared/collections';
 import { clamp, isOneOf, isPositiveInteger, numberOr, record } from '#shared/values';
-import { dayOf } from '../engine/calendar';
+import { dayOf, type FiscalYear, yearBounds } from '../engine/calendar';
 import { isWhole } from '../engine/checks';
 import { big, rhu } from '../engine/exact';
 import { componentToCome, type EngineComponent, type Figures, type Projection, project } from '../engine/figures';
 import type { Keyed, LineBody, PeriodBody, PlanBody, VersionBody } from '../plan/records';
 import type { ProjectionWorking, SpendBase, WorkedComponent } from './records';
 
-/** How much of each use has happened, and how that is known. */
-export type UseDone = Record<string, [count: number, from: 'periods' | 'logs']>;
+/** How much of each use has happened, how that is known, and the most that the rest of the year has room for. */
+export type UseDone = Record<string, [count: number, from: 'periods' | 'logs', room?: number]>;
 
 type ProjectedLine = Pick<LineBody, 'method' | 'driver'>;
 type PlanWithUse = Pick<PlanBody, 'use'>;
@@ -40,9 +40,10 @@ export function spendBaseOf(
 export function useDoneOf(
   periods: readonly Pick<Keyed<PeriodBody>, 'body'>[],
   asOf: string,
-  plan: PlanWithUse,
+  plan: PlanWithUse & FiscalYear,
 ): UseDone {
   const today = dayOf(asOf);
+  const daysLeft = Math.max(0, yearBounds(plan.fiscal_year, plan.start_month).end - today);
   const begun = periods
     .map(({ body }) => body)
     .filter((body) => body.status !== 'cancelled' && dayOf(body.starts_on) <= today);
@@ -50,10 +51,21 @@ export function useDoneOf(
   const trips = begun.filter((period) => period.kind === 'owner_trip');
   const charters = begun.filter((period) => period.kind === 'charter');
 
+  const guests = periods.map(({ body }) => (body.kind === 'owner_trip' ? (body.guests ?? 0) : 0));
+  const party = Math.max(0, ...guests);
+
   const done: UseDone = {
-    owner_guest_days: [sumBy(trips, (trip) => daysOf(trip) * (trip.guests ?? 0)), 'periods'],
-    owner_days: [sumBy(trips, daysOf), 'periods'],
-    charter_weeks: [Math.floor(sumBy(charters, (charter) => daysOf(charter) - 1) / 7), 'periods'],
+    owner_guest_days: [
+      sumBy(trips, (trip) => daysOf(trip) * (trip.guests ?? 0)),
+      'periods',
+      party > 0 ? daysLeft * party : undefined,
+    ],
+    owner_days: [sumBy(trips, daysOf), 'periods', daysLeft],
+    charter_weeks: [
+      Math.floor(sumBy(charters, (charter) => daysOf(charter) - 1) / 7),
+      'periods',
+      Math.ceil(daysLeft / 7),
+    ],
   };
   for (const [key, count] of Object.entries(record(plan.use?.done))) {
     if (isWhole(count) && count >= 0 && !(key in done)) done[key] = [count, 'logs'];
@@ -79,8 +91,8 @@ export function driverToCome(
     const key = stored.key ?? '';
     const useKey = USE_ALIASES.get(key) ?? key;
     const counted = Object.hasOwn(useDone, useKey) ? useDone[useKey] : undefined;
-    const [done, doneFrom] = counted ?? [byPhasing(stored.qty), 'phasing' as const];
-    const component: EngineComponent = { ...stored, qty_done: done, paid_minor: paid };
+    const [done, doneFrom, room] = counted ?? [byPhasing(stored.qty), 'phasing' as const];
+    const component: EngineComponent = { ...stored, qty_done: done, qty_room: room, paid_minor: paid };
     if (stored.rate_rule === 'latest' && isPositiveInteger(fuelPrice)) component.latest_rate_minor = fuelPrice;
 
     const rest = componentToCome(component, planned.length === 1);

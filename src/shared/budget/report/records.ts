@@ -59,6 +59,8 @@ export type MoneyItem = Movement & {
   what: string;
   /** The `target` of the bill, order or payroll run that this payment pays. */
   settles?: string | null;
+  /** The `target` of the purchase that a refund gives back. */
+  refunds?: string | null;
   state?: string | null;
   due?: string | null;
   period?: string | null;
@@ -108,7 +110,6 @@ export type ReportInput = {
   basis?: Basis | null;
   /** "all", "season", "off", or "season:" and a season's key. */
   season?: string | null;
-  vat_basis?: 'net' | 'gross' | null;
   base?: SpendBase | null;
   unit_rates?: readonly UnitRate[] | null;
   comments?: Record<string, number> | null;
@@ -200,7 +201,8 @@ export type ReportPlan = {
   approved_version: number | null;
   kind: BudgetKind;
   basis: Basis;
-  vat_basis: 'net' | 'gross';
+  /** Every amount is what was paid or is owed, so VAT is in it, also where it is reclaimed. */
+  vat_basis: 'gross';
   as_of: string;
   elapsed_bp: number;
   season: string;

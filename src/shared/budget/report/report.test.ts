@@ -56,7 +56,7 @@ describe('the report', () => {
     bill('open bill', 4000, { category: FUEL, date: '2025-12-20', for_date: '2026-08-01' }),
     bill('waiting', 10, { category: FUEL, state: 'to_review' }),
     txn('refund', 100, { kind: 'cash_move', move: 'refund_in', category: FUEL }),
-    txn('charter fuel', 20, { category: FUEL, date: '2026-06-05' }),
+    txn('charter fuel', 20, { category: FUEL, date: '2026-06-05', period: 'charter' }),
     txn('atm', 30, { category: 'Cash & ATM' }),
     txn('own', 40, { own_transfer: true }),
     txn('set aside', 50, { reserve_in: true }),
@@ -126,7 +126,6 @@ describe('the report', () => {
   test('a company ashore has one bucket', () => {
     const report = buildReport(inputOf(money, { plan: planOf({ kind: 'shore' }), basis: 'incurred' }));
     expect(report.buckets).toMatchObject([{ bucket: 'single', spent_minor: 6900, committed_minor: 0 }]);
-    expect(report.plan.vat_basis).toBe('gross');
   });
 
   test('a bill and its payments count once as unbudgeted and once against the reserve', () => {
@@ -244,7 +243,8 @@ describe('placement', () => {
   });
 
   test('an advance counts its cash box, and not the order being checked', () => {
-    const order = { kind: 'order', state: 'sent', est: 500, category: FUEL, date: '2026-06-05' } as const;
+    const link = { line: 'O01', funding: 'apa' } as const;
+    const order = { kind: 'order', state: 'sent', est: 500, link, date: '2026-06-05' } as const;
     const fromBox = txn('box', 7, { kind: 'cash_move', apa_box: true, date: '2026-06-20' });
     const input = inputOf([txn('o1', 500, order), txn('o1#2', 500, order), txn('o12', 500, order), fromBox]);
     expect(apaSpend(input, 'charter', 'o1')).toEqual({ spent_minor: 7, committed_minor: 500 });

@@ -39,7 +39,7 @@ export function nameKey(name: string): string {
   return lowerCased(name.replace(/^\p{White_Space}+|(?<!\p{White_Space})\p{White_Space}+$/gu, ''));
 }
 
-/** Who pays for a head during a period of that kind. */
+/** Who pays for what a person has put on a period of that kind. */
 export function fundingOf(head: string | null, periodKind: string | undefined): Funding {
   if (head === 'P11') return 'reserve';
   return periodKind === 'charter' && APA_HEADS.some((code) => code === head) ? 'apa' : 'owner';
@@ -69,7 +69,8 @@ export function defaultPlacer(
     if (!found) return { ...UNPLACED };
     const { id, head } = found.line;
     const period = findPeriod(movement.date);
-    const funding = link?.funding ?? fundingOf(head, period?.kind);
+    // What merely falls on a charter's days may be the yacht's own cost, so the charterer is not charged with it.
+    const funding = link?.funding ?? fundingOf(head, undefined);
     return { line: id, head: head ?? null, funding, period: period?.id ?? null, why: found.why };
   };
 }

@@ -19,7 +19,7 @@ test.each<[Partial<Movement>, Partial<DefaultPlacement>]>([
   ],
   [
     { text: '500 l gas oil', date: '2026-07-08' },
-    { line: 'fuel', why: 'keyword', funding: 'apa', period: 'july' },
+    { line: 'fuel', why: 'keyword', funding: 'owner', period: 'july' },
   ],
   [{ category: 'Food & dining' }, { line: 'food', why: 'head' }],
   [{ category: 'constructor' }, { line: null, why: 'unbudgeted' }],

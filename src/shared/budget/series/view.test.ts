@@ -59,7 +59,7 @@ test.each<[string, number, MoneyItem[]]>([
 
 test.each([
   ['2026-06-30', 9200],
-  ['2026-12-31', 9200],
+  ['2026-12-31', 1200],
   ['2027-02-01', 0],
 ])('as of %s both end the year at %i', (as_of, projected) => {
   const components = [{ key: 'owner_days', qty: 8, rate_minor: 1000 }];

@@ -36,3 +36,6 @@ export function whoWords(role: string | null | undefined, dept?: string | null, 
 export function decideWord(key: keyof typeof WORDS.decide): string {
   return word(`decide.${key}`);
 }
+
+/** What the amounts of a budget and of what is spent on it hold. */
+export const VAT_WORDS = 'gross, VAT included';

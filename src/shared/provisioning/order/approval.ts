@@ -1,8 +1,10 @@
 /** What an approval is given for, and what it must carry. */
 import { quotes, type StoredRules } from '#shared/budget/rules/approvals';
 import { money2 } from '#shared/budget/words/formats';
+import { unique } from '#shared/collections';
 import { isOneOf } from '#shared/values';
-import type { OrderBody, QuoteBody } from '../records';
+import { bareUid } from '../ids';
+import type { Approval, OrderBody, QuoteBody } from '../records';
 import { currencyOf } from './rules';
 
 export const TOO_FEW_QUOTES = 'Fewer than two quotes received — say why it goes ahead without them';
@@ -22,6 +24,31 @@ export function fingerprinted(body: OrderBody) {
       price_minor: price_minor ?? null,
     })),
   };
+}
+
+/** What the last approval was for. Each change of the supplier's since then says what it changed. */
+export function approvedMinor({ approvals, supplier_changes = [], est_minor }: OrderBody): number {
+  const approvedAt = Date.parse(approvals?.at(-1)?.at ?? '') || 0;
+  return supplier_changes.find(({ at }) => !at || Date.parse(at) >= approvedAt)?.before_minor ?? est_minor;
+}
+
+/** Who has approved exactly what the fingerprint stands for. */
+export function approversOf({ approvals = [] }: OrderBody, fingerprint: string): string[] {
+  const given = approvals.filter((approval) => approval.fingerprint === fingerprint);
+  return unique(given.map(({ by }) => bareUid(by))).filter(Boolean);
+}
+
+/** Above the manager's limit, two people approve one and the same order. */
+export function lacksSecond(approver: string, approvers: readonly string[]): boolean {
+  return approver === 'manager+second' && approvers.length < 2;
+}
+
+/** The order with one approval more. It stays where it is until nobody else must approve it. */
+export function withApproval(body: OrderBody, approver: string, approval: Approval): OrderBody {
+  const approved = { ...body, review: null, approvals: [...(body.approvals ?? []), approval] };
+  if (lacksSecond(approver, approversOf(approved, approval.fingerprint ?? ''))) return approved;
+  // One that its supplier has already is not sent again.
+  return { ...approved, state: body.state === 'submitted' ? 'approved' : body.state, reapproval: null };
 }
 
 /** A quote that lost to another was received all the same. */

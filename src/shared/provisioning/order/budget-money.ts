@@ -14,6 +14,8 @@ export interface PlanLookups {
   /** The plan's first line of that head. */
   headLine?(head: string): string | null;
   itemHead?(item: string): string | null;
+  /** Of a line of whichever year. */
+  lineHead?(line: string): string | null;
 }
 
 export interface OrderContext extends PlanLookups {
@@ -55,11 +57,11 @@ const DEPARTMENT_HEADS = new Map([
 
 export function planLookups(
   lines: readonly { qzid: string; head: string | null }[],
-  itemHead: (item: string) => string | null,
+  { itemHead, lineHead }: Required<Pick<PlanLookups, 'itemHead' | 'lineHead'>>,
 ): Required<PlanLookups> {
   const ids = new Set(lines.map(({ qzid }) => qzid));
   const firsts = new Map(uniqueBy(lines, ({ head }) => head).map(({ head, qzid }) => [head, qzid]));
-  return { inPlan: (line) => ids.has(line), headLine: (head) => firsts.get(head) ?? null, itemHead };
+  return { inPlan: (line) => ids.has(line), headLine: (head) => firsts.get(head) ?? null, itemHead, lineHead };
 }
 
 /** An item may name two heads, of which the line's use chooses one. */
@@ -73,11 +75,11 @@ export function headOf(body: OrderBody, line: OrderLine, itemHead?: string | nul
 }
 
 function placeLine(body: OrderBody, line: OrderLine, plan: PlanLookups): Pick<OrderGroup, 'line' | 'head' | 'why'> {
-  if (line.line) {
-    const isKnown = plan.inPlan?.(line.line) ?? true;
-    return isKnown ? { line: line.line, head: null, why: 'order' } : { line: null, head: null, why: 'unbudgeted' };
-  }
-  const head = headOf(body, line, line.item ? plan.itemHead?.(line.item) : null);
+  if (line.line && (plan.inPlan?.(line.line) ?? true)) return { line: line.line, head: null, why: 'order' };
+  // The goods may be for another year than the one whose line the order was given.
+  const head = line.line
+    ? (plan.lineHead?.(line.line) ?? null)
+    : headOf(body, line, line.item ? plan.itemHead?.(line.item) : null);
   const ofHead = (head && plan.headLine?.(head)) || null;
   return { line: ofHead, head, why: ofHead ? 'head' : 'unbudgeted' };
 }

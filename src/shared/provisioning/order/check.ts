@@ -1,5 +1,6 @@
 /** Whether an order fits the budget, or the charterer's advance. */
-import type { ReportLine } from '#shared/budget/report/records';
+import { monthIndex } from '#shared/budget/plan/seasons';
+import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { budgetCheck } from '#shared/budget/rules/approvals';
 import { checkWords, word } from '#shared/budget/words/fill';
 import { isOneOf } from '#shared/values';
@@ -7,7 +8,7 @@ import type { ApaFigures } from '../apa-figures';
 import type { ApaCheck, CheckLevel, GroupCheck, LineCheck, OrderBody, OrderCheck } from '../records';
 import { joinWords, pw } from '../words/fill';
 import { localDay } from '../zoned-time';
-import { type OrderGroup, orderDay, orderGroups, planLookups } from './budget-money';
+import { type OrderGroup, orderDay, orderForDate, orderGroups, planLookups } from './budget-money';
 import { currencyOf } from './rules';
 import { COUNTING } from './states';
 
@@ -21,9 +22,12 @@ export interface CheckData extends YachtTime {
   now: string;
   /** The plan's. */
   currency: string;
-  /** This year's report; null without a plan. */
-  lines: readonly ReportLine[] | null;
+  /** This year's report, and next year's once its plan has been approved; null without a plan. */
+  reports: readonly (Pick<BudgetReport, 'lines' | 'plan'> | null)[];
   itemHead(item: string): string | null;
+  /** Of a budget line of whichever year. */
+  lineHead(line: string): string | null;
+  periodStart(period: string | null | undefined): string | null;
   /** A charter's advance without the order `except`; null for an unknown period. */
   apa(period: string, except: string | null): ApaFigures | null;
   apaQzid(period: string): string;
@@ -37,6 +41,22 @@ export function orderDayOnBoard({ today, tz }: YachtTime, body: OrderBody): stri
   return orderDay(body, (time) => localDay(time, tz), today);
 }
 
+/** The lines of the year in which the order will count. One that waits is judged as if it were approved now. */
+export function linesFor(data: CheckData, body: OrderBody): readonly ReportLine[] | null {
+  const decided = isOneOf(body.state, COUNTING) ? body : { ...body, submitted: null };
+  const dayOf = (time: string) => localDay(time, data.tz);
+  const day = orderForDate(decided, dayOf, data.today, data.periodStart(body.for?.period));
+  const [current, next] = data.reports;
+  // What should have come in an earlier year is judged by this one.
+  const report = current && monthIndex(current.plan, day) <= 11 ? current : next;
+  return report?.plan.currency === data.currency ? report.lines : null;
+}
+
+/** Next year's report, if there is anything to hold an order against. */
+export function inForce<Report extends Pick<BudgetReport, 'plan'>>(report: Report | null | undefined): Report | null {
+  return report?.plan.approved_version ? report : null;
+}
+
 export function isOverPlan(check: OrderCheck | null | undefined): boolean {
   return check?.kind === 'line' && check.level === 'over';
 }
@@ -47,18 +67,25 @@ export function check(data: CheckData, body: OrderBody, qzid: string | null = nu
   return body.funding === 'apa' ? checkAdvance(data, body, qzid, isCounted) : checkLines(data, body, isCounted);
 }
 
+/** The order's amount at its day's rate. Null without one. */
+export function inPlanCurrency(data: CheckData, body: OrderBody): number | null {
+  if (currencyOf(body) === data.currency.toUpperCase()) return body.est_minor;
+  return data.toPlan(body.est_minor, currencyOf(body), orderDayOnBoard(data, body))?.[0] ?? null;
+}
+
 function checkAdvance(data: CheckData, body: OrderBody, qzid: string | null, isCounted: boolean): ApaCheck | null {
   const period = body.for?.period;
   const advance = period && data.apa(period, isCounted ? null : qzid);
-  if (!advance) return null;
-  const added = isCounted ? 0 : body.est_minor;
+  const amount = inPlanCurrency(data, body);
+  if (!advance || amount === null) return null;
+  const added = isCounted ? 0 : amount;
   const left = advance.balance_minor - added;
   const used = advance.allowance_used_minor + added;
   const { allowance_minor } = advance;
   const withinAdvance = used > allowance_minor ? 'amber' : 'ok';
   const level = left < 0 ? 'over' : withinAdvance;
   const facts = { short_minor: -left, left_minor: left, used_minor: used, allowance_minor };
-  const say = (key: string) => pw(`check.${key}`, facts, currencyOf(body));
+  const say = (key: string) => pw(`check.${key}`, facts, data.currency);
   return {
     kind: 'apa',
     apa: data.apaQzid(period),
@@ -85,14 +112,15 @@ function checkGroup(group: OrderGroup, line: ReportLine | undefined, amount: num
 }
 
 function checkLines(data: CheckData, body: OrderBody, isCounted: boolean): LineCheck | null {
-  const { lines, currency } = data;
+  const { currency } = data;
+  const lines = linesFor(data, body);
   if (!lines) return null;
   const isForeign = currencyOf(body) !== currency.toUpperCase();
   const convert = (minor: number) => data.toPlan(minor, currencyOf(body), orderDayOnBoard(data, body));
   const whole = isForeign ? convert(Math.max(1, body.est_minor)) : null;
   if (isForeign && !whole) return null;
 
-  const groups = orderGroups(body, planLookups(lines, data.itemHead)).map((group) => {
+  const groups = orderGroups(body, planLookups(lines, data)).map((group) => {
     const amount = isForeign ? (convert(group.est_minor)?.[0] ?? 0) : group.est_minor;
     const line = lines.find(({ qzid }) => qzid === group.line);
     return checkGroup(group, line, amount, isCounted ? 0 : amount);

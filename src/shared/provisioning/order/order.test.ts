@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
+import type { ReportLine, ReportPlan } from '#shared/budget/report/records';
 import { range } from '#shared/collections';
 import { orderBody, orderedLine } from '#testing/order-rows';
+import { apaFigures } from '../apa-figures';
 import { receivedFigures } from '../receiving';
 import type { LineCheck, OrderBody, Viewer } from '../records';
 import { approveNeeds } from './approval';
 import { orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
+import { inForce, linesFor } from './check';
 import { fits, needs, type RoutingData } from './routing';
 import { priced, validateOrder } from './rules';
 import { assertStep } from './states';
@@ -14,7 +17,7 @@ const PLAN = planLookups(
     { qzid: 'guests', head: 'O03' },
     { qzid: 'jobs', head: 'P09' },
   ],
-  () => 'P09|O08',
+  { itemHead: () => 'P09|O08', lineHead: (line) => (line === 'last year' ? 'O03' : null) },
 );
 
 test('lines are renumbered and valued exactly', () => {
@@ -56,7 +59,7 @@ test('only an order that was sent back is changed and submitted again', () => {
 });
 
 test('lines group by their own line, their item or their department, and the fees go with the first', () => {
-  const lines = [{}, { use: 'crew_mess' }, { line: 'gone' }, { item: 'filter', maint: 'job' }, { line: 'guests' }];
+  const lines = [{}, { use: 'crew_mess' }, { line: 'gone' }, { item: 'filter', maint: 'job' }, { line: 'last year' }];
   expect(orderGroups(orderBody(lines, { fees_minor: 100 }), PLAN)).toEqual([
     { line: 'guests', head: 'O03', why: 'head', est_minor: 4100, ns: [1, 5] },
     { line: null, head: 'P12', why: 'unbudgeted', est_minor: 2000, ns: [2] },
@@ -119,21 +122,55 @@ test('a cover decides for the captain on its days, and the maker never does', ()
   expect(levels({ ...captain, elevated: true }, '2026-06-11')).toEqual([]);
 });
 
-test('a head of department decides alone only when the price is known', () => {
-  const chef: RoutingData = {
-    today: '2026-06-15',
-    now: '2026-06-15T10:00:00Z',
-    tz: 'Europe/Paris',
-    currency: 'EUR',
-    lines: null,
-    rules: null,
-    cover: [],
-    itemHead: () => null,
-    apa: () => null,
-    apaQzid: (period) => period,
-    toPlan: () => null,
-    memberOf: () => ({ role: 'crew', lead: 'galley' }),
+const CHEF: RoutingData = {
+  today: '2026-06-15',
+  now: '2026-06-15T10:00:00Z',
+  tz: 'Europe/Paris',
+  currency: 'EUR',
+  reports: [],
+  rules: null,
+  cover: [],
+  itemHead: () => null,
+  lineHead: () => null,
+  periodStart: () => null,
+  apa: () => null,
+  apaQzid: (period) => period,
+  toPlan: () => null,
+  memberOf: () => ({ role: 'crew', lead: 'galley' }),
+};
+
+test('an order in pounds is held against a charterer’s advance in euros at its day’s rate', () => {
+  const figures = { received_minor: 100_000, topups_minor: 0, spent_minor: 0, committed_minor: 0 };
+  const advance = apaFigures({ ...figures, used_minor: 0 });
+  const charter: RoutingData = { ...CHEF, apa: () => advance, toPlan: (minor) => [minor * 1.25, '2026-06-15'] };
+  const onAdvance = { state: 'submitted', funding: 'apa', for: { period: 'trip' } };
+  const routes = ['EUR', 'GBP'].map((currency) => needs(charter, orderBody(90_000, { ...onAdvance, currency })));
+  expect(routes.map(({ approver }) => approver)).toEqual(['captain', 'manager']);
+  expect(routes.map(({ check }) => check?.note)).toEqual([
+    expect.stringContaining('€100'),
+    expect.stringContaining('€125'),
+  ]);
+  const withoutRate = needs({ ...charter, toPlan: () => null }, orderBody(900, { ...onAdvance, currency: 'GBP' }));
+  expect(withoutRate).toMatchObject({ approver: 'captain', check: null });
+});
+
+test('an order is judged by the year in which its goods come, once the plan of that year is in force', () => {
+  const report = (fiscal_year: number, approved_version: number | null) => {
+    const plan = { fiscal_year, start_month: 1, currency: 'EUR', approved_version } as ReportPlan;
+    return { plan, lines: [{ qzid: String(fiscal_year) }] as ReportLine[] };
   };
+  const judgedBy = (next: number | null, deliver?: OrderBody['deliver']) => {
+    const reports = [report(2026, 1), inForce(report(2027, next))];
+    const time = { today: '2026-12-20', now: '2026-12-20T10:00:00Z', tz: 'UTC', currency: 'EUR' };
+    const data = { ...time, reports, periodStart: () => null } as unknown as RoutingData;
+    return linesFor(data, orderBody(1, { state: 'submitted', deliver }))?.[0]?.qzid;
+  };
+  const january = { from: '2027-01-08T10:00:00Z' };
+  expect([judgedBy(1), judgedBy(1, january), judgedBy(null, january)]).toEqual(['2026', '2027', undefined]);
+  expect(judgedBy(1, { from: '2025-12-30T10:00:00Z' })).toBe('2026');
+});
+
+test('a head of department decides alone only when the price is known', () => {
   const open = { price_minor: null };
   const approvers = [
     orderBody([{}]),
@@ -141,7 +178,7 @@ test('a head of department decides alone only when the price is known', () => {
     // A chosen quote.
     orderBody([open], { fees_minor: 40_000 }),
     orderBody([{ price_minor: 0 }]),
-  ].map((body) => needs(chef, body).approver);
+  ].map((body) => needs(CHEF, body).approver);
   expect(approvers).toEqual(['self', 'captain', 'self', 'self']);
-  expect(needs(chef, orderBody([{}, open])).rule_words).toBe('The captain approves an order without all its prices');
+  expect(needs(CHEF, orderBody([{}, open])).rule_words).toBe('The captain approves an order without all its prices');
 });

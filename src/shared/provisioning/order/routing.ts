@@ -14,7 +14,7 @@ import type { OrderBody, OrderCheck, OrderLine, Viewer } from '../records';
 import { pw } from '../words/fill';
 import { type CheckData, check, isOverPlan, orderDayOnBoard } from './check';
 import { currencyOf } from './rules';
-import { UNSUBMITTED } from './states';
+import { COUNTING, UNSUBMITTED } from './states';
 
 /** `lead` is the department that the person heads. */
 export type Submitter = { role: string; lead: string | null };
@@ -47,7 +47,10 @@ export interface Routing {
 const BOSSES = ['captain', 'manager', 'owner'];
 
 /** Nobody knows whether an amount without a rate is within a head of department's limit. */
-const WITHOUT_A_RATE = { approver: 'captain', rule: 'captain', needs_reason: false, notify_manager: false } as const;
+const WITHOUT_A_RATE = {
+  hod: { approver: 'captain', rule: 'captain', needs_reason: false, notify_manager: false },
+  'apa.allowance': { approver: 'captain', rule: 'apa.captain', needs_reason: false, top_up: false },
+} as const;
 
 function submitterOf(data: RoutingData, body: OrderBody): Submitter {
   const isUnsubmitted = !body.state || isOneOf(body.state, UNSUBMITTED);
@@ -63,7 +66,9 @@ function hasOpenPrice({ lines, fees_minor }: OrderBody): boolean {
 
 /** Null when it cannot be converted. */
 function amountToRoute(data: RoutingData, body: OrderBody): number | null {
-  if (currencyOf(body) === 'EUR' || body.funding === 'apa') return body.est_minor;
+  // A charterer's advance is kept in the plan's currency, and the limits on the owner's money are in euros.
+  const limits = body.funding === 'apa' ? data.currency.toUpperCase() : 'EUR';
+  if (currencyOf(body) === limits) return body.est_minor;
   return data.toPlan(body.est_minor, currencyOf(body), orderDayOnBoard(data, body))?.[0] ?? null;
 }
 
@@ -72,6 +77,12 @@ function limitOf(rule: string, dept: string, rules: BudgetRules): number | null 
     return (isKeyOf(dept, rules.hod_dept_minor) ? rules.hod_dept_minor[dept] : null) ?? rules.hod_minor;
   if (rule === 'captain') return rules.captain_minor;
   return isOneOf(rule, ['manager', 'manager+second']) ? rules.manager_minor : null;
+}
+
+/** Only the service knows whether the advance reaches, so the order waits for whoever decides while it does. */
+function withoutAdvance({ role }: Submitter) {
+  const approver = isOneOf(role, BOSSES) ? 'self' : 'captain';
+  return { approver, rule: 'apa.captain', needs_reason: false, notify_manager: false } as const;
 }
 
 /** Without a check, the order is checked as if it were submitted now. */
@@ -87,17 +98,22 @@ export function needs(
   const by = isUnpriced ? { ...submitter, lead: null } : submitter;
   const amount = amountToRoute(data, body);
   // Whoever reads no budget goes by the check that the service stored with the order.
-  const checked = given ?? check(data, { ...body, state: 'submitted' }, qzid) ?? body.check ?? null;
+  const asked = isOneOf(body.state, COUNTING) ? body : { ...body, state: 'submitted' };
+  const checked = given ?? check(data, asked, qzid) ?? body.check ?? null;
+  const { period } = body.for ?? {};
+  const advance = body.funding === 'apa' && period ? data.apa(period, qzid) : null;
+  const isUntold = body.funding === 'apa' && !advance && data.periodStart(period) !== null && checked?.level !== 'over';
   const routed = routeOrder({
     funding: body.funding,
     amount_minor: amount ?? body.est_minor,
     dept: body.dept,
     over_plan: isOverPlan(checked),
     by,
-    apa: body.funding === 'apa' && body.for?.period ? data.apa(body.for.period, qzid) : null,
+    apa: advance,
     rules: data.rules,
   });
-  const route = amount === null && routed.rule === 'hod' ? WITHOUT_A_RATE : routed;
+  const known = isUntold ? withoutAdvance(by) : routed;
+  const route = amount === null && isKeyOf(known.rule, WITHOUT_A_RATE) ? WITHOUT_A_RATE[known.rule] : known;
   const { approver, rule, needs_reason } = route;
   const decision = { approver, rule, needs_reason, limit_minor: limitOf(rule, body.dept, rulesOf(data.rules)) };
   return {

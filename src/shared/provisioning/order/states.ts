@@ -61,6 +61,9 @@ export const STEP_FROM = {
 } satisfies Record<string, readonly OrderState[]>;
 export type OrderStep = keyof typeof STEP_FROM;
 
+/** What can be done about an order while its supplier asks for more than was approved. */
+const ABOVE_APPROVAL = ['approve', 'send_back', 'supplier_reply', 'cancel'] as const;
+
 const STEP_WORDS: Record<OrderStep, string> = {
   edit: 'changed',
   submit: 'submitted',
@@ -91,18 +94,36 @@ export function stateWords(state: string): string {
   return isKeyOf(state, STATE_WORDS) ? STATE_WORDS[state] : state;
 }
 
-/** An order that was sent back waits for its author, not for an approver. */
-export function awaitsApproval({ state, review }: Pick<OrderBody, 'state' | 'review'>): boolean {
-  return state === 'submitted' && review?.state !== 'returned';
+/** Where an order stands with those who approve it. */
+type Standing = Pick<OrderBody, 'state' | 'review' | 'reapproval'>;
+
+/** Its supplier has changed it, and it is more than was approved. */
+export function isAboveApproval({ state, reapproval }: Omit<Standing, 'review'>): boolean {
+  return reapproval?.state === 'asked' && isOneOf(state, UNDELIVERED);
 }
 
-export function assertStep({ state, review }: Pick<OrderBody, 'state' | 'review'>, step: string): void {
+/** An order that was sent back waits for its author, not for an approver. */
+export function awaitsApproval(order: Standing): boolean {
+  return (order.state === 'submitted' || isAboveApproval(order)) && order.review?.state !== 'returned';
+}
+
+/** Whether an order that stands so allows the step. */
+export function allowsStep(order: Omit<Standing, 'review'>, step: OrderStep): boolean {
+  return isAboveApproval(order) ? isOneOf<string>(step, ABOVE_APPROVAL) : isOneOf<string>(order.state, STEP_FROM[step]);
+}
+
+export function assertStep(order: Standing, step: string): void {
+  const { state } = order;
   if (!isKeyOf(step, STEP_FROM)) throw new OrderError(WRONG_STATE, 'That is not a step of an order');
-  const isWaiting = step === 'edit' && awaitsApproval({ state, review });
-  if (isWaiting || !isOneOf<string>(state, STEP_FROM[step])) {
+  if (isAboveApproval(order) && !allowsStep(order, step)) {
+    const words = `This order is now more than was approved — it needs approving again before it is ${STEP_WORDS[step]}`;
+    throw new OrderError(WRONG_STATE, words);
+  }
+  const isWaiting = step === 'edit' && awaitsApproval(order);
+  if (isWaiting || !allowsStep(order, step)) {
     throw new OrderError(WRONG_STATE, `An order ${stateWords(state).toLowerCase()} cannot be ${STEP_WORDS[step]}`);
   }
-  if (step === 'submit' && awaitsApproval({ state, review })) {
+  if (step === 'submit' && awaitsApproval(order)) {
     throw new OrderError(WRONG_STATE, 'This order is already waiting for approval');
   }
 }

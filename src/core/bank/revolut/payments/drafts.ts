@@ -8,7 +8,7 @@ import { compactIban } from '#shared/iban';
 import { round2 } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
-import { sent } from '../../api-connector/payments';
+import { onItsWay, sent } from '../../api-connector/payments';
 import { listed, WebbankError } from '../../errors';
 import type { PaymentSubmitResult, WaitingPaymentCheck, WaitingPaymentHints } from '../../records';
 import type { RevolutApi } from '../api';
@@ -65,7 +65,7 @@ export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: s
   const open = listed(record(await api.get(intent.mcId, '/payment-drafts?source=api')).payment_orders, 'Revolut');
   const known = open.find((order) => order.title === title);
   const paid = !known && (await sentMeanwhile(api, intent));
-  if (paid) return sent(paid.id);
+  if (paid) return paid.state === 'completed' ? sent(paid.id) : onItsWay(paid.id, paid.state, 'Revolut Business');
   const { id } = known ?? (await createDraft(api, intent, accountId));
   if (!id) throw new WebbankError('Revolut did not say whether it took the draft.', 502);
   const awaitingBank = { ref: text(id), state: 'CREATED', where: 'Revolut Business' };

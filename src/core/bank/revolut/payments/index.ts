@@ -7,7 +7,7 @@ import { DAY_MS } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { PaymentType } from '#shared/payment-draft';
 import { record } from '#shared/values';
-import { refusal, sent } from '../../api-connector/payments';
+import { onItsWay, refusal, sent } from '../../api-connector/payments';
 import { hasBankCode, WebbankError } from '../../errors';
 import type { PaymentSubmitResult, PaymentTrace } from '../../records';
 import type { RevolutApi } from '../api';
@@ -33,21 +33,21 @@ async function readTransaction(api: RevolutApi, mcId: number, id: string): Promi
   return parseTransaction(record(await api.get(mcId, `/transaction/${encodeURIComponent(id)}`)));
 }
 
-/** The search starts a day early, since Revolut's clock is not ours. */
+/** A computer's clock can be days ahead of Revolut's, so the search starts early. */
 async function earlierAttempt(api: RevolutApi, intent: Intent): Promise<Transaction | undefined> {
-  const since = intent.inDoubtSince ? momentOf(intent.inDoubtSince) : now() - REQUEST_ID_MEMORY_MS;
-  const from = new Date(since - DAY_MS).toISOString();
+  const since = intent.inDoubtSince ? momentOf(intent.inDoubtSince) : now();
+  const from = new Date(since - REQUEST_ID_MEMORY_MS - DAY_MS).toISOString();
   const recent = await readTransactions(api, intent.mcId, { from, count: SEARCH_PAGE });
   return recent.find(({ requestId }) => requestId === requestIdOf(intent));
 }
 
-function executed(payment: Transaction): PaymentSubmitResult {
+function taken(payment: Transaction): PaymentSubmitResult {
   if (voidWordOf(payment)) {
     const why = payment.reasonCode ? ` (${payment.reasonCode})` : '';
     throw refusal(`Revolut ${payment.state} the payment${why}.`, 'PAYMENT_DECLINED');
   }
   if (!payment.id) throw new WebbankError('Revolut did not say whether it took the payment.', 502);
-  return sent(payment.id);
+  return payment.state === 'completed' ? sent(payment.id) : onItsWay(payment.id, payment.state, 'Revolut Business');
 }
 
 /** "Account not found" ends a payment for good, also one that is in doubt, so it must not rest on a failed read. */
@@ -124,16 +124,16 @@ export async function submitPayment(
   if (!PAY_TYPES.includes(draft.type)) {
     throw refusal(`This route (${draft.type}) is not available on Revolut Business.`, 'ROUTE_NOT_AVAILABLE');
   }
-  if (transferId) return executed(await readTransaction(api, mcId, transferId));
+  if (transferId) return taken(await readTransaction(api, mcId, transferId));
   const earlier = intent.inDoubtSince && (await earlierAttempt(api, intent));
-  if (earlier) return executed(earlier);
+  if (earlier) return taken(earlier);
 
   const index = await indexFor(ledger, intent);
   const source = debitAccount(index, intent);
   const isInternal = draft.type === 'internal';
   if (!isInternal && paymentsMode(mcId) === 'bank_app') return prepareDraft(api, intent, source.id);
   const answer = isInternal ? transfer(api, intent, source, index) : pay(api, intent, source);
-  const result = executed(await transactionOf(api, intent, answer));
+  const result = taken(await transactionOf(api, intent, answer));
   ledger.dropCaches(mcId);
   return result;
 }

@@ -5,6 +5,7 @@ import { log } from '#core/base/log';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { recordSelfSetUp } from '#core/identity/provided-keys/banks';
 import { statusWords } from '#core/network/client';
+import { clearDisconnected } from '#core/store/companies/disconnected';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { errorCode, errorText } from '#shared/errors';
@@ -54,6 +55,7 @@ async function afterStored(mcId: number, data: JsonRecord): Promise<KeptKeys> {
   ];
   log.info(`[revolut] mc=${mcId}: keys kept by ${SERVICE_NAME} for the company (${joinPresent(facts, ', ')})`);
   if (!consentGiven) return { ok: true, kept: 'network' };
+  clearDisconnected(mcId);
   await attempt(`[revolut] mc=${mcId}: fetching the company's keys`, () => refreshSetupKeys(mcId, true));
   return { ok: true, kept: revolutSecrets(mcId)?.revolut.refreshToken ? 'already-connected' : 'network' };
 }

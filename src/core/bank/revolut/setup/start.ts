@@ -2,10 +2,10 @@
 
 import { holdRefusal } from '#core/identity/access';
 import { companyNameOf, entityOf, listEntities } from '#core/store/companies';
+import { isDisconnected } from '#core/store/companies/disconnected';
 import { hasConnectorSecrets } from '#core/store/secret-files';
 import { companyUidOf } from '#shared/managed-client';
 import { addConnection } from '../../entity/connections';
-import { isDisconnected } from '../../entity/disconnected';
 import { reportedKindOf } from '../../ownership/first-read';
 import { revolutSecrets } from '../secrets';
 

@@ -174,12 +174,17 @@ export class WiseLedger {
     return { ...feed, ...counts, lines: list.length, rows: rows.length };
   }
 
-  /** The list does not say which balance paid, so a transfer that any balance's statement has is left out. */
+  /**
+   * The list does not say which balance paid, so a transfer that any balance's statement has adds no row. But it tells
+   * whether the money has arrived, or came back, of which a statement's line says nothing.
+   */
   async #addTransfers({ mcId, balances, rows }: Reading, transfers: JsonRecord[]): Promise<void> {
-    const references = new Set(rows.map(({ bankReference }) => bankReference));
+    const byReference = Map.groupBy(rows, ({ bankReference }) => bankReference);
     for (const transfer of transfers) {
       const balance = balanceForCurrency(balances, text(transfer.sourceCurrency));
-      if (!balance || references.has(transferReference(transfer))) continue;
+      const known = byReference.get(transferReference(transfer));
+      for (const row of known ?? []) row.raw.transferStatus = transfer.status;
+      if (!balance || known) continue;
       rows.push(mapPendingTransfer(transfer, balance, await this.#transfers.recipient(mcId, transfer)));
     }
   }

@@ -1,17 +1,18 @@
 /** The paying side of Wise. A retry sends the same idempotency key, for which Wise answers the first transfer again. */
 import { noteBankRef } from '#core/payments/intents';
+import { bringToDisk } from '#core/store/on-disk';
 import { errorText } from '#shared/errors';
 import { round2 } from '#shared/money';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
-import { refusal, sent } from '../../api-connector/payments';
+import { onItsWay, refusal, sent } from '../../api-connector/payments';
 import { isDefiniteRejection, unreadable, WebbankError } from '../../errors';
 import type { PaymentSubmitResult } from '../../records';
 import type { WiseApi } from '../api';
 import type { WiseBalances } from '../balances';
 import { type Balance, findBalance, rowFieldsOf } from '../balances/balance';
 import { transferReference } from '../ledger/rows';
-import { DEAD_TRANSFER_STATUSES, statusWords, transferPath, UNFUNDED_STATUS } from '../ledger/transfers';
+import { DEAD_TRANSFER_STATUSES, SENT_STATUS, statusWords, transferPath, UNFUNDED_STATUS } from '../ledger/transfers';
 import { paymentsMode, profileId } from '../secrets';
 import { createQuote } from './quotes';
 import { ensureRecipient } from './recipient';
@@ -20,6 +21,7 @@ import { waiting } from './waiting';
 export const PAY_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'internal'];
 
 const LONGEST_REFERENCE = 140;
+const FUNDED_STATUS = 'processing';
 
 interface Intent {
   mcId: number;
@@ -94,6 +96,16 @@ async function createTransfer(api: WiseApi, { mcId, profile, draft, idempotencyK
   });
 }
 
+/** Wise takes the money at once, and may give it back until the transfer has reached its payee's bank. */
+function funded(transferId: string, status: string): PaymentSubmitResult {
+  return status === SENT_STATUS ? sent(transferId) : onItsWay(transferId, status, 'Wise');
+}
+
+async function nowFunded(api: WiseApi, mcId: number, transferId: string): Promise<PaymentSubmitResult> {
+  const transfer = record(await api.get(mcId, transferPath(transferId)).catch(() => null));
+  return funded(transferId, text(transfer.status) || FUNDED_STATUS);
+}
+
 /** A failure carries the transfer's id, so that a retry looks at this transfer before it does anything else. */
 async function fund(api: WiseApi, { mcId, profile, source }: Order, transferId: string): Promise<PaymentSubmitResult> {
   const path = `/v3/profiles/${profile}/transfers/${encodeURIComponent(transferId)}/payments`;
@@ -101,7 +113,7 @@ async function fund(api: WiseApi, { mcId, profile, source }: Order, transferId: 
   try {
     const answer = record(await api.call(mcId, 'POST', path, { type: 'BALANCE', balanceId: source.raw.id }));
     if (!text(answer.status)) throw unreadable('Wise');
-    if (answer.status !== 'REJECTED') return sent(transferId);
+    if (answer.status !== 'REJECTED') return await nowFunded(api, mcId, transferId);
     const code = text(answer.errorCode);
     const why = text(answer.errorMessage) || code || 'rejected';
     failure = refusal(`Wise could not fund the transfer: ${why}`, code || 'FUNDING_REJECTED');
@@ -109,7 +121,7 @@ async function fund(api: WiseApi, { mcId, profile, source }: Order, transferId: 
     failure = error instanceof WebbankError ? error : new WebbankError(errorText(error), 0);
   }
   const isFundedAlready = failure.status === 409;
-  if (isFundedAlready) return sent(transferId);
+  if (isFundedAlready) return nowFunded(api, mcId, transferId);
   // Many tokens may prepare a transfer but not pay it, which the owner then does in Wise.
   if ([401, 403].includes(failure.status)) return waiting(transferId);
   failure.bankTransferId = transferId;
@@ -125,9 +137,10 @@ async function transferOut(api: WiseApi, order: Order, knownId?: string | null):
   if (DEAD_TRANSFER_STATUSES.includes(status)) {
     throw refusal(`Wise reports the transfer as ${statusWords(status)}.`, 'PAYMENT_DECLINED');
   }
-  if (status !== UNFUNDED_STATUS) return sent(id);
+  if (status !== UNFUNDED_STATUS) return funded(id, status);
   // Should the app stop while Wise pays, this is all that leads to the transfer.
   noteBankRef(order.idempotencyKey, id);
+  await bringToDisk();
   return paymentsMode(order.mcId) === 'bank_app' ? waiting(id) : fund(api, order, id);
 }
 
@@ -156,6 +169,6 @@ export async function submitPayment(
   const result = await (isInternal
     ? moveBetweenBalances(api, order, held)
     : transferOut(api, order, existingTransferId));
-  if (result.executed) balances.reset(mcId);
+  if (result.executed || result.onItsWay) balances.reset(mcId);
   return result;
 }

@@ -92,7 +92,7 @@ test('funding that is refused, done already or not allowed', async () => {
     bankTransferId: expect.any(String),
   });
   core.sandbox.failNext('/payments', { status: 409 });
-  expect(await submit()).toMatchObject({ executed: true });
+  expect(await submit()).toMatchObject({ executed: false, onItsWay: { where: 'Wise' } });
   token.mayFund = false;
   expect(await submit()).toMatchObject({ executed: false, awaitingBank: { where: 'Wise' } });
 });

@@ -1,9 +1,14 @@
 /** A transfer that was left in Wise for the owner to pay there. */
+import { addDays, utcDay } from '#shared/days';
 import { isKeyOf, record, text } from '#shared/values';
 import { unreadable } from '../../errors';
-import type { PaymentSubmitResult, PaymentTrace, WaitingPaymentCheck } from '../../records';
+import type { PaymentInDoubt, PaymentSubmitResult, PaymentTrace, WaitingPaymentCheck } from '../../records';
 import type { WiseApi } from '../api';
-import { transferPath, UNFUNDED_STATUS } from '../ledger/transfers';
+import { transferPath, UNFUNDED_STATUS, type WiseTransfers } from '../ledger/transfers';
+import { profileId } from '../secrets';
+
+/** How far a computer's clock may be off. */
+const CLOCK_MARGIN_DAYS = 14;
 
 type Standing = Pick<WaitingPaymentCheck, 'state' | 'detail'>;
 
@@ -36,8 +41,23 @@ export async function checkWaitingPayment(api: WiseApi, mcId: number, ref: strin
   return { ...standing, bankState, transferId: standing.state === 'waiting' ? null : ref };
 }
 
-/** A transfer is funded only after its id is kept, so without one nothing was paid. */
-export async function tracePayment(api: WiseApi, mcId: number, transferId: string | null): Promise<PaymentTrace> {
+/** Another device may have made the transfer, and may not have told of its id. Wise keeps our key with it. */
+async function transferIdOf(transfers: WiseTransfers, mcId: number, payment: PaymentInDoubt): Promise<string | null> {
+  const created = payment.createdAt.slice(0, 10);
+  const period = { from: addDays(created, -CLOCK_MARGIN_DAYS), to: addDays(utcDay(), CLOCK_MARGIN_DAYS) };
+  const listed = await transfers.listTransfers(mcId, profileId(mcId), period);
+  if (!listed.ok) throw unreadable('Wise');
+  const made = listed.transfers.find((transfer) => transfer.customerTransactionId === payment.idempotencyKey);
+  return made ? text(made.id) : null;
+}
+
+export async function tracePayment(
+  api: WiseApi,
+  transfers: WiseTransfers,
+  mcId: number,
+  payment: PaymentInDoubt,
+): Promise<PaymentTrace> {
+  const transferId = payment.transferId ?? payment.ref ?? (await transferIdOf(transfers, mcId, payment));
   if (!transferId) return { state: 'unpaid' };
   const { state } = await checkWaitingPayment(api, mcId, transferId);
   if (state === 'sent') return { state: 'paid', transferId };

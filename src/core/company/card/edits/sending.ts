@@ -7,9 +7,10 @@ import { type FullAnswer, personRequest, statusWords } from '#core/network/clien
 import { isOnline } from '#core/network/installation';
 import { shortUid } from '#core/sharing/context';
 import { primaryIdForUid } from '#core/store/companies';
+import { bringToDisk } from '#core/store/on-disk';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
-import { now, nowIso } from '#shared/clock';
+import { nowIso, steadyNow } from '#shared/clock';
 import { coalesce, FIRST_REGISTRATION, opPaths, patchBody } from '#shared/company/card/changes';
 import { arrivedItem, mergeOnConflict, withArrivedItems } from '#shared/company/card/merging';
 import { itemKey, primaryRegistration } from '#shared/company/card/paths';
@@ -55,7 +56,7 @@ const sends = perRun(() => ({ queues: new SerialQueues<string>(), nextTryAt: new
 
 function later({ uid }: CardCompany, rows: EditRow[], why: string): void {
   const step = Math.min(countAttempt(rows, why), RETRY_MS.length) - 1;
-  sends().nextTryAt.set(uid, now() + (RETRY_MS[step] ?? 0));
+  sends().nextTryAt.set(uid, steadyNow() + (RETRY_MS[step] ?? 0));
 }
 
 function keepRefusal(uid: string, words: string, code: number | null, ops: CardOp[]): void {
@@ -189,6 +190,8 @@ async function flushNow(uid: string): Promise<void> {
   const rows = edits(uid);
   const primary = primaryIdForUid(uid);
   if (rows.length === 0 || primary === null) return;
+  // Until the service has them, the person's changes are nowhere else.
+  await bringToDisk();
   const company = { primary, uid };
   if (!personModeFor(primary)) return later(company, rows, 'signed out — sent after the next sign-in');
   // A colleague made them before signing out.
@@ -217,6 +220,6 @@ export function flushInBackground(uid: string): void {
 /** Sends every queue whose pause after a failure is over, or with `now` every one. */
 export async function flushAll(options: { now?: boolean } = {}): Promise<void> {
   for (const uid of uidsWithEdits()) {
-    if (options.now || (sends().nextTryAt.get(uid) ?? 0) <= now()) await flush(uid);
+    if (options.now || (sends().nextTryAt.get(uid) ?? 0) <= steadyNow()) await flush(uid);
   }
 }

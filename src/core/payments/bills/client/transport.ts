@@ -7,6 +7,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { billCodeSentence } from '#shared/bills/words';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
+import type { PaymentDraft } from '#shared/payment-draft';
 import { isRecord, type JsonRecord, record } from '#shared/values';
 
 const TIMEOUT_MS = 30 * SECOND_MS;
@@ -22,6 +23,10 @@ export interface Failure {
   /** The bill that the refusal names: for a duplicate file, the one that holds it. */
   bill?: string;
   details?: JsonRecord;
+  /** It seems to be paid. Whoever pays it all the same sends this back. */
+  told?: string[];
+  /** A part of it is paid, and this is the payment of the rest. */
+  rest?: PaymentDraft;
 }
 
 export type Result<Data> = ({ ok: true } & Data) | Failure;

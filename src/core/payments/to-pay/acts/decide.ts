@@ -8,6 +8,7 @@ import type { BillState } from '#shared/bills/vocabulary';
 import { billCodeSentence, CHANGED_AFTER_APPROVAL, payeeWaitOf, qrLimitInSettings } from '#shared/bills/words';
 import { actOnBill, getBill } from '../../bills/client';
 import { failed } from '../../bills/client/transport';
+import { paidBeforeRefusal } from '../../bills/paid-before';
 import { asOrdered, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
 import type { OutgoingPayment } from '../../records';
 import { rememberAct, rememberPayeeWait } from '../kept';
@@ -65,6 +66,9 @@ export async function pay(mcId: number, id: string, { what, seen, ...input }: To
   if (seen !== null && seen !== bill.fingerprint)
     return failed(billCodeSentence(CHANGED_AFTER_APPROVAL, 409), CHANGED_AFTER_APPROVAL);
 
+  // Said before the person confirms what would be refused.
+  const refusal = input.method === 'bank' ? await paidBeforeRefusal(primary, bill, input.told) : null;
+  if (refusal) return refusal;
   const paid = act('bill.pay', companyUidOf(primary), bill.bill, bill.fingerprint, '', 'paid');
   const answer = await keyed(primary, paid, what, (confirm) => payFromMac(primary, id, input, { confirm }));
   if (answer.ok) {

@@ -34,7 +34,7 @@ export interface OrderBook {
 }
 
 const NO_FACTS: BillOrderFacts = { proposed: null, tolerance: null, credit: null };
-const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: () => NO_FACTS };
+export const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: () => NO_FACTS };
 
 type OrderData = Awaited<ReturnType<typeof orderDataOf>>;
 

@@ -1,7 +1,7 @@
 /** One bill as the board shows it: the service's record, with what this Mac knows around it. */
 import { currentPersonUid } from '#core/identity/session-store';
 import type { BillCheck } from '#shared/bills/blocks';
-import type { BillDetail } from '#shared/bills/detail';
+import { type BillDetail, canFillIn } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { bareUid } from '#shared/provisioning/ids';
 import { joinPresent } from '#shared/text';
@@ -36,6 +36,8 @@ export interface FactsOfBill {
   budget: BudgetFacts | null;
   apa: ToPayApa | null;
   acts: BillActs;
+  /** The accounts to which its payee was paid until now. */
+  accountsBefore: readonly string[];
 }
 
 function countryOf({ country }: BillDetail['payee']): string | null {
@@ -103,7 +105,7 @@ function vatExemptOf({ vat }: BillDetail): string | null {
   return isFree ? vat.scheme : null;
 }
 
-function warningOf({ ai }: BillDetail): string | null {
+export function warningOf({ ai }: BillDetail): string | null {
   const isDoubt = ({ check, verdict }: BillCheck) =>
     verdict === 'stop' || (verdict === 'check' && isOneOf(check, PAID_TWICE));
   const doubts = ai?.checks.filter(isDoubt) ?? [];
@@ -135,6 +137,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     due: money.due,
     reference: payreq?.qzRef ?? money.reference,
     iban: payee.iban,
+    accountsBefore: facts.accountsBefore,
     mailFrom: bill.mailFrom,
     mailTrust: bill.mailTrust,
     addedBy: addedByOf(bill, facts),
@@ -157,6 +160,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     warning: warningOf(bill),
     apa: facts.apa,
     can: bill.can,
+    ...(canFillIn(bill) && { canFillIn: true }),
     askTo: askTo && { ...askTo, company: askTo.company?.name ?? null },
     createdAt: bill.createdAt,
     ...(payableAt && { payableAt }),

@@ -6,6 +6,7 @@ import { indexBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
 import { isKeyOf } from '#shared/values';
 import type { CompanyPerson } from '../../bills/client/people';
+import { accountsOfPayees } from '../../payee-accounts';
 import { apaFromBill, apaReader } from '../facts/apa';
 import { budgetFacts } from '../facts/budget';
 import type { BillOrderFacts, OrderBook } from '../facts/orders';
@@ -57,6 +58,7 @@ export async function factsOf(
   const advances = advancesOf(primary, bills);
   const orders = await orderBook;
   const requesterOf = requesterIn(primary, people);
+  const accountsOf = accountsOfPayees(primary);
   const names = new Map(people.map(({ uid, name }) => [uid, name]));
 
   function orderWith({ tolerance, credit }: BillOrderFacts) {
@@ -79,6 +81,7 @@ export async function factsOf(
       proposed: ofOrder.proposed ? orderOf(ofOrder.proposed, 'proposed') : null,
       budget: await budgetFacts(primary, bill),
       acts: billActs(primary, bill.bill),
+      accountsBefore: accountsOf(bill.payee.name ?? ''),
     });
   }
   const read = await advances;

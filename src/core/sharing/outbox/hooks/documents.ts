@@ -20,6 +20,12 @@ interface DocLink {
   by: string | null;
 }
 
+/** What a person has decided about the document, of one payment or of none. */
+interface DocDecision {
+  transfer_id: string | null;
+  decision: string;
+}
+
 /** The part of a document's state that comes straight from its row. */
 interface DocColumns {
   sha256: string;
@@ -45,6 +51,8 @@ export interface DocState extends DocColumns {
   published: boolean;
   url: string | null;
   links: DocLink[];
+  /** Left out where there are none. Earlier releases never name them. */
+  decisions?: DocDecision[];
 }
 
 /** A document is known by the hash of its content, else by that of its file. */
@@ -88,6 +96,17 @@ function activeLinks(documentId: number): DocLink[] {
   return uniqueBy(links, (link) => link.transfer_id);
 }
 
+function decisions(documentId: number): Pick<DocState, 'decisions'> {
+  const rows = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'> & { decision: string }>(
+    'SELECT managed_client_id, transfer_id, decision FROM document_decisions WHERE invoice_id = ? ORDER BY rowid',
+  ).all(documentId);
+  const named = rows.map(({ managed_client_id, transfer_id, decision }) => ({
+    transfer_id: transfer_id ? networkTransferId(managed_client_id, transfer_id) : null,
+    decision,
+  }));
+  return named.length > 0 ? { decisions: named } : {};
+}
+
 function readDocument(documentId: number): { mcId: number; state: DocState } | null {
   const row = sql<DocColumns & { mcId: number; host_status: string | null; capability_url: string | null }>(
     `SELECT managed_client_id AS mcId, host_status, capability_url, ${docKeySql()} AS sha256, file_name AS name,
@@ -106,6 +125,7 @@ function readDocument(documentId: number): { mcId: number; state: DocState } | n
     published,
     url: published ? capability_url : null,
     links: activeLinks(documentId),
+    ...decisions(documentId),
   };
   return { mcId, state };
 }

@@ -39,7 +39,7 @@ test('two offline edits of one note leave one row', () => {
   expect(outboxRows()).toMatchObject([
     {
       object: 'qz:rec:n1',
-      rev: 2,
+      rev: 1,
       created_offline: 1,
       state: { transfer_id: '501', body: 'Fuel, Split', deleted: false },
     },

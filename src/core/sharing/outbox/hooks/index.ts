@@ -12,7 +12,6 @@ import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { logTypeOfKind } from '#shared/log-types';
 import { isRecord, parseJson } from '#shared/values';
-import { loggedObject } from '../../objects';
 import { budgetQzid, categoryQzid, recQzid } from '../../program-ids';
 import { mayWriteType } from '../../records/kinds';
 import { syncState } from '../../state';
@@ -23,6 +22,7 @@ import {
   hashedBody,
   queueEntry,
   queueForCompany,
+  revOfChange,
   unseenObjects,
 } from '../index';
 
@@ -78,6 +78,12 @@ export function sharingCompany(mcId: number): string | null {
   return hooksActive() ? companyUidOf(mcId) : null;
 }
 
+/** The revision at which a writer stores its change, and queues it. One that is not shared just counts on. */
+export function revToStore(mcId: number, object: string, storedRev: number): number {
+  const companyUid = sharingCompany(mcId);
+  return companyUid ? revOfChange(companyUid, object, storedRev) : storedRev + 1;
+}
+
 function queueAuthored(row: AuthoredRow, recordId: string, type: string, fields: object): number | null {
   const { author_kind, author_label, device_label, client_created_at, client_updated_at } = row;
   const offline = Boolean(row.offline);
@@ -130,10 +136,7 @@ export function queueCategoryChoice(mcId: number, transferId: string, category: 
   const transfer_id = networkTransferId(mcId, transferId);
   const connection_uid = managed.get(mcId)?.connection_uid ?? null;
   const state = category === null ? null : { transfer_id, connection_uid, category, category_source: 'manual' };
-  const object = categoryQzid(companyUid, transfer_id);
-  // An entry that still waits may have been overtaken. The person has seen what overtook it, and this replaces that.
-  const rev = (loggedObject(companyUid, object)?.rev ?? 0) + 1;
-  return queueEntry({ mcId, object, type: 'rec.category', rev, state });
+  return queueEntry({ mcId, object: categoryQzid(companyUid, transfer_id), type: 'rec.category', state });
 }
 
 function fingerprintOf(state: unknown, volatileKeys: readonly string[]): string {

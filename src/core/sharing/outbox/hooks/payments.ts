@@ -74,13 +74,6 @@ export function loggedPayState(companyUid: string, object: string): PayState | n
   }
 }
 
-/** The log takes no step after a cancellation, so the service never learns that such a payment was made after all. */
-export function isCancelledInLog(row: PaymentKey): boolean {
-  const companyUid = companyUidOf(row.managed_client_id);
-  const recordId = paymentRecordIdOf(row);
-  return !!companyUid && !!recordId && loggedPayState(companyUid, payQzid(recordId)) === 'cancelled';
-}
-
 export function queuePayment(paymentId: number): number | null {
   const find = sql<JsonRecord & PaymentKey & { status: string | null }>('SELECT * FROM outgoing_payments WHERE id = ?');
   const row = find.get(paymentId);
@@ -161,7 +154,10 @@ export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): Orde
  * For a row that reached this Mac after the log's entries about it, which had nothing to move. Left as it came, a
  * payment that was sent or cancelled elsewhere could be sent from here.
  */
-export function catchUpWithLog(paymentId: number): void {
+export function catchUpWithLog(
+  paymentId: number,
+  move: (body: unknown, mcIds: readonly number[]) => unknown = moveOrderRow,
+): void {
   const row = sql<PaymentKey>(
     `SELECT id, managed_client_id, idempotency_key FROM outgoing_payments
      WHERE id = ? AND status IN ('draft', 'awaiting_owner', 'pending')`,
@@ -169,5 +165,5 @@ export function catchUpWithLog(paymentId: number): void {
   if (!row) return;
   const companyUid = companyUidOf(row.managed_client_id);
   const recordId = paymentRecordIdOf(row);
-  if (companyUid && recordId) moveOrderRow(priorState(companyUid, payQzid(recordId)), [row.managed_client_id]);
+  if (companyUid && recordId) move(priorState(companyUid, payQzid(recordId)), [row.managed_client_id]);
 }

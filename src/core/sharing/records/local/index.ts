@@ -11,12 +11,15 @@ import { sql, transaction } from '#core/store/db';
 import { recordWriteAbility } from '#shared/abilities';
 import { nowIso } from '#shared/clock';
 import { appFlavor } from '#shared/edition';
+import { logTypeOfKind } from '#shared/log-types';
 import { clip } from '#shared/text';
 import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
 import { markDirtyLazy } from '../../changed';
+import { savedFrom } from '../../opened';
 import { companyUidOf } from '../../outbox';
-import { queueRecord } from '../../outbox/hooks';
+import { queueRecord, revToStore } from '../../outbox/hooks';
 import { onRecordSent } from '../../outbox/receipts';
+import { recQzid } from '../../program-ids';
 import { recordAuthorLabel } from '../kinds';
 import { NEWEST_FIRST_SQL, type RecordRow, storedRecord, writeRecord } from './rows';
 
@@ -59,6 +62,8 @@ export interface RecordInput {
   recordId?: string | null;
   parentId?: string | null;
   body?: unknown;
+  /** The body that the form was opened with. Left out, the whole body is saved, whatever others have changed meanwhile. */
+  opened?: JsonRecord | null;
 }
 
 function toNetworkRecord(row: RecordRow): NetworkRecord {
@@ -141,7 +146,8 @@ type Change = Omit<RecordRow, 'client_updated_at' | 'offline'>;
 
 /** Writes the next revision of a record together with its log entry, and tells everyone. */
 function commitChange(change: Change, at: string): NetworkRecord {
-  const row = { ...change, rev: change.rev + 1, client_updated_at: at, offline: isOnline() ? 0 : 1 };
+  const rev = revToStore(change.managed_client_id, recQzid(change.record_id), change.rev);
+  const row = { ...change, rev, client_updated_at: at, offline: isOnline() ? 0 : 1 };
   transaction(() => {
     writeRecord(row);
     queueRecord(row);
@@ -151,34 +157,52 @@ function commitChange(change: Change, at: string): NetworkRecord {
   return toNetworkRecord(row);
 }
 
+function bodyToSave(kind: string, stored: RecordRow | null, { body = {}, opened }: RecordInput): string {
+  if (!stored) return JSON.stringify(body);
+  const companyUid = companyUidOf(stored.managed_client_id);
+  const thing = { companyUid, kind: logTypeOfKind(kind), object: recQzid(stored.record_id) };
+  const now = stored.deleted_at ? null : { body: parseJson(stored.body) };
+  return JSON.stringify(savedFrom(thing, { opened: opened && { body: opened }, typed: { body }, now }).body);
+}
+
 export function saveRecord(mcId: number, kind: string, input: RecordInput): NetworkRecord {
   if (!isOneOf(kind, LOCAL_KINDS)) throw new Error(`Unknown record kind: ${clip(kind, 60)}`);
   assertCan(mcId, recordWriteAbility(kind));
-  const body = JSON.stringify(input.body ?? {});
-  if (body.length > MAX_BODY_CHARS) throw new Error('Record too large');
+  if (JSON.stringify(input.body ?? {}).length > MAX_BODY_CHARS) throw new Error('Record too large');
 
   const record_id = input.recordId || idForSave(mcId, kind);
   const stored = storedRecord(record_id);
   if (stored && stored.managed_client_id !== mcId) throw new Error('Record belongs to another account');
   // A stored row keeps its kind, so naming an easier kind must not open it.
   if (stored && stored.kind !== kind) assertCan(mcId, recordWriteAbility(stored.kind));
-  if (stored && !stored.deleted_at && stored.body === body) return toNetworkRecord(stored);
 
+  return transaction(() => {
+    const body = bodyToSave(kind, stored, input);
+    const isNews = !stored || stored.deleted_at || stored.body !== body;
+    return isNews ? commitBody(mcId, kind, record_id, stored, body, input.parentId) : toNetworkRecord(stored);
+  });
+}
+
+function commitBody(
+  managed_client_id: number,
+  kind: string,
+  record_id: string,
+  stored: RecordRow | null,
+  body: string,
+  parentId: string | null | undefined,
+): NetworkRecord {
   const at = nowIso();
   const unsent = { rev: 0, synced_rev: 0, synced_at: null, received_at: null };
   const before = stored ?? {
     ...unsent,
     record_id,
-    managed_client_id: mcId,
+    managed_client_id,
     kind,
     parent_id: null,
     client_created_at: at,
   };
   const author = { author_kind: appFlavor(), author_label: recordAuthorLabel(), device_label: deviceLabel() };
-  return commitChange(
-    { ...before, ...author, body, parent_id: input.parentId ?? before.parent_id, deleted_at: null },
-    at,
-  );
+  return commitChange({ ...before, ...author, body, parent_id: parentId ?? before.parent_id, deleted_at: null }, at);
 }
 
 /** Anything but a live record of that managed client is left alone. */

@@ -32,8 +32,25 @@ test('a record is pending from its save until the log has it, and comes back aft
   await bridge.recordsDelete(mcId, saved.recordId);
   expect(await bridge.recordsList(mcId, 'account_profile')).toEqual([]);
   expect(outboxRows()[1]).toMatchObject({ type: 'rec.account_profile', op: 'delete', rev: 2 });
-  expect(await save('Aurelia')).toMatchObject({ recordId: saved.recordId, rev: 3, deletedAt: null });
+  expect(await save('Aurelia')).toMatchObject({ recordId: saved.recordId, rev: 2, deletedAt: null });
   expect(events('recordsChanged').filter(([id, kind]) => id === mcId && kind === 'account_profile')).toHaveLength(3);
+});
+
+test('a form changes only what the person changed in it', async () => {
+  const { bridge, mcId } = await startSignedIn({ as: 'owner' });
+  const opened = { name: 'Tender', notes: 'Old', identifier: null };
+  const { recordId } = await bridge.recordsSave(mcId, 'asset', { body: opened });
+  await bridge.recordsSave(mcId, 'asset', { recordId, body: { ...opened, name: 'Jet', identifier: 'HIN-1' } });
+  const typed = { ...opened, name: 'Chase boat', notes: 'New' };
+  const saved = await bridge.recordsSave(mcId, 'asset', { recordId, body: typed, opened });
+  expect(saved.body).toEqual({ name: 'Jet', notes: 'New', identifier: 'HIN-1' });
+  const { lostEntries } = await bridge.syncLogStatus();
+  expect(lostEntries).toMatchObject([{ name: 'Jet', fields: [{ yours: 'Chase boat', stands: 'Jet' }] }]);
+
+  const [lost] = lostEntries;
+  const { lostEntries: left } = await bridge.syncLostAgain(lost?.id ?? 0);
+  expect(left).toEqual([]);
+  expect(await bridge.recordsList(mcId, 'asset')).toMatchObject([{ body: { ...saved.body, name: 'Chase boat' } }]);
 });
 
 test('a refused save writes nothing', async () => {

@@ -2,7 +2,7 @@
 import { FUNDING_CATEGORIES } from '#shared/categories';
 import { type CategoryRow, foldCategories, INCOME_SLOTS, SPEND_SLOTS } from '#shared/chart-series/categories';
 import { getOrCreate, sumBy } from '#shared/collections';
-import { round2, roundTo } from '#shared/money';
+import { currencyDecimals, round2, roundTo } from '#shared/money';
 import { plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import type { StatementRow } from '../../records';
@@ -31,15 +31,22 @@ export function fmtPct(fraction: number): string {
   return rounded >= 0.01 ? `${rounded.toFixed(2)}%` : '<0.01%';
 }
 
-function barRow({ label, value, slot, members = [] }: CategoryRow, largest: number, total: number): Html {
+interface BarsCard {
+  currency: string;
+  largest: number;
+  total: number;
+}
+
+function barRow({ label, value, slot, members = [] }: CategoryRow, card: BarsCard): Html {
+  const { currency, largest, total } = card;
   const color = slotPrintColor(slot);
   const length = Math.max(SHORTEST_BAR_PERCENT, (value / largest) * 100).toFixed(2);
   const folded =
-    members.length > 1 && members.map((member) => `${member.category} ${fmtNum(member.value)}`).join(' · ');
+    members.length > 1 && members.map((member) => `${member.category} ${fmtNum(member.value, currency)}`).join(' · ');
   return html`<div class="bar-row">
     <div><i class="dot" style="background: ${color}"></i>${label}</div>
     <div class="bar-track"><div style="width: ${length}%; background: ${color}"></div></div>
-    <b class="num">${fmtNum(value)}</b>
+    <b class="num">${fmtNum(value, currency)}</b>
     <div class="num dim">${fmtPct(value / total)}</div>
     ${block('sub', folded)}
   </div>`;
@@ -48,39 +55,43 @@ function barRow({ label, value, slot, members = [] }: CategoryRow, largest: numb
 function barsCard(direction: keyof Flow, rows: readonly StatementRow[], currency: string): Html | null {
   const { title, foot, slots } = CARDS[direction];
   const amounts = new Map<string, { a: number; n: number }>();
-  for (const { txn } of rows) {
+  for (const { txn, parts } of rows) {
     if (txn.direction !== direction || absoluteAmount(txn) === 0) continue;
-    getOrCreate(amounts, txn.category || 'Other', () => ({ a: 0, n: 0 })).a += absoluteAmount(txn);
+    // A dinar's thousandths are finer than the parts, so a payment of one category keeps its exact amount.
+    const isWhole = parts.length === 1;
+    for (const { category, cents } of parts) {
+      getOrCreate(amounts, category, () => ({ a: 0, n: 0 })).a += isWhole ? absoluteAmount(txn) : cents / 100;
+    }
   }
   const entries = foldCategories(amounts, null, slots);
   if (entries.length === 0) return null;
 
   const total = sumBy(entries, (entry) => entry.value);
   const largest = Math.max(...entries.map((entry) => entry.value));
-  const spoken = entries.map((entry) => `${entry.label} ${fmtNum(entry.value)}`).join(', ');
+  const spoken = entries.map((entry) => `${entry.label} ${fmtNum(entry.value, currency)}`).join(', ');
   return html`<div class="panel">
     <div class="panel-head"><b>${title}</b>${block('sub', plural(amounts.size, 'category', 'categories'))}</div>
     <div role="img" aria-label="${title} by category, ${currency}: ${spoken}">
-      ${entries.map((entry) => barRow(entry, largest, total))}
+      ${entries.map((entry) => barRow(entry, { currency, largest, total }))}
     </div>
-    <div class="panel-foot">${block('label', foot)}<b>${fmtNum(total)} ${currency}</b></div>
+    <div class="panel-foot">${block('label', foot)}<b>${fmtNum(total, currency)} ${currency}</b></div>
   </div>`;
 }
 
 function ownMovementsLine(currency: string, total: Flow, own: OwnMovements): string {
-  return `Excluded as movements between the holder’s own accounts (${plural(own.n, 'row')}, marked OWN TRANSFER in the ledger): ${flowWords(own)}. Gross ledger totals: +${fmtNum(total.in + own.in)} in · −${fmtNum(total.out + own.out)} out ${currency}.`;
+  return `Excluded as movements between the holder’s own accounts (${plural(own.n, 'row')}, marked OWN TRANSFER in the ledger): ${flowWords(own, currency)}. Gross ledger totals: +${fmtNum(total.in + own.in, currency)} in · −${fmtNum(total.out + own.out, currency)} out ${currency}.`;
 }
 
 function fundingLine(currency: string, total: Flow, funding: Flow): string {
   const operating = total.in - funding.in - (total.out - funding.out);
-  return `Of which owner funding / shareholder loans (equity and loan movements, not trading income or expense): ${flowWords(funding)} ${currency}. Operating result excluding them: ${signed(operating)} ${currency}.`;
+  return `Of which owner funding / shareholder loans (equity and loan movements, not trading income or expense): ${flowWords(funding, currency)} ${currency}. Operating result excluding them: ${signed(operating, currency)} ${currency}.`;
 }
 
 function catSummaryBand(currency: string, total: Flow, own: OwnMovements | undefined, funding: Flow): Html {
   const cell = (label: string, amount: number, tone: string) => html`<div class="card">
-    ${block('label', label)}<div class="figure ${tone}">${signed(amount)} <span class="unit">${currency}</span></div>
+    ${block('label', label)}<div class="figure ${tone}">${signed(amount, currency)} <span class="unit">${currency}</span></div>
   </div>`;
-  const net = round2(total.in - total.out);
+  const net = roundTo(total.in - total.out, currencyDecimals(currency));
   return html`<div class="cards">
       ${cell('Income (external)', total.in, 'good')}
       ${cell('Spending (external)', total.out, 'bad')}

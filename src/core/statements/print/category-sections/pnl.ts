@@ -31,12 +31,13 @@ export function groupPnl(rows: readonly StatementRow[], keyOf: (day: string) => 
 }
 
 function pnlTable({ currency, periods, total, own }: CurrencyPnl, labelOf: (key: string) => string): Html {
-  const exclusion = `Excludes movements between own accounts: ${flowWords(own)} (shown in the ledger as OWN TRANSFER).`;
+  const exclusion = `Excludes movements between own accounts: ${flowWords(own, currency)} (shown in the ledger as OWN TRANSFER).`;
   const rows = [
     periods.map(
-      ({ key, flow }) => html`<tr><td>${key === UNDATED ? 'Undated' : labelOf(key)}</td>${flowCells(flow)}</tr>`,
+      ({ key, flow }) =>
+        html`<tr><td>${key === UNDATED ? 'Undated' : labelOf(key)}</td>${flowCells(flow, currency)}</tr>`,
     ),
-    html`<tr class="total"><td>Total</td>${totalCells(total)}</tr>`,
+    html`<tr class="total"><td>Total</td>${totalCells(total, currency)}</tr>`,
     hasMoney(own) && wideRow('aside', 4, exclusion),
   ];
   return table({ caption: currency, heads: ['Period'], figures: ['Money in', 'Money out', 'Net'], rows });

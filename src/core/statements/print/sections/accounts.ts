@@ -5,7 +5,7 @@ import type { CashBookSection, StatementAccount, StatementRequest } from '../../
 import { isCompany } from '../../vocabulary';
 import { block, type Content, type Html, html } from '../html';
 import { balanceCell, table, wideRow } from '../tables';
-import { accountProductLabel, groupDigits, section } from '../vocabulary';
+import { accountProductLabel, balancesAsAt, groupDigits, section } from '../vocabulary';
 
 const bankOf = (account: StatementAccount | undefined) => account?.bank ?? '';
 const hasIban = (account: StatementAccount) => Boolean(account.iban);
@@ -22,7 +22,7 @@ function accountsSection(note: string, anyIban: boolean, rows: Content): Html {
 function cashBoxHeld({ boxName, book, currency, closing }: CashBookSection, holder: string | undefined): Html {
   const note = `The cash box this statement covers${holder ? `, held by ${holder}` : ''} — notes and coins, not a bank account. The balance is the closing balance below.`;
   const row = html`<tr>
-    <td><b>${boxName}</b>${block('sub', book)}</td><td>Cash</td><td>${currency}</td>${balanceCell(closing)}
+    <td><b>${boxName}</b>${block('sub', book)}</td><td>Cash</td><td>${currency}</td>${balanceCell(closing, currency)}
   </tr>`;
   return accountsSection(note, false, row);
 }
@@ -37,7 +37,7 @@ function accountRow(account: StatementAccount, holder: string | undefined): Html
     </td>
     <td>${block(iban ? 'mono' : 'mono dim', groupDigits(iban || account.number))}${block('sub', routing)}</td>
     <td>${account.currency}</td>
-    ${balanceCell(account.balance)}
+    ${balanceCell(account.balance, account.currency)}
   </tr>`;
 }
 
@@ -46,10 +46,11 @@ function accountsNote(request: StatementRequest, accounts: readonly StatementAcc
   const balances = accounts.some(hasIban) ? 'IBAN and BIC are the details for receiving funds; balances' : 'Balances';
   if (isCompany(request)) {
     const banks = plural(unique(accounts.map(bankOf)).length, 'bank');
-    return `Accounts held by ${holder || 'the company'} at ${banks}, as each bank reports them. ${balances} are as at each bank’s latest record.`;
+    return `Accounts held by ${holder || 'the company'} at ${banks}, as each bank reports them. ${balances} are ${balancesAsAt(request, 'each bank’s latest record')}.`;
   }
-  if (holder) return `Accounts registered to ${holder}. ${balances} are as at the issue date.`;
-  return 'Accounts in this statement. Balances are as at the issue date.';
+  const asAt = balancesAsAt(request, 'the issue date');
+  if (holder) return `Accounts registered to ${holder}. ${balances} are ${asAt}.`;
+  return `Accounts in this statement. Balances are ${asAt}.`;
 }
 
 export function renderAccountsHeld(request: StatementRequest): Html | null {

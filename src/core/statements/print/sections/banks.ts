@@ -7,10 +7,12 @@ import { externalRows, flowOf } from '../../rows';
 import { currencyOf } from '../../vocabulary';
 import { type Content, type Html, html } from '../html';
 import { balanceCell, flowCells, table, totalCells, wideRow } from '../tables';
-import { section } from '../vocabulary';
+import { balancesAsAt, section } from '../vocabulary';
 
-const NOTE =
-  'Each bank’s money in and out for the period, as its own records show them, and its balance at its latest record. The company line leaves out money moved between the company’s own banks (marked OWN TRANSFER in the ledger).';
+function noteOf(request: StatementRequest): string {
+  const asAt = balancesAsAt(request, 'its latest record').replace('as at its', 'at its');
+  return `Each bank’s money in and out for the period, as its own records show them, and its balance ${asAt}. The company line leaves out money moved between the company’s own banks (marked OWN TRANSFER in the ledger).`;
+}
 
 interface BankLine {
   bank: string;
@@ -23,7 +25,8 @@ export function ownBankOf({ txn }: StatementRow): string {
 }
 
 export function balanceOf(accounts: readonly StatementAccount[]): number | null {
-  return accounts.length > 0 ? sumBy(accounts, (account) => numberOr(account.balance, 0)) : null;
+  const isKnown = accounts.length > 0 && accounts.every(({ balance }) => balance !== null);
+  return isKnown ? sumBy(accounts, (account) => numberOr(account.balance, 0)) : null;
 }
 
 function currencyRows(currency: string, lines: readonly BankLine[]): Content {
@@ -33,10 +36,10 @@ function currencyRows(currency: string, lines: readonly BankLine[]): Content {
     wideRow('group', 5, currency),
     lines.map(
       ({ bank, rows, accounts }) =>
-        html`<tr><td>${bank || 'Bank'}</td>${flowCells(flowOf(rows))}${balanceCell(balanceOf(accounts))}</tr>`,
+        html`<tr><td>${bank || 'Bank'}</td>${flowCells(flowOf(rows), currency)}${balanceCell(balanceOf(accounts), currency)}</tr>`,
     ),
     html`<tr class="total">
-      <td>Company, excluding transfers between its banks</td>${totalCells(companyFlow)}${balanceCell(companyBalance)}
+      <td>Company, excluding transfers between its banks</td>${totalCells(companyFlow, currency)}${balanceCell(companyBalance, currency)}
     </tr>`,
   ];
 }
@@ -57,5 +60,5 @@ export function renderBankTotals(rows: readonly StatementRow[], request: Stateme
       .filter((line) => line.rows.length > 0 || line.accounts.length > 0);
   const body = currencies.map((currency) => currencyRows(currency, linesIn(currency)));
   const figures = ['Money in', 'Money out', 'Net', 'Balance'];
-  return section('By bank', NOTE, table({ heads: ['Bank'], figures, rows: body }));
+  return section('By bank', noteOf(request), table({ heads: ['Bank'], figures, rows: body }));
 }

@@ -18,15 +18,16 @@ const NO_ENTRIES = html`<tr class="empty">
   <td></td><td colspan="4">No entries in this period — the balance did not move.</td>
 </tr>`;
 
-function openingRow({ opening, boxOpening, boxOpenedAt, movesBefore }: CashBookSection, from: string): Html {
+function openingRow(cashBook: CashBookSection, from: string): Html {
+  const { opening, boxOpening, boxOpenedAt, movesBefore, currency } = cashBook;
   const origin = [
-    `The box’s opening balance ${signed(boxOpening)}`,
+    `The box’s opening balance ${signed(boxOpening, currency)}`,
     boxOpenedAt && `(opened ${longDate(boxOpenedAt)})`,
     movesBefore > 0 && `and ${plural(movesBefore, 'entry', 'entries')} dated before ${longDate(from)}`,
   ];
   return html`<tr class="opening">
     <td>${longDate(from)}</td><td>Opening balance${block('sub', joinPresent(origin, ' '))}</td>
-    <td></td><td></td>${balanceCell(opening)}
+    <td></td><td></td>${balanceCell(opening, currency)}
   </tr>`;
 }
 
@@ -35,7 +36,7 @@ function stateMark({ state, voidReason }: CashBookMove): string | null {
   return state === 'pending' ? 'Waiting for approval' : null;
 }
 
-function moveRow(move: CashBookMove): Html {
+function moveRow(move: CashBookMove, currency: string): Html {
   const { amount } = move;
   return html`<tr class="${move.state !== 'posted' && 'uncounted'}">
     <td>${longDate(move.date)}</td>
@@ -43,8 +44,8 @@ function moveRow(move: CashBookMove): Html {
       ${move.what}${block('sub', joinPresent([move.detail, move.doc && 'receipt kept']))}
       ${block('tag', stateMark(move))}
     </td>
-    ${numCell(amount >= 0 && `+${fmtNum(amount)}`, 'amount')}${numCell(amount < 0 && signed(amount), 'amount')}
-    ${balanceCell(move.balanceAfter)}
+    ${numCell(amount >= 0 && `+${fmtNum(amount, currency)}`, 'amount')}${numCell(amount < 0 && signed(amount, currency), 'amount')}
+    ${balanceCell(move.balanceAfter, currency)}
   </tr>`;
 }
 
@@ -58,9 +59,9 @@ export function renderCashBook(cashBook: CashBookSection, request: StatementRequ
   };
   const rows = [
     openingRow(cashBook, request.from),
-    moves.length > 0 ? moves.map(moveRow) : NO_ENTRIES,
+    moves.length > 0 ? moves.map((move) => moveRow(move, currency)) : NO_ENTRIES,
     html`<tr class="total">
-      <td>${longDate(closing.day)}</td><td>${closing.label}</td>${inOutCells(counted)}${balanceCell(cashBook.closing)}
+      <td>${longDate(closing.day)}</td><td>${closing.label}</td>${inOutCells(counted, currency)}${balanceCell(cashBook.closing, currency)}
     </tr>`,
   ];
   const note = `Every entry of the box in the period, oldest first, in ${currency}. The opening balance is the box’s balance at the start of the period (every entry before it); the balance after each entry counts posted entries only — void entries and entries waiting for approval are shown and not counted. ${closing.label} = opening balance + money in − money out.`;

@@ -14,8 +14,8 @@ function cashRows(cashBook: CashBookSection, request: StatementRequest, meta: St
   const entries = [String(counted), voided > 0 && `${voided} void`, waiting > 0 && `${waiting} waiting for approval`];
   return [
     ['Cash box', `${boxName} · ${currency}`],
-    ['Opening balance', `${signed(opening)} ${currency}`],
-    [cashClosing(request, meta).label, `${signed(closing)} ${currency}`],
+    ['Opening balance', `${signed(opening, currency)} ${currency}`],
+    [cashClosing(request, meta).label, `${signed(closing, currency)} ${currency}`],
     ['Entries', joinPresent(entries)],
   ];
 }

@@ -1,12 +1,12 @@
 /** The money in and out of each account and card. */
 import type { WalletKind } from '#shared/bank-records';
 import { getOrCreate, maxBy, unique } from '#shared/collections';
-import type { StatementAccount, StatementRow, StatementTransaction } from '../../records';
+import type { StatementAccount, StatementRequest, StatementRow, StatementTransaction } from '../../records';
 import { type Flow, flowOf, ownRows } from '../../rows';
-import { byCurrency, compareLabels, currencyOf, signed } from '../../vocabulary';
+import { byCurrency, compareLabels, currencyOf, isCompany, signed } from '../../vocabulary';
 import { block, type Content, type Html, html } from '../html';
 import { balanceCell, flowCells, hasMoney, inOutCells, numCell, table, totalCells, wideRow } from '../tables';
-import { section } from '../vocabulary';
+import { balancesAsAt, section } from '../vocabulary';
 import { balanceOf, ownBankOf } from './banks';
 
 /** One wallet in one currency: a card that spends in two has two lines, because they cannot be added. */
@@ -24,7 +24,7 @@ const SECTIONS = {
     title: 'Accounts',
     head: 'Account',
     figures: ['Money in', 'Money out', 'Net', 'Balance'],
-    note: 'Money in and money out are gross totals for the stated period (movements between the holder’s own accounts included, and stated separately beneath each subtotal); Balance is the account balance as at the issue date.',
+    note: 'Money in and money out are gross totals for the stated period (movements between the holder’s own accounts included, and stated separately beneath each subtotal); Balance is the account balance ',
   },
   card: {
     title: 'Cards',
@@ -72,10 +72,10 @@ function accountFor(line: WalletLine, accounts: readonly StatementAccount[]): St
   );
 }
 
-function ownMovementsRow(own: Flow, withBalance: boolean): Html {
+function ownMovementsRow(own: Flow, currency: string, withBalance: boolean): Html {
   return html`<tr class="aside">
     <td colspan="2">of which between own accounts</td>
-    ${inOutCells(own)}${numCell(signed(own.in - own.out))}${withBalance && html`<td></td>`}
+    ${inOutCells(own, currency)}${numCell(signed(own.in - own.out, currency))}${withBalance && html`<td></td>`}
   </tr>`;
 }
 
@@ -91,30 +91,34 @@ function currencyRows(currency: string, lines: WalletLine[], accounts: readonly 
     lines.map(
       (line, place) => html`<tr>
         <td>${line.label}${block('sub', line.bank)}</td><td>${currency}</td>
-        ${flowCells(flowOf(line.rows))}${accounts && balanceCell(named[place]?.balance)}
+        ${flowCells(flowOf(line.rows), currency)}${accounts && balanceCell(named[place]?.balance, currency)}
       </tr>`,
     ),
     html`<tr class="total">
-      <td colspan="2">Subtotal ${currency}</td>${totalCells(flowOf(rows))}${accounts && balanceCell(total)}
+      <td colspan="2">Subtotal ${currency}</td>${totalCells(flowOf(rows), currency)}${accounts && balanceCell(total, currency)}
     </tr>`,
-    hasMoney(own) && ownMovementsRow(own, accounts !== null),
+    hasMoney(own) && ownMovementsRow(own, currency, accounts !== null),
   ];
 }
 
-function renderWalletSection(kind: WalletKind, lines: WalletLine[], accounts: readonly StatementAccount[] | null) {
+function renderWalletSection(
+  kind: WalletKind,
+  lines: WalletLine[],
+  accounts: readonly StatementAccount[] | null,
+  asAt = '',
+) {
   const { title, head, figures, note } = SECTIONS[kind];
   const ofKind = lines.filter((line) => line.kind === kind);
   const groups = byCurrency(ofKind, (line) => line.currency);
   const rows = groups.map(([currency, group]) => currencyRows(currency, group, accounts));
-  return rows.length > 0 && section(title, note, table({ heads: [head, 'Ccy'], figures, rows }));
+  return rows.length > 0 && section(title, note + asAt, table({ heads: [head, 'Ccy'], figures, rows }));
 }
 
-export function renderSummaryOfAccounts(
-  rows: readonly StatementRow[],
-  accounts: readonly StatementAccount[],
-  byBank: boolean,
-  bankOrder: readonly string[],
-): Content {
-  const lines = aggregateWallets(rows, byBank, bankOrder);
-  return [renderWalletSection('account', lines, accounts), renderWalletSection('card', lines, null)];
+export function renderSummaryOfAccounts(rows: readonly StatementRow[], request: StatementRequest): Content {
+  const lines = aggregateWallets(rows, isCompany(request), request.banks ?? []);
+  const asAt = `${balancesAsAt(request, 'the issue date')}.`;
+  return [
+    renderWalletSection('account', lines, request.accounts ?? [], asAt),
+    renderWalletSection('card', lines, null),
+  ];
 }

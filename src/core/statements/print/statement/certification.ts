@@ -24,7 +24,7 @@ function cashScopeWords(cashBook: CashBookSection, request: StatementRequest, me
   const others = moves.length - counted;
   const uncounted = others > 0 ? ` (and ${others} void or waiting for approval, shown and not counted)` : '';
   const closingLabel = cashClosing(request, meta).label.toLowerCase();
-  return `${plural(counted, 'entry', 'entries')}${uncounted} of the cash box “${boxName}” (${book}, ${currency}): opening balance ${signed(opening)} ${currency}, ${closingLabel} ${signed(closing)} ${currency}`;
+  return `${plural(counted, 'entry', 'entries')}${uncounted} of the cash box “${boxName}” (${book}, ${currency}): opening balance ${signed(opening, currency)} ${currency}, ${closingLabel} ${signed(closing, currency)} ${currency}`;
 }
 
 function certificationOf(request: StatementRequest, meta: StatementMeta): Certification {

@@ -46,7 +46,7 @@ function bankSections(
   const company = isCompany(request);
   return [
     company && renderBankTotals(rows, request),
-    renderSummaryOfAccounts(rows, request.accounts ?? [], company, request.banks ?? []),
+    renderSummaryOfAccounts(rows, request),
     sectionWrap('Quarterly P&L', 'sum-grid', renderPnlTables(groupPnl(rows, quarterKey), quarterLabel)),
     renderVatByMonth(data.vat?.rows ?? []),
     sectionWrap('Monthly P&L', 'sum-grid', renderPnlTables(groupPnl(rows, monthOf), monthLabel)),

@@ -58,7 +58,7 @@ function category(name: string | null | undefined): Html {
 }
 
 function feeWords({ feeName, fee }: StatementTransaction): string | null {
-  return feeName || (fee?.amount ? `Fee ${signed(fee.amount)} ${fee.currency}` : null);
+  return feeName || (fee?.amount ? `Fee ${signed(fee.amount, fee.currency)} ${fee.currency}` : null);
 }
 
 function pill(words: string | null, { light }: { light: boolean }): Html | null {
@@ -109,7 +109,7 @@ function reference(row: StatementRow, register: Register): Content {
 
 function ledgerRow(row: StatementRow, register: Register, withBank: boolean): Html {
   const { txn } = row;
-  const amount = [html`<b>${signed(directedAmount(txn))}</b>`, block('sub', txn.currency)];
+  const amount = [html`<b>${signed(directedAmount(txn), txn.currency)}</b>`, block('sub', txn.currency)];
   return html`<tr>
     <td>${txn.date}${block('sub', withBank && txn.ownBankName)}</td>
     <td>${category(txn.category)}</td>

@@ -37,7 +37,7 @@ export function hostedDocs({ docs }: StatementRow): HostedDoc[] {
 
 function paymentWords({ txn }: StatementRow, { allocatedAmount, total }: StatementDoc): string {
   const share = allocatedAmount !== null && total !== null ? ` (${money2(allocatedAmount)} of ${money2(total)})` : '';
-  return joinPresent([txn.date, `${signed(directedAmount(txn))} ${txn.currency}${share}`]);
+  return joinPresent([txn.date, `${signed(directedAmount(txn), txn.currency)} ${txn.currency}${share}`]);
 }
 
 export async function buildRegister(rows: readonly StatementRow[]): Promise<Register> {
@@ -61,7 +61,7 @@ function entryRow({ number, doc, payments }: Entry, codes: Register['codes']): H
     <td>${doc.vendorName || DASH}</td>
     <td>${doc.docNumber || DASH}</td>
     <td class="nowrap">${doc.docDate || DASH}</td>
-    ${numCell(doc.total === null ? DASH : [money2(doc.total), block('sub', doc.currency)])}
+    ${numCell(doc.total === null ? DASH : [money2(doc.total, doc.currency), block('sub', doc.currency)])}
     <td>${payments.map((payment) => block('small', payment))}</td>
     <td>${block('row-qr', codes.get(doc.capabilityUrl))}</td>
   </tr>`;

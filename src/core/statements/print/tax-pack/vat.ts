@@ -10,7 +10,7 @@ import { numCell, table, wideRow } from '../tables';
 import { countryFlag, section } from '../vocabulary';
 
 const VAT_NOTE =
-  'Output VAT is assigned to this jurisdiction by place of supply (falling back to the company’s home country); input VAT by the supplier’s country. Reclaimable input VAT counts only fiscally verified invoices that pass the recoverability gates; amounts awaiting fiscal confirmation are shown separately and are not counted.';
+  'Output VAT is assigned to this jurisdiction by place of supply (falling back to the company’s home country); input VAT by the supplier’s country. Reclaimable input VAT counts only fiscally verified invoices that pass the recoverability gates; amounts awaiting fiscal confirmation are shown separately and are not counted. The position is that of the company’s return, with what this country refunds; the tables list every document of the period, also those still to check.';
 const SELF_ASSESSED_NOTE =
   'Self-assessed VAT is owed on purchases under reverse charge, in the company’s own return, and counts in the net position.';
 

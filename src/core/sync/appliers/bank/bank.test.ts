@@ -6,6 +6,7 @@ import { listLinksForTransfer } from '#core/documents/links/lists';
 import { categoryOf, countStored, getStoredOne, keyOf, upsertTransactions } from '#core/ledger/transactions';
 import { cardsWithBalances, loadWalletAccounts, onReadsBankHere } from '#core/ledger/wallets';
 import { listNotes } from '#core/reconcile/notes';
+import { listLost } from '#core/sharing/lost-changes';
 import { categoryQzid } from '#core/sharing/program-ids';
 import { recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
@@ -44,20 +45,19 @@ async function startChoosing() {
   };
 }
 
-test.each(['Insurance', null])('a choice of %s that is on its way outlasts older news', async (choice) => {
+test.each(['Insurance', null])('a choice of %s gives way to one that was made first, and stays so', async (choice) => {
   const { receive, theirs, ours, shown } = await startChoosing();
   await ours('Other');
-  const lost = signBatch();
+  const late = signBatch();
   await ours(choice);
   theirs('FX');
-  expect(shown()).toBe(choice);
-  receive('txn', 'qz:txn:1', txn());
-  expect(shown()).toBe(choice);
+  expect(shown()).toBe('FX');
+  expect(listLost().map(({ wished }) => wished?.category)).toEqual(choice ? [choice] : []);
 
-  answerBatch({ status: 'stale' }, lost);
+  answerBatch({ status: 'stale' }, late);
   answerBatch();
   receive('txn', 'qz:txn:1', txn());
-  expect(shown()).toBe(choice);
+  expect(shown()).toBe('FX');
 });
 
 test("a choice made in sight of a colleague's outranks it, even in place of one that still waits", async () => {
@@ -65,15 +65,18 @@ test("a choice made in sight of a colleague's outranks it, even in place of one 
   await ours('Insurance');
   theirs('FX');
   await ours('Insurance');
-  expect(outboxRows('rec.category')).toMatchObject([{ rev: 2, state: { category: 'Insurance' } }]);
+  expect(outboxRows('rec.category')).toMatchObject([
+    { status: 'stale' },
+    { status: 'queued', rev: 2, state: { category: 'Insurance' } },
+  ]);
 });
 
-test('a choice that loses to a clearing is cleared, though the choice that was cleared never came', async () => {
+test('a choice stands where a colleague had chosen and cleared it again meanwhile', async () => {
   const { receive, ours, shown } = await startChoosing();
   await ours('Insurance');
-  answerBatch({ status: 'stale' });
   receive('rec.category', CHOICE, null, { rev: 2 });
-  expect(shown()).toBeNull();
+  expect(shown()).toBe('Insurance');
+  expect(outboxRows('rec.category')).toMatchObject([{ status: 'queued', rev: 3 }]);
 });
 
 test('what the new holder wrote before this Mac heard of the takeover is taken then', async () => {
@@ -229,14 +232,12 @@ test('whatever an entry holds, only well-typed values reach the ledger and the p
   receive('txn', 'qz:txn:1', txn({ data: { ...bankTransaction(), ...junk, ...numbers } }));
   receive('account', 'qz:account:1', { ...BANK, account: { ...walletAccount(), ...junk } });
   receive('card', 'qz:card:1', { ...BANK, card: { ...walletCard(), ...junk } });
-  receive('doc', `qz:doc:${'ab'.repeat(32)}`, {
-    parsed: { ...junk, vendor: { name: 5 }, vatLines: [null], total: 12 },
-  });
+  receive('doc', `qz:doc:${'ab'.repeat(32)}`, { ...junk, vendor: { name: 5 }, total: 'x' });
 
   const { bridge } = core;
   const emptied = { narrative: null, partnerName: null, currency: '', partnerCountryCode: null, amount: 0 };
   expect((await bridge.bankStoredTransactions(mcId, {})).transfers).toMatchObject([emptied]);
   expect(await bridge.bankStoredAccounts(mcId)).toMatchObject([{ name: '', amount: 0 }]);
   expect(await bridge.bankStoredCards(mcId)).toMatchObject([{ name: '' }]);
-  expect(await bridge.invoiceList(mcId)).toMatchObject([{ vendor: { name: null }, vatLines: [], total: 12 }]);
+  expect(await bridge.invoiceList(mcId)).toMatchObject([{ vendor: { name: null }, total: null }]);
 });

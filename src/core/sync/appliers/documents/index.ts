@@ -1,10 +1,12 @@
 /** Documents from other devices. The row arrives here; its file is fetched later, and its reading has its own entry. */
 
 import { validate } from '#core/ai/reading/validate';
+import { undoFoldOf } from '#core/documents/consolidate/separate';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
-import { type DocumentRow, updateDocument } from '#core/documents/rows';
+import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
+import { serverDevice } from '#core/network/registry';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
@@ -15,7 +17,9 @@ import { receiptDocArrived } from '../../consumers/filed-receipts';
 import { isReceiptDoc, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { bankAccountFor } from '../bank';
 import { adoptEarlierReading } from '../readings';
-import { applyDocLinks } from './links';
+import { mayBeService, onlySendsReceipts } from '../signer';
+import { applyDocDecisions, isNamedSeparate } from './decisions';
+import { addDocLinksOnly, applyDocLinks } from './links';
 import { docKeyOfEntry, docRowOf, hasExternalRef } from './rows';
 
 const EXTENSIONS = new Map([
@@ -49,15 +53,22 @@ function receiptRef(mcId: number, state: JsonRecord): string | null {
 
 function capabilityIdOf(state: JsonRecord): string | null {
   const vaultUid = text(state.vault_uid);
-  return text(state.capability_id) || (vaultUid ? capabilityIdFor(vaultUid) : null);
+  const named = /^[\w-]+$/.exec(text(state.capability_id))?.[0];
+  return named ?? (vaultUid ? capabilityIdFor(vaultUid) : null);
+}
+
+/** Papers print it, so an entry never gives the address itself. */
+function linkOf(capabilityId: string | null): string | null {
+  return capabilityId && capabilityUrlFor(serveBase(), capabilityId);
 }
 
 function markPublished(document: DocumentRow, state: JsonRecord): void {
+  const capabilityId = document.capability_id ?? capabilityIdOf(state);
   updateDocument(document.id, {
     host_status: 'uploaded',
     host_error: null,
-    capability_id: document.capability_id ?? capabilityIdOf(state),
-    capability_url: text(state.url) || document.capability_url,
+    capability_id: capabilityId,
+    capability_url: document.capability_url ?? linkOf(capabilityId),
   });
   if (!document.capability_id) return;
   sql(
@@ -67,7 +78,7 @@ function markPublished(document: DocumentRow, state: JsonRecord): void {
 }
 
 /** A document that collides with another row on one of its unique keys is left out. */
-function insertPending(mcId: number, key: string, path: string, state: JsonRecord): void {
+function insertPending(mcId: number, key: string, path: string, state: JsonRecord, reading: object): void {
   const isReceipt = isReceiptDoc(state) && serverFilesReceipts();
   const capabilityId = capabilityIdOf(state);
   sql(
@@ -85,7 +96,7 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
     key,
     name: text(state.name) || null,
     mime: text(state.mime) || null,
-    parsed: JSON.stringify(Object.keys(record(state.parsed)).length > 0 ? validate(state.parsed) : {}),
+    parsed: JSON.stringify(reading),
     vendor: text(state.vendor) || null,
     number: text(state.invoice_number) || null,
     issueDate: text(state.issue_date) || null,
@@ -96,10 +107,16 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
     source: isReceipt ? 'varnholt' : 'network',
     vaultUid: text(state.vault_uid) || null,
     capabilityId,
-    url: text(state.url) || (capabilityId && capabilityUrlFor(serveBase(), capabilityId)),
+    url: linkOf(capabilityId),
     hostStatus: state.published === true ? 'uploaded' : 'pending',
     reference: (isReceipt && receiptRef(mcId, state)) || `sync:${key}`,
   });
+}
+
+/** Anyone may send a document, and with it could name the account that it is paid to. Only the service is believed unread. */
+function readingOf({ device }: LogEntry, { parsed }: JsonRecord): object {
+  const isService = device === serverDevice()?.qzid;
+  return isService && Object.keys(record(parsed)).length > 0 ? validate(parsed) : {};
 }
 
 function addDocument(
@@ -110,7 +127,7 @@ function addDocument(
   state: JsonRecord,
 ): number | null {
   const path = clientFolder(mcId, 'documents', `${key}${extOf(text(state.mime), text(state.name))}`);
-  insertPending(mcId, key, path, state);
+  insertPending(mcId, key, path, state, readingOf(entry, state));
   blobOnNetwork(ctx.companyUid, key, entry.object, path);
   const query = 'SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND file_hash = ?';
   return sql<number>(query).pluck().get(mcId, key) ?? null;
@@ -124,13 +141,21 @@ function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {
 export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
   const key = docKeyOfEntry(entry, state);
   if (ctx.primaryId === null || !state || !key) return null;
+  if (isNamedSeparate(state)) undoFoldOf(ctx.mcIds, key);
   const existing = docRowOf(ctx, key);
   if (existing && state.published === true) markPublished(existing, state);
   if (existing?.source === 'network') blobOnNetwork(ctx.companyUid, key, entry.object, null);
   const invoiceId = existing?.id ?? addDocument(ctx, bankOfDocument(ctx, state) ?? ctx.primaryId, key, entry, state);
   if (invoiceId === null) return null;
-  applyDocLinks(ctx, invoiceId, state, existing && priorState(ctx.companyUid, entry.object));
+  if (existing && onlySendsReceipts(ctx, entry)) {
+    addDocLinksOnly(ctx, entry, state);
+  } else {
+    const previous = existing && priorState(ctx.companyUid, entry.object);
+    const document = documentRow(invoiceId);
+    if (document) applyDocDecisions(ctx, document, state, previous);
+    applyDocLinks(ctx, invoiceId, state, previous);
+  }
   if (!existing) adoptEarlierReading(ctx, key, invoiceId);
-  if (serverFilesReceipts()) receiptDocArrived(ctx, key, state);
+  if (serverFilesReceipts() && (!existing || mayBeService(entry))) receiptDocArrived(ctx, key, state);
   return null;
 }

@@ -1,6 +1,7 @@
 /** The links to payments that a document's entry names. */
 
 import { syncAliasColumns } from '#core/documents/links';
+import { isKeptOff } from '#core/documents/links/decisions';
 import { announceLinks, followUpNewLink } from '#core/documents/links/notices';
 import { documentRow, type LinkRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
@@ -15,9 +16,11 @@ import { type JsonRecord, numberOrNull, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { docKeyOfEntry, docRowOf } from './rows';
 
+/** What a person has made of a link gives way only to another person. */
 const TAKE_OVER = `UPDATE SET role = @role, allocated_amount = @amount, allocated_currency = @currency,
-    status = 'active', superseded_by_invoice_id = NULL
-  WHERE (role, allocated_amount, allocated_currency, status) IS NOT (@role, @amount, @currency, 'active')`;
+    status = 'active', superseded_by_invoice_id = NULL, created_by = iif(@by = 'manual', @by, created_by)
+  WHERE (role, allocated_amount, allocated_currency, status) IS NOT (@role, @amount, @currency, 'active')
+    AND (@by = 'manual' OR status <> 'active' OR created_by <> 'manual')`;
 
 type NamedLink = LocalTransfer & { link: JsonRecord };
 
@@ -47,7 +50,10 @@ function writeDocLinks(invoiceId: number, links: NamedLink[], overwrite: boolean
      ON CONFLICT (invoice_id, managed_client_id, transfer_id) DO ${overwrite ? TAKE_OVER : 'NOTHING'}
      RETURNING *`,
   );
-  return links.flatMap(({ mcId, transferId, link }) =>
+  const allowed = links.filter(
+    ({ mcId, transferId, link }) => makerOf(link) === 'manual' || !isKeptOff(invoiceId, mcId, transferId),
+  );
+  return allowed.flatMap(({ mcId, transferId, link }) =>
     write.all({
       mcId,
       invoiceId,

@@ -11,10 +11,11 @@ import type { EntryState } from '../../apply/result';
 
 export const DOC_PREFIX = 'qz:doc:';
 
-/** Null when the entry names no proper hash. */
-export function docKeyOfEntry(entry: Pick<LogEntry, 'blob' | 'object'>, state: EntryState): string | null {
-  const key = (text(state?.sha256) || entry.blob || entry.object.replace(DOC_PREFIX, '')).toLowerCase();
-  return isSha(key) ? key : null;
+/** Null when the entry names no proper hash, or speaks of another document than its object. */
+export function docKeyOfEntry({ blob, object }: Pick<LogEntry, 'blob' | 'object'>, state: EntryState): string | null {
+  const own = object.replace(DOC_PREFIX, '').toLowerCase();
+  const key = (text(state?.sha256) || blob || own).toLowerCase();
+  return isSha(key) && (key === own || !isSha(own)) ? key : null;
 }
 
 /** Oldest first. Several banks of a company can each hold a copy. */

@@ -3,7 +3,6 @@ import { cashEntryArrived } from '#core/cash/book/background';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
-import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
 import { collapseSingletons } from '#core/sharing/records/local/repairs';
 import { type RecordRow, storedRecord, writeRecord } from '#core/sharing/records/local/rows';
 import { databaseNow } from '#core/store/db';
@@ -12,6 +11,8 @@ import { type Applier, type EntryState, KEPT } from '../../apply/result';
 import { fileServerReceipt } from '../../consumers/filed-receipts';
 import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
+import { authorName, mayBeService } from '../signer';
+import { movePayment } from './payments';
 
 const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
 
@@ -31,10 +32,16 @@ export function contentOf(state: EntryState): JsonRecord {
   return recordOrNull(state?.body) ?? state ?? {};
 }
 
-function upsertRecord(primaryId: number, entry: LogEntry, kind: string, state: EntryState, stored: RecordRow | null) {
+function upsertRecord(
+  ctx: CompanyContext & { primaryId: number },
+  entry: LogEntry,
+  kind: string,
+  state: EntryState,
+  stored: RecordRow | null,
+): void {
   const deleted = entry.op === 'delete';
   writeRecord({
-    managed_client_id: primaryId,
+    managed_client_id: ctx.primaryId,
     author_kind: 'network',
     device_label: null,
     client_created_at: text(state?.client_created_at) || entry.at,
@@ -45,10 +52,11 @@ function upsertRecord(primaryId: number, entry: LogEntry, kind: string, state: E
     parent_id: text(state?.parent_id) || (stored?.parent_id ?? null),
     body: deleted && stored ? stored.body : JSON.stringify(state?.body ?? state ?? {}),
     rev: entry.rev,
-    author_label: text(state?.author_label) || (stored?.author_label ?? null),
+    author_label: (state && authorName(ctx, entry, state.author_label)) ?? stored?.author_label ?? null,
     client_updated_at: text(state?.client_updated_at) || entry.at,
     received_at: entry.at,
-    synced_rev: entry.rev,
+    // One that this Mac has joined with a change of its own is still to be sent.
+    synced_rev: entry.seq === null ? entry.rev - 1 : entry.rev,
     synced_at: databaseNow(),
     deleted_at: deleted ? entry.at : null,
   });
@@ -68,12 +76,13 @@ function applyRecord(
   kind: string,
   next?: (before: RecordRow | null) => string | null,
 ): string | null {
-  if (ctx.primaryId === null) return null;
+  const { primaryId } = ctx;
+  if (primaryId === null) return null;
   const stored = storedRecord(recordIdOf(entry.object));
   if (isOtherCompanys(ctx, stored)) return OTHER_COMPANY;
   const storedKind = kind === 'relation' && isMembership(entry, state, stored) ? 'membership' : kind;
-  upsertRecord(ctx.primaryId, entry, storedKind, state, stored);
-  if (SINGLETON_KINDS.has(kind)) collapseSingletons(ctx.primaryId);
+  upsertRecord({ ...ctx, primaryId }, entry, storedKind, state, stored);
+  if (SINGLETON_KINDS.has(kind)) collapseSingletons(primaryId);
   return next?.(stored) ?? null;
 }
 
@@ -83,12 +92,21 @@ export function recordApplier(kind: string): Applier {
 
 export function applyPayment(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
   return applyRecord(ctx, entry, state, 'payment', () => {
-    moveOrderRow(state, ctx.mcIds);
+    movePayment(state, ctx.mcIds);
     return null;
   });
 }
 
-export function applyExpense(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+/** Anyone may send a receipt, but only the service says which document is its paper, and so how that one reads. */
+function asFiled(entry: LogEntry, state: EntryState): EntryState {
+  const isKnown = state?.doc === recordBody(recordIdOf(entry.object))?.doc;
+  if (!state || isKnown || mayBeService(entry)) return state;
+  const { doc: _named, ...receipt } = state;
+  return receipt;
+}
+
+export function applyExpense(ctx: CompanyContext, entry: LogEntry, given: EntryState): string | null {
+  const state = asFiled(entry, given);
   return applyRecord(ctx, entry, state, 'expense', () => {
     const sha = entry.op === 'upsert' && serverFilesReceipts() ? filedDocSha(state) : null;
     return sha && fileServerReceipt(ctx, entry, sha) === 'waiting' ? 'filed — its document is not here yet' : null;

@@ -6,6 +6,7 @@ import { type LocalTransfer, localTransfer } from '#core/store/companies/connect
 import { sql } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
+import { authorName } from '../signer';
 import { isOtherCompanys, OTHER_COMPANY } from '.';
 
 interface StoredNote {
@@ -28,26 +29,33 @@ function markDeleted(noteId: string, { at, rev }: LogEntry): void {
   ).run(at, rev, noteId);
 }
 
-function writeNote(noteId: string, transfer: LocalTransfer, { at, rev }: LogEntry, state: JsonRecord): void {
+function writeNote(
+  noteId: string,
+  transfer: LocalTransfer,
+  { at, rev, seq }: LogEntry,
+  state: JsonRecord,
+  authorLabel: string | null,
+): void {
   sql(
     `INSERT INTO transaction_notes
        (note_id, managed_client_id, transfer_id, body, author_kind, author_label, device_label, own, rev,
         client_created_at, client_updated_at, offline, received_at, synced_at, deleted_at)
      VALUES
        (@noteId, @mcId, @transferId, @body, @authorKind, @authorLabel, @deviceLabel, 0, @rev,
-        @createdAt, @updatedAt, @offline, @at, CURRENT_TIMESTAMP, @deletedAt)
+        @createdAt, @updatedAt, @offline, @at, iif(@isWaiting, NULL, CURRENT_TIMESTAMP), @deletedAt)
      ON CONFLICT (note_id) DO UPDATE SET
        body = @body, author_label = coalesce(@authorLabel, author_label), rev = @rev, client_updated_at = @updatedAt,
-       offline = @offline, received_at = @at, synced_at = CURRENT_TIMESTAMP, deleted_at = @deletedAt,
+       offline = @offline, received_at = @at, synced_at = excluded.synced_at, deleted_at = @deletedAt,
        updated_at = CURRENT_TIMESTAMP`,
   ).run({
     ...transfer,
     noteId,
     rev,
     at,
+    isWaiting: seq === null ? 1 : 0,
     body: text(state.body),
     authorKind: text(state.author_kind) || 'network',
-    authorLabel: text(state.author_label) || null,
+    authorLabel,
     deviceLabel: text(state.device_label) || null,
     createdAt: text(state.client_created_at) || at,
     updatedAt: text(state.client_updated_at) || null,
@@ -64,7 +72,8 @@ export function applyNote(ctx: CompanyContext, entry: LogEntry, state: EntryStat
   const networkId = text(state?.transfer_id);
   if (entry.op === 'delete') markDeleted(noteId, entry);
   else if (state && networkId && (stored?.rev ?? 0) <= entry.rev) {
-    writeNote(noteId, localTransfer(ctx.primaryId, networkId), entry, state);
+    const author = authorName(ctx, entry, state.author_label);
+    writeNote(noteId, localTransfer(ctx.primaryId, networkId), entry, state, author);
   }
   return null;
 }

@@ -7,20 +7,11 @@ import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
 import { networkTransferId } from '#core/store/companies/connections';
 import { kindOfLogType } from '#shared/log-types';
-import {
-  isKeyOf,
-  isRecord,
-  type JsonRecord,
-  numberOr,
-  numberOrNull,
-  oneOf,
-  record,
-  records,
-  text,
-} from '#shared/values';
+import { isKeyOf, type JsonRecord, numberOr, numberOrNull, oneOf, record, records, text } from '#shared/values';
 import { docKeyOfEntry, docRowsOf } from '../../appliers/documents/rows';
 import { recordBody } from '../../appliers/records';
 import { storedNote } from '../../appliers/records/notes';
+import { authorName } from '../../appliers/signer';
 import { stateOf } from '../../apply/result';
 
 /** What an entry's kind decides. The rest of the event is the same for all. */
@@ -45,11 +36,16 @@ function sameDocument(facts: Record<string, string | null>): FeedItem['same'] {
   }));
 }
 
-function authorOf(body: JsonRecord): Pick<FeedEvent, 'actor_kind' | 'actor_label'> {
-  return { actor_kind: oneOf(body.author_kind, ACTOR_KINDS) ?? 'network', actor_label: given(body.author_label) };
+function authorOf(
+  entry: LogEntry,
+  body: JsonRecord,
+  ctx: CompanyContext,
+): Pick<FeedEvent, 'actor_kind' | 'actor_label'> {
+  const actor_label = authorName(ctx, entry, body.author_label);
+  return { actor_kind: oneOf(body.author_kind, ACTOR_KINDS) ?? 'network', actor_label };
 }
 
-function tellNote(entry: LogEntry, body: JsonRecord): Told {
+function tellNote(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): Told {
   const noteId = given(body.note_id) ?? given(body.record_id) ?? recordIdOf(entry.object);
   const stored = storedNote(noteId);
   const transferId =
@@ -58,7 +54,7 @@ function tellNote(entry: LogEntry, body: JsonRecord): Told {
   const rev = numberOr(body.rev, entry.rev);
   const written = rev <= 1 ? 'note.added' : 'note.edited';
   return {
-    ...authorOf(body),
+    ...authorOf(entry, body, ctx),
     kind: deleted ? 'note.deleted' : written,
     entity_id: noteId,
     transfer_id: transferId,
@@ -67,12 +63,12 @@ function tellNote(entry: LogEntry, body: JsonRecord): Told {
   };
 }
 
-function tellBudget(entry: LogEntry, body: JsonRecord): Told | null {
+function tellBudget(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): Told | null {
   const year = numberOrNull(body.fiscal_year);
   if (entry.op === 'delete' || year === null) return null;
   const rev = numberOr(body.rev, entry.rev);
   return {
-    ...authorOf(body),
+    ...authorOf(entry, body, ctx),
     kind: 'budget.updated',
     entity_id: String(year),
     payload: { fiscal_year: year, rev },
@@ -80,13 +76,13 @@ function tellBudget(entry: LogEntry, body: JsonRecord): Told | null {
   };
 }
 
-function tellReceipt(entry: LogEntry): Told | null {
+function tellReceipt(entry: LogEntry, _body: JsonRecord, ctx: CompanyContext): Told | null {
   const event = receiptEventFromEntry(entry);
   if (!event) return null;
   const { payload } = event;
   return {
     kind: 'document.added',
-    actor_label: event.actor_label,
+    actor_label: authorName(ctx, entry, event.actor_label),
     entity_id: event.entity_id,
     transfer_id: event.transfer_id,
     client_created_at: given(payload.captured_at) ?? entry.at,
@@ -98,7 +94,8 @@ function tellReceipt(entry: LogEntry): Told | null {
 /** Only of a document that came from the log: one that was made on this Mac is no news here. */
 function tellDocument(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): Told | null {
   const key = entry.op === 'delete' || entry.body === null ? null : docKeyOfEntry(entry, body);
-  if (!key || !docRowsOf(ctx, key).some(({ source }) => source === 'network')) return null;
+  const document = key && docRowsOf(ctx, key).find(({ source }) => source === 'network');
+  if (!document) return null;
   const reference = `doc:${given(body.capability_id) ?? `pi:${key}`}`;
   const links = records(body.links)
     .map((link) => ({ transfer_id: text(link.transfer_id), role: given(link.role) ?? 'other' }))
@@ -121,7 +118,7 @@ function tellDocument(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): T
       doc_date: given(body.issue_date),
       total: numberOrNull(body.total),
       currency: given(body.currency),
-      capability_url: given(body.url),
+      capability_url: document.capability_url,
       links,
     },
     same: sameDocument({ entity_id: reference, [fromPayload('sha256')]: key, [fromPayload('file.sha256')]: key }),
@@ -162,23 +159,17 @@ function tellLease(_entry: LogEntry, body: JsonRecord): Told | null {
   };
 }
 
-/** Only a record's envelope names the record's kind. Elsewhere the word is the content's own, as a calendar period's. */
-function recordKindOf({ type }: LogEntry, body: JsonRecord): string | null {
-  if (type === 'pay') return 'payment';
-  return (isRecord(body.body) ? given(body.kind) : null) ?? kindOfLogType(type);
-}
-
-function tellRecord(entry: LogEntry, body: JsonRecord): Told | null {
+function tellRecord(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): Told | null {
   const { type, rev } = entry;
   const deleted = entry.op === 'delete';
-  const kind = recordKindOf(entry, body);
+  const kind = kindOfLogType(type);
   const ownId = recordIdOf(entry.object);
   const isMembership = type === 'rec.relation' && (deleted ? recordBody(ownId)?.kind : body.kind) === 'membership';
   if (!kind || isMembership) return null;
   const recordId = (given(body.record_id) ?? ownId).toLowerCase();
   const written = rev <= 1 ? 'created' : 'updated';
   return {
-    ...authorOf(body),
+    ...authorOf(entry, body, ctx),
     kind: `record.${kind}.${deleted ? 'deleted' : written}`,
     entity_id: recordId,
     payload: { record_id: recordId, kind, rev, parent_id: given(body.parent_id) },

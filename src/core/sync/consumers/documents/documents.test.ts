@@ -3,6 +3,7 @@ import { archiveRequeued } from '#core/documents/hosted-check';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
+import { DOCUMENT_SERVE_URL } from '#shared/addresses';
 import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
@@ -24,14 +25,14 @@ test('a document arrives without its file, and later entries change only its hos
   const { result } = receive('doc', DOC, {
     total: 1,
     published: true,
-    url: 'https://docs.example/1',
+    capability_id: 'a1',
     ...linking('t-3'),
   });
   expect(result.note).toBe('metadata');
   expect(documentRow(1)).toMatchObject({
     total: 120,
     host_status: 'uploaded',
-    capability_url: 'https://docs.example/1',
+    capability_url: `${DOCUMENT_SERVE_URL}/d.php?id=a1`,
   });
   expect(linked()).toEqual(['t-2', 't-3']);
   expect(outboxRows()).toEqual([]);

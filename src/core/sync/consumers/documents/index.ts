@@ -32,7 +32,8 @@ export function docsAfterBatch(
 }
 
 function namesSameLinks(current: LogEntry, local: DocState): boolean {
-  const links = stateOf(current)?.links;
+  const { links, decisions } = stateOf(current) ?? {};
+  if (JSON.stringify(records(decisions)) !== JSON.stringify(local.decisions ?? [])) return false;
   const named = new Set(records(links).map((link) => text(link.transfer_id)));
   return (
     Array.isArray(links) &&

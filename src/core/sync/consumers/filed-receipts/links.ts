@@ -105,7 +105,7 @@ export function receiptLinkGone(ctx: CompanyContext, prior: JsonRecord): string 
   if (!document || !payment || payment === 'no-bank') return null;
   const made = linksOf(document.invoiceId).find((link) => isLinkTo(link, payment));
   if (made && made.created_by !== 'tolvik') return 'the link here is not Tolvik’s — kept';
-  if (made) unlinkDocument(made.id);
+  if (made) unlinkDocument(made.id, 'tolvik');
   markUnlinked(document, payment);
   return null;
 }

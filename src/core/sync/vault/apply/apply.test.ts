@@ -119,7 +119,7 @@ test('a bucket is cut in two above 3000 rows, and a new row then changes one sli
 
 test.each<[string, JsonRecord, JsonRecord, JsonRecord]>([
   ['records', { rev: 2, body: 'local' }, { rev: 2, body: 'incoming' }, { body: 'local' }],
-  ['payroll_employees', { role: 'local' }, { role: 'incoming', updated_at: '2026' }, { role: 'incoming' }],
+  ['merchant_categories', { category: 'local' }, { category: 'new', updated_at: '2026' }, { category: 'new' }],
   ['vessel_track', { mmsi: '1', latest_json: '' }, { mmsi: '2', latest_json: '{}' }, { mmsi: '1', latest_json: '{}' }],
   ['bank_wallets', { cards: '[]', updated_at: '2026' }, { cards: '[1]', updated_at: '2025' }, { cards: '[1]' }],
   [

@@ -1,5 +1,5 @@
 /** Which version stands when both sides have changed a row. */
-import { READER_VERSION } from '#core/ai/reading/version';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { type PayState, rowPayState } from '#shared/payment-states';
 import { type JsonRecord, numberOr, text, textOrNull } from '#shared/values';
 import { isEmpty, rowHash } from '../parts';
@@ -35,9 +35,10 @@ export function keepPaymentProgress(local: JsonRecord, incoming: JsonRecord): Js
   return kept.length > 0 ? { ...incoming, ...Object.fromEntries(kept) } : incoming;
 }
 
-/** Compared as text: the current reader beats any other, then the later reading wins. */
+/** Compared as text: a person beats the current reader, which beats any other. Then the later reading wins. */
 export function readingScore(row: JsonRecord): string {
-  return `${row.reader_version === READER_VERSION ? 1 : 0}|${text(row.vision_parsed_at)}`;
+  const rank = [READER_VERSION, TYPED_VERSION].indexOf(text(row.reader_version)) + 1;
+  return `${rank}|${text(row.vision_parsed_at)}`;
 }
 
 /** A tie goes to the smaller hash, so that every device picks the same one. */
@@ -51,9 +52,10 @@ function lastUpdated(local: JsonRecord, incoming: JsonRecord): JsonRecord {
   return text(incoming.updated_at) > text(local.updated_at) ? incoming : local;
 }
 
+/** At the same stage the first to arrive stands. */
 function furtherIn(stages: readonly string[]): Rule {
   const stageOf = ({ status }: JsonRecord) => stages.indexOf(text(status));
-  return (local, incoming) => (stageOf(incoming) > stageOf(local) ? incoming : local);
+  return (local, incoming) => (stageOf(local) > stageOf(incoming) ? local : incoming);
 }
 
 /** A row rebuilt from the network's columns lacks much of what the bank said, so it never replaces the bank's own. */
@@ -81,6 +83,7 @@ const RULES: Record<ConflictRule, Rule> = {
   payment: keepPaymentProgress,
   payroll: furtherIn(PAYROLL_STAGES),
   upload: furtherIn(UPLOAD_STAGES),
+  verified: (local, incoming) => (text(incoming.verified_at) > text(local.verified_at) ? incoming : local),
   fill: (local, incoming) => ({
     ...incoming,
     ...Object.fromEntries(Object.entries(local).filter(([, value]) => !isEmpty(value))),

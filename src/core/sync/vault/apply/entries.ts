@@ -1,41 +1,87 @@
 /** The three-way merge of one row: the local row, the incoming one, and the hash on which both last agreed. */
 
+import type { JoinedRow } from '#core/sharing/join';
+import { tellLost } from '#core/sharing/lost-changes';
 import { RECORD_KINDS } from '#core/sharing/records/kinds';
+import { isChoice, isTyped, KEPT_TABLES } from '#core/sharing/typed-tables';
 import { sql } from '#core/store/db';
 import { errorCode, errorText } from '#shared/errors';
 import { type JsonRecord, text, textOrNull } from '#shared/values';
 import { isLocalAlias, localRecordId, toPortable, withExtras } from '../build/portable';
+import { admitted, mayBeDeleted } from '../gate';
 import { rowHash } from '../parts';
 import { readingShadow } from '../readings';
-import { DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
+import { agreedRow, DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
 import { DOCUMENTS } from '../tables';
 import type { TableSpec } from '../tables/specs';
-import { keepPaymentProgress, resolveConflict } from './conflicts';
+import { isIssued, PAY_TABLES, whosePay } from './closed-pay';
+import { resolveConflict } from './conflicts';
 import { toLocal } from './local-values';
 import { countWrite, type Merge, type Origin } from './merge';
 import { deleteRow, findByKey, findLocal, type LocalRow, takeVaultUid, writeRow } from './rows';
+import { hasChanged, joinTyped, typedDifferences } from './typed-rows';
 
 export const DOCUMENT_MISSING = 'reference not on this Mac';
 
 /** The portable row to write, or why nothing is written. */
 type Decision = JsonRecord | 'unchanged' | 'kept';
 
-function portableForm({ ctx, maps }: Merge, spec: TableSpec, local: LocalRow, shadow: Shadow | null) {
+export function portableForm({ ctx, maps }: Merge, spec: TableSpec, local: LocalRow, shadow: Shadow | null) {
   const portable = toPortable(spec, local.row, ctx, maps);
   return portable && withExtras(spec, portable, shadow?.extras).row;
 }
 
-function decide(merge: Merge, spec: TableSpec, local: LocalRow, incoming: JsonRecord, shadow: Shadow | null): Decision {
+/** Puts it to the person in Sync that others' word stands. */
+export function tell(
+  merge: Merge,
+  { table: kind }: TableSpec,
+  object: string,
+  change: Pick<JoinedRow, 'row' | 'wished'>,
+) {
+  tellLost({ companyUid: merge.ctx.uid, kind, object, stands: change.row, wished: change.wished });
+}
+
+/** Where both sides computed a month's pay, neither did so from all that was typed. */
+function noteBothChanged({ toCompute }: Merge, { table }: TableSpec, { period }: JsonRecord): void {
+  if (PAY_TABLES.includes(table)) toCompute.add(text(period));
+}
+
+/** What others typed for a run that was approved here, or a payslip that was issued, without knowing it. */
+function isLeftOut({ closedPay }: Merge, { table }: TableSpec, incoming: JsonRecord | null): boolean {
+  return incoming !== null && whosePay(closedPay, table, incoming) === 'ours' && !isIssued(incoming);
+}
+
+function joinConflict(merge: Merge, spec: TableSpec, key: string, ours: JsonRecord, incoming: JsonRecord): JsonRecord {
+  if (!isTyped(spec.table)) return resolveConflict(spec, ours, incoming);
+  const seen = agreedRow(shadowOf(merge.ctx.uid, spec.table, key));
+  const { row, wished } = joinTyped(spec.table, { seen, mine: ours, theirs: incoming });
+  const stands = whosePay(merge.closedPay, spec.table, incoming) === 'theirs' || !row ? incoming : row;
+  if (typedDifferences(spec.table, stands, wished).length > 0) tell(merge, spec, key, { row: stands, wished });
+  return stands;
+}
+
+function decide(
+  merge: Merge,
+  spec: TableSpec,
+  key: string,
+  local: LocalRow,
+  incoming: JsonRecord,
+  shadow: Shadow | null,
+): Decision {
   const ours = portableForm(merge, spec, local, shadow);
   const localHash = ours && rowHash(ours);
   const incomingHash = rowHash(incoming);
   if (localHash === incomingHash) return 'unchanged';
   if (incomingHash === shadow?.hash) return 'kept';
-  if (!ours || localHash === shadow?.hash) return incoming;
+  if (isLeftOut(merge, spec, incoming)) return 'kept';
+  if (!ours || !hasChanged(spec.table, ours, shadow)) return incoming;
 
   merge.report.conflicts += 1;
-  const merged = resolveConflict(spec, ours, incoming);
-  return rowHash(merged) === localHash ? 'kept' : merged;
+  noteBothChanged(merge, spec, incoming);
+  const merged = joinConflict(merge, spec, key, ours, incoming);
+  const mergedHash = rowHash(merged);
+  if (mergedHash === incomingHash) return incoming;
+  return mergedHash === localHash ? 'kept' : merged;
 }
 
 function touchDocument({ report }: Merge, table: string, row: JsonRecord): void {
@@ -43,12 +89,19 @@ function touchDocument({ report }: Merge, table: string, row: JsonRecord): void 
   if (table === DOCUMENTS) report.touchedDocs.push(Number(row.id));
 }
 
-function noteWritten(merge: Merge, { spec: { table }, mcId }: Origin, written: JsonRecord, recordId: unknown): void {
+/** A row that stands otherwise than it came has still to be shared as a record. */
+function noteWritten(
+  merge: Merge,
+  { spec: { table }, mcId }: Origin,
+  written: JsonRecord,
+  came: JsonRecord | null,
+): void {
   const { maps, report } = merge;
   maps.learn(table, written.id, written);
   touchDocument(merge, table, written);
-  if (RECORD_KINDS[table]) {
-    report.touchedRecords.push({ table, id: localRecordId(table, written), mc: mcId, record: textOrNull(recordId) });
+  if (RECORD_KINDS[table] && came) {
+    const record = textOrNull(came.__record);
+    report.touchedRecords.push({ table, id: localRecordId(table, written), mc: mcId, record });
   }
   if (table === 'records') report.touchedAnnotations.push({ table, key: text(written.record_id) });
   if (table === 'transaction_notes') report.touchedAnnotations.push({ table, key: text(written.note_id) });
@@ -65,19 +118,39 @@ function followDocument({ document_id: replaced }: JsonRecord, { document_id: st
   sql('UPDATE outgoing_payments SET source_invoice_id = ? WHERE source_invoice_id = ?').run(standing, replaced);
 }
 
-/** Answers the database's reason when it refuses the row. */
-function write(merge: Merge, origin: Origin, wanted: JsonRecord, local: LocalRow | null, recordId: unknown) {
-  const { table } = origin.spec;
-  const values = local && table === 'outgoing_payments' ? keepPaymentProgress(local.row, wanted) : wanted;
+/** Answers the database's reason when it refuses the row. `came` is the portable row, unless what stands is another. */
+export function write(
+  merge: Merge,
+  origin: Origin,
+  wanted: JsonRecord,
+  local: LocalRow | null,
+  came: JsonRecord | null,
+): string | null {
+  const { spec, mcId } = origin;
+  const values = admitted({ uid: merge.ctx.uid, mcId, spec, here: local?.row ?? null, wanted });
+  if (!values) {
+    merge.report.kept += 1;
+    return null;
+  }
   try {
-    noteWritten(merge, origin, { ...values, id: writeRow(origin, values, local) }, recordId);
-    if (local && origin.spec.conflict === 'payroll') followDocument(local.row, values);
+    noteWritten(merge, origin, { ...values, id: writeRow(origin, values, local) }, came);
+    if (local && spec.conflict === 'payroll') followDocument(local.row, values);
+    if (local && spec.table === 'payroll_employees') merge.paidPeople.push({ before: local.row, after: values });
   } catch (error) {
     if (isRefusedRow(error)) return errorText(error, 200);
     throw error;
   }
-  countWrite(merge.report, table, local ? 'updated' : 'inserted');
+  countWrite(merge.report, spec.table, local ? 'updated' : 'inserted');
   return null;
+}
+
+/** Of a row that was deleted here while others changed it, so that it is there again. */
+function tellUndeleted(merge: Merge, spec: TableSpec, key: string, incoming: JsonRecord, shadow: Shadow | null): void {
+  if (!shadow || isForeign(merge.ctx.uid, spec.table, key)) return;
+  const wasSent = shadow.hash === DEL;
+  if (wasSent && (!shadow.isSentHere || isChoice(spec.table))) return;
+  noteBothChanged(merge, spec, incoming);
+  if (isTyped(spec.table)) tell(merge, spec, key, { row: incoming, wished: null });
 }
 
 /** Answers why the row has to be set aside, or null when it is settled. */
@@ -92,19 +165,23 @@ function place(merge: Merge, origin: Origin, key: string, incoming: JsonRecord, 
     // A row that was set aside is agreed and absent too, but nobody deleted it.
     const wasDeletedHere =
       !spec.neverDelete && shadow?.hash === rowHash(incoming) && !isForeign(ctx.uid, spec.table, key);
-    if (!wasDeletedHere) return write(merge, origin, values, null, incoming.__record);
+    if (!wasDeletedHere && !isLeftOut(merge, spec, incoming)) {
+      tellUndeleted(merge, spec, key, incoming, shadow);
+      return write(merge, origin, values, null, incoming);
+    }
     report.kept += 1;
     return null;
   }
 
   const local = takeVaultUid(merge, spec, found, incoming.vault_uid);
-  const decision = decide(merge, spec, local, incoming, shadow);
+  const decision = decide(merge, spec, key, local, incoming, shadow);
   if (typeof decision === 'string') {
     report[decision] += 1;
     return null;
   }
-  const wanted = decision === incoming ? values : toLocal(merge, origin, decision).values;
-  return write(merge, origin, wanted, local, incoming.__record);
+  if (decision === incoming) return write(merge, origin, values, local, incoming);
+  const came = KEPT_TABLES.has(spec.table) ? null : incoming;
+  return write(merge, origin, toLocal(merge, origin, decision).values, local, came);
 }
 
 export function mergeRow(merge: Merge, origin: Origin, key: string, incoming: JsonRecord): void {
@@ -123,7 +200,8 @@ export function mergeRow(merge: Merge, origin: Origin, key: string, incoming: Js
     setAside(ctx.uid, { tbl: spec.table, rkey: key, part, row: incoming, reason });
     report.foreign += 1;
   }
-  saveShadow(ctx.uid, { tbl: spec.table, rkey: key, hash: rowHash(incoming), bank }, extras);
+  const state = KEPT_TABLES.has(spec.table) ? JSON.stringify(incoming) : null;
+  saveShadow(ctx.uid, { tbl: spec.table, rkey: key, hash: rowHash(incoming), bank, state }, extras);
   if (spec.table === DOCUMENTS) saveShadow(ctx.uid, readingShadow(key, incoming, bank));
 }
 
@@ -131,15 +209,19 @@ export function mergeRow(merge: Merge, origin: Origin, key: string, incoming: Js
 export function mergeTombstone(merge: Merge, origin: Origin, key: string): void {
   const { ctx, report } = merge;
   const { spec, bank } = origin;
-  const local = spec.neverDelete ? null : findByKey(merge, origin, key);
+  const local = mayBeDeleted(spec) ? findByKey(merge, origin, key) : null;
   if (local) {
     const shadow = shadowOf(ctx.uid, spec.table, key);
     const ours = portableForm(merge, spec, local, shadow);
-    if (ours && rowHash(ours) === shadow?.hash) {
+    if (shadow && ours && !hasChanged(spec.table, ours, shadow) && !isLeftOut(merge, spec, ours)) {
       deleteRow(spec, local);
       countWrite(report, spec.table, 'deleted');
       if (spec.table === 'document_links') touchDocument(merge, spec.table, local.row);
+      // Whoever approved the run had not seen it.
+      const isLeftOutThere = shadow.isSentHere && whosePay(merge.closedPay, spec.table, ours) === 'theirs';
+      if (isLeftOutThere && isTyped(spec.table)) tell(merge, spec, key, { row: null, wished: ours });
     } else {
+      noteBothChanged(merge, spec, local.row);
       report.kept += 1;
     }
   }

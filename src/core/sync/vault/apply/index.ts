@@ -11,8 +11,10 @@ import { mergeReading } from '../readings';
 import { foreignRows } from '../shadow';
 import { columnsOf, DOCUMENTS, specOf, vaultColumnsOf } from '../tables';
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
+import { newlyClosed } from './closed-pay';
 import { DOCUMENT_MISSING, mergeRow, mergeTombstone } from './entries';
 import { type ApplyReport, type Merge, originOf, originOfForeign, startMerge } from './merge';
+import { computeAgain, leaveOutOfClosedPay, payToNewAccounts } from './pay';
 
 export interface IncomingPart {
   name: string;
@@ -58,12 +60,20 @@ export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { 
     const keys = getOrCreate(merge.arriving, body.table, () => new Set<string>());
     for (const { k, v } of body.rows) if (v) keys.add(k);
   }
+  merge.closedPay = newlyClosed(
+    ctx,
+    merge.maps,
+    parts.map(({ body }) => body),
+  );
   transaction(() => {
     for (const spec of SPECS.filter(({ area, table }) => ctx.areas.has(area) && columnsOf(table).size > 0)) {
       const ofTable = parts.filter(({ body }) => body.table === spec.table && body.area === spec.area);
       for (const part of ofTable) applyPart(merge, spec, part, logOwns);
       if (spec.needsDocument) placeWaitingRows(merge, spec);
     }
+    payToNewAccounts(merge);
+    leaveOutOfClosedPay(merge);
+    computeAgain(merge);
     merge.report.touchedDocs = unique(merge.report.touchedDocs);
     resolveForwardRefs(merge);
   });

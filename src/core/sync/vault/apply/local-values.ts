@@ -7,7 +7,8 @@ import { getOrCreate } from '#shared/collections';
 import type { JsonRecord } from '#shared/values';
 import { isLocalOnly } from '../build/portable';
 import { localDocumentRefs } from '../document-refs';
-import { type FileRef, readFileRef } from '../files';
+import { type FileRef, filesByHash, readFileRef } from '../files';
+import { isReadElsewhere } from '../gate';
 import { targetOf } from '../maps';
 import { columnsOf, DOCUMENTS } from '../tables';
 import { BANK, type Reference } from '../tables/specs';
@@ -58,11 +59,11 @@ export function toLocal(merge: Merge, origin: Origin, row: JsonRecord): LocalVal
   const columns = columnsOf(spec.table);
   const values: JsonRecord = spec.mcCol ? { [spec.mcCol]: mcId } : {};
   const extras: JsonRecord = {};
-  for (const [column, value] of Object.entries(row)) {
+  for (const [column, value] of Object.entries({ ...row, ...filesByHash(spec, row) })) {
     if (column === BANK) continue;
     const reference = spec.refs?.[column];
     // Columns that stay on a device hold its ids and paths, which no other device may set.
-    if (!columns.has(column) || isLocalOnly(spec, column)) {
+    if (!columns.has(column) || isLocalOnly(spec, column) || isReadElsewhere(spec, column)) {
       extras[column] = value;
     } else if (!reference || value === null) {
       values[column] = value;

@@ -1,10 +1,12 @@
 /** What one merge works with, and what it reports. */
 
 import type { VaultContext } from '#core/network/vault/state';
+import type { JsonRecord } from '#shared/values';
 import { Maps } from '../maps';
 import { parsePartName } from '../parts';
 import type { ForeignRow } from '../shadow';
 import type { TableSpec } from '../tables/specs';
+import type { ClosedPay } from './closed-pay';
 
 interface Tally {
   inserted: number;
@@ -16,6 +18,13 @@ export interface WantedFile {
   sha256: string;
   area: string;
   dest: string;
+}
+
+export interface TouchedRecord {
+  table: string;
+  id: string;
+  mc: number;
+  record: string | null;
 }
 
 export interface ApplyReport extends Tally {
@@ -30,7 +39,7 @@ export interface ApplyReport extends Tally {
   filesWanted: WantedFile[];
   /** Documents whose row or links changed. */
   touchedDocs: number[];
-  touchedRecords: { table: string; id: string; mc: number; record: string | null }[];
+  touchedRecords: TouchedRecord[];
   touchedAnnotations: { table: 'records' | 'transaction_notes'; key: string }[];
 }
 
@@ -40,6 +49,11 @@ export interface Merge {
   report: ApplyReport;
   /** For each table, the keys of the rows that arrive together. */
   arriving: Map<string, Set<string>>;
+  closedPay: ClosedPay;
+  /** The employees who were written, whose accounts may have changed. */
+  paidPeople: { before: JsonRecord; after: JsonRecord }[];
+  /** The months of pay that both sides have changed. */
+  toCompute: Set<string>;
 }
 
 /** Where a row comes from and where it lands. */
@@ -65,7 +79,8 @@ export function startMerge(ctx: VaultContext): Merge {
     touchedRecords: [],
     touchedAnnotations: [],
   };
-  return { ctx, maps: new Maps(ctx), report, arriving: new Map() };
+  const closedPay = { here: new Set<string>(), there: new Set<string>() };
+  return { ctx, maps: new Maps(ctx), report, arriving: new Map(), closedPay, paidPeople: [], toCompute: new Set() };
 }
 
 /** Null when the bank is not one of the company's on this device. */

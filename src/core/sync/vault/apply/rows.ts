@@ -1,10 +1,11 @@
 /** Finds and writes the local twin of an incoming row. Names in this SQL are the specs' or the schema's own. */
+import { keepPayeeAccount } from '#core/documents/ingest/write-reading';
 import { placeholders, sql } from '#core/store/db';
-import { type JsonRecord, text } from '#shared/values';
+import { type JsonRecord, text, textOrNull } from '#shared/values';
 import { targetOf } from '../maps';
 import { isEmpty } from '../parts';
 import { isLiveKey } from '../shadow';
-import { columnsOf, inList } from '../tables';
+import { columnsOf, DOCUMENTS, inList } from '../tables';
 import { BANK, type TableSpec } from '../tables/specs';
 import { VIRTUAL } from '../tables/virtual';
 import type { Merge, Origin } from './merge';
@@ -110,6 +111,7 @@ export function writeRow({ spec, mcId }: Origin, values: JsonRecord, local: Loca
     return known.has('id') ? Number(lastInsertRowid) : null;
   }
   if (columns.length > 0) {
+    if (table === DOCUMENTS) keepPayeeAccount(Number(local.row.id), textOrNull(values.parsed_json));
     sql(`UPDATE ${table} SET (${names}) = (${placeholders(bound)}) WHERE rowid = ?`).run(...bound, local.rowid);
   }
   return known.has('id') ? Number(local.row.id) : null;

@@ -5,6 +5,7 @@ import { PackedList } from '#core/base/packed-list';
 import { eachInSteps, inTurns, listInSteps, type Steps } from '#core/base/steps';
 import { fileKey, type ManifestFile, type SkippedFile } from '#core/network/vault/manifest';
 import type { VaultContext } from '#core/network/vault/state';
+import { KEPT_TABLES } from '#core/sharing/typed-tables';
 import { fromSnapshot } from '#core/store/db';
 import { getOrCreate, range } from '#shared/collections';
 import { compareText } from '#shared/text';
@@ -73,9 +74,9 @@ function addEntry({ spec, buckets }: TableDraft, bank: string | null, bucket: st
   getOrCreate(buckets, partName(address, bucket), create).entries.push([key, json]);
 }
 
-function agreeOn({ spec, agreed, shadow }: TableDraft, rkey: string, hash: string, bank: string | null): void {
-  const before = agreed.get(rkey);
-  if (before?.hash !== hash || before.bank !== bank) shadow.push({ tbl: spec.table, rkey, hash, bank });
+function agreeOn({ spec, agreed, shadow }: TableDraft, entry: Omit<ShadowEntry, 'tbl'>): void {
+  const before = agreed.get(entry.rkey);
+  if (before?.hash !== entry.hash || before.bank !== entry.bank) shadow.push({ ...entry, tbl: spec.table });
 }
 
 /** The first row of a key wins. */
@@ -85,7 +86,7 @@ function carry(draft: TableDraft, { key, row, bank, files }: CarriedRow): void {
   keys.add(key);
   const json = canonical(row);
   addEntry(draft, bank, spec.bucket?.(row) ?? 'all', key, `{"k":${canonical(key)},"v":${json}}`);
-  agreeOn(draft, key, sha256Hex(json), bank);
+  agreeOn(draft, { rkey: key, hash: sha256Hex(json), bank, state: KEPT_TABLES.has(spec.table) ? json : null });
   if (spec.table === DOCUMENTS) draft.shadow.push(readingShadow(key, row, bank));
   draft.files.push(...files);
 }
@@ -115,7 +116,7 @@ function addTombstones(draft: TableDraft, ctx: VaultContext): void {
     if (keys.has(rkey) || (isBankLevel && !banks.has(bank ?? ''))) continue;
     const owner = isBankLevel ? bank : null;
     addEntry(draft, owner, 'tombstones', rkey, canonical({ k: rkey, del: true }));
-    agreeOn(draft, rkey, DEL, owner);
+    agreeOn(draft, { rkey, hash: DEL, bank: owner });
   }
 }
 

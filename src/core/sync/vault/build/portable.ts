@@ -5,7 +5,7 @@ import type { VaultContext } from '#core/network/vault/state';
 import { RECORD_KINDS, recordIdOfRow } from '#core/sharing/records/kinds';
 import { isPresent, type JsonRecord, parseJson, recordOrNull, text, textOrNull } from '#shared/values';
 import { namesLocalRow, portableDocumentRefs } from '../document-refs';
-import { type FileRef, fileRefOf, readFileRef } from '../files';
+import { type FileRef, fileRefOf, filesByHash, knownHashes, readFileRef } from '../files';
 import { type Maps, targetOf } from '../maps';
 import { isEmpty, keyOf } from '../parts';
 import { DOCUMENTS } from '../tables';
@@ -27,11 +27,19 @@ export function isLocalOnly(spec: TableSpec, column: string): boolean {
   return column === 'id' || column === spec.mcCol || spec.skip?.includes(column) === true;
 }
 
-function portableRef(reference: Reference, value: unknown, maps: Maps, files: Portable['files']): unknown {
+/** Null for a file that is missing, or is no longer the one that the row knows. */
+function portableFile(reference: Reference & { kind: 'file' }, path: string, local: JsonRecord): FileRef | null {
+  const file = fileRefOf(path);
+  const hashes = knownHashes(reference, local);
+  return file && (hashes.length === 0 || hashes.includes(file.sha256)) ? file : null;
+}
+
+function portableRef(reference: Reference, column: string, local: JsonRecord, maps: Maps, files: Portable['files']) {
+  const value = local[column];
   if (isEmpty(value)) return null;
   if (reference.kind !== 'file') return maps.uidOf(targetOf(reference), value);
   const path = text(value);
-  const file = fileRefOf(path);
+  const file = portableFile(reference, path, local);
   if (file) files.push({ ...file, path });
   return file;
 }
@@ -78,7 +86,7 @@ export function toPortable(spec: TableSpec, local: JsonRecord, ctx: VaultContext
   for (const [column, value] of Object.entries(local)) {
     if (isLocalOnly(spec, column)) continue;
     const reference = spec.refs?.[column];
-    columns[column] = reference ? portableRef(reference, value, maps, files) : value;
+    columns[column] = reference ? portableRef(reference, column, local, maps, files) : value;
   }
   if (spec.level === 'bank') {
     columns[BANK] = maps.connectionOf(local[spec.mcCol ?? '']);
@@ -90,10 +98,10 @@ export function toPortable(spec: TableSpec, local: JsonRecord, ctx: VaultContext
   return key ? { key, row, files } : null;
 }
 
-/** Fills the row's gaps with what came from the vault and found no place here. */
+/** Fills the row's gaps with what came from the vault and found no place here, and with files that it knows by hash. */
 export function withExtras(spec: TableSpec, portable: Portable, extras: JsonRecord | null | undefined): Portable {
-  if (!extras) return portable;
-  const added = Object.fromEntries(Object.entries(extras).filter(([field]) => !isPresent(portable.row[field])));
+  const known = { ...filesByHash(spec, portable.row), ...extras };
+  const added = Object.fromEntries(Object.entries(known).filter(([field]) => !isPresent(portable.row[field])));
   return {
     key: portable.key,
     row: { ...portable.row, ...added },

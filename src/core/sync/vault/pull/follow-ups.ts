@@ -17,6 +17,7 @@ import { recomputeClaimable } from '#core/vat/assess';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
+import { movePayment } from '../../appliers/records/payments';
 import { type ApplyReport, wroteRows } from '../apply/merge';
 import { adoptParkedReadings } from '../readings';
 import { shadowKeys } from '../shadow';
@@ -34,7 +35,7 @@ function markShared({ touchedDocs, touchedRecords, touchedAnnotations }: ApplyRe
   for (const id of touchedDocs) syncAliasColumns(id);
   for (const { mc, table, id, record } of touchedRecords) {
     adoptVaultRecord(mc, table, id, record);
-    if (table === 'outgoing_payments') catchUpWithLog(Number(id));
+    if (table === 'outgoing_payments') catchUpWithLog(Number(id), movePayment);
   }
   for (const { table, key } of touchedAnnotations) sql(MARK_SYNCED_SQL[table]).run(nowIso(), key);
 }

@@ -25,9 +25,10 @@ import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { adoptRetiredConnectionIds, repairDuplicateBanks } from '../../merge-banks';
 import { markHistoryEmpty } from '../../reread';
+import { learnAliases } from '../aliases';
 import { applyParts, type IncomingPart, rebankPart } from '../apply';
 import { type ApplyReport, wroteRows } from '../apply/merge';
-import { adoptPrimaryBank, learnAliases, type PartReader, placeBanks } from '../banks';
+import { adoptPrimaryBank, type PartReader, placeBanks, unplacedBanks } from '../banks';
 import { BLOBS_PER_FETCH } from '../batch-fetch';
 import { fetchFirstFiles } from '../downloads';
 import { filesOnTheirWay, queueFiles } from '../file-queue';
@@ -68,12 +69,12 @@ function currentCtx({ uid }: VaultContext): VaultContext {
   return requireCtx(primaryIdForUid(uid));
 }
 
-async function settleBanks(ctx: VaultContext, manifest: StoredManifest, read: PartReader): Promise<VaultContext> {
-  await learnAliases(ctx, manifest, read);
+async function settleBanks(ctx: VaultContext, manifest: StoredManifest, read: PartReader) {
+  const unproven = await learnAliases(ctx, manifest, read);
   adoptRetiredConnectionIds(ctx.uid);
   adoptPrimaryBank(ctx, manifest);
   if (isThistlecomb()) await placeBanks(ctx, manifest, read);
-  return currentCtx(ctx);
+  return { placed: currentCtx(ctx), unproven };
 }
 
 async function readParts(ctx: VaultContext, pull: Pull, planned: PlannedPart[], store: PartStore) {
@@ -111,7 +112,7 @@ function logMerge({ uid }: VaultContext, versionId: string, report: ApplyReport,
 async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResult> {
   const { transport, versionId, manifest, total } = pull;
   const store = partStore(transport);
-  const placed = await settleBanks(initial, manifest, store.read);
+  const { placed, unproven } = await settleBanks(initial, manifest, store.read);
   const { logOwns, toRead, settled } = planMerge(placed, manifest);
   const scope = scopeOf(placed);
   const applied = toRead.filter(({ rebankTo }) => !rebankTo).length;
@@ -130,7 +131,7 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
   saveState(ctx.uid, {
     merged_version_id: versionId,
     merged_at: nowIso(),
-    merged_parts: partDigests(settled),
+    merged_parts: partDigests(settled.filter(({ name }) => !unproven.has(name))),
     last_error: missingWords(files.failed),
   });
   logMerge(ctx, versionId, report, files.fetched);
@@ -180,7 +181,9 @@ export async function pullInner(mcId: number, transport: VaultTransport, known?:
     source: { versionAt: version.created_at, versionFrom: versionFrom(manifest) },
     total: new Set(digests).size,
   };
-  return needsMerge(ctx, pull.versionId, manifest) ? mergeVersion(ctx, pull) : continueVersion(ctx, pull);
+  // The service or the log may since have named a bank that the version lists.
+  const hasNews = needsMerge(ctx, pull.versionId, manifest) || unplacedBanks(ctx, manifest).length > 0;
+  return hasNews ? mergeVersion(ctx, pull) : continueVersion(ctx, pull);
 }
 
 /** A failure is recorded for the pages before it is thrown. */

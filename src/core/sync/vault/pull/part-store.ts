@@ -6,7 +6,7 @@ import type { VaultTransport } from '#core/network/vault/transport';
 import { unique } from '#shared/collections';
 import type { PartReader } from '../banks';
 import { fetchBatch } from '../batch-fetch';
-import { decodePart } from '../parts';
+import { openPart } from '../gate';
 
 export interface PartStore {
   read: PartReader;
@@ -24,7 +24,7 @@ export function partStore(transport: VaultTransport): PartStore {
       const bytes = fetched.get(sha256) ?? (await transport.get(sha256));
       if (sha256Hex(bytes) !== sha256) throw new Error(`vault part ${name}: bytes do not match`);
       fetched.set(sha256, bytes);
-      return decodePart(bytes);
+      return openPart(name, bytes);
     },
 
     async fetchAhead(parts) {

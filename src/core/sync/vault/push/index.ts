@@ -8,6 +8,7 @@ import { fingerprint, type Manifest, type ManifestContents, type ManifestPart } 
 import {
   isTransient,
   mayWriteAnyArea,
+  mergedParts,
   NO_UID,
   NOT_KEPT,
   notePush,
@@ -27,7 +28,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { isPresent, numberOr } from '#shared/values';
-import { aliasPart, retiredBanks } from '../banks';
+import { aliasPart, isAliasPart, retiredBanks } from '../aliases';
 import { type BuiltVersion, buildVersion, withoutFilesAbove } from '../build';
 import { noteViewKept, noteViewUnsent, VIEW_AREA, viewPart } from '../owner-view';
 import type { PartRecord } from '../parts';
@@ -117,13 +118,19 @@ async function recordCommit(ctx: VaultContext, draft: Draft, versionId: string, 
     ...draft.manifest.parts.filter(({ area }) => wasTaken(area)),
     ...draft.baseParts.filter(({ area }) => !wasTaken(area)),
   ];
+  // An alias part that was merely carried over may hold what this device has not borne out yet.
+  const isDealtWith = ({ name, sha256 }: ManifestPart) =>
+    !isAliasPart(name) ||
+    mergedParts(ctx.uid).get(name) === sha256 ||
+    draft.built.parts.some((part) => part.name === name);
+  const { settled } = planMerge(ctx, { ...draft.manifest, parts });
   await recordShadow(ctx.uid, agreed);
   transaction(() => {
     saveMergedScope(ctx.uid, scopeOf(ctx));
     saveState(ctx.uid, {
       merged_version_id: versionId,
       merged_at: at,
-      merged_parts: partDigests(planMerge(ctx, { ...draft.manifest, parts }).settled),
+      merged_parts: partDigests(settled.filter(isDealtWith)),
       pushed_version_id: versionId,
       pushed_at: at,
       pushed_fingerprint: fingerprint(draft.manifest),

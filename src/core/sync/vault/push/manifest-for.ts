@@ -19,7 +19,8 @@ import { nowIso } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';
 import { appFlavor } from '#shared/edition';
 import { compareText } from '#shared/text';
-import { isOurs, localBanks, retiredBanks } from '../banks';
+import { retiredBanks } from '../aliases';
+import { isOurs, localBanks } from '../banks';
 import type { BuiltVersion } from '../build';
 import { VIEW_AREA } from '../owner-view';
 import { parsePartName } from '../parts';
@@ -62,6 +63,12 @@ function listBanks(ctx: VaultContext, base: ManifestBank[]): ManifestBank[] {
   return uniqueBy(all, (bank) => bank.connection_uid).filter((bank) => !retired.has(bank.connection_uid));
 }
 
+/** Of a file that is only known by its hash, the base may say how large it is. If it does not, the row alone names it. */
+function carriedFiles({ carriedFiles }: BuiltVersion, base: ManifestFile[]): ManifestFile[] {
+  const named = new Map(base.map((file) => [fileKey(file), file]));
+  return carriedFiles.map((file) => named.get(fileKey(file)) ?? file).filter(({ bytes }) => bytes > 0);
+}
+
 function listFiles(files: ManifestFile[]): ManifestFile[] {
   return uniqueBy(files, fileKey)
     .map(({ area, sha256, bytes, mime }) => ({ area, sha256, bytes, mime }))
@@ -85,7 +92,11 @@ export function manifestFor(ctx: VaultContext, built: BuiltVersion, base: Latest
     areas: [...ctx.areas, ...(hasView ? [VIEW_AREA] : [])],
     banks: listBanks(ctx, banks),
     parts: [...own, ...carried].sort((left, right) => compareText(left.name, right.name)),
-    files: listFiles([...built.files, ...built.carriedFiles, ...files.filter(({ area }) => carriedAreas.has(area))]),
+    files: listFiles([
+      ...built.files,
+      ...carriedFiles(built, files),
+      ...files.filter(({ area }) => carriedAreas.has(area)),
+    ]),
     skipped: built.skipped,
     counts: built.counts,
   };

@@ -7,7 +7,7 @@ import { isTimeout, VaultError } from '#core/network/vault/errors';
 import type { Manifest } from '#core/network/vault/manifest';
 import type { VaultTransport } from '#core/network/vault/transport';
 import { SERVICE_NAME } from '#shared/addresses';
-import { now } from '#shared/clock';
+import { now, steadyNow } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -32,7 +32,7 @@ const FILES_MS = 10 * MINUTE_MS;
 const postponed = perRun(() => new Map<string, number>());
 
 function isPostponed(sha256: string): boolean {
-  return (postponed().get(sha256) ?? 0) > now();
+  return (postponed().get(sha256) ?? 0) > steadyNow();
 }
 
 /** Null when the file has changed or gone since it was hashed. */
@@ -66,7 +66,7 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
       log.warn(
         `[vault] ${draft.company_uid}: file ${file.sha256.slice(0, 12)} not uploaded — ${errorText(error, 120)}`,
       );
-      postponed().set(file.sha256, isRefused ? Number.POSITIVE_INFINITY : now() + HOUR_MS);
+      postponed().set(file.sha256, isRefused ? Number.POSITIVE_INFINITY : steadyNow() + HOUR_MS);
       hasFailed = true;
       if (isRefused) continue;
       break;

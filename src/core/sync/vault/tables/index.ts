@@ -34,6 +34,7 @@ const LOG_TABLES: Readonly<Record<string, readonly string[]>> = {
   records: ['rec.<kind>'],
   parsed_invoices: ['doc'],
   document_links: ['doc', 'rec.link'],
+  document_decisions: ['doc'],
   hosted_documents: ['doc'],
   external_receipts: ['rec.expense'],
   vessel_positions: ['vessel.position'],

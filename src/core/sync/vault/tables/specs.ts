@@ -3,11 +3,18 @@
 import type { Area } from '#core/network/vault/state';
 import { type JsonRecord, text } from '#shared/values';
 
-/** A column that holds a local id or path, and what travels in its place. */
-export type Reference =
-  { kind: 'uid'; table: string } | { kind: 'file'; dir: string } | { kind: 'run' | 'payment' | 'bank' };
+interface FileReference {
+  kind: 'file';
+  dir: string;
+  /** The columns that say what the file holds. A file that holds anything else is not the row's. */
+  hashes: readonly string[];
+}
 
-export type ConflictRule = 'fill' | 'rev' | 'updated' | 'bank' | 'reading' | 'payment' | 'payroll' | 'upload';
+/** A column that holds a local id or path, and what travels in its place. */
+export type Reference = { kind: 'uid'; table: string } | FileReference | { kind: 'run' | 'payment' | 'bank' };
+
+export type ConflictRule =
+  'fill' | 'rev' | 'updated' | 'bank' | 'reading' | 'payment' | 'payroll' | 'upload' | 'verified';
 
 export interface TableSpec {
   table: string;
@@ -28,7 +35,7 @@ export interface TableSpec {
   neverDelete?: true;
   /** A row means nothing without the document that its `invoice_id` names. */
   needsDocument?: true;
-  /** Settles a row that both sides changed. Without a rule the local row stays. */
+  /** Settles a row that both sides changed, unless people type in it (`typed.ts`). Without a rule the local row stays. */
   conflict?: ConflictRule;
   bucket?: (row: JsonRecord) => string;
   /** The company's rows of a shared table; "%MC%" stands for its managed-client ids. */
@@ -68,8 +75,8 @@ function keyedByUid(...fallback: string[][]) {
   return { ...keyedBy('vault_uid'), fallback };
 }
 
-function file(dir: string): Reference {
-  return { kind: 'file', dir };
+function file(dir: string, ...hashes: string[]): Reference {
+  return { kind: 'file', dir, hashes };
 }
 
 function rowOf(table: string): Reference {
@@ -100,7 +107,7 @@ export const SPECS: readonly TableSpec[] = [
   perBank('ledger', 'bank_settings', { ...keyedInBank('name'), neverDelete: true }),
   perCompany('company', 'company_profile', { ...keyedInClient(), skip: ['pushed_at'], conflict: 'rev' }),
   perCompany('company', 'records', { ...keyedBy('record_id'), skip: ['synced_rev', 'synced_at'], conflict: 'rev' }),
-  perCompany('company', 'vat_profiles', { ...keyedInClient(), conflict: 'rev' }),
+  perCompany('company', 'vat_profiles', keyedInClient()),
 
   perCompany('ledger', 'vessel_positions', { ...keyedInClient('mmsi', 'ts'), neverDelete: true, bucket: month }),
   perCompany('ledger', 'vessel_track', {
@@ -134,7 +141,8 @@ export const SPECS: readonly TableSpec[] = [
     conflict: 'updated',
     neverDelete: true,
   }),
-  perBank('ledger', 'vat_txn_overrides', { ...keyedInBank('transfer_id'), conflict: 'updated' }),
+  perBank('ledger', 'vat_txn_overrides', keyedInBank('transfer_id')),
+  perBank('ledger', 'compliance_marks', { ...keyedInBank('transfer_id'), conflict: 'updated', neverDelete: true }),
   perCompany('ledger', 'own_counterparties', keyedByUid([MC, 'kind', 'iban', 'name_pattern'])),
 
   perBank('documents', 'transaction_links', {
@@ -146,7 +154,7 @@ export const SPECS: readonly TableSpec[] = [
   }),
   perBank('documents', 'parsed_invoices', {
     ...keyedByUid(['capability_id'], [MC, 'file_hash']),
-    refs: { file_path: file('invoices') },
+    refs: { file_path: file('invoices', 'content_sha256', 'file_hash') },
     skip: [
       'linked_transfer_id',
       'linked_transfer_mc',
@@ -154,6 +162,7 @@ export const SPECS: readonly TableSpec[] = [
       'host_attempts',
       'vat_claim_computed_at',
       'qzid',
+      'payee_iban',
     ],
     conflict: 'reading',
   }),
@@ -162,13 +171,18 @@ export const SPECS: readonly TableSpec[] = [
     ...OF_DOCUMENT,
     skip: ['attempts', 'last_error'],
   }),
-  perBank('documents', 'vat_doc_overrides', { ...keyedBy('invoice_id'), ...OF_DOCUMENT, conflict: 'updated' }),
+  perBank('documents', 'vat_doc_overrides', { ...keyedBy('invoice_id'), ...OF_DOCUMENT }),
   perBank('documents', 'document_aliases', { ...keyedInClient('ref'), ...OF_DOCUMENT }),
   perBank('documents', 'document_links', {
     key: ['invoice_id', BANK, 'transfer_id'],
     find: ['invoice_id', MC, 'transfer_id'],
     refs: { invoice_id: DOCUMENT, superseded_by_invoice_id: DOCUMENT },
     needsDocument: true,
+  }),
+  perBank('documents', 'document_decisions', {
+    key: ['invoice_id', BANK, 'transfer_id', 'decision'],
+    find: ['invoice_id', MC, 'transfer_id', 'decision'],
+    ...OF_DOCUMENT,
   }),
   perCompany('documents', 'lanternwick_uploads', {
     ...keyedInClient('upload_id'),
@@ -184,7 +198,6 @@ export const SPECS: readonly TableSpec[] = [
     ...keyedBy('external_ref'),
     fallback: [[MC, 'file_hash']],
     refs: { file_path: file('company') },
-    conflict: 'updated',
   }),
   perCompany('documents', 'vat_runs', { ...keyedBy('run_id'), neverDelete: true }),
   perCompany('documents', 'vessel_paper_reads', { ...keyedBy('file_hash'), neverDelete: true }),
@@ -210,9 +223,8 @@ export const SPECS: readonly TableSpec[] = [
 
   perCompany('payroll', 'payroll_employees', {
     ...keyedByUid([MC, 'full_name', 'date_of_birth']),
-    conflict: 'updated',
   }),
-  perCompany('payroll', 'payroll_providers', { ...keyedByUid([MC, 'name']), conflict: 'updated' }),
+  perCompany('payroll', 'payroll_providers', keyedByUid([MC, 'name'])),
   perCompany('payroll', 'payroll_contracts', {
     ...keyedByUid([MC, 'employee_id', 'start_date']),
     refs: {
@@ -220,7 +232,6 @@ export const SPECS: readonly TableSpec[] = [
       provider_id: rowOf('payroll_providers'),
       contract_file_path: file('payroll'),
     },
-    conflict: 'updated',
   }),
   perCompany('payroll', 'payroll_runs', { ...keyedInClient('period'), conflict: 'payroll' }),
   perCompany('payroll', 'payroll_pay_items', {
@@ -237,12 +248,14 @@ export const SPECS: readonly TableSpec[] = [
     refs: { ...PAID_IN_RUN, contract_id: rowOf('payroll_contracts'), settlement_id: rowOf('payroll_settlements') },
     conflict: 'payroll',
   }),
-  perCompany('payroll', 'payroll_rule_verifications', keyedInClient('rule_pack', 'rule_version')),
+  perCompany('payroll', 'payroll_rule_verifications', {
+    ...keyedInClient('rule_pack', 'rule_version'),
+    conflict: 'verified',
+  }),
   perCompany('payroll', 'payroll_certificates', {
     // One that the crew's phone app sent was taken in by each device under a uid of its own.
     ...keyedByUid(['network_record_id'], [MC, 'employee_id', 'type', 'name', 'number', 'issued_on', 'expires_on']),
     refs: { employee_id: rowOf('payroll_employees'), file_path: file('payroll') },
-    conflict: 'updated',
   }),
 ];
 

@@ -30,14 +30,7 @@ const REFUSED = 'Its counter went backwards — Tolvik refused it. Remove it and
 export function passkeysCard(caps: PasskeyCaps, repaint: () => void): HTMLElement {
   const rows = list(askingLine());
   const note = muted(addingNote(caps));
-  const addButton =
-    caps.add === 'web'
-      ? button(`Add a passkey on ${SERVICE_NAME}`, { onClick: () => bridge.openExternal(WEB_SECURITY_URL) })
-      : button('Add a passkey', {
-          disabled: caps.add === 'unavailable',
-          busyLabel: 'Waiting for your Mac…',
-          onClick: () => addPasskey(repaint),
-        });
+  const addButton = addPasskeyButton(caps, repaint);
 
   void orRefusal(bridge.passkeyList()).then((answer) => {
     if (!answer.ok) return fill(rows, emptyLine(answer.error));
@@ -52,6 +45,17 @@ export function passkeysCard(caps: PasskeyCaps, repaint: () => void): HTMLElemen
     { title: 'Passkeys on this account', subtitle: WHAT_FOR, flush: true, footer: row({ gap: 3 }, addButton, note) },
     rows,
   );
+}
+
+export function addPasskeyButton({ add }: PasskeyCaps, repaint: () => void): HTMLButtonElement {
+  if (add === 'web') {
+    return button(`Add a passkey on ${SERVICE_NAME}`, { onClick: () => bridge.openExternal(WEB_SECURITY_URL) });
+  }
+  return button('Add a passkey', {
+    disabled: add === 'unavailable',
+    busyLabel: 'Waiting for your Mac…',
+    onClick: () => addPasskey(repaint),
+  });
 }
 
 function addingNote(caps: PasskeyCaps): string | null {

@@ -194,7 +194,7 @@ class ConnectorSheet {
     this.#error.show(null);
     const mode = this.#status === undefined ? 'done' : statusView(this.#status, this.#bank).mode;
     if (mode === 'ask') this.#askTolvik();
-    else if (mode === 'authorise') await this.#authorise();
+    else if (mode === 'authorise' || mode === 'connect') await this.#authorise();
     else this.#finish(this.#status?.connected === true);
   }
 

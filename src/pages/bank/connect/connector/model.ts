@@ -6,7 +6,7 @@ import { bankSpec } from '#shared/bank-kinds';
 export const RELAY_WHERE =
   'Add this address in Revolut Business → Settings → APIs → Business API → your certificate → Production IP whitelist.';
 
-export const PRIMARY_LABELS = { ask: 'Ask Tolvik', authorise: 'Authorise', done: 'Done' };
+export const PRIMARY_LABELS = { ask: 'Ask Tolvik', connect: 'Connect', authorise: 'Authorise', done: 'Done' };
 
 /** Authorising and choosing a profile answer the bare status. */
 export type ShownStatus = ConnectorStatus & Partial<ConnectorFacts>;
@@ -41,13 +41,24 @@ export function connectSheetShows(
   status: ShownStatus | null,
   isGuideOpen: boolean,
 ): 'sheet' | 'guide' | 'checking' {
-  if (!isRevolut || !status) return 'sheet';
+  if (!isRevolut || !status || status.disconnected) return 'sheet';
   // Access that has ended is given again with the same keys.
   if (status.connected || status.needsAuthorise || (status.setupByTolvik && !status.setupByYou)) return 'sheet';
   return status.checking && !isGuideOpen ? 'checking' : 'guide';
 }
 
 export function statusView(status: ShownStatus | null, bank: ConnectorBank): StatusView {
+  if (status?.disconnected) {
+    const subtitle = `${bank.name} was disconnected on this Mac. Connecting it again fetches the keys that Tolvik keeps for your company.`;
+    return {
+      subtitle,
+      mode: 'connect',
+      isChecking: false,
+      setUpBy: null,
+      offersAuthoriseAgain: false,
+      offersForget: false,
+    };
+  }
   if (!status?.configured) {
     const isChecking = status?.checking === true;
     const subtitle = isChecking

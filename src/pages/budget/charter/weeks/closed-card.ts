@@ -1,4 +1,5 @@
 /** A charter whose advance is closed, or of which no more is known than the year's answer tells. */
+
 import type { CharterCard } from '#core/budget/service/charters';
 import { chip } from '#pages/kit/chip';
 import type { Child } from '#pages/kit/el';
@@ -10,6 +11,7 @@ import { note } from '../../parts/text';
 import { dayLongWord } from '../../words/days';
 import { money0 } from '../../words/money';
 import { apaState, charterNo, pct1, termsShort } from '../advance/week-words';
+import { costsButton } from './costs-sheet';
 import { type ChartersContext, referenceDay } from './model';
 import { box, charterCard, datesFact, type Facts, guestsAndCrew, resultFacts, resultFigure } from './parts';
 
@@ -45,7 +47,8 @@ function costsColumn(ctx: ChartersContext, { week }: CharterCard): Child[] {
   return box(`Week costs · ${costs.length}`, facts, share && note(share));
 }
 
-function advanceColumn(ctx: ChartersContext, { apa, refund, guest_day, period }: CharterCard): Child[] {
+function advanceColumn(ctx: ChartersContext, each: CharterCard): Child[] {
+  const { apa, refund, guest_day, period } = each;
   const money = (minor: number) => money0(minor, apa?.currency ?? ctx.ccy());
   const isTopUp = refund?.kind === 'top_up';
   const invoice = isViewOnly(ctx) && isTopUp && refund.topup.number ? refund.topup : null;
@@ -70,7 +73,7 @@ function advanceColumn(ctx: ChartersContext, { apa, refund, guest_day, period }:
   const crewFood = food?.charged
     ? 'Crew food is charged to the APA under these terms.'
     : 'Crew food is in the fee, not charged to the APA.';
-  return [paid && note(paid), ...box('APA', facts, food && note(crewFood))];
+  return [paid && note(paid), ...box('APA', facts, food && note(crewFood), costsButton(ctx, each))];
 }
 
 export function closedDetail(ctx: ChartersContext, each: CharterCard): HTMLElement {

@@ -1,10 +1,12 @@
 /** Which charter the page is about, and what is known of each. */
+
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
 import { bridge } from '#pages/kit/bridge';
 import { maxBy, sumBy } from '#shared/collections';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { compareText } from '#shared/text';
 import { heldRead } from '../../calendar/held-read';
+import { isCaptainsPart } from '../../frame/captain-step';
 import { type BudgetContext, isViewOnly, type YearContext } from '../../frame/context';
 import { money0, money2 } from '../../words/money';
 import { type ApaAfter, apaAfter } from '../advance/after';
@@ -86,8 +88,9 @@ export function refundsWords(ctx: ChartersContext): string {
   return `${[served, ...terms].join(' + ')} = ${money2(total, ccy)}`;
 }
 
-/** Closes the charter's advance in a sheet over the budget. Only the captain takes its steps. */
-export async function openApa({ mcId, label, readOnly, st }: BudgetContext, { period }: CharterCard): Promise<void> {
+/** Closes the charter's advance in a sheet over the budget. Its steps are the captain's. */
+export async function openApa(ctx: BudgetContext, { period }: CharterCard): Promise<void> {
+  const { mcId, label } = ctx;
   const { openApaSheet } = await import('#pages/provisioning/charters/hosts/sheet');
-  await openApaSheet({ mcId, label, period: period.qzid, readOnly: readOnly || st.role !== 'captain' });
+  await openApaSheet({ mcId, label, period: period.qzid, readOnly: ctx.readOnly || !isCaptainsPart(ctx) });
 }

@@ -13,6 +13,7 @@ import { dayStart } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { isCaptainsPart } from '../../frame/captain-step';
 import { isViewOnly } from '../../frame/context';
 import { lwPeriodBudget } from '../../owner/zoom';
 import { note } from '../../parts/text';
@@ -20,6 +21,7 @@ import { dayLongWord } from '../../words/days';
 import { money0 } from '../../words/money';
 import { captainName } from '../../words/people';
 import { charterNo, pct1, spanOf, termsShort, weekName } from '../advance/week-words';
+import { costsButton } from './costs-sheet';
 import { rateWords } from './figures';
 import { type ChartersContext, detailOf, openApa, referenceDay } from './model';
 import { box, charterCard, datesFact, type Facts, guestsAndCrew, resultFacts, resultFigure } from './parts';
@@ -100,13 +102,14 @@ function openDays(ctx: ChartersContext, { period }: CharterCard): void {
 
 function actionsColumn(ctx: ChartersContext, each: CharterCard): Child {
   const { period } = each;
-  const isCaptain = ctx.st.role === 'captain';
+  const isCaptain = isCaptainsPart(ctx);
   const isOver = period.ends_on < referenceDay(ctx);
   const open = () => openApa(ctx, each);
   return stack(
     { gap: 2, align: 'start' },
     button(`Open ${weekName(each, 'the charter')} ${spanOf(period)} by days`, { onClick: () => openDays(ctx, each) }),
     button('Trips & APA', { onClick: open }),
+    costsButton(ctx, each),
     row(
       { wrap: true },
       button('Close APA…', { kind: 'primary', disabled: !isOver || !isCaptain, onClick: open }),

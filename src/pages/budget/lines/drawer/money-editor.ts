@@ -10,6 +10,7 @@ import type { ReportLine } from '#shared/budget/report/records';
 import { currencyDecimals, formatCount, fromMinor } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { bodyOf } from '../../approval/set-total';
 import { saveComponents } from '../../draft/driver-save';
 import { typedMoney, typedQuantity } from '../../draft/typed';
 import type { YearContext } from '../../frame/context';
@@ -41,9 +42,11 @@ function fieldsRow(fields: HTMLElement[], action: HTMLButtonElement): HTMLElemen
 function componentRow(
   ctx: YearContext,
   line: ReportLine,
-  components: readonly DriverComponent[],
+  body: LineBody,
   component: DriverComponent,
+  place: number,
 ): HTMLElement {
+  let opened = body;
   const { key, sub, unit, factor_milli = 1000 } = component;
   const ccy = ctx.ccy();
   const counted = key ? driverKeyWords(key) : '';
@@ -55,8 +58,12 @@ function componentRow(
   async function set(): Promise<void> {
     const [qty, rate_minor] = [typedQuantity(typedIn(quantity)), typedMoney(typedIn(rate), ccy)];
     if (qty === null || rate_minor === null) return toast('Whole quantities and a rate of zero or more');
-    const changed = components.map((each) => (each === component ? { ...each, qty, rate_minor } : each));
-    if (!(await saved(saveComponents(ctx, line.qzid, changed)))) return;
+    const components = opened.driver?.components ?? [];
+    const changed = components.map((each, index) => (index === place ? { ...each, qty, rate_minor } : each));
+    if (!(await saved(saveComponents(ctx, line.qzid, changed, opened)))) {
+      opened = bodyOf(ctx, line.qzid) ?? opened;
+      return;
+    }
     await sayAndReload(
       ctx,
       `${line.name}: ${joinPresent([formatCount(qty), counted], ' ')} × ${money2(rate_minor, ccy)}`,
@@ -77,6 +84,7 @@ export function ownMonthsNote({ method, dated }: Pick<LineBody, 'method' | 'date
 
 function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Content {
   const ccy = ctx.ccy();
+  let opened = body;
   const ownMonths = ownMonthsNote(body);
   const whole = Math.round(fromMinor(body.annual_minor, ccy));
   const year = amountInput({ value: String(whole), label: `Yearly budget of ${line.name}` });
@@ -87,7 +95,10 @@ function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Conte
     if (annual_minor === null) return toast('A yearly figure of zero or more');
     const method = ownMonths ? body.method : (SPREADS[spread.selectedIndex]?.value ?? 'annual_spread');
     const change = { annual_minor, method, source: 'person' };
-    if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change)))) return;
+    if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change, opened)))) {
+      opened = bodyOf(ctx, line.qzid) ?? opened;
+      return;
+    }
     await sayAndReload(ctx, `${line.name} set to ${money0(annual_minor, ccy)}`);
   }
   const action = button('Set the budget', { onClick: set });
@@ -98,7 +109,7 @@ function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Conte
 function editorOf(ctx: YearContext, line: ReportLine, body: LineBody): Content {
   const { method, driver, pct } = body;
   if (method === 'driver' && driver) {
-    return driver.components.map((component) => componentRow(ctx, line, driver.components, component));
+    return driver.components.map((component, place) => componentRow(ctx, line, body, component, place));
   }
   if (method !== 'pct_of_lines' || !pct) return yearlyEditor(ctx, line, body);
   return note(`${(pct.bp / 100).toLocaleString('en-GB')}% of ${pct.heads.join(', ')} — it follows those lines.`);

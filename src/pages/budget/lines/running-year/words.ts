@@ -18,7 +18,7 @@ const YACHT_USES = { charter_and_owner: 'charter and owner yacht', charter_only:
 
 /** As of when, on which basis, and with or without VAT. */
 export function asOf(ctx: { report: { plan: ReportPlan } }): string {
-  const parts = asOfWords(ctx, { vatShort: true, bars: null }).split(' · ');
+  const parts = asOfWords(ctx, { bars: null }).split(' · ');
   return joinPresent([parts[0], `basis ${ctx.report.plan.basis}`, parts.find((part) => part.includes('VAT'))]);
 }
 

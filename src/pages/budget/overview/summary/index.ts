@@ -29,14 +29,14 @@ function overview(ctx: YearContext): Child[] {
   const { report } = ctx;
   const charts = el('div', { class: 'b2-columns b2-level' }, yearCard(ctx), monthCard(ctx));
   const hasBudget = report.totals.budget_minor > 0;
-  if (hasBudget && !hasBegun(ctx)) return [...planOverview(ctx), charts];
+  if (hasBudget && !hasBegun(ctx)) return [...planOverview(ctx), charts, unbudgetedCard(report)];
   return [
     hasBudget && headline(ctx),
     figures(report),
     charts,
     bucketsCard(ctx),
     watchCard(ctx),
-    report.unbudgeted.length > 0 && unbudgetedCard(report),
+    unbudgetedCard(report),
   ];
 }
 

@@ -122,7 +122,9 @@ function marketRow({ name, budget_minor }: ReportLine, market: MarketReference, 
   );
 }
 
-export function unbudgetedCard({ plan, totals, unbudgeted }: BudgetReport): HTMLElement {
+export function unbudgetedCard({ plan, totals, unbudgeted }: BudgetReport): HTMLElement | null {
+  if (unbudgeted.length === 0) return null;
+  const more = unbudgeted.length - MOST_UNBUDGETED;
   const rows = unbudgeted
     .slice(0, MOST_UNBUDGETED)
     .map(({ what, on, minor }) =>
@@ -139,6 +141,7 @@ export function unbudgetedCard({ plan, totals, unbudgeted }: BudgetReport): HTML
     { title: `Unbudgeted · ${money0(totals.unbudgeted_minor, plan.currency)} landed on no line` },
     el('div', {}, rows),
     note(
+      more > 0 && `${more} more. `,
       'Give a line a match rule (open the line) or place the money on a line from To Pay or Banking; until then it counts in no line.',
     ),
   );

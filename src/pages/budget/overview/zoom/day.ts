@@ -1,4 +1,5 @@
 /** One day of the budget: its money, what waits beside it, and its place in its week. */
+
 import type { TimeWindow } from '#pages/charts/windows';
 import { card } from '#pages/kit/card';
 import { type Child, el, fill } from '#pages/kit/el';
@@ -6,6 +7,7 @@ import { keyValues } from '#pages/kit/key-values';
 import { listRow } from '#pages/kit/list';
 import { strong } from '#pages/kit/text';
 import { seriesWord } from '#shared/budget/words/screen-formats';
+import { VAT_WORDS } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { addDays, monthOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -58,14 +60,14 @@ function inSeasonWords(ctx: YearContext, day: string): string {
 }
 
 function dayLine(ctx: YearContext, day: string): string {
-  const { time_zone, vat_basis, basis } = ctx.report.plan;
+  const { time_zone, basis } = ctx.report.plan;
   const dated = `${dayLongWord(day)} ${day.slice(0, 4)}`;
   if (isViewOnly(ctx)) return `‹ ${dayLongWord(addDays(day, -1))} · ${dated} · ${dayLongWord(addDays(day, 1))} ›`;
   return joinPresent([
     dated,
     joinPresent([`as of ${asOfTime(ctx)}`, placeOf(time_zone)], ' '),
     inSeasonWords(ctx, day),
-    vat_basis === 'net' ? 'net of reclaimable VAT' : 'gross, VAT included',
+    VAT_WORDS,
     `basis ${basis}`,
   ]);
 }

@@ -1,4 +1,5 @@
 /** The year's report to a yacht's owner: read here, sent by the manager, and saved by anyone. */
+import { VAT_WORDS } from '#shared/budget/words/states';
 import './owner-report.css';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
@@ -84,7 +85,7 @@ function builtWords({ as_of_at, as_of_day_words, basis, yacht }: OwnerReport): s
   const { day, time } = momentWords(as_of_at);
   const asOf = `as of ${as_of_day_words || day}, ${time} ${PLACE}`;
   const money = `basis ${basis ?? 'paid'} (${yacht}’s setting), committed shown apart`;
-  return `Built on demand · ${asOf} · ${money} · net of reclaimable VAT · guest preference data is never in it`;
+  return `Built on demand · ${asOf} · ${money} · ${VAT_WORDS} · guest preference data is never in it`;
 }
 
 function actsOf({ can_send, needs_note }: ReportSend, { admin }: Viewer, isOwner: boolean): ActDecl[] {

@@ -1,4 +1,5 @@
 /** The cards of the priced maintenance: the way from plan to forecast, the jobs behind it, and what comes next. */
+
 import type { ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import type {
   Deferral,
@@ -7,6 +8,7 @@ import type {
   PricedMaintenance,
   PricedReserve,
 } from '#shared/budget/service-reports/priced-maintenance';
+import { VAT_WORDS } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { capitalize, compareText, joinPresent, joinWords } from '#shared/text';
 import { isOneOf } from '#shared/values';
@@ -274,7 +276,7 @@ export function pricedScreen(priced: PricedMaintenance, viewer: Viewer, asked: s
   };
   const left = [bridgeCard(priced, asked), deferralsCard(priced.deferrals, currency, viewer)];
   const right = reserve ? [reserveCard(reserve, currency, fiscal_year)] : [];
-  const source = 'The priced view of the jobs in The yacht › Maintenance · net of reclaimable VAT';
+  const source = `The priced view of the jobs in The yacht › Maintenance · ${VAT_WORDS}`;
   return {
     title: 'Maintenance',
     crumbs: [...(isAtHome ? [] : ['The yacht']), 'Budget', 'Maintenance'],

@@ -39,7 +39,8 @@ function move(from: string, to: string, at: string): Move {
 
 function history(second: LineRow[], changes: Partial<History> = {}): History {
   const plan = { fiscal_year: 2026, start_month: 1, time_zone: 'Europe/Monaco' };
-  const versions = { original: frozen(1, [CREW, FUEL, FOOD]), current: frozen(2, second) };
+  const original = frozen(1, [CREW, FUEL, FOOD]);
+  const versions = { original, previous: original, current: frozen(2, second) };
   return { plan, ...versions, revision: { by: null, at: OPENED }, lines: second, moves: [], ...changes };
 }
 
@@ -61,6 +62,18 @@ test('a revision answers for its own months, not for a move made after it', () =
   });
   expect(revised(story)).toMatchObject({ keepsYears: true, moved: [{ line: { head: 'O01' }, months: [10, 11] }] });
   expect(noteOf(story)).toMatch(/^The moves change two lines and no bucket\. The revision moved months only/);
+});
+
+test('a third version does not answer for what the second moved', () => {
+  const second = [CREW, withYearEnd('O01', 50_000, 150_000), FOOD];
+  const third = [withYearEnd('P01', 150_000, 50_000), withYearEnd('O01', 70_000, 150_000), FOOD];
+  const told = { at: '2026-09-01T08:00:00Z' };
+  const moves = [move('O04', 'O01', '2026-08-01T08:00:00Z')];
+  const story = history(third, { previous: { ...frozen(2, second), told }, current: frozen(3, third), moves });
+  expect(revised(story)?.moved.map(({ line, months }) => [line.head, months])).toEqual([
+    ['O01', [10]],
+    ['P01', [10, 11]],
+  ]);
 });
 
 test('a move between buckets, and a revision that raises a year, are not played down', () => {

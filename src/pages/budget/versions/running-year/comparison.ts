@@ -13,6 +13,8 @@ import type { Move } from '../waiting-move';
 export interface History {
   plan: Pick<ReportPlan, 'fiscal_year' | 'start_month' | 'time_zone'>;
   original: VersionBody;
+  /** The version that the current one replaced. */
+  previous: VersionBody;
   current: VersionBody;
   revision: PlanBody['revision'];
   lines: readonly Keyed<LineBody>[];
@@ -65,13 +67,14 @@ export function isChanged({ original, current, fate }: ComparedLine): boolean {
   return original !== current || fate !== 'kept';
 }
 
-/** Each line's months as the revision found them: the first version's, with the moves made until it was opened. */
+/** Each line's months as the revision found them: the previous version's, with the moves made until it was opened. */
 function monthsFound(history: History): Map<string, readonly number[]> {
-  const { plan, original, revision } = history;
-  const months = new Map<string, readonly number[]>(original.lines.map((line) => [line.line, line.monthly_minor]));
+  const { plan, previous, revision } = history;
+  const months = new Map<string, readonly number[]>(previous.lines.map((line) => [line.line, line.monthly_minor]));
+  const frozenAt = previous.approved?.at ?? previous.told?.at ?? '';
   const moves = appliedMoves(history)
     .flatMap(({ decided, ...move }) =>
-      decided && (!revision || decided.at <= revision.at) ? { ...move, at: decided.at } : [],
+      decided && decided.at > frozenAt && (!revision || decided.at <= revision.at) ? { ...move, at: decided.at } : [],
     )
     .sort((one, other) => compareText(one.at, other.at));
   for (const { from, to, amount_minor, at } of moves) {

@@ -61,7 +61,9 @@ export function runningVersionsView(ctx: YearContext): Content {
     );
   }
   const { lines, moves } = detail;
-  const history = { plan: report.plan, original, current, revision: detail.plan.body.revision, lines, moves };
+  const previous = versions.at(-2) ?? original;
+  const { revision: revisedWhen } = detail.plan.body;
+  const history = { plan: report.plan, original, previous, current, revision: revisedWhen, lines, moves };
   const revision = revised(history);
   return [
     toldBanner(ctx, history, revision),

@@ -49,9 +49,12 @@ export async function renameSheet(desk: BoxDesk): Promise<void> {
 
 export async function keeperSheet(desk: BoxDesk): Promise<void> {
   const { mcId, box } = desk;
-  const people = (await peopleOf(mcId)).map(({ uid, name }) => ({ value: uid, label: name }));
-  if (people.length === 0) {
-    return toast('Nobody to hand over to — ask a manager to add the person in People', { tone: 'error' });
+  const keepers = (await peopleOf(mcId)).filter(({ isKeeper, uid }) => isKeeper || uid === box.keeper);
+  const people = keepers.map(({ uid, name }) => ({ value: uid, label: name }));
+  if (people.every(({ value }) => value === box.keeper)) {
+    return toast('Nobody to hand over to — ask a manager to let the person keep the cash book in People', {
+      tone: 'error',
+    });
   }
   const keeper = select(people, { value: box.keeper });
   cashSheet({

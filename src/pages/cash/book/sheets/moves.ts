@@ -11,6 +11,7 @@ import { peopleOf } from '../people';
 import { type BoxDesk, cashSheet, moneyInput, send } from './form';
 
 const NO_SPENDING: readonly Category[] = ['Internal transfer', 'Cash & ATM', 'FX', 'Owner funding', 'Shareholder loan'];
+const CHOOSE = { value: '', label: 'Choose…' };
 const NOBODY = { value: '', label: 'Nobody to pick — ask a manager to add the crew in People' };
 
 const SPEND_NOTE =
@@ -72,7 +73,7 @@ export async function advanceSheet(desk: BoxDesk, kind: 'advance' | 'advance_bac
   const { mcId, box } = desk;
   const isBack = kind === 'advance_back';
   const people = (await peopleOf(mcId)).map(({ uid, name }) => ({ value: uid, label: name }));
-  const person = select(people.length > 0 ? people : [NOBODY]);
+  const person = select(people.length > 0 ? [CHOOSE, ...people] : [NOBODY]);
   const amount = moneyInput();
   const what = textInput({ placeholder: isBack ? 'Advance returned' : 'Advance for the shore leave' });
 

@@ -69,7 +69,9 @@ export function needRows({ d: { needs }, has, go }: NeedsView): NeedRow[] {
     found.push({ dot: 'warn', text, action: 'Open', go: () => go(inTax ? 'tax' : 'documents') });
   }
   if (vatRun?.ended && !vatRun.kept && has('tax')) {
-    const text = `The ${vatRun.period.split(' ')[0]} VAT run is ready to keep`;
+    const { toCheck, period } = vatRun;
+    const state = toCheck > 0 ? `has ${plural(toCheck, 'document')} to check first` : 'is ready to keep';
+    const text = `The ${period.split(' ')[0]} VAT run ${state}`;
     found.push({ dot: 'rose', text, action: 'Open', go: () => go('tax') });
   }
   return found;

@@ -9,7 +9,7 @@ import type { ImportAction, LineView } from '#shared/import/sessions';
 import type { ImportPage } from '../context';
 import { lineCard } from './line-card';
 import { decisionButton, matches } from './matches';
-import { freePayment } from './model';
+import { entered, freePayment } from './model';
 import { acceptClearMatches, decideLine, moveBy, showLine } from './open';
 
 const CLEAR_TITLE = 'Accept every line with one clear match (one exact payment, ≥ 0.9, well ahead of the rest)';
@@ -26,8 +26,9 @@ function keptLineCard(page: ImportPage, view: LineView): HTMLElement {
 
 function footer(page: ImportPage, view: LineView): Child[] {
   const canMatch = freePayment(page.state) !== null;
+  const leading = entered(page.state);
   const decide = (action: ImportAction, mayLead = true): ButtonOptions => ({
-    kind: mayLead && view.suggested === action ? 'primary' : undefined,
+    kind: mayLead && leading === action ? 'primary' : undefined,
     onClick: () => decideLine(page, action),
   });
   return [
@@ -45,7 +46,10 @@ function footer(page: ImportPage, view: LineView): Child[] {
       }),
     ),
     spacer(),
-    decisionButton('Match to this payment', '⏎', { ...decide('match', canMatch), disabled: !canMatch }),
+    decisionButton('Match to this payment', leading === 'match' && '⏎', {
+      ...decide('match', canMatch),
+      disabled: !canMatch,
+    }),
     decisionButton('Paid in cash', 'C', decide('cash')),
     decisionButton('No payment yet', 'N', decide('no-payment')),
     decisionButton('Skip line', 'S', decide('skip')),

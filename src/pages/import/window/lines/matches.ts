@@ -38,8 +38,8 @@ const STRENGTH_TONES: Record<MatchStrength, Tone> = {
 };
 
 /** A decision's button, with the key that does the same. The suggested one is the primary. */
-export function decisionButton(label: string, key: string, options: ButtonOptions): HTMLButtonElement {
-  return button([label, el('kbd', { 'aria-hidden': 'true' }, key)], options);
+export function decisionButton(label: string, key: string | false, options: ButtonOptions): HTMLButtonElement {
+  return button([label, key && el('kbd', { 'aria-hidden': 'true' }, key)], options);
 }
 
 function kindIf(view: LineView, action: ImportAction): ButtonOptions['kind'] {

@@ -47,14 +47,15 @@ describe('the payment of a decision', () => {
     expect(firstChoice(viewWith({ candidates: [taken] }))).toBe(0);
   });
 
-  test('a match needs a free one, and Enter takes it even where none was suggested', () => {
+  test('a match needs a free one, and Enter takes one that was not suggested only once it is chosen', () => {
     const candidates = [taken, weak];
     expect(decisionFor(stateOf({ candidates }), 'match')).toBeNull();
     const match = { action: 'match', transferKey: 'b', transferLabel: '2026-06-10 · Kalkara' };
     expect(decisionFor(stateOf({ candidates }, 1), 'match')).toEqual(match);
-    expect(entered(stateOf({ candidates }, 1))).toBe('match');
-    expect(entered(stateOf({ candidates }, 0))).toBe('no-payment');
-    expect(entered(stateOf({ candidates, suggested: 'cash' }, 1))).toBe('cash');
+    expect(entered(stateOf({ candidates }, 1))).toBe('no-payment');
+    expect(entered(stateOf({ candidates }, 1, true))).toBe('match');
+    expect(entered(stateOf({ candidates }, 0, true))).toBe('no-payment');
+    expect(entered(stateOf({ candidates, suggested: 'cash' }, 1, true))).toBe('cash');
   });
 
   test('a held document gets the exact payment or the one chosen by hand, never just the best of some weak ones', () => {

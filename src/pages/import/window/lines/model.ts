@@ -88,11 +88,10 @@ export function decisionFor(
   return { action };
 }
 
-/** What Enter decides. */
-export function entered(state: Shown): ImportAction | null {
+/** What Enter decides, whose button is the primary one. A payment that nobody chose is not matched on a mere guess. */
+export function entered(state: Shown & Pick<PageState, 'chosenByHand'>): ImportAction | null {
   const suggested = state.view?.suggested ?? null;
-  const takesPayment = suggested === 'match' || suggested === 'no-payment';
-  return takesPayment && freePayment(state) ? 'match' : suggested;
+  return suggested === 'no-payment' && state.chosenByHand && freePayment(state) ? 'match' : suggested;
 }
 
 /** The walk goes on in the order of the file, and comes back to what was left out only from its end. */

@@ -62,7 +62,7 @@ export function datesWords({ options, date }: Pick<ImportReadAnswer, 'options' |
 
 /** The two ways to read the file's own first date. */
 export function dateOrderLabels([sample = '03/04/2026']: readonly string[]): Record<'dmy' | 'mdy', string> {
-  const [first, second] = sample.split(/[/.-]/);
+  const [first, second] = sample.split(/[/.-]\s*/);
   return { dmy: `Day first (${first} = day)`, mdy: `Month first (${first} = month, ${second} = day)` };
 }
 

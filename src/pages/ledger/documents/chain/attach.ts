@@ -13,6 +13,8 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { roleCaption } from '#shared/document-kinds';
 import { exceedsPayment } from '../allocation';
+import { belongsTo } from '../belongs';
+import { CANCELLED, readOrType } from '../figures';
 import { maybeOfferProformaSuccession } from '../links';
 import { type ChainContext, docWriteMode } from './context';
 
@@ -46,7 +48,8 @@ async function sendToOperator({ managedId, transferId }: ChainContext, role: Lin
 }
 
 async function readAndLink({ managedId, transferId, txn }: ChainContext, role: LinkRole): Promise<Added> {
-  const stored = await bridge.invoiceParse(managedId, '');
+  const stored = await readOrType(managedId, '');
+  if (!(await belongsTo(stored, txn))) throw new Error(CANCELLED);
   const partPaid = role === 'proforma' && txn && exceedsPayment(stored, txn) ? txn : null;
   const answer = await bridge.docLinksCreate(stored.id, transferId, {
     role,
@@ -95,7 +98,7 @@ export function openAttachSheet(ctx: ChainContext, suggestedRole: LinkRole): voi
 
   function showFailure(failure: unknown): void {
     const sentence = ipcErrorText(failure);
-    if (sentence !== 'cancelled') error.show(sentence);
+    if (sentence !== CANCELLED) error.show(sentence);
   }
 
   async function submit(): Promise<void> {

@@ -4,6 +4,7 @@ import { Files, Plus } from 'lucide';
 import type { ListedBrief } from '#core/documents/lists';
 import { isViewOnlyEdition } from '#pages/bank/rights';
 import { can } from '#pages/companies/access';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -22,6 +23,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { StoredTransaction } from '#shared/bank-records';
 import type { RecordKind } from '#shared/document-kinds';
 import { formatCount } from '#shared/money';
+import { plural } from '#shared/text';
 import { docCounts, docNeed, groupRecords, type NeedRule, recordNeed } from '../needs';
 import { openInvoiceParseFlow } from '../parse-and-link';
 import { openCandidatesPicker } from '../review/picker';
@@ -37,6 +39,7 @@ import {
   plainRowWords,
   recordRowWords,
 } from './model';
+import { openInboxLeft } from './outcomes';
 import { growingList, invoiceRow } from './rows';
 import { awaitsDoubleCheck, matchToPayments, runAiCheck, wireDocumentDrop } from './runs';
 import './library.css';
@@ -78,6 +81,7 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   const { records = false } = options;
   const body = el('div', { class: 'dl' });
   const countLine = muted();
+  const inboxNote = el('div', { class: 'dl-inbox' });
   let headShown: Promise<void> | undefined;
   async function showHead(): Promise<void> {
     const documents = await bridge.invoiceNewestBriefs(mcId, { records }).catch(() => null);
@@ -88,6 +92,7 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
     async read() {
       headShown ??= showHead();
       await headShown;
+      void showInboxLeft(library, inboxNote);
       return bridge.invoiceBriefs(mcId, { records });
     },
     draw(documents) {
@@ -107,12 +112,24 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
     reload,
   };
 
-  fill(surface.root, body);
+  fill(surface.root, inboxNote, body);
   fill(surface.actions, surface.kind === 'sheet' && countLine, headActions(library));
   surface.setHeader?.({ chips: [countLine] });
   until(surface.signal, bridge.onImportDone(reload));
   followDextImport(library);
   if (!isViewOnlyEdition()) wireDocumentDrop(body, mcId, reload);
+}
+
+/** Files of the inbox folder that became no document are named here, since nobody looks into that folder. */
+async function showInboxLeft(library: Library, note: HTMLElement): Promise<void> {
+  const { mcId, surface, reload } = library;
+  const mayAdd = !isViewOnlyEdition() && can(mcId, 'docs.add');
+  const files = mayAdd ? await bridge.inboxFolderLeft(mcId).catch(() => []) : [];
+  if (surface.signal.aborted) return;
+  const again = () => showInboxLeft(library, note);
+  const title = `${plural(files.length, 'file')} in the inbox folder ${files.length === 1 ? 'is' : 'are'} not among the documents`;
+  const actions = button('Look at them…', { onClick: () => openInboxLeft(mcId, reload, again) });
+  fill(note, files.length > 0 && banner({ tone: 'warn', title, actions }));
 }
 
 function followDextImport({ surface, mcId, importLine }: Library): void {

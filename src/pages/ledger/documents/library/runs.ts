@@ -3,18 +3,20 @@ import type { ListedBrief } from '#core/documents/lists';
 import { bridge } from '#pages/kit/bridge';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { fill } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
 import { ACTIVITY_KEY, endActivity, setActivity } from '#pages/sync/activity';
 import { MINUTE_MS } from '#shared/days';
+import { unreadableKind } from '#shared/mime';
 import { plural } from '#shared/text';
 import { readingIsSetUp } from '../parse-and-link';
 import { matchAll, matchQuestion, NOT_SET_UP } from './model';
+import { type FileOutcome, openOutcomes, outcomeWords } from './outcomes';
 
 type Reload = () => Promise<void>;
 
-const READABLE_FILE = /\.(pdf|png|jpe?g|webp|gif|heic)$/i;
 const CHECK_WATCHDOG_MS = 3 * MINUTE_MS;
 
 async function agreesToMatch(mcId: number): Promise<boolean> {
@@ -65,35 +67,45 @@ export async function runAiCheck(mcId: number, waiting: number, reload: Reload):
   await reload();
 }
 
-/** Whether the file was read and stored. */
-async function readFile(mcId: number, file: File): Promise<boolean> {
+async function readFile(mcId: number, file: File): Promise<FileOutcome> {
+  const { name } = file;
   const path = bridge.getPathForFile(file);
   // Given no path, the core would ask for a file.
-  if (!path) return false;
-  return bridge.invoiceParse(mcId, path).then(
-    () => true,
-    () => false,
+  if (!path) return { name, path, why: 'it is not a file on this computer: save it first, and add that' };
+  const why = await bridge.invoiceParse(mcId, path).then(
+    () => null,
+    (error) => ipcErrorText(error, 'it could not be read — try again'),
   );
+  return { name, path, why };
 }
 
-async function readDropped(mcId: number, dropped: readonly File[], reload: Reload): Promise<void> {
-  const files = dropped.filter(({ name }) => READABLE_FILE.test(name));
-  if (files.length === 0) return toast('PDFs and photos (JPG, PNG, WebP, GIF) can be added');
-  if (!(await readingIsSetUp(mcId))) return;
+async function readFiles(mcId: number, files: readonly File[]): Promise<FileOutcome[]> {
   const total = files.length;
-  let added = 0;
+  const outcomes: FileOutcome[] = [];
   try {
     for (const [current, file] of files.entries()) {
       const label = total === 1 ? `Reading ${file.name}…` : `Reading ${current + 1} of ${total} documents…`;
       setActivity(ACTIVITY_KEY.docs, { label, current, total });
-      if (await readFile(mcId, file)) added += 1;
+      outcomes.push(await readFile(mcId, file));
     }
   } finally {
     endActivity(ACTIVITY_KEY.docs);
   }
-  if (added < total) toastError(`${added} added · ${total - added} could not be read`);
-  else toast(`${plural(added, 'document')} added`);
-  await reload();
+  return outcomes;
+}
+
+async function readDropped(mcId: number, dropped: readonly File[], reload: Reload): Promise<void> {
+  const others = dropped.flatMap(({ name }) => {
+    const why = unreadableKind(name);
+    return why ? { name, path: '', why } : [];
+  });
+  const readable = dropped.filter(({ name }) => !unreadableKind(name));
+  if (readable.length > 0 && !(await readingIsSetUp(mcId))) return;
+  const files = [...others, ...(await readFiles(mcId, readable))];
+  const title = outcomeWords(files);
+  if (readable.length > 0) await reload();
+  if (files.every(({ why }) => why === null)) toast(title);
+  else openOutcomes({ title, mcId, files, onAdded: reload });
 }
 
 /** Files dropped while others are being read wait their turn. */

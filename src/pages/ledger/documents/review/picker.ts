@@ -1,6 +1,7 @@
 /** One document's reading in full, with the payments that may be its own. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { can } from '#pages/companies/access';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button, markBusy } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -16,9 +17,11 @@ import { toast } from '#pages/kit/toast';
 import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { StoredTransaction } from '#shared/bank-records';
 import { docWriteMode } from '../chain/context';
+import { correctFigures } from '../figures';
 import { askAgain } from '../force';
 import { openDocumentFile } from '../open-file';
 import { candidateRow } from './candidate';
+import { foldedPapers } from './folded';
 import { type Candidate, confidenceMark, summaryFields } from './model';
 import './review.css';
 import { isLinkedTo, linkedBankOf, unlinkFrom } from '../links';
@@ -38,7 +41,15 @@ export async function openCandidatesPicker(
 
   function draw(doc: StoredDocument, candidates: Candidate[]): void {
     fill(surface.actions, headActions(doc, refresh));
-    fill(surface.root, summary(doc), vatBreakdown(doc), linkedLine(doc, refresh), matches(doc, candidates, refresh));
+    fill(
+      surface.root,
+      withoutAmount(doc, refresh),
+      summary(doc),
+      vatBreakdown(doc),
+      linkedLine(doc, refresh),
+      foldedPapers(doc.id, mayChange(), refresh),
+      matches(doc, candidates, refresh),
+    );
   }
 
   async function refresh(): Promise<void> {
@@ -71,7 +82,29 @@ function headActions(doc: StoredDocument, refresh: Refresh): Content {
     chip(text, tone),
     mayChange() && readAgainButton(doc.id, refresh),
     mayChange() && doc.aiCheckStatus && checkAgainButton(doc.id, refresh),
+    mayChange() &&
+      doc.total !== null &&
+      button('Correct…', {
+        size: 'small',
+        title: 'Type what the document says',
+        onClick: () => correct(doc, refresh),
+      }),
   ];
+}
+
+async function correct(doc: StoredDocument, refresh: Refresh): Promise<void> {
+  if (await correctFigures(doc)) await refresh();
+}
+
+/** No payment can be found for a document without an amount. */
+function withoutAmount(doc: StoredDocument, refresh: Refresh): Child {
+  if (doc.total !== null || !mayChange()) return null;
+  return banner({
+    tone: 'warn',
+    title: 'Its amount could not be read',
+    text: 'Type what the document says, and its payment can be found.',
+    actions: button('Add its figures…', { kind: 'primary', onClick: () => correct(doc, refresh) }),
+  });
 }
 
 function readAgainButton(invoiceId: number, refresh: Refresh): HTMLElement {

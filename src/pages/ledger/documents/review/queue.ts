@@ -19,13 +19,16 @@ import './review.css';
 type Refresh = () => Promise<void>;
 
 const TITLE = 'Reconciliation review';
+/** The next ones come when these are decided. */
+const MOST_SHOWN = 200;
 
 export async function openReviewQueue(
   mcId: number,
   transactions: StoredTransaction[],
   onClose: () => unknown,
 ): Promise<void> {
-  const first = await bridge.reconcileQueue(mcId);
+  const read = () => bridge.reconcileQueue(mcId, MOST_SHOWN);
+  let shown = await read();
   const surface = sheetSurface({ title: TITLE, width: 1280, height: 860, className: 'review' });
   const list = el('div', { class: 'review-list' });
   const pane = el('div', { class: 'review-preview' });
@@ -42,8 +45,10 @@ export async function openReviewQueue(
   }
 
   function draw(items: QueueItem[]): void {
+    shown = items;
     const flagged = items.filter(({ flags }) => flags.length > 0).length;
-    surface.setTitle(TITLE, null, `${items.length} invoice(s) need a decision — click one to see its document`);
+    const count = items.length < MOST_SHOWN ? `${items.length} invoice(s)` : `The first ${MOST_SHOWN} invoices that`;
+    surface.setTitle(TITLE, null, `${count} need a decision — click one to see its document`);
     fill(surface.actions, flagged > 0 && chip(`${flagged} AI-flagged`, 'bad'));
     const [top] = items;
     if (!top) {
@@ -53,11 +58,20 @@ export async function openReviewQueue(
       fill(pane, emptyState({ compact: true, text: 'No documents to preview.' }));
       return;
     }
-    fill(list, ...items.map((item) => reviewRow(item, { refresh, transactions, select })));
+    fill(
+      list,
+      ...items.map((item) => reviewRow(item, { refresh, transactions, select, decided: () => without(item) })),
+    );
     select(top, list.firstElementChild);
   }
 
-  const refresh = async () => draw(await bridge.reconcileQueue(mcId));
+  const refresh = async () => draw(await read());
+  /** A decision on one document changes nothing for the others, so they are not looked for again. */
+  async function without(item: QueueItem): Promise<void> {
+    const others = shown.filter((other) => other !== item);
+    if (others.length > 0) draw(others);
+    else await refresh();
+  }
   surface.onEscape(() => {});
   surface.onClose(onClose);
   fill(surface.root, el('div', { class: 'review-columns' }, list, pane));
@@ -66,16 +80,18 @@ export async function openReviewQueue(
     muted('Click a row to preview its document alongside the best match.'),
     button('Close', { onClick: surface.close }),
   );
-  draw(first);
+  draw(shown);
 }
 
 interface RowActions {
   refresh: Refresh;
+  /** Takes the row's document from the list. */
+  decided: Refresh;
   transactions: StoredTransaction[];
   select(item: QueueItem, row: HTMLElement): void;
 }
 
-function reviewRow(item: QueueItem, { refresh, transactions, select }: RowActions): HTMLElement {
+function reviewRow(item: QueueItem, { refresh, decided, transactions, select }: RowActions): HTMLElement {
   const { invoice, candidates, flags } = item;
   const [best] = candidates;
   const words = el(
@@ -92,18 +108,18 @@ function reviewRow(item: QueueItem, { refresh, transactions, select }: RowAction
       ? button('Link best', {
           size: 'small',
           attributes: { class: 'review-link' },
-          onClick: () => linkBest(invoice.id, best, refresh),
+          onClick: () => linkBest(invoice.id, best, decided),
         })
       : null,
     button('Choose…', { size: 'small', onClick: () => openCandidatesPicker(invoice, transactions, refresh) }),
-    button('Dismiss', { kind: 'quiet', size: 'small', onClick: () => dismiss(invoice.id, refresh) }),
+    button('Dismiss', { kind: 'quiet', size: 'small', onClick: () => dismiss(invoice.id, decided) }),
   );
   const element = stack({ gap: 2, class: classes('review-row', flags.length > 0 && 'flagged') }, words, buttons);
   words.addEventListener('click', () => select(item, element));
   return element;
 }
 
-async function linkBest(invoiceId: number, { txn }: Candidate, refresh: Refresh): Promise<void> {
+async function linkBest(invoiceId: number, { txn }: Candidate, decided: Refresh): Promise<void> {
   const answer = await bridge.reconcileResolve(invoiceId, String(txn.id), txn.bankMc);
   if (!answer.ok) {
     return toastError(
@@ -113,11 +129,11 @@ async function linkBest(invoiceId: number, { txn }: Candidate, refresh: Refresh)
     );
   }
   toast(`Linked to ${txn.partnerName || txn.merchant || 'transaction'}`);
-  await refresh();
+  await decided();
 }
 
-async function dismiss(invoiceId: number, refresh: Refresh): Promise<void> {
+async function dismiss(invoiceId: number, decided: Refresh): Promise<void> {
   await bridge.reconcileResolve(invoiceId, null);
   toast('Dismissed');
-  await refresh();
+  await decided();
 }

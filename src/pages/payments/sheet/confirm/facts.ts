@@ -10,6 +10,8 @@ export interface PaymentFacts {
   account: string | null;
   /** To be read before sending. */
   warn: string | null;
+  /** What speaks against paying it. */
+  cautions: readonly string[];
   amount: number;
   currency: string;
   from: string;
@@ -18,7 +20,7 @@ export interface PaymentFacts {
   route: string;
 }
 
-type PayingBank = Pick<Opening, 'source' | 'accounts'>;
+type PayingBank = Pick<Opening, 'source' | 'accounts'> & Partial<Pick<Opening, 'options'>>;
 
 const FOUND_BY_UID = 'Found by Tolvik UID — check the IBAN is the account you mean before you send';
 
@@ -52,6 +54,7 @@ export function factsOf(draft: SheetDraft, bank: PayingBank): PaymentFacts {
     to: recipientWords(draft, bank),
     account: iban ? joinPresent([groupIban(iban), bic && `BIC ${bic}`]) : null,
     warn: paysToIban(type) && draft.beneficiaryTolvikUid ? FOUND_BY_UID : null,
+    cautions: bank.options?.cautions ?? [],
     amount: draft.amount,
     currency: draft.currency,
     from: senderWords(draft, bank),

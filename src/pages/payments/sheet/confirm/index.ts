@@ -2,6 +2,7 @@
 
 import { ArrowLeft, CircleCheck, Clock } from 'lucide';
 import { headlineAmount } from '#pages/kit/amount';
+import { banner } from '#pages/kit/banner';
 import { button, iconButton, linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
@@ -65,6 +66,7 @@ function factsBlock(facts: PaymentFacts): HTMLElement {
       facts.account && muted(mono(facts.account)),
     ),
     facts.warn && el('div', { class: 'pay-note' }, chip(facts.warn, 'warn')),
+    facts.cautions.map((text) => banner({ tone: 'warn', text })),
     headlineAmount(fmtMoney(facts.amount, facts.currency), { large: true }),
     keyValues([
       ['From', facts.from],
@@ -125,6 +127,21 @@ export async function confirmInPanel(card: HTMLElement, facts: PaymentFacts): Pr
     return { body: [stack({ gap: 1 }, field('Type the amount to send it', input), hint, note)], go, focus: input };
   });
   return confirmed === true;
+}
+
+/** What was paid before, and whether to go on. Enter alone must not pay a second time, so the words have the focus. */
+export async function payAgainInPanel(
+  card: HTMLElement,
+  facts: PaymentFacts,
+  earlier: string,
+  label: string,
+): Promise<boolean> {
+  const again = await askInStep<true>(card, STEP.confirm, facts, (answer) => {
+    const words = banner({ tone: 'warn', title: 'Paid before', text: earlier });
+    words.tabIndex = -1;
+    return { body: [words], go: button(label, { kind: 'caution', onClick: () => answer(true) }), focus: words };
+  });
+  return again === true;
 }
 
 /** The bank's name for a channel is a word, except the one for its own app. */
@@ -195,6 +212,12 @@ export function preparedInPanel(
   const state = row({}, chip(`Waiting in ${where}`, 'warn', { icon: Clock }));
   const next = muted('Payments shows where it stands — press Refresh there to ask the bank.');
   showResult(card, 'Prepared', [state, factsBlock(facts), sheetNote(detail), next], done);
+}
+
+export function onItsWayInPanel(card: HTMLElement, facts: PaymentFacts, where: string, done: () => void): void {
+  const state = row({}, chip('On its way', 'warn', { icon: Clock }));
+  const note = `${where} has taken the order and is making the payment. It counts as paid once ${where} says so.`;
+  showResult(card, 'On its way', [state, factsBlock(facts), sheetNote(note)], done);
 }
 
 export function sentInPanel(card: HTMLElement, facts: PaymentFacts, reference: string | null, done: () => void): void {

@@ -91,6 +91,8 @@ export function makeControls(opening: Opening) {
       ...payees.map(({ id, name, iban }) => ({ value: String(id), label: `${name} · ${iban.slice(0, 12)}…` })),
     ]),
     savePayee: checkbox('Save this payee for next time'),
+    /** Holds the question which account the payee has. */
+    accounts: el('div', { class: 'pay-accounts' }),
     attach: button('Attach invoice', { icon: Paperclip }),
     documentName: el('span', { class: 'k-truncate k-muted' }),
     lines: {
@@ -107,9 +109,11 @@ function part(heading: string, ...content: Content[]): HTMLElement {
   return stack({ gap: 2 }, eyebrow(heading), ...content);
 }
 
-function beneficiaryPart({ texts, lines, payee, savePayee }: Controls, bic: HTMLElement): HTMLElement {
+function beneficiaryPart(controls: Controls, bic: HTMLElement): HTMLElement {
+  const { texts, lines, payee, savePayee, accounts } = controls;
   return part(
     'Beneficiary',
+    accounts,
     fieldGrid(
       2,
       el('div', { class: 'pay-choice' }, field('Saved payee', payee)),

@@ -1,5 +1,6 @@
 /** Which bank and account a payment starts from, and the draft that the form's values make. */
 import type { PaymentSource } from '#core/bank/entity';
+import type { PayeeAccount } from '#core/payments/payee-accounts';
 import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { currencyDecimals, roundTo } from '#shared/money';
@@ -38,7 +39,11 @@ export const FREQ_LABELS: Record<ScheduleFrequency, string> = {
 export type PayAccount = Pick<WalletAccount, 'number' | 'name' | 'currency' | 'amount'> & { id?: string | number };
 
 /** A draft as the sheet collects it. */
-export type SheetDraft = PaymentDraft & { beneficiaryTolvikUid?: string | null };
+export type SheetDraft = PaymentDraft & {
+  beneficiaryTolvikUid?: string | null;
+  /** Those among which the person has to choose the payee's. */
+  accounts?: readonly PayeeAccount[];
+};
 
 export function paysToIban(type: PaymentType): boolean {
   return type === 'sepa' || type === 'swift' || type === 'standing_order';

@@ -1,9 +1,7 @@
 /** What the payment sheet reads before it shows. Every read falls back, so the sheet always opens. */
 import type { PaymentSource } from '#core/bank/entity';
 import { bridge } from '#pages/kit/bridge';
-import { fmtMoney } from '#pages/kit/format';
 import { toast, toastError } from '#pages/kit/toast';
-import { isOneOf } from '#shared/values';
 import { ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } from './model';
 
 export interface PaymentSheetOptions {
@@ -18,30 +16,26 @@ export interface PaymentSheetOptions {
   /** The idempotency key of a recorded payment, which the sheet resumes. */
   resumeKey?: string;
   heading?: string;
+  /** What speaks against paying it. The review repeats each. */
+  cautions?: readonly string[];
   /** Shows the payment as it was stored. */
   locked?: boolean;
 }
 
 export type Opening = Awaited<ReturnType<typeof readOpening>>;
 
-/** An invoice may be paid in parts, so this is said and forbids nothing. */
-export async function tellEarlierPayment(mcId: number, invoiceId: number): Promise<void> {
-  const payments = await bridge.paymentList(mcId).catch(() => []);
-  const earlier = payments.find(
-    ({ sourceInvoiceId, status }) => sourceInvoiceId === invoiceId && !isOneOf(status, ['failed', 'cancelled']),
-  );
-  if (!earlier) return;
-  const amount = fmtMoney(earlier.amount, earlier.currency);
-  toast(`This invoice has a payment of ${amount} already — look under “Payments…” before you pay it again`, {
-    tone: 'error',
-  });
+/** An invoice may be paid in parts, so this forbids nothing. Whoever sends it all the same is asked. */
+export async function tellEarlierPayment(mcId: number, draft: SheetDraft): Promise<void> {
+  const earlier = await bridge.paymentEarlier(mcId, draft).catch(() => null);
+  if (earlier) toast(earlier, { tone: 'error' });
 }
 
 async function startingDraft(mcId: number, { draft, invoiceId }: PaymentSheetOptions): Promise<SheetDraft | null> {
   if (draft || invoiceId === undefined) return draft ?? null;
   try {
-    void tellEarlierPayment(mcId, invoiceId);
-    return await bridge.paymentDraftFromInvoice(mcId, invoiceId);
+    const ofInvoice = await bridge.paymentDraftFromInvoice(mcId, invoiceId);
+    void tellEarlierPayment(mcId, ofInvoice);
+    return ofInvoice;
   } catch (error) {
     toastError(error);
     return null;

@@ -1,4 +1,7 @@
 import type { PaymentQuote } from '#core/bank/records';
+import type { PayeeAccount } from '#core/payments/payee-accounts';
+import { fill } from '#pages/kit/el';
+import { compactIban } from '#shared/iban';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { isKeyOf, oneOf, text } from '#shared/values';
 import { lockForm } from '../confirm';
@@ -15,6 +18,7 @@ import {
   textsOfDraft,
 } from './model';
 import type { Opening } from './opening';
+import { accountQuestion } from './payee-accounts';
 
 /** The form of one payment sheet: what it holds, and whether that may still change. */
 export class PaymentForm {
@@ -24,6 +28,7 @@ export class PaymentForm {
   documentPath: string | null;
   sourceInvoiceId: number | null;
   quote: PaymentQuote | null = null;
+  #accounts: readonly PayeeAccount[] = [];
   readonly #showType: (type: PaymentType) => void;
   #lock: { draft: SheetDraft; release: () => void } | null = null;
 
@@ -90,12 +95,13 @@ export class PaymentForm {
   }
 
   /** Takes a draft's type, account, payee and amount. */
-  take(draft: PaymentDraft): void {
+  take(draft: SheetDraft): void {
     const { types, accounts } = this.opening;
     const account = findAcct(accounts, draft);
     if (types.includes(draft.type)) this.controls.type.value = draft.type;
     if (account) this.controls.from.value = acctKey(account);
     this.write(textsOfDraft(draft));
+    this.#askForAccount(draft.accounts ?? []);
     this.applyVisibility();
   }
 
@@ -126,6 +132,7 @@ export class PaymentForm {
       documentPath: this.documentPath,
       payslipId,
       settlementId,
+      accounts: this.#accounts,
     };
   }
 
@@ -140,6 +147,17 @@ export class PaymentForm {
   unlock(): void {
     this.#lock?.release();
     this.#lock = null;
+  }
+
+  #askForAccount(accounts: readonly PayeeAccount[]): void {
+    const { texts, accounts: place } = this.controls;
+    this.#accounts = accounts;
+    const choose = (iban: string) => {
+      this.write({ iban });
+      // As if it had been typed, so that its bank is looked up.
+      for (const event of ['input', 'change']) texts.iban.dispatchEvent(new Event(event));
+    };
+    fill(place, accounts.length > 0 && accountQuestion(accounts, compactIban(texts.iban.value), choose));
   }
 
   #accountOf(list: HTMLSelectElement): PayAccount | undefined {

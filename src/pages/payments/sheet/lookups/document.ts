@@ -14,8 +14,8 @@ import { emptyState, loadingState } from '#pages/kit/states';
 import { muted, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { readableFileName } from '#shared/file-names';
-import type { PaymentDraft } from '#shared/payment-draft';
 import { stepEscape } from '../confirm';
+import type { SheetDraft } from '../form/model';
 import { tellEarlierPayment } from '../form/opening';
 import type { PaymentForm } from '../form/payment-form';
 import type { Lookups } from '.';
@@ -73,7 +73,7 @@ export function documentPane(form: PaymentForm, card: HTMLElement, signal: Abort
 export function scanButton(form: PaymentForm, lookups: Lookups, pane: DocumentPane): HTMLElement {
   const { mcId } = form.opening;
 
-  function fillFromDraft(draft: PaymentDraft): void {
+  function fillFromDraft(draft: SheetDraft): void {
     form.take(draft);
     form.documentPath = draft.documentPath || form.documentPath;
     form.sourceInvoiceId = draft.sourceInvoiceId ?? form.sourceInvoiceId;
@@ -96,7 +96,7 @@ export function scanButton(form: PaymentForm, lookups: Lookups, pane: DocumentPa
       if (stored.documentType === 'proforma') {
         toast('This is a pro-forma — fine to pay against, but keep the final invoice for VAT filing');
       }
-      await tellEarlierPayment(mcId, stored.id);
+      await tellEarlierPayment(mcId, draft);
     } catch (error) {
       const sentence = ipcErrorText(error, 'The invoice could not be read — try again.');
       if (sentence !== 'cancelled') toast(sentence, { tone: 'error' });

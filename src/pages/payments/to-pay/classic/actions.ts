@@ -9,13 +9,13 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { pageEdition } from '#pages/navigation/edition';
-import type { BillDetail } from '#shared/bills/detail';
+import { type BillDetail, canFillIn } from '#shared/bills/detail';
 import { payableFromWords } from '#shared/bills/words';
+import { FILLED_IN, fillInSheet } from '../fill-in';
 import { confirmDiscard, MAIL_DONE } from '../unknown-mail';
 import { plainMoney } from '../words';
 import { billPayOffer } from '../words/offer';
 import { act } from './act';
-import { canFillIn, fillInSheet } from './fill-in';
 import { alreadyPaid, payFlow, payWith } from './pay';
 import type { Screen } from './screen';
 import { adviceSheet, askSheet, declineSheet, duplicateSheet, infoSheet, rejectSheet } from './sheets';
@@ -49,7 +49,11 @@ export function billActions(screen: Screen, served: BillDetail, payableAt: strin
     mailButtons(screen, bill),
     payButton(screen, bill, payableAt),
     canFillIn(bill) &&
-      button('Fill it in…', { kind: 'primary', size: 'large', onClick: () => fillInSheet(screen, bill) }),
+      button('Fill it in…', {
+        kind: 'primary',
+        size: 'large',
+        onClick: () => fillInSheet(bill, (body) => act(screen, bill, { action: 'edit', body, done: FILLED_IN })),
+      }),
     can.approve && approveButton(screen, bill),
     others.length > 0 && row({ wrap: true }, others),
   );

@@ -9,7 +9,7 @@ import { field, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
-import { formSheet } from '#pages/kit/sheets/form';
+import { formSheet, STAY_OPEN } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -18,6 +18,7 @@ import { CHANGED_AFTER_APPROVAL, payeeWaitOf } from '#shared/bills/words';
 import { joinPresent } from '#shared/text';
 import { pickFiles } from '../add-files';
 import { payreqAssurance } from '../lanes';
+import { decideOnPaid } from '../paid-before';
 import { payNoteWords, payRefusedWords, qrLimitRemedy } from '../words/offer';
 import { rememberPayeeWait } from '../words/payee-waits';
 import { type AccountChoice, accountChoices } from './model';
@@ -72,7 +73,12 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[]): v
     async onSubmit() {
       const account = choices[from.selectedIndex];
       const order = { method: 'bank', fromAccount: account?.number, bankMc: account?.mc };
-      const answer = await answerOf(bridge.billPay(screen.mcId, bill.bill, order));
+      const pay = (told?: string[]) => answerOf(bridge.billPay(screen.mcId, bill.bill, { ...order, told }));
+      let answer = await pay();
+      const decided = answer.ok ? null : await decideOnPaid(screen.mcId, answer);
+      if (decided === 'rest') return null;
+      if (decided === 'left') return STAY_OPEN;
+      if (decided) answer = await pay(decided.told);
       if (!answer.ok) {
         toSettings.hidden = qrLimitRemedy(answer, screen.personal) !== 'settings';
         followRefusal(screen, bill, answer);

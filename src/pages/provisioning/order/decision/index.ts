@@ -7,13 +7,16 @@ import { field, textArea } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { TOO_FEW_QUOTES } from '#shared/provisioning/order/approval';
+import { money2 } from '#shared/minor-money';
+import { approvedMinor, TOO_FEW_QUOTES } from '#shared/provisioning/order/approval';
 import { isOverPlan } from '#shared/provisioning/order/check';
+import { isAboveApproval } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import type { ProvContext } from '../../frame/context';
 import { done, failed } from '../../kit/answers';
 import { checkLine } from '../../kit/marks';
 import { waitsFor } from '../../orders/words';
+import { nameOf } from '../../words/people';
 import type { OrderActions } from '../actions';
 import { editedTotal, type LineEdits } from '../lines-card';
 import { type OrderDetail, sum, type WordsContext } from '../words/context';
@@ -71,7 +74,19 @@ function editsToSend({ quantities }: LineEdits) {
   return [...quantities].map(([n, qty_milli]) => (qty_milli === 0 ? { n, remove: true } : { n, qty_milli }));
 }
 
-function decisionCard(deciding: Deciding): HTMLElement {
+/** What the order was approved for before its supplier changed it, or who has approved it while a second must. */
+function earlierApproval({ answer: { order, approver }, people }: OrderDetail): Content {
+  const first = approver?.approved_by.map((person) => nameOf(people, person) ?? 'somebody').join(' and ');
+  return [
+    isAboveApproval(order) &&
+      muted(
+        `Approved for ${money2(approvedMinor(order), order.currency)}. The supplier now asks for ${money2(order.est_minor, order.currency)}.`,
+      ),
+    first && muted(`Approved by ${first}. It goes ahead with your approval.`),
+  ];
+}
+
+function decisionCard(deciding: Deciding, actions: OrderActions): HTMLElement {
   const { ctx, page, edits } = deciding;
   const { order, fingerprint } = page.answer;
   const relabel = () => setButtonLabel(approveButton, question.label());
@@ -106,7 +121,10 @@ function decisionCard(deciding: Deciding): HTMLElement {
       return;
     }
     forgetChoice(ctx);
-    const then = answer.move_state === 'asked' && 'the move waits for the manager';
+    const then =
+      'waits' in answer
+        ? 'a second person must approve it'
+        : answer.move_state === 'asked' && 'the move waits for the manager';
     await done(ctx, joinPresent([`${orderName(page)} approved`, 'queued' in answer ? 'sends when online' : then]));
   }
 
@@ -115,10 +133,11 @@ function decisionCard(deciding: Deciding): HTMLElement {
       title: question.title,
       footer: [
         button('Send back…', { onClick: () => openSendBack(ctx, page) }),
-        button('Reject…', { kind: 'caution', onClick: () => openReject(ctx, page) }),
+        actions.reject && button('Reject…', { kind: 'caution', onClick: () => openReject(ctx, page) }),
         approveButton,
       ],
     },
+    earlierApproval(page),
     question.content,
     quotes.content,
     later,
@@ -149,5 +168,5 @@ export function decisionCards(
   actions: OrderActions,
   edits: LineEdits,
 ): HTMLElement | null {
-  return actions.approve ? decisionCard({ ctx, page, context, edits }) : waitingCard(page, context);
+  return actions.approve ? decisionCard({ ctx, page, context, edits }, actions) : waitingCard(page, context);
 }

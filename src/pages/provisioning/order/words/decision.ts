@@ -2,6 +2,7 @@
 
 import { firstName } from '#pages/budget/words/people';
 import { bareUid } from '#shared/provisioning/ids';
+import { awaitsApproval } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent } from '#shared/text';
 import { shortNote, waitsFor } from '../../orders/words';
 import { jobOf } from '../../words/order';
@@ -45,18 +46,22 @@ function sendWords({ answer, people }: OrderDetail): string | null {
 
 function waitingWords(page: OrderDetail, { me }: WordsContext): DecisionWords['waiting'] {
   const { order, approver, readiness } = page.answer;
-  const isWithAuthor = order.review?.state === 'returned';
-  if (order.state !== 'submitted' || isWithAuthor || !approver || approver.needs === 'self') return null;
+  const { people } = page;
+  if (!awaitsApproval(order) || !approver || approver.needs === 'self') return null;
   const name = approverName(page);
   const needed = waitsFor(approver.needs);
   const isSubmitter = bareUid(order.submitted?.by) === bareUid(me);
   const then = isSubmitter ? 'approves it, sends it back to you or rejects it' : 'decides it';
   const label = order.for?.label;
+  const approvedBy = approver.approved_by.map((person) => nameOf(people, person) ?? 'somebody');
   const by = readiness?.approve_by && `approve by ${dayLong(readiness.approve_by)}`;
   const forJob = by && label ? `${by} for the ${jobOf(label)}` : by;
   return {
     title: `Waiting for ${name ?? needed}`,
-    text: `${joinPresent([`${name ? firstName(name) : capitalize(needed)} ${then}`, forJob])}.`,
+    text:
+      approvedBy.length > 0
+        ? `Approved by ${approvedBy.join(' and ')}. It goes ahead once a second person has approved it.`
+        : `${joinPresent([`${name ? firstName(name) : capitalize(needed)} ${then}`, forJob])}.`,
   };
 }
 

@@ -155,12 +155,13 @@ function renderRowsTable(rows: VatRow[]): HTMLElement {
   return el('div', { class: 'tax-report-rows' }, table);
 }
 
-export function renderSummary({ summary, rows, selfAssessed }: PeriodVatReport, label: string): Child[] {
+export function renderSummary(report: PeriodVatReport, label: string): Child[] {
+  const { summary, rows } = report;
   const { from, to, unlinked, needsDate } = summary;
   const period = muted(`Period: ${dayWord(from)} → ${dayWord(to)}  ·  ${label}`);
   const undated = `${needsDate} parsed ${pluralWord(needsDate, 'invoice has', 'invoices have')} no issue date and are excluded from this report. Open the invoice library to assign dates.`;
   return [
-    card({ footer: period }, computeTotalsByCurrency(summary, selfAssessed).map(netLine)),
+    card({ footer: period }, computeTotalsByCurrency(report).map(netLine)),
     renderReclaimableLine(summary),
     renderCountryBreakdown(summary.byCountry),
     muted(

@@ -36,18 +36,28 @@ const SUMMARY: VatSummary = {
   claimableByCurrency: { EUR: { deductible: 250, refund: 150, pending: 0 } },
 };
 
-test('only deductible VAT offsets output VAT, currency by currency', () => {
-  expect(computeTotalsByCurrency(SUMMARY).map(netVat)).toMatchObject([
+test('the net is that of the returns, currency by currency, beside all that suppliers charged', () => {
+  const amounts = { net: 1000, vat: 180 };
+  const position = {
+    currency: 'EUR',
+    sales: amounts,
+    selfAssessed: 0,
+    purchases: { net: 1250, vat: 250 },
+    output: 180,
+  };
+  const totals = computeTotalsByCurrency({ summary: SUMMARY, positions: [{ ...position, netDue: -70 }] });
+  expect(totals).toMatchObject([
+    { output: 180, input: 400, deductible: 250 },
+    { currency: 'GBP', input: -5 },
+  ]);
+  expect(totals.map(netVat)).toMatchObject([
     { label: 'Net VAT to reclaim', amount: 70 },
     { label: 'Net VAT to pay', amount: 0 },
   ]);
   expect(reclaimableLines(SUMMARY)[0]?.line).toBe(
     '€250.00 in the company’s own return · €150.00 by refund from other states',
   );
-  expect(computeTotalsByCurrency(SUMMARY, { EUR: 100 }).map(netVat)[0]).toMatchObject({ toPay: true, amount: 30 });
-  expect(computeTotalsByCurrency(EMPTY)).toMatchObject([
-    { currency: 'EUR', output: 0, input: 0, deductible: 0, refund: 0 },
-  ]);
+  expect(computeTotalsByCurrency({ summary: EMPTY, positions: [] })).toMatchObject([{ currency: 'EUR', netDue: 0 }]);
 });
 
 test('the CSV lists buckets by rate, a credit note with its minus, and adds no currency to another', () => {

@@ -1,4 +1,6 @@
 /** The figures of the VAT report. Currencies are never added to one another. */
+import type { VatPosition } from '#core/vat/runs/filings';
+import type { PeriodVatReport } from '#core/vat/summary';
 import type { Directions, VatBucket, VatSummary } from '#core/vat/summary/compute';
 import type { Tone } from '#pages/kit/tone';
 import { sumBy, unique } from '#shared/collections';
@@ -6,14 +8,10 @@ import { round2 } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { money } from '../../words';
 
-export interface CurrencyTotals {
-  currency: string;
-  /** With what is self-assessed. */
-  output: number;
-  selfAssessed: number;
+/** Of the company's own returns, but for what suppliers charged in all. */
+export interface CurrencyTotals extends Pick<VatPosition, 'currency' | 'output' | 'selfAssessed' | 'netDue'> {
   input: number;
   deductible: number;
-  refund: number;
 }
 
 interface DirectedRow {
@@ -38,32 +36,30 @@ export function byRate(buckets: readonly VatBucket[]): VatBucket[] {
   return buckets.toSorted((first, second) => first.rate - second.rate);
 }
 
-export function computeTotalsByCurrency(
-  { output, input, claimableByCurrency }: VatSummary,
-  owed: Record<string, number> = {},
-): CurrencyTotals[] {
-  const met = [...output.buckets, ...input.buckets].map(({ currency }) => currency);
+export function computeTotalsByCurrency({
+  summary,
+  positions,
+}: Pick<PeriodVatReport, 'summary' | 'positions'>): CurrencyTotals[] {
+  const { output, input, claimableByCurrency } = summary;
+  const met = [...output.buckets, ...input.buckets, ...positions].map(({ currency }) => currency);
   const currencies = unique([...met, ...Object.keys(claimableByCurrency)]);
   return (currencies.length > 0 ? currencies : ['EUR']).map((currency) => {
-    const vatOf = (buckets: VatBucket[]) =>
-      round2(sumBy(buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0)));
-    const { deductible = 0, refund = 0 } = claimableByCurrency[currency] ?? {};
-    const selfAssessed = owed[currency] ?? 0;
+    const position = positions.find((own) => own.currency === currency);
     return {
       currency,
-      output: round2(vatOf(output.buckets) + selfAssessed),
-      selfAssessed,
-      input: vatOf(input.buckets),
-      deductible,
-      refund,
+      output: position?.output ?? 0,
+      selfAssessed: position?.selfAssessed ?? 0,
+      input: round2(sumBy(input.buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0))),
+      deductible: position?.purchases.vat ?? 0,
+      netDue: position?.netDue ?? 0,
     };
   });
 }
 
 /** Only what the company's own return deducts offsets its output VAT: another state's VAT comes back by refund. */
-export function netVat({ output, deductible }: CurrencyTotals): { label: string; amount: number; toPay: boolean } {
-  const net = round2(output - deductible);
-  return { label: net >= 0 ? 'Net VAT to pay' : 'Net VAT to reclaim', amount: Math.abs(net), toPay: net >= 0 };
+export function netVat({ netDue }: CurrencyTotals): { label: string; amount: number; toPay: boolean } {
+  const toPay = netDue >= 0;
+  return { label: toPay ? 'Net VAT to pay' : 'Net VAT to reclaim', amount: Math.abs(netDue), toPay };
 }
 
 export function reclaimableLines(summary: VatSummary): { line: string; pending: string | null }[] {

@@ -29,6 +29,7 @@ const LIVE_REFRESH_MS = 1200;
 interface ReportOptions extends TaxCompany {
   /** Those on screen, whose directions then count before the stored ones. */
   transactions?: readonly StoredTransaction[];
+  period?: Pick<DatePreset, 'from' | 'to'>;
   /** For a screen under the report that depends on the VAT profile too. */
   onProfileSaved?: () => unknown;
 }
@@ -44,7 +45,7 @@ function drawReport(surface: Surface, options: ReportOptions): void {
   const readReport = ({ from, to }: DatePreset) => bridge.invoiceVatSummary(id, from, to, directions);
   const body = stack({ gap: 5 });
   const chips = row({ gap: 1 });
-  const { element: chooser, period } = periodChooser(rerender);
+  const { element: chooser, period } = periodChooser(rerender, options.period);
   const isOfCompany = companyTest(id);
   const batch = batchOf(isOfCompany, signal);
   const recalculation = recalculationControls(id, batch, recompute);

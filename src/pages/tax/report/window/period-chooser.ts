@@ -9,9 +9,18 @@ import { buildPresets } from './presets';
 
 const CUSTOM = 'Custom range';
 
-export function periodChooser(onChange: () => unknown): { element: HTMLElement; period(): DatePreset } {
+function presetOf({ from, to }: Pick<DatePreset, 'from' | 'to'>, today: string): DatePreset {
+  const preset = buildPresets(today).find((offered) => offered.from === from && offered.to === to);
+  return preset ?? { label: CUSTOM, from, to };
+}
+
+/** It starts with the period that the screen below shows, or else with the last whole quarter. */
+export function periodChooser(
+  onChange: () => unknown,
+  shown: Pick<DatePreset, 'from' | 'to'> | undefined,
+): { element: HTMLElement; period(): DatePreset } {
   const today = localDay();
-  let period = quarterOf(today, 1);
+  let period = shown ? presetOf(shown, today) : quarterOf(today, 1);
   const pills = row({ wrap: true });
   const from = textInput({ type: 'date', value: period.from });
   const to = textInput({ type: 'date', value: period.to });

@@ -9,6 +9,7 @@ import { toast } from '#pages/kit/toast';
 import { CHANGED_AFTER_APPROVAL, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
+import { FILLED_IN, fillInSheet } from '../../fill-in';
 import { confirmDiscard, MAIL_DONE } from '../../unknown-mail';
 import { doneBanner } from '../models/done';
 import type { Bill, Seat } from '../models/records';
@@ -68,6 +69,19 @@ export function rejectFlow(screen: Screen, bill: Bill): void {
       await screen.reload();
       return true;
     },
+  });
+}
+
+/** What could not be read of the bill is typed, and it can then be approved. */
+export async function fillInFlow(screen: Screen, { bill }: Bill): Promise<void> {
+  const read = await orRefusal(bridge.billGet(screen.mcId, bill));
+  if (!read.ok) return void fail(read);
+  fillInSheet(read.bill, async (body) => {
+    const answer = await orRefusal(bridge.billAct(screen.mcId, bill, 'edit', body));
+    if (!answer.ok) return answer.error;
+    toast(FILLED_IN);
+    await screen.reload();
+    return null;
   });
 }
 

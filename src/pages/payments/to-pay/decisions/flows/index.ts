@@ -1,7 +1,7 @@
 /** What each button beside a bill starts. */
 import type { ActId } from '../models/detail/acts';
 import { billIn, liveView, type Screen } from '../screen/state';
-import { approveFlow, askFlow, mailFlow, rejectFlow } from './decide';
+import { approveFlow, askFlow, fillInFlow, mailFlow, rejectFlow } from './decide';
 import { chooserFlow, linkTo } from './links';
 import { payFlow } from './pay';
 
@@ -15,6 +15,8 @@ export function startAct(screen: Screen, id: string, act: ActId): unknown {
     case 'accept':
     case 'discard':
       return mailFlow(screen, bill, act);
+    case 'fill-in':
+      return fillInFlow(screen, bill);
     case 'approve':
       return approveFlow(screen, bill, seat);
     case 'reject':

@@ -11,7 +11,9 @@ import { toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
+import { cautionsOf } from '#shared/bills/cautions';
 import { payeeWaitOf } from '#shared/bills/words';
+import { decideOnPaid } from '../../paid-before';
 import type { Bill, Seat } from '../models/records';
 import { accountsFor, paySheet } from '../models/sheets';
 import { amountOf } from '../models/words';
@@ -20,15 +22,16 @@ import type { Live, Screen } from '../screen/state';
 import { refusedStep } from './decide';
 import { openStep } from './sheet';
 
-function openPayment({ mcId }: Screen, payment: OutgoingPayment): void {
+function openPayment({ mcId }: Screen, payment: OutgoingPayment, bill: Bill): void {
   const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
-  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true });
+  const cautions = cautionsOf(bill);
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions });
 }
 
-async function reopenPayment(screen: Screen, { bill }: Bill): Promise<void> {
-  const answer = await orNull(bridge.toPayPay(screen.mcId, bill, { method: 'bank', what: 'open the payment' }));
+async function reopenPayment(screen: Screen, bill: Bill): Promise<void> {
+  const answer = await orNull(bridge.toPayPay(screen.mcId, bill.bill, { method: 'bank', what: 'open the payment' }));
   if (screen.signal.aborted) return;
-  if (answer?.ok && answer.payment) openPayment(screen, answer.payment);
+  if (answer?.ok && answer.payment) openPayment(screen, answer.payment, bill);
   else toast('This bill’s payment is on its way — see it in the bank’s payments.');
 }
 
@@ -69,7 +72,11 @@ function openPaySheet(screen: Screen, bill: Bill, seat: Seat, all: readonly PayF
 async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): Promise<boolean> {
   const what = `pay ${amountOf(bill)} to ${bill.payee || 'the payee'}`;
   const order = { method: 'bank', fromAccount: number, bankMc: mc, what, seen: bill.fingerprint } as const;
-  const answer = await orRefusal(bridge.toPayPay(screen.mcId, bill.bill, order));
+  const send = (told?: string[]) => orRefusal(bridge.toPayPay(screen.mcId, bill.bill, { ...order, told }));
+  let answer = await send();
+  const decided = answer.ok ? null : await decideOnPaid(screen.mcId, answer);
+  if (decided === 'rest' || decided === 'left') return decided === 'rest';
+  if (decided) answer = await send(decided.told);
   if (!answer.ok) {
     // The bill then says from when its new payee can be paid.
     if (payeeWaitOf(answer)) void screen.reload();
@@ -79,7 +86,7 @@ async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): 
   // The banner of its approval says that it is still to pay.
   screen.done = null;
   await screen.reload();
-  if (answer.payment) openPayment(screen, answer.payment);
+  if (answer.payment) openPayment(screen, answer.payment, bill);
   else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
   return true;
 }

@@ -2,6 +2,7 @@
 
 import { firstName } from '#pages/budget/words/people';
 import { dayShort, roleWords } from '#pages/payments/approvals/words';
+import { SAYS_PAID } from '#shared/bills/cautions';
 import { money2, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
 import { asOfWords } from './list';
@@ -127,7 +128,7 @@ function linkOf(bill: Bill, seat: Seat): Link {
   if (isApa(bill)) return apaLink(bill, seat);
   if (withdrawnBy === 'tolvik') return { link: 'Withdrawn', words: 'The supplier cancelled this invoice' };
   if (isSaidPaid(bill)) {
-    return { link: 'Supplier says paid', words: 'The supplier says this is paid', state: 'Stop at Pay' };
+    return { link: 'Supplier says paid', words: SAYS_PAID, state: 'Stop at Pay' };
   }
   if (!order) return { link: 'No order', words: joinPresent(['Not from an order', line?.name]) };
   if (landed) return landedLink(bill, order);

@@ -12,6 +12,7 @@ import {
   amountOf,
   billLabel,
   billRef,
+  cautionWords,
   checkSentence,
   dayTime,
   estimateOf,
@@ -23,7 +24,6 @@ import {
   linkWords,
   ownOrder,
   paysWords,
-  warningWords,
   whoPaysFirst,
 } from './words';
 
@@ -106,7 +106,7 @@ export function approveSheet(bill: Bill, seat: Seat): SheetModel {
     ...PLAIN,
     label: joinPresent([billLabel(bill), timeIn(now, tz)]),
     title: `Approve the ${amount} bill from ${payeeOf(bill, 'this payee')}?`,
-    sub: warningWords(bill),
+    sub: cautionWords(bill),
     chip: levelChip(bill),
     rows: factsOf(
       ['Payee', `${payeeOf(bill, 'The payee')} · ${onTolvik ? 'on Tolvik' : 'not on Tolvik'}`],
@@ -157,7 +157,9 @@ function fromWords(account: PayFromAccount | null, seat: Seat): string {
 
 function toWords(bill: Bill): string {
   const { iban, onTolvik } = bill;
-  if (!isApa(bill)) return joinPresent([payeeOf(bill, 'The payee'), onTolvik ? 'on Tolvik' : 'Bank details on file']);
+  const account = iban ? `IBAN ${groupIban(iban)}` : 'Bank details on file';
+  if (!isApa(bill))
+    return joinPresent([payeeOf(bill, 'The payee'), onTolvik && 'on Tolvik', (iban || !onTolvik) && account]);
   return joinPresent([payeeOf(bill, 'The charterer'), 'client account', iban && `IBAN ${groupIban(iban)}`]);
 }
 
@@ -191,7 +193,7 @@ export function paySheet(bill: Bill, seat: Seat, account: PayFromAccount | null)
     ...PLAIN,
     label: billLabel(bill),
     title: `Pay ${amount} to ${payeeOf(bill, 'the payee')}`,
-    sub: warningWords(bill),
+    sub: cautionWords(bill),
     rows: [
       ...billFacts(bill),
       ...factsOf(

@@ -1,5 +1,6 @@
 /** The states of a bill, and how its money, days, people and order are put into words. */
 import { dayAndTime, dayShort } from '#pages/payments/approvals/words';
+import { aiWarning, cautionsOf } from '#shared/bills/cautions';
 import type { BillState } from '#shared/bills/vocabulary';
 import { dayOf, money2 } from '#shared/budget/words/formats';
 import { sumBy, unique } from '#shared/collections';
@@ -32,9 +33,14 @@ const LANDED: Words = {
 
 export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_vat: 'import VAT' };
 
-/** For whoever decides on the bill or pays it. */
+/** Beside what the page itself says of the bill's order and its issuer. */
 export function warningWords(bill: Bill): string | null {
-  return bill.warning && isOpen(bill) ? `The AI review warns: ${bill.warning}` : null;
+  return isOpen(bill) ? aiWarning(bill) : null;
+}
+
+/** For whoever decides on the bill or pays it. */
+export function cautionWords(bill: Bill): string | null {
+  return joinPresent(cautionsOf(bill)) || null;
 }
 
 export function isToReview({ state }: Bill): boolean {

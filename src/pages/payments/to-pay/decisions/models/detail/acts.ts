@@ -5,7 +5,17 @@ import type { Bill, Seat } from '../records';
 import { amountOf, dayTime, isApa, isApproved, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
 
 export type ActId =
-  'accept' | 'discard' | 'confirm-link' | 'another-order' | 'no-order' | 'ask' | 'reject' | 'approve' | 'pay' | 'apa';
+  | 'accept'
+  | 'fill-in'
+  | 'discard'
+  | 'confirm-link'
+  | 'another-order'
+  | 'no-order'
+  | 'ask'
+  | 'reject'
+  | 'approve'
+  | 'pay'
+  | 'apa';
 
 export interface Act {
   id: ActId;
@@ -15,6 +25,7 @@ export interface Act {
   disabled: string | null;
 }
 
+const NOT_FILLED_IN = 'Fill in the amount and the payee’s account first.';
 const STOPPED = 'The supplier says this is paid — ask them before paying, or mark it paid.';
 
 /** The sentence of the period lock, for a bill that is dated in it. */
@@ -38,12 +49,15 @@ function linkActs({ order, can }: Bill, notTheirs: string | null): Act[] {
 }
 
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
-function reviewActs({ can }: Bill, lock: string | null, notTheirs: string | null): Act[] {
+function reviewActs({ can, canFillIn }: Bill, lock: string | null, notTheirs: string | null): Act[] {
   const reason = lock ?? notTheirs;
   const acts = [
     can.ask || notTheirs ? act('ask', 'Ask…', can.ask ? null : reason) : null,
     can.deny || notTheirs ? act('reject', decideWord('reject'), can.deny ? lock : reason) : null,
-    can.approve || notTheirs ? act('approve', 'Approve', can.approve ? lock : reason, true) : null,
+    canFillIn ? act('fill-in', 'Fill it in…', null, true) : null,
+    can.approve || notTheirs
+      ? act('approve', 'Approve', can.approve ? (lock ?? (canFillIn ? NOT_FILLED_IN : null)) : reason, !canFillIn)
+      : null,
   ];
   return acts.filter((each) => each !== null);
 }

@@ -8,15 +8,7 @@ import { unique } from '#shared/collections';
 import { groupIban, normalizeIban } from '#shared/iban';
 import { currencyDecimals, fromMinor, toCents } from '#shared/money';
 import { typedMinor } from '#shared/typed-amount';
-import { isOneOf } from '#shared/values';
-import { act } from './act';
-import type { Screen } from './screen';
-
-/** Whether the bill cannot be paid for want of something that this person may write. */
-export function canFillIn({ can, payable, locked, state }: BillDetail): boolean {
-  const isOpen = can.edit && isOneOf(state, ['to_review', 'needs_info']);
-  return isOpen && !payable && !(locked.payee && locked.amount);
-}
+import type { JsonRecord } from '#shared/values';
 
 /** A bill counts hundredths in every currency. */
 function hundredthsTyped(text: string, currency: string): string | null {
@@ -24,7 +16,10 @@ function hundredthsTyped(text: string, currency: string): string | null {
   return minor === null ? null : String(toCents(fromMinor(minor, currency)));
 }
 
-export function fillInSheet(screen: Screen, bill: BillDetail): void {
+export const FILLED_IN = 'The bill is filled in';
+
+/** `save` answers the sentence of a refusal, or null. */
+export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promise<string | null>): void {
   const { money, payee, locked, rev } = bill;
   const known = money.currency ?? 'EUR';
   const name = textInput({ value: payee.name ?? '' });
@@ -39,7 +34,7 @@ export function fillInSheet(screen: Screen, bill: BillDetail): void {
     title: 'Fill in the bill',
     body: [
       !locked.payee && field('Payee', name),
-      !locked.payee && field('IBAN', iban),
+      !locked.payee && field('IBAN', iban, { hint: 'Without an account it cannot be approved' }),
       !locked.amount && fieldGrid(2, field('Amount', amount), field('Currency', currency)),
     ],
     onSubmit() {
@@ -52,7 +47,7 @@ export function fillInSheet(screen: Screen, bill: BillDetail): void {
         ...(!locked.payee && { payee: { name: payeeName, ...(account && { iban: account }) } }),
         ...(!locked.amount && { money: { amount: typed, currency: currency.value } }),
       };
-      return act(screen, bill, { action: 'edit', body: { rev, fields }, done: 'The bill is filled in' });
+      return save({ rev, fields });
     },
   });
 }

@@ -1,0 +1,31 @@
+import { expect } from '@playwright/test';
+import { invoicePdf } from '#sandbox/model/samples';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { press } from '#testing/window/controls';
+import { paymentSheet } from '#testing/window/payments';
+
+const KNOWN_IBAN = 'FR9130417006120003158204977';
+
+test('where an invoice names another account than its payee is known by, the person chooses', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'operator', tab: 'bank' });
+  const { page } = app;
+  await app.bridge.beneficiariesAdd(mcId, { name: SUPPLIERS.chandler.name, iban: KNOWN_IBAN });
+  app.desktop.answerDialog(app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 })));
+  await page.locator('#bank-manage').click();
+  await press(page, 'Payments…');
+  await press(page, 'New payment');
+  await page.getByText('Scan an invoice to autofill').click();
+  const sheet = paymentSheet(page);
+  await expect(sheet.getByText('This payee is known by another account')).toBeVisible();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await press(page, 'Sign & pay');
+  await expect(sheet.getByText('Choose the account to pay.')).toBeVisible();
+
+  await sheet.getByRole('radio', { name: /^FR91/ }).check();
+  await expect(sheet.getByLabel('Beneficiary IBAN')).toHaveValue(KNOWN_IBAN);
+  await expect(sheet.getByText(/^Country: France/)).toBeVisible();
+  await press(page, 'Sign & pay');
+  await expect(sheet.getByText(/^FR91 .* BIC /)).toBeVisible();
+});

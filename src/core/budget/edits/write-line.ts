@@ -1,0 +1,56 @@
+/** Writes one line of a plan. While its money may change, the shares of other lines that follow it go along. */
+import { planBounds } from '#shared/budget/engine/calendar';
+import { engineLineOf, phase0250, phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
+import { dayItems } from '#shared/budget/engine/plan-to-date';
+import { moneyEditable } from '#shared/budget/plan/bodies';
+import type { Keyed, LineBody, PlanBody } from '#shared/budget/plan/records';
+import type { BudgetRefusal } from '../refusal';
+import { linesOf, planOf } from '../store';
+import { writePlan } from '../store/writers';
+import { attempt } from './gates';
+
+type Line = Keyed<LineBody>;
+
+/** Throws for a line that no report could be built from: once shared, it would break the report on every device. */
+export function checkFigures({ qzid, body }: Line, plan: PlanBody, lines: readonly Line[]): void {
+  const bases = lines.map((line) => ({ qzid: line.qzid, head: line.body.head, annual_minor: line.body.annual_minor }));
+  phase0250({ plan: phasingPlanOf(plan), line: engineLineOf({ ...body, qzid }, plan, bases) });
+  if (body.method === 'dated') dayItems(body, planBounds(plan).keys);
+}
+
+/** The shares among `after` whose year is not the one that is stored. A new line is no share that follows. */
+export function sharesMoved<Row extends Line>(stored: readonly Line[], after: readonly Row[]): Row[] {
+  const years = new Map(stored.map(({ qzid, body }) => [qzid, body.annual_minor]));
+  return after.filter(({ qzid, body }) => {
+    const year = years.get(qzid);
+    return body.method === 'pct_of_lines' && year !== undefined && year !== body.annual_minor;
+  });
+}
+
+/** Without a body the line is removed. */
+export function writeLine(
+  mcId: number,
+  plan: PlanBody,
+  stored: readonly Line[],
+  { qzid, body }: { qzid: string; body: LineBody | null },
+): void {
+  // Moves leave approved figures that working them out again would not arrive at, so those are left as they are.
+  if (!moneyEditable(plan)) return void writePlan(mcId, null, [{ qzid, body }]);
+  const others = stored.filter((line) => line.qzid !== qzid);
+  if (body) checkFigures({ qzid, body }, plan, others);
+  const after = withFigures(body ? [...others, { qzid, body }] : others, plan);
+  const written = after.find((line) => line.qzid === qzid) ?? { qzid, body: null };
+  writePlan(mcId, null, [written, ...sharesMoved(others, after)]);
+}
+
+/** A base and its share may have been changed on two computers, neither of which saw both. Null once all is well. */
+export function settleShares(mcId: number, fiscalYear: number): BudgetRefusal | null {
+  return attempt(() => {
+    const plan = planOf(mcId, fiscalYear);
+    if (!plan || !moneyEditable(plan.body)) return null;
+    const stored = linesOf(mcId, plan.qzid);
+    const behind = sharesMoved(stored, withFigures(stored, plan.body));
+    if (behind.length > 0) writePlan(mcId, null, behind);
+    return null;
+  });
+}

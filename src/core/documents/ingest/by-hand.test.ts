@@ -1,0 +1,60 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { everyDocument } from '#core/ai-jobs/reread/documents';
+import { documentRow } from '#core/documents/rows';
+import { temporaryFolder } from '#testing/folder';
+import { outboxRows } from '#testing/outbox';
+import { startSignedIn } from '#testing/sign-in';
+
+const FIGURES = {
+  vendor: 'Port Vauban',
+  invoiceNumber: 'PV-12',
+  issueDate: '2026-05-04',
+  total: 120,
+  currency: 'eur',
+  vatAmount: 20,
+};
+
+let core: Awaited<ReturnType<typeof startSignedIn>>;
+let locked: string;
+
+beforeEach(async () => {
+  core = await startSignedIn({ as: 'operator', companies: ['aurelia'] });
+  locked = join(temporaryFolder(), 'locked.pdf');
+  writeFileSync(locked, 'a PDF with a password');
+});
+
+test('a document that the reader refuses is kept with the figures that a person types, and they stand', async () => {
+  const { bridge, mcId, sandbox } = core;
+  sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
+  await expect(bridge.invoiceParse(mcId, locked)).rejects.toThrow('add its figures by hand');
+  expect(await bridge.invoiceList(mcId)).toEqual([]);
+
+  const asked = sandbox.model.calls.length;
+  const stored = await bridge.invoiceStoreTyped(mcId, locked, FIGURES);
+  expect(stored).toMatchObject({ total: 120, currency: 'EUR', subtotal: 100, vendor: { name: 'Port Vauban' } });
+  const id = stored?.id ?? 0;
+  await bridge.invoiceSetFigures(id, { ...FIGURES, total: 130 });
+  expect(await bridge.invoiceGet(id)).toMatchObject({ total: 130, subtotal: 110, readingOlder: false });
+  // Dropped again, it is the same document, and another figure is a correction.
+  expect(await bridge.invoiceStoreTyped(mcId, locked, FIGURES)).toMatchObject({ id, total: 120 });
+  expect(sandbox.model.calls.length).toBe(asked);
+
+  expect(outboxRows('ai.read').at(-1)?.state).toMatchObject({ tv: 'person:typed', out: { total: 120 } });
+  expect(documentRow(id)?.reader_version).toBe('person:typed');
+  expect(everyDocument(mcId)).toEqual([]);
+});
+
+test('figures that cannot be right are refused, and the file is not stored', async () => {
+  const refusals = [
+    [{ vendor: ' ' }, 'Say who the document is from.'],
+    [{ issueDate: '2026-02-30' }, 'Say which day the document is dated.'],
+    [{ total: -1 }, 'Type the amount like 1,250.00.'],
+    [{ vatAmount: 121 }, 'The VAT is a part of the total.'],
+  ] as const;
+  for (const [change, why] of refusals) {
+    await expect(core.bridge.invoiceStoreTyped(core.mcId, locked, { ...FIGURES, ...change })).rejects.toThrow(why);
+  }
+  expect(await core.bridge.invoiceList(core.mcId)).toEqual([]);
+});

@@ -1,0 +1,97 @@
+/**
+ * What a person types of a document that the reader refuses, or read wrongly. It counts as the document's reading, here and
+ * on the other devices.
+ */
+import { readFile } from 'node:fs/promises';
+import type { ParsedDocument } from '#core/ai/reading/record';
+import { emptyParsed, validate } from '#core/ai/reading/validate';
+import { TYPED_VERSION } from '#core/ai/reading/version';
+import { docSubject } from '#core/ai/results/jobs';
+import { recordSuccess } from '#core/ai/results/recording';
+import { afterReading } from '#core/ai-jobs/reread/batch';
+import { isIssuedPayslip } from '#core/ai-jobs/reread/documents';
+import { background } from '#core/base/background';
+import { unreadableWords } from '#core/base/files';
+import { isSha, sha256Hex } from '#core/base/hash';
+import { documentRow } from '#core/documents/rows';
+import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
+import { isDay } from '#shared/days';
+import { round2 } from '#shared/money';
+import { numberOrNull, parseJson, record, text, trimmedOrNull } from '#shared/values';
+import { parseAndStore } from './index';
+import { getInvoice, type StoredDocument } from './stored';
+import { writeReading } from './write-reading';
+
+/** Amounts are decimals in the currency. */
+export interface TypedFigures {
+  vendor: string;
+  invoiceNumber: string | null;
+  issueDate: string;
+  total: number;
+  currency: string;
+  vatAmount: number | null;
+}
+
+/** Throws for figures that a page must not send. */
+function figuresFrom(value: unknown): TypedFigures {
+  const given = record(value);
+  const vendor = text(given.vendor).trim();
+  const issueDate = text(given.issueDate);
+  const total = numberOrNull(given.total);
+  const currency = text(given.currency).toUpperCase();
+  const vatAmount = numberOrNull(given.vatAmount);
+  if (!vendor) throw new Error('Say who the document is from.');
+  if (!isDay(issueDate)) throw new Error('Say which day the document is dated.');
+  if (!total || total < 0) throw new Error('Type the amount like 1,250.00.');
+  if (!/^[A-Z]{3}$/.test(currency)) throw new Error('Choose the currency.');
+  if (vatAmount !== null && (vatAmount < 0 || vatAmount > total)) throw new Error('The VAT is a part of the total.');
+  return { vendor, invoiceNumber: trimmedOrNull(given.invoiceNumber), issueDate, total, currency, vatAmount };
+}
+
+/** Only what no longer fits the typed total is forgotten of an earlier reading. */
+function readingWith({ vendor, ...figures }: TypedFigures, earlier: ParsedDocument): ParsedDocument {
+  const isSameMoney = earlier.total === figures.total && earlier.vatAmount === figures.vatAmount;
+  const { vatLines, lineItems, vatRate } = isSameMoney ? earlier : emptyParsed();
+  return validate({
+    ...earlier,
+    ...figures,
+    vendor: { ...earlier.vendor, name: vendor },
+    subtotal: round2(figures.total - (figures.vatAmount ?? 0)),
+    vatLines,
+    lineItems,
+    vatRate,
+    documentType: earlier.documentType === 'unknown' ? 'invoice' : earlier.documentType,
+    confidence: 1,
+  });
+}
+
+function keep(mcId: number, sha: string, out: ParsedDocument): void {
+  recordSuccess({ mcId, task: 'read.doc', subject: docSubject(sha) }, { out, version: TYPED_VERSION });
+}
+
+export function setFigures(invoiceId: number, given: unknown): StoredDocument | null {
+  const figures = figuresFrom(given);
+  const row = documentRow(invoiceId);
+  if (!row) throw new Error('That document is not here any more.');
+  if (row.source === 'network_invoice' || isIssuedPayslip(row)) {
+    throw new Error('This document keeps the figures with which it was issued.');
+  }
+  const reading = readingWith(figures, validate(parseJson(row.parsed_json)));
+  const sha = docKeyOf(row);
+  if (isSha(sha)) keep(row.managed_client_id, sha, reading);
+  writeReading(invoiceId, reading, TYPED_VERSION);
+  background('[documents] after typed figures', () => afterReading(row.managed_client_id));
+  return getInvoice(invoiceId);
+}
+
+/** Stores a file that was never read. One that is held already gets the figures. */
+export async function storeWithFigures(mcId: number, path: string, given: unknown): Promise<StoredDocument | null> {
+  const figures = figuresFrom(given);
+  const bytes = await readFile(path).catch((cause) => {
+    throw new Error(unreadableWords(cause), { cause });
+  });
+  keep(mcId, sha256Hex(bytes), readingWith(figures, emptyParsed()));
+  // It finds the reading that was just kept, and so asks no model.
+  const { id } = await parseAndStore(mcId, path);
+  return setFigures(id, figures);
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { range } from '#shared/collections';
+import { startOfflineCore } from '#testing/core';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addBank } from '#testing/fixtures/store';
+import { linkDocument } from './links';
+import { repeatedPapers } from './repeats';
+import type { DocumentColumns } from './rows';
+
+const SLIP = { document_type: 'receipt', invoice_number: null } as const;
+
+/** The papers are known by their place, as are their payments of 100 or more. Null is for one without a payment. */
+test.each<[string, repeated: number[], papers: DocumentColumns[], payments: (number | null)[], amount?: number]>([
+  ['an invoice and its till receipt on one payment', [0], [{ document_type: 'receipt' }, {}], [0, 0]],
+  ['two invoices that one payment pays', [], [{}, {}], [0, 0], 200],
+  ['invoices of different sums', [], [{}, { total: 60 }], [0, 0]],
+  ['one slip photographed twice', [1], [SLIP, SLIP], [0, null]],
+  ['one that nobody has matched yet', [1], [SLIP, SLIP], [null, null]],
+  ['two slips with a payment each', [], [SLIP, SLIP], [0, 1]],
+  ['slips of two days', [], [SLIP, { ...SLIP, issue_date: '2026-06-09' }], [0, null]],
+])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100) => {
+  await startOfflineCore();
+  const mcId = addBank();
+  for (const index of range(2)) addPayment(mcId, String(index), amount);
+  const ids = papers.map((columns) => addDocument(mcId, columns));
+  for (const [index, payment] of payments.entries()) {
+    if (payment !== null) linkDocument(ids[index] ?? 0, String(payment));
+  }
+  expect([...repeatedPapers(ids)].map((id) => ids.indexOf(id))).toEqual(repeated);
+});

@@ -1,0 +1,221 @@
+/** The company's issued invoices as documents, so that their VAT is in its returns and their payments are known as sales. */
+import { join } from 'node:path';
+import type { DocumentParty } from '#core/ai/reading/record';
+import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
+import { READER_VERSION } from '#core/ai/reading/version';
+import { attempt } from '#core/base/background';
+import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
+import { deleteInvoice } from '#core/documents/ingest';
+import { linkDocument } from '#core/documents/links';
+import { type DocumentColumns, type DocumentRow, insertDocument, updateDocument } from '#core/documents/rows';
+import { setCategory } from '#core/ledger/transactions';
+import { invoicesDir } from '#core/network/downloads';
+import { primaryOf, scopeSql } from '#core/store/companies';
+import { databaseNow, sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { cardFactsOf, companyOf as identityOf } from '#core/vat/company-identity';
+import { getVatProfile } from '#core/vat/profile';
+import type { Category } from '#shared/categories';
+import { sumBy } from '#shared/collections';
+import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
+import { isOneOf } from '#shared/values';
+import { pdf } from './client';
+import { type Company, companyOf, keptDetails } from './kept';
+import { read } from './read';
+
+type Filed = Pick<DocumentRow, 'id' | 'parsed_json' | 'linked_transfer_id'>;
+
+const SALE: Category = 'Charter & revenue';
+const FULL_CONFIDENCE = 1;
+/** Money of the charterer's, or of a client for whom a bill was paid: it is asked for, but it pays for no supply. */
+const NO_SUPPLY = ['apa', 'apa_topup'];
+
+const major = (minor: number) => minor / 100;
+const refOf = ({ id }: SalesInvoice) => `network-invoice:${id}`;
+
+/** Whether it stands, and sells something. */
+function isSale({ sent, state, source, lines }: SalesInvoice): boolean {
+  if (!sent || state === 'canceled' || !lines?.length || isOneOf(source?.type, NO_SUPPLY)) return false;
+  return source?.type !== 'bills' || lines.some((line) => line.tax_minor !== 0);
+}
+
+function readItem({ name, quantity, unit_price_minor, amount_minor, tax_minor, tax }: InvoiceLine) {
+  return {
+    description: name,
+    quantity,
+    unitPrice: major(unit_price_minor),
+    total: major(amount_minor),
+    vatRate: (tax?.rate_bp ?? 0) / 100,
+    vatAmount: major(tax_minor),
+    exempt: !tax?.rate_bp,
+    exemptionReason: tax?.exempt_note ?? null,
+  };
+}
+
+function companyParty(mcId: number): DocumentParty {
+  const { names, vatIds } = identityOf(mcId);
+  const countryCode = getVatProfile(primaryOf(mcId)).establishment ?? cardFactsOf(mcId)?.tax_country ?? null;
+  return { ...emptyParty(), name: names[0] ?? null, vatId: vatIds[0] ?? null, countryCode };
+}
+
+/** The service names a client. What its VAT depends on is known of the companies on this Mac. */
+function clientParty({ client }: SalesInvoice): DocumentParty {
+  const uid = client?.tolvik_uid?.toLowerCase();
+  const known = uid && managed.list().find((company) => company.tolvik_uid?.toLowerCase() === uid);
+  return { ...(known ? companyParty(primaryOf(known.id)) : emptyParty()), name: client?.name ?? null };
+}
+
+/** No model reads it: the service's own figures are taken with full confidence. */
+function readingOf({ primary }: Company, invoice: SalesInvoice) {
+  const lines = invoice.lines ?? [];
+  const rates = Map.groupBy(lines, (line) => (line.tax?.rate_bp ?? 0) / 100);
+  const vatLines = [...rates].map(([rate, taxed]) => ({
+    rate,
+    taxable: major(sumBy(taxed, (line) => line.amount_minor)),
+    tax: major(sumBy(taxed, (line) => line.tax_minor)),
+  }));
+  return {
+    ...emptyParsed(),
+    vendor: companyParty(primary),
+    buyer: clientParty(invoice),
+    invoiceNumber: invoice.number,
+    issueDate: invoice.issue_date,
+    dueDate: invoice.due_date,
+    currency: invoice.currency,
+    subtotal: major(invoice.sub_total_minor),
+    vatAmount: major(sumBy(lines, (line) => line.tax_minor)),
+    vatRate: vatLines.length === 1 ? (vatLines[0]?.rate ?? null) : null,
+    vatLines,
+    lineItems: lines.map(readItem),
+    exemptionNotes: lines.flatMap((line) => line.tax?.exempt_note ?? []),
+    total: major(invoice.total_minor),
+    paymentReference: invoice.number,
+    documentType: 'invoice' as const,
+    confidence: FULL_CONFIDENCE,
+  };
+}
+
+function filedAs({ primary }: Company, invoice: SalesInvoice): Filed | undefined {
+  const scope = scopeSql(primary);
+  return sql<Filed>(`
+    SELECT id, parsed_json, linked_transfer_id FROM parsed_invoices WHERE ${scope.sql} AND external_ref = ?
+  `).get(...scope.args, refOf(invoice));
+}
+
+/** Its PDF, where the service gives it. */
+async function fileOf({ primary, uid }: Company, invoice: SalesInvoice): Promise<DocumentColumns> {
+  const answer = await pdf(uid, invoice);
+  if (!answer.ok) return { file_path: '', download_status: 'missing' };
+  const file_hash = sha256Hex(answer.bytes);
+  const file_path = join(invoicesDir(primary), `${file_hash}.pdf`);
+  writeFileAtomic(file_path, answer.bytes, OWNER_ONLY);
+  return { file_path, file_hash, mime_type: 'application/pdf', download_status: 'ok' };
+}
+
+/** Answers whether anything was written. */
+async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boolean> {
+  const reading = readingOf(company, invoice);
+  const parsed_json = JSON.stringify(reading);
+  const columns: DocumentColumns = {
+    parsed_json,
+    vendor_name: reading.vendor.name,
+    supplier_vat_id: reading.vendor.vatId,
+    supplier_country: reading.vendor.countryCode,
+    invoice_number: reading.invoiceNumber,
+    issue_date: reading.issueDate,
+    due_date: reading.dueDate,
+    currency: reading.currency,
+    subtotal: reading.subtotal,
+    vat_amount: reading.vatAmount,
+    vat_rate: reading.vatRate,
+    total: reading.total,
+    vision_parsed_at: databaseNow(),
+    reader_version: READER_VERSION,
+  };
+  const file = filedAs(company, invoice) ? null : await fileOf(company, invoice);
+  // Another pass may have filed it while its PDF was on the way.
+  const filed = filedAs(company, invoice);
+  if (filed?.parsed_json === parsed_json) return false;
+  if (filed) updateDocument(filed.id, columns);
+  else {
+    insertDocument({
+      ...columns,
+      ...file,
+      managed_client_id: company.primary,
+      file_name: `${invoice.number}.pdf`,
+      document_type: 'invoice',
+      confidence: FULL_CONFIDENCE,
+      source: 'network_invoice',
+      external_ref: refOf(invoice),
+      parsed_at: databaseNow(),
+    });
+  }
+  return true;
+}
+
+/** Links the one receipt of its amount that names its number. Any other is for the matching of documents. */
+function linkReceipt({ primary }: Company, filed: Filed, { number, total_minor, currency }: SalesInvoice): void {
+  const scope = scopeSql(primary);
+  const [receipt, another] = sql<{ bank: number; id: string }>(`
+    SELECT managed_client_id AS bank, transfer_id AS id FROM bank_transactions
+    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND round(abs(amount) * 100) = ? AND instr(upper(data), upper(?))
+  `).all(...scope.args, currency, total_minor, number);
+  if (receipt && !another) linkDocument(filed.id, receipt.id, { by: 'auto', role: 'invoice', txnMc: receipt.bank });
+}
+
+/** What pays an issued invoice is income, whatever its payer's name suggested. A person's category stays. */
+function bookAsSale(documentId: number): void {
+  const receipts = sql<{ bank: number; id: string }>(`
+    SELECT t.managed_client_id AS bank, t.transfer_id AS id FROM document_links l
+    JOIN bank_transactions t ON t.managed_client_id = l.managed_client_id AND t.transfer_id = l.transfer_id
+    WHERE l.invoice_id = ? AND l.status = 'active' AND t.direction = 'in'
+      AND t.category IS NOT ? AND t.category_source IS NOT 'manual'
+  `).all(documentId, SALE);
+  for (const { bank, id } of receipts) setCategory(bank, id, SALE, 'invoice');
+}
+
+function settleReceipts(company: Company, invoices: readonly SalesInvoice[]): void {
+  for (const invoice of invoices.filter(isSale)) {
+    const filed = filedAs(company, invoice);
+    if (!filed) continue;
+    if (!filed.linked_transfer_id) linkReceipt(company, filed, invoice);
+    bookAsSale(filed.id);
+  }
+}
+
+/** For receipts that a bank has just brought. The service is not asked. */
+export function bookInvoiceReceipts(mcId: number): void {
+  const company = companyOf(mcId);
+  if (company) settleReceipts(company, Object.values(keptDetails(company.uid).get() ?? {}));
+}
+
+function withdraw(company: Company, invoice: SalesInvoice): boolean {
+  const filed = filedAs(company, invoice);
+  if (filed) deleteInvoice(filed.id);
+  return Boolean(filed);
+}
+
+/** Answers whether a document was added, changed or removed. */
+async function fileIssuedInvoices(mcId: number): Promise<boolean> {
+  const company = companyOf(mcId);
+  const answer = company && (await read(company.primary));
+  if (!company || !answer?.ok) return false;
+  const invoices = Object.values(answer.details);
+  let changed = false;
+  for (const invoice of invoices) {
+    if (isSale(invoice)) changed = (await fileInvoice(company, invoice)) || changed;
+    else if (invoice.state === 'canceled') changed = withdraw(company, invoice) || changed;
+  }
+  settleReceipts(company, invoices);
+  return changed;
+}
+
+/** For callers that go on without them. */
+export async function bringIssuedInvoicesFor(mcId: number): Promise<boolean> {
+  let changed = false;
+  await attempt(`[invoices] mc=${mcId}: filing the issued ones`, async () => {
+    changed = await fileIssuedInvoices(mcId);
+  });
+  return changed;
+}

@@ -1,0 +1,39 @@
+/** Why a bill is not paid now: its invoice may have been paid in Banking, or by a payment that was cancelled too late. */
+import { signals } from '#core/base/signals';
+import { documentRow } from '#core/documents/rows';
+import { billPaymentDraft } from '#shared/bills/conversions';
+import type { BillDetail } from '#shared/bills/detail';
+import { cancelledBefore, paidBefore } from '../earlier';
+import { type Failure, failed } from './client/transport';
+import { filedDocumentId } from './filing/documents';
+
+export async function paidBeforeRefusal(
+  primary: number,
+  bill: BillDetail,
+  told: readonly string[] = [],
+): Promise<Failure | null> {
+  const draft = billPaymentDraft(bill);
+  if (!draft) return null;
+  // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank.
+  if (bill.history.some(({ from }) => from === 'paying')) await signals().syncWanted(primary);
+  const sourceInvoiceId = filedDocumentId(primary, bill);
+  const { invoiceNumber } = bill.money;
+  const owed = {
+    ...draft,
+    mcId: primary,
+    billId: bill.bill,
+    ordered: bill.payment?.pay,
+    sourceInvoiceId,
+    invoiceNumber,
+  };
+  const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
+  if (!verdict) return null;
+  if ('refusal' in verdict) return failed(verdict.refusal);
+  const { earlier, rest: amount, told: nowTold } = verdict;
+  if (amount === 0 || amount >= draft.amount)
+    return { ...failed(`${earlier} Unless you mean to pay it again, mark it as paid instead.`), told: nowTold };
+  // The service orders a bill only as a whole, so what is left of it is paid from Banking.
+  const documentPath = sourceInvoiceId ? documentRow(sourceInvoiceId)?.file_path : null;
+  const rest = { ...draft, fromAccount: '', amount, sourceInvoiceId, documentPath };
+  return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest };
+}

@@ -1,0 +1,166 @@
+import { describe, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
+import { linkDocument } from '#core/documents/links';
+import type { PaymentOutcome } from '#core/payments/records';
+import { sql } from '#core/store/db';
+import { MINUTE_MS } from '#shared/days';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { startDevice } from '#testing/device';
+import { connectBank, signInToBank } from '#testing/fixtures/bank';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { sampleFile } from '#testing/samples';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
+import { recordIntent } from '../intents';
+
+const FROM_BANK = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
+
+async function startPaying(options: Parameters<typeof startSignedIn>[0] = {}) {
+  const core = await startSignedIn({ companies: ['aurelia'], ...options });
+  const { id, holder } = await connectBank(core);
+  const sent = () => holder.state.transfers.filter(({ authorised }) => authorised).map(({ amount }) => amount);
+  return { core, id, holder, sent };
+}
+
+/** A bill of 1,180 euros that may be paid, with its document in Records. */
+async function approvedBill({ bridge, clock, mcId }: SignedInCore) {
+  const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile()]));
+  const id = added[0]?.bill ?? '';
+  await bridge.billAct(mcId, id, 'decide', { decision: 'approve' });
+  const { invoiceId } = await clock.run(bridge.billToRecords(mcId, id));
+  return { id, invoiceId: invoiceId ?? 0 };
+}
+
+function toldOf(outcome: PaymentOutcome): string[] {
+  if (outcome.status !== 'paid_before') throw new Error(`The payment is ${JSON.stringify(outcome)}.`);
+  return outcome.told;
+}
+
+describe('an invoice that was paid', () => {
+  test('by a payment matched to it in Records is paid again only on purpose', async () => {
+    const { core, id, sent } = await startPaying();
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { total: 1250.5 }) };
+    linkDocument(invoice.sourceInvoiceId, addPayment(id, 'by hand', 1250.5, { date: '2026-06-11' }));
+
+    const first = await pay(core, core, id, invoice);
+    expect(first).toMatchObject({ earlier: expect.stringMatching(/€1,250\.50 .*11 Jun/) });
+    expect(sent()).toEqual([]);
+    expect(await pay(core, core, id, invoice, undefined, toldOf(first))).toMatchObject({ status: 'executed' });
+    expect(await pay(core, core, id, invoice, undefined, toldOf(first))).toMatchObject({ status: 'paid_before' });
+    expect(sent()).toEqual([1250.5]);
+  });
+
+  test('is not paid from To Pay, where the same file was added', async () => {
+    const { core, id, sent } = await startPaying();
+    const bill = await approvedBill(core);
+    linkDocument(bill.invoiceId, addPayment(id, 'by hand', 1180));
+    const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+    expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('mark it as paid') });
+    expect(sent()).toEqual([]);
+  });
+
+  test('is known by its payee, number and amount', async () => {
+    const { core, id, sent } = await startPaying();
+    const typed = (reference: string) => ({ ...FUEL_PAYMENT, reference });
+    expect(await pay(core, core, id, typed('Invoice RB-2026/17'))).toMatchObject({ status: 'executed' });
+    const scanned = addDocument(id, { invoice_number: 'RB-2026/17', total: 1250.5 });
+    expect(await pay(core, core, id, { ...typed('Fuel'), sourceInvoiceId: scanned })).toMatchObject({
+      status: 'paid_before',
+    });
+    expect(await pay(core, core, id, typed('RB-2026/17'))).toMatchObject({ status: 'paid_before' });
+    expect(await pay(core, core, id, typed('RB-2026/171'))).toMatchObject({ status: 'executed' });
+    expect(sent()).toHaveLength(2);
+  });
+
+  test('is not paid a second time because the owner was asked twice, from two devices', async () => {
+    const { core, id, sent } = await startPaying();
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id) };
+    const ask = () => core.bridge.paymentAskOwner(id, invoice);
+    expect(await ask()).toMatchObject({ ok: true });
+    expect(await ask()).toMatchObject({ ok: false, error: expect.stringContaining('under way') });
+
+    // What a colleague asked without a connection, and what both were answered.
+    recordIntent(id, invoice, 'theirs', '{}');
+    sql("UPDATE outgoing_payments SET status = 'pending', approval_request_json = NULL").run();
+    sql("UPDATE outgoing_payments SET status = 'executed' WHERE idempotency_key <> 'theirs'").run();
+    expect(await pay(core, core, id, invoice, 'theirs')).toMatchObject({ status: 'paid_before' });
+    expect(sent()).toEqual([]);
+  });
+});
+
+test('an invoice whose payment waits for the bank’s code is not paid anew beside it', async () => {
+  const { core, id, sent } = await startPaying();
+  const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id) };
+  const waiting = await core.clock.run(core.bridge.paymentExecute(id, invoice));
+  expect(waiting.status).toBe('needs_verification');
+  expect(await pay(core, core, id, invoice)).toMatchObject({
+    status: 'invalid',
+    problems: [expect.stringContaining('under way')],
+  });
+  expect(sent()).toEqual([]);
+});
+
+test('a bill that was paid in part from Banking asks for the rest, and then for nothing', async () => {
+  const { core, id, sent } = await startPaying();
+  const bill = await approvedBill(core);
+  const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+  const part = (amount: number): PaymentDraft => ({ ...FUEL_PAYMENT, sourceInvoiceId: bill.invoiceId, amount });
+  await pay(core, core, id, part(600));
+  await backgroundIdle();
+
+  expect(await press()).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('€580.00'),
+    rest: { amount: 580, sourceInvoiceId: bill.invoiceId, beneficiaryIban: expect.stringMatching(/^MT78/) },
+  });
+  const told = toldOf(await pay(core, core, id, part(580)));
+  expect(await pay(core, core, id, part(580), undefined, told)).toMatchObject({ status: 'executed' });
+  expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('mark it as paid') });
+  expect(sent()).toEqual([600, 580]);
+});
+
+describe('a bill whose payment was cancelled', { timeout: 60_000 }, () => {
+  test('by a colleague while it was being sent is not paid again', async () => {
+    const { core, id, holder, sent } = await startPaying({ jobs: true });
+    const bill = await approvedBill(core);
+    const ordered = await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+    const device = await startDevice(core);
+    const { mcId } = await signIn(device, core.sandbox, 'operator');
+    const press = () => core.clock.run(device.bridge.billPay(mcId, bill.id, FROM_BANK));
+    const opened = await press();
+    if (!ordered.ok || !ordered.payment || !opened.ok || !opened.payment)
+      throw new Error('The bill is not being paid.');
+
+    const held = core.sandbox.hold('POST /v2/transfer/outgoing');
+    const sending = pay(core, core, id, ordered.payment, ordered.payment.idempotencyKey);
+    await held.arrived;
+    await core.clock.run(device.bridge.paymentCancel(mcId, opened.payment.id));
+    await core.clock.run(device.bridge.syncLogNow(null));
+    held.release();
+    expect(await sending).toMatchObject({ status: 'executed' });
+
+    expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('cannot be asked now') });
+    await core.clock.run(device.bridge.bankLeaseTakeover(mcId));
+    await signInToBank(core, device, mcId, holder);
+    expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('was paid from') });
+    expect(sent()).toEqual([1180]);
+  });
+
+  test('at Revolut is found there, although this computer’s clock is two days ahead', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+    const bankMc = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
+    const { id } = await approvedBill(core);
+    const input = { method: 'bank', fromAccount: REVOLUT_IBAN, bankMc };
+    const press = () => core.clock.run(core.bridge.billPay(core.mcId, id, input));
+    const ordered = await press();
+    if (!ordered.ok || !ordered.payment) throw new Error('The bill is not being paid.');
+    core.sandbox.dropNext('POST /api/1.0/pay');
+    await pay(core, core, bankMc, ordered.payment, ordered.payment.idempotencyKey);
+    sql("UPDATE outgoing_payments SET created_at = datetime(created_at, '+2 days')").run();
+    await core.bridge.paymentCancel(core.mcId, ordered.payment.id);
+    await core.clock.advance(MINUTE_MS);
+    expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('was paid from') });
+  });
+});

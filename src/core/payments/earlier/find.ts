@@ -1,0 +1,186 @@
+/** What has been paid, or is being paid, for one thing: known by its document, its bill, or payee, number and amount. */
+import { hasFiledBills } from '#core/documents/lists';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { keptStates } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { sumBy, uniqueBy } from '#shared/collections';
+import { compactIban } from '#shared/iban';
+import { round2 } from '#shared/money';
+import { isSent, machineStateOfBody } from '#shared/payment-states';
+import { isKeyOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
+import { payingBankName, paymentRowOfKey } from '../intents';
+import { type PaymentRow, wasReturned } from '../records';
+import { type LedgerPayment, matchedTo, namingInvoice, withoutOwn } from './ledger';
+import { isAlike, isSameInvoice, type Paying } from './same-invoice';
+
+/** What a payment is to pay. */
+export interface Owed extends Paying {
+  /** Any bank of the company that pays. */
+  mcId: number;
+  /** The document in Records. */
+  sourceInvoiceId?: number | null;
+  payslipId?: number | null;
+  settlementId?: number | null;
+  billId?: string | null;
+  /** The log's object of the payment that the bill's order has made. */
+  ordered?: string | null;
+  /** Of the payment itself, which is no earlier one. */
+  key?: string | null;
+}
+
+export interface EarlierPayment {
+  /** Another once the payment stands otherwise, since the person then decides on something else. */
+  id: string;
+  /** "asked" waits for the owner; "unsure" was cancelled, and may have been made all the same. */
+  standing: 'paid' | 'open' | 'asked' | 'unsure';
+  amount: number;
+  currency: string;
+  /** "YYYY-MM-DD" */
+  day: string | null;
+  /** Such as "from Revolut Business". */
+  how: string | null;
+}
+
+/** How an export says that an invoice was paid without a transfer. */
+const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };
+
+/** What a cash discount or a bank's fee may have left unpaid. */
+const NEGLIGIBLE_REST = 0.03;
+
+export const ELSEWHERE = 'from another device';
+
+const LOGGED = { draft: 'asked', approved: 'open', sent: 'paid', posted: 'paid', cancelled: 'unsure' } as const;
+
+function fromBank(mcId: number): string | null {
+  const name = payingBankName(mcId);
+  return name && `from ${name}`;
+}
+
+function standingOf({ status }: PaymentRow): EarlierPayment['standing'] {
+  if (status === 'cancelled') return 'unsure';
+  if (status === 'awaiting_owner') return 'asked';
+  return isSent(status) ? 'paid' : 'open';
+}
+
+export function ofRow(row: PaymentRow): EarlierPayment {
+  const { id, status, amount, currency, executed_at, created_at } = row;
+  const day = (executed_at ?? created_at).slice(0, 10);
+  const how = fromBank(row.managed_client_id);
+  return { id: `payment ${id} ${status}`, standing: standingOf(row), amount, currency, day, how };
+}
+
+function ofLedger({ mcId, key, amount, currency, day }: LedgerPayment): EarlierPayment {
+  return { id: `transaction ${mcId} ${key}`, standing: 'paid', amount, currency, day, how: fromBank(mcId) };
+}
+
+/** What an export or To Pay says of a document that no transfer has paid. */
+function otherwisePaid({ id, total, currency, issue_date: day, parsed_json }: DocumentRow): EarlierPayment[] {
+  const paidWith = record(record(parseJson(parsed_json)).import).paid_with;
+  const isPaidBill = hasFiledBills() && sql('SELECT 1 FROM bill_documents WHERE invoice_id = ?').get(id);
+  const how = isKeyOf(paidWith, PAID_WITH) ? PAID_WITH[paidWith] : isPaidBill ? 'as a bill in To Pay' : null;
+  return how && total && currency
+    ? [{ id: `document ${id}`, standing: 'paid', amount: total, currency, day, how }]
+    : [];
+}
+
+const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
+const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed';
+
+/** Its document stays matched. What became of a cancelled payment, only its bank can say. */
+const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);
+
+/** All of the app's own payments for it, but the one that is to pay it now. */
+function recordedFor(owed: Owed): PaymentRow[] {
+  const scope = scopeSql(owed.mcId, 'payment.managed_client_id');
+  const { sourceInvoiceId = null, billId = null, key = null } = owed;
+  const iban = compactIban(owed.beneficiaryIban);
+  const candidates = sql<PaymentRow & { invoiceNumber: string | null }>(
+    `SELECT payment.*, document.invoice_number AS invoiceNumber
+     FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
+     WHERE ${scope.sql} AND payment.idempotency_key IS NOT @key
+       AND (payment.source_invoice_id = @sourceInvoiceId OR payment.bill_id = @billId
+         OR replace(payment.beneficiary_iban, ' ', '') = @iban)
+     ORDER BY payment.created_at, payment.id`,
+  ).all(...scope.args, { sourceInvoiceId, billId, key, iban });
+  return candidates.filter(
+    (row) =>
+      (sourceInvoiceId !== null && row.source_invoice_id === sourceInvoiceId) ||
+      (billId !== null && row.bill_id === billId) ||
+      // A bill's order carries the number of its invoice.
+      isSameInvoice(owed, {
+        ...row,
+        beneficiaryIban: row.beneficiary_iban,
+        invoiceNumber: row.invoiceNumber ?? (row.bill_id && row.reference),
+      }),
+  );
+}
+
+/** The log tells of another device's payment at once, but its row comes minutes later, by the vault. */
+function loggedFor(owed: Owed): EarlierPayment[] {
+  const companyUid = companyUidOf(owed.mcId);
+  if (!companyUid) return [];
+  return keptStates(companyUid, 'pay').flatMap(({ object, state }) => {
+    const { amount, currency, reference, beneficiary_iban, executed_at, idempotency_key } = state;
+    const standing = machineStateOfBody(state);
+    const isItself = object === owed.ordered || text(idempotency_key) === owed.key;
+    if (!isKeyOf(standing, LOGGED) || isItself || paymentRowOfKey(text(idempotency_key))) return [];
+    const sum = { amount: numberOr(amount, 0), currency: text(currency) };
+    const paying = { ...sum, reference: textOrNull(reference), beneficiaryIban: textOrNull(beneficiary_iban) };
+    if (!isSameInvoice(owed, paying) && !isAlike(owed, paying)) return [];
+    const day = textOrNull(executed_at)?.slice(0, 10) ?? null;
+    return [{ ...sum, id: `${object} ${standing}`, standing: LOGGED[standing], day, how: ELSEWHERE }];
+  });
+}
+
+/** `cancelled` are those of which only their banks can say what became of them. */
+export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cancelled: PaymentRow[] } {
+  const itself = given.key ? paymentRowOfKey(given.key) : null;
+  // A recorded payment keeps its document and its bill, whatever the form still knows of them.
+  const sourceInvoiceId = itself?.source_invoice_id ?? given.sourceInvoiceId;
+  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
+  const ofBill = document?.source === 'bill' ? document.external_ref : null;
+  const invoiceNumber = given.invoiceNumber ?? document?.invoice_number;
+  const owed = { ...given, sourceInvoiceId, billId: itself?.bill_id ?? given.billId ?? ofBill, invoiceNumber };
+  const recorded = recordedFor(owed);
+  const live = recorded.filter(isLive);
+  const undone = recorded.filter(isUndone);
+  const inLedger = [...matchedTo(document ? [document.id] : []), ...namingInvoice(owed.mcId, owed)];
+  const paidByHand = withoutOwn(inLedger, itself ? [...live, itself] : live, undone);
+  const known = [...live.map(ofRow), ...paidByHand.map(ofLedger), ...loggedFor(owed)];
+  const isPaid = known.some(({ standing }) => standing === 'paid');
+  const earlier = document && !isPaid && !undone.some(wasReturned) ? [...known, ...otherwisePaid(document)] : known;
+  return { earlier: uniqueBy(earlier, ({ id }) => id), cancelled: recorded.filter(isCancelled) };
+}
+
+/** What was paid, or is being paid, for each of many documents. */
+export function paidForDocuments(
+  documentIds: readonly number[],
+): Map<number, Pick<EarlierPayment, 'amount' | 'currency'>[]> {
+  const rows = sql<PaymentRow & { source_invoice_id: number }>(
+    'SELECT * FROM outgoing_payments WHERE source_invoice_id IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify(documentIds));
+  const ownOf = Map.groupBy(rows, ({ source_invoice_id: documentId }) => documentId);
+  const matchedOf = Map.groupBy(matchedTo(documentIds), ({ documentId }) => documentId);
+  return new Map(
+    documentIds.map((id) => {
+      const own = ownOf.get(id) ?? [];
+      return [
+        id,
+        [...own.filter(isLive), ...withoutOwn(matchedOf.get(id) ?? [], own.filter(isLive), own.filter(isUndone))],
+      ];
+    }),
+  );
+}
+
+/** What is left of a sum. Money in another currency settles it, since nobody can say how much of it that paid. */
+export function restOf(
+  total: number,
+  currency: string,
+  paid: readonly Pick<EarlierPayment, 'amount' | 'currency'>[],
+): number {
+  if (paid.some((each) => each.currency !== currency)) return 0;
+  const rest = round2(total - sumBy(paid, ({ amount }) => amount));
+  return rest > total * NEGLIGIBLE_REST ? rest : 0;
+}

@@ -1,0 +1,63 @@
+/** The guard against paying one thing twice. Whatever is sent, ordered or put before the owner passes it first. */
+import { documentRow } from '#core/documents/rows';
+import { paidBesidesRefusal, paidMeanwhileRefusal, UNDER_WAY } from '#core/payroll/paid';
+import { unique } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
+import { paymentRowOfKey } from '../intents';
+import type { PaidBefore } from '../records';
+import { fatesOf } from './cancelled';
+import { type EarlierPayment, ELSEWHERE, earlierPayments, type Owed, ofRow, restOf } from './find';
+import { isSameSum } from './same-invoice';
+import { earlierWords, moneyWords } from './words';
+
+export type EarlierVerdict = { refusal: string } | PaidBefore;
+
+const STILL_MAKING = 'The bank is still making a payment for this that was cancelled — wait until it has ended there';
+const UNDER_WAY_ELSEWHERE =
+  'This is being paid from another device — the payment will show here in a few minutes, under “Payments…” in Banking';
+
+function totalOf({ sourceInvoiceId, amount, currency }: Owed): number {
+  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
+  return document?.total && document.currency === currency ? document.total : amount;
+}
+
+/** Null when the person knows of all of them. */
+function ask(
+  owed: Owed,
+  payments: readonly EarlierPayment[],
+  told: readonly string[],
+  why?: string,
+): PaidBefore | null {
+  const ids = payments.map(({ id }) => id);
+  if (ids.every((id) => told.includes(id))) return null;
+  const total = totalOf(owed);
+  const rest = restOf(total, owed.currency, payments);
+  const isPart = rest > 0 && rest < total;
+  const left = isPart && `${moneyWords(rest, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
+  const earlier = `${joinPresent([earlierWords(payments), why, left], '. ')}.`;
+  return { earlier, rest, told: unique([...told, ...ids]) };
+}
+
+/** What speaks against paying it now. It waits for nothing, so a payment that is recorded at once cannot come too late. */
+export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVerdict | null {
+  const itself = owed.key ? paymentRowOfKey(owed.key) : null;
+  const refusal = itself ? paidBesidesRefusal(itself) : paidMeanwhileRefusal(owed.mcId, owed);
+  if (refusal) return { refusal };
+  // Of two that the owner was asked about, the first to be sent does not wait for the other.
+  const payments = earlierPayments(owed).earlier.filter(({ standing }) => !(itself && standing === 'asked'));
+  const underWay = payments.find((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
+  if (underWay) return { refusal: underWay.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY };
+  return ask(owed, payments, told);
+}
+
+/** Asks the banks about the payments for it that were cancelled. One that was made counts as paid from then on. */
+export async function cancelledBefore(owed: Owed, told: readonly string[] = []): Promise<EarlierVerdict | null> {
+  const { cancelled } = earlierPayments(owed);
+  const fates = await fatesOf(cancelled.filter((row) => !told.includes(ofRow(row).id)));
+  if (fates.some(({ state }) => state === 'on_its_way')) return { refusal: STILL_MAKING };
+  const unknown = fates.filter(({ state }) => state === 'unknown');
+  const why = `Its bank cannot be asked now: ${unknown[0]?.error}`;
+  const payments = unknown.map(({ row }) => ofRow(row));
+  return ask(owed, payments, told, why);
+}

@@ -1,0 +1,86 @@
+/** What the banks show as paid for an invoice, by this app or by hand. */
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import type { BankTransaction } from '#shared/bank-records';
+import { round2 } from '#shared/money';
+import { joinPresent } from '#shared/text';
+import { isPresent, parseJson, record, text } from '#shared/values';
+import type { PaymentRow } from '../records';
+import { isSameInvoice, type Paying } from './same-invoice';
+
+interface LedgerRow {
+  mcId: number;
+  key: string;
+  /** Positive, though the money went out. */
+  amount: number;
+  currency: string;
+  day: string | null;
+  data: string;
+}
+
+export type LedgerPayment = Omit<LedgerRow, 'data'> & { txn: Partial<BankTransaction> };
+type MatchedPayment = LedgerPayment & { documentId: number; isHere: boolean };
+
+const COLUMNS = `txn.managed_client_id AS mcId, txn.transfer_id AS key, -txn.amount AS amount, txn.currency,
+  txn.date AS day, txn.data`;
+
+function paymentOf<Row extends LedgerRow>({ data, ...row }: Row) {
+  return { ...row, txn: record(parseJson(data)) as Partial<BankTransaction> };
+}
+
+/**
+ * What was matched to each document, by a person or by the app. Of a payment that this device does not have, it is only
+ * known that it pays the document.
+ */
+export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
+  return sql<LedgerRow & { documentId: number; isHere: number }>(
+    `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.managed_client_id AS mcId,
+       link.transfer_id AS key, coalesce(link.allocated_amount, -txn.amount, document.total, 0) AS amount,
+       coalesce(txn.currency, document.currency, '') AS currency, txn.date AS day, coalesce(txn.data, '{}') AS data
+     FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
+     JOIN document_links AS link ON link.invoice_id = document.id
+     LEFT JOIN bank_transactions AS txn
+       ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+     WHERE link.status = 'active' AND link.role <> 'payment_proof' AND coalesce(txn.amount, -1) < 0`,
+  )
+    .all(JSON.stringify(documentIds))
+    .map((row) => ({ ...paymentOf(row), isHere: row.isHere === 1 }));
+}
+
+/** What went to the payee under the invoice's number, matched or not. */
+export function namingInvoice(mcId: number, owed: Paying): LedgerPayment[] {
+  const scope = scopeSql(mcId, 'txn.managed_client_id');
+  const ofSameSum = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn
+     WHERE ${scope.sql} AND txn.direction = 'out' AND txn.currency = ? AND round(txn.amount, 2) = ?`,
+  ).all(...scope.args, owed.currency, -round2(owed.amount));
+  return ofSameSum.map(paymentOf).filter(({ amount, currency, txn }) => {
+    const reference = joinPresent([txn.narrative, txn.reference]);
+    return isSameInvoice(owed, { amount, currency, reference, beneficiaryIban: txn.partnerAccount });
+  });
+}
+
+/** By what a bank's ledger may know a transfer: Wise writes its id within a reference. */
+export function ledgerIdsOf(transferId: string): string[] {
+  return [transferId, `TRANSFER-${transferId}`];
+}
+
+/** An API bank's rows have ids of our making. */
+function bankIdsOf({ bank_transfer_id, bank_ref }: PaymentRow): string[] {
+  return [bank_transfer_id, bank_ref].filter(isPresent).flatMap(ledgerIdsOf);
+}
+
+/**
+ * Those that none of the app's own payments has made. Such a one is matched before the bank lists it, and stays in the
+ * ledger when the bank has given it back. `undone` are those of which only the transfer itself is passed over.
+ */
+export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>(
+  paid: readonly Payment[],
+  own: readonly PaymentRow[],
+  undone: readonly PaymentRow[] = [],
+): Payment[] {
+  const ownIds = new Set([...own, ...undone].flatMap(bankIdsOf));
+  const isOwn = ({ key, txn, isHere = true }: Payment) =>
+    ownIds.has(key) || ownIds.has(text(txn.bankReference)) || (!isHere && own.length > 0);
+  return paid.filter((each) => !isOwn(each));
+}

@@ -1,0 +1,64 @@
+/** Whether two payments are for one invoice, although no document or bill of theirs says so. */
+import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { compactIban } from '#shared/iban';
+import { toCents } from '#shared/money';
+import { joinPresent } from '#shared/text';
+import { text } from '#shared/values';
+
+/** What a payment says of what it pays. */
+export interface Paying {
+  amount: number;
+  currency: string;
+  beneficiaryIban?: string | null;
+  reference?: string | null;
+  /** Its document's own. */
+  invoiceNumber?: string | null;
+}
+
+const TELLING_NUMBER = 4;
+const LETTERS = '\\p{L}\\p{N}';
+
+/** Banks drop and replace the marks between a number's parts, so "2026/17" also stands in "Invoice 2026 17, fuel". */
+export function namesNumber(words: string, number: string | null | undefined): boolean {
+  const parts = text(number)
+    .toUpperCase()
+    .split(new RegExp(`[^${LETTERS}]+`, 'u'))
+    .filter(Boolean);
+  if (!parts.some((part) => /\d/.test(part))) return false;
+  const pattern = `(?<![${LETTERS}])${parts.join(`[^${LETTERS}]*`)}(?![${LETTERS}])`;
+  return new RegExp(pattern, 'u').test(words.toUpperCase());
+}
+
+export function isSameSum(one: Paying, other: Paying): boolean {
+  return toCents(one.amount) === toCents(other.amount) && one.currency === other.currency;
+}
+
+/** Its document says for which invoice a payment is. Without one, the reference has to. */
+function sharesNumber(one: Paying, other: Paying): boolean {
+  if (one.invoiceNumber && other.invoiceNumber)
+    return normInvoiceNo(one.invoiceNumber) === normInvoiceNo(other.invoiceNumber);
+  const wordsOf = ({ reference, invoiceNumber }: Paying) => joinPresent([reference, invoiceNumber]);
+  const numberOf = ({ reference, invoiceNumber }: Paying) => invoiceNumber || reference;
+  return namesNumber(wordsOf(one), numberOf(other)) || namesNumber(wordsOf(other), numberOf(one));
+}
+
+function isSamePayee(one: Paying, other: Paying): boolean {
+  const iban = compactIban(one.beneficiaryIban);
+  return iban !== '' && iban === compactIban(other.beneficiaryIban);
+}
+
+/** One of them names the other's invoice. A short number may stand in any words, so it needs the same sum as well. */
+function namesInvoice(one: Paying, other: Paying): boolean {
+  const number = normInvoiceNo(other.invoiceNumber);
+  return number.length >= TELLING_NUMBER && !one.invoiceNumber && namesNumber(text(one.reference), other.invoiceNumber);
+}
+
+export function isSameInvoice(one: Paying, other: Paying): boolean {
+  if (!isSamePayee(one, other)) return false;
+  return (isSameSum(one, other) && sharesNumber(one, other)) || namesInvoice(one, other) || namesInvoice(other, one);
+}
+
+/** Enough of a likeness only between payments of the same hour: a rent is paid under the same words each month. */
+export function isAlike(one: Paying, other: Paying): boolean {
+  return isSamePayee(one, other) && isSameSum(one, other) && text(one.reference) === text(other.reference);
+}

@@ -1,0 +1,29 @@
+import { shortDayText } from '#shared/days';
+import { money2 } from '#shared/minor-money';
+import { toCents } from '#shared/money';
+import { capitalize, joinPresent } from '#shared/text';
+import type { EarlierPayment } from './find';
+
+const VERBS: Record<EarlierPayment['standing'], string> = {
+  paid: 'was paid',
+  open: 'is being paid',
+  asked: 'waits for the owner',
+  unsure: 'was cancelled and may have been paid',
+};
+/** A list of more would not be read. */
+const MOST_TOLD = 4;
+
+export function moneyWords(amount: number, currency: string): string {
+  return money2(toCents(amount), currency);
+}
+
+function oneOf({ standing, amount, currency, day, how }: EarlierPayment): string {
+  return joinPresent([moneyWords(amount, currency), VERBS[standing], how, day && `on ${shortDayText(day)}`], ' ');
+}
+
+/** "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026" */
+export function earlierWords(earlier: readonly EarlierPayment[]): string {
+  const told = earlier.slice(-MOST_TOLD).map(oneOf);
+  if (earlier.length > MOST_TOLD) told.push(`and ${earlier.length - MOST_TOLD} more`);
+  return capitalize(told.join(', '));
+}

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { READER_VERSION } from '#core/ai/reading/version';
+import { documentRow } from '#core/documents/rows';
+import { requireCtx } from '#core/network/vault/state';
+import { applyParts } from '#core/sync/vault/apply';
+import { partName } from '#core/sync/vault/parts';
+import type { JsonRecord } from '#shared/values';
+import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
+import { addBeneficiary } from './beneficiaries';
+
+const SHA = 'ab'.repeat(32);
+const KNOWN = 'MT84MALT011000012345MTLCAST001S';
+const OTHER = 'DE89370400440532013000';
+
+async function startRead() {
+  const { core, mcId, receive } = await startWithLog();
+  let gen = 0;
+  function byLog(out: JsonRecord): void {
+    gen += 1;
+    receive('ai.read', `qz:evt:${gen}`, { task: 'read.doc', subject: `doc:${SHA}`, gen, out });
+  }
+  function byVault(reading: JsonRecord): void {
+    const read = { parsed_json: JSON.stringify(reading), reader_version: READER_VERSION, vision_parsed_at: '2027' };
+    const v = { ...read, content_sha256: SHA, vault_uid: 'x' };
+    const body = { area: 'documents', table: 'parsed_invoices', bank: CONNECTION_UID, rows: [{ k: 'x', v }] };
+    applyParts(requireCtx(mcId), [{ name: partName(body, 'all'), body }], { logOwns: true });
+  }
+  receive('doc', `qz:doc:${SHA}`, {});
+  const draft = () => core.bridge.paymentDraftFromInvoice(mcId, 1);
+  return { mcId, byLog, byVault, draft };
+}
+
+const readingOf = (iban: string | null, name = 'Port Vauban') => ({ vendor: { name, iban }, total: 120 });
+const bothShown = {
+  beneficiaryIban: null,
+  accounts: [
+    { iban: OTHER, from: 'document' },
+    { iban: KNOWN, from: 'known' },
+  ],
+};
+
+test.each(['byLog', 'byVault'] as const)('a later reading that comes %s replaces no account unseen', async (way) => {
+  const { byLog, draft, ...ways } = await startRead();
+  byLog(readingOf(KNOWN));
+  expect(await draft()).toMatchObject({ beneficiaryIban: KNOWN, accounts: [] });
+  for (const iban of [null, OTHER]) ({ byLog, ...ways })[way](readingOf(iban));
+  expect(documentRow(1)?.parsed_json).toContain(OTHER);
+  expect(await draft()).toMatchObject(bothShown);
+  byLog(readingOf(KNOWN));
+  expect(await draft()).toMatchObject({ beneficiaryIban: KNOWN, accounts: [] });
+});
+
+test('nor does the first reading, where the payee is known by another account', async () => {
+  const { mcId, byLog, draft } = await startRead();
+  addBeneficiary(mcId, { name: 'PORT-VAUBAN', iban: KNOWN });
+  byLog(readingOf(OTHER));
+  expect(await draft()).toMatchObject(bothShown);
+  addBeneficiary(mcId, { name: 'Port Vauban', iban: OTHER });
+  expect(await draft()).toMatchObject({ beneficiaryIban: OTHER, accounts: [] });
+});

@@ -1,0 +1,101 @@
+/**
+ * How the charterers' advances stand. This Mac works out those of the year whose money it holds. Of the others, and for
+ * crew who are not sent the budget, it knows what the service last told, or nothing.
+ */
+import { windowOf } from '#core/budget/inputs';
+import type { yearAsItStands } from '#core/budget/service/report';
+import { apaOf } from '#core/budget/store';
+import { apaSpend } from '#shared/budget/report/movements';
+import type { Placement } from '#shared/budget/report/placement';
+import { getOrCreate, indexBy, sumBy, unique } from '#shared/collections';
+import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
+import type { CharterDetail } from '#shared/provisioning/charter';
+import { APPROVED_STATES, awaitsApproval, COUNTING, UNSUBMITTED } from '#shared/provisioning/order/states';
+import type { OrderBody, OrderRow } from '#shared/provisioning/records';
+import { integerOrNull, isOneOf, isPresent, numberOr, record, records, text } from '#shared/values';
+import { heardCharter } from './close-out';
+import type { RecordData } from './data-set';
+import { tripsAhead } from './trips';
+
+type Year = NonNullable<Awaited<ReturnType<typeof yearAsItStands>>>;
+
+function whole(value: unknown): number {
+  return integerOrNull(value) ?? 0;
+}
+
+/** The little of a year's money that a charterer's advance may have paid. */
+export function advanceMoney(placements: readonly Placement[]): Placement[] {
+  return placements.filter(({ m, parts }) => m.apa_box || parts.some(({ funding }) => funding === 'apa'));
+}
+
+/** What the service told of an advance, with the orders that were approved since, and without the order `except`. */
+function toldFigures(told: CharterDetail, orders: readonly OrderRow[], except: string | null) {
+  const figures = record(told.figures);
+  if (integerOrNull(figures.balance_minor) === null) return null;
+  const approved = records(told.orders).filter(({ state }) => isOneOf(state, APPROVED_STATES));
+  const counted = new Set(approved.map(({ order }) => order));
+  const since = orders.filter(({ qzid }) => !counted.has(qzid) && qzid !== except);
+  const added = sumBy(since, ({ body }) => body.est_minor);
+  const excepted = counted.has(except) ? orders.find(({ qzid }) => qzid === except) : null;
+  const taken = [
+    ...told.open_orders.filter(({ order }) => order === excepted?.qzid),
+    ...told.lines.filter(({ target }) => isPresent(target) && target === excepted?.qzid),
+  ];
+  return {
+    received_minor: whole(figures.received_minor),
+    topups_minor: whole(figures.topups_minor),
+    spent_minor: whole(figures.spent_minor),
+    committed_minor: whole(figures.committed_minor) + added - sumBy(taken, ({ amount_minor }) => whole(amount_minor)),
+    used_minor: whole(figures.allowance_used_minor) + added - (excepted?.body.est_minor ?? 0),
+  };
+}
+
+/** `year` is the one whose money this Mac holds. */
+export function advancesOf(data: RecordData, year: (Year & { advance: Placement[] }) | null) {
+  const accounts = indexBy(apaOf(data.mcId), ({ body }) => body.period);
+  const onAdvances = data.orders.filter(({ body }) => isOneOf(body.state, COUNTING) && body.funding === 'apa');
+  const known = new Map<string, ApaFigures | null>();
+
+  const isHeld = (period: string) =>
+    year !== null && text(data.periodStart(period)).slice(0, 10) <= windowOf(year.input.plan.body).to;
+
+  function sumsOf(period: string, except: string | null) {
+    const orders = onAdvances.filter(({ body }) => body.for?.period === period);
+    if (!year || !isHeld(period)) {
+      const told = heardCharter(data.mcId, period);
+      return told && toldFigures(told, orders, except);
+    }
+    const account = accounts.get(period)?.body;
+    const total = (entries: unknown) => sumBy(records(entries), ({ minor }) => Math.trunc(numberOr(minor, 0)));
+    return {
+      received_minor: total(account?.received),
+      topups_minor: total(account?.topups),
+      ...apaSpend(year.input, period, except, year.advance),
+      used_minor: sumBy(orders, ({ qzid, body }) => (qzid === except ? 0 : body.est_minor)),
+    };
+  }
+
+  function figuresOf(period: string, except: string | null): ApaFigures | null {
+    const charter = data.period(period)?.body;
+    const sums = charter ? sumsOf(period, except) : null;
+    return (
+      sums && apaFigures({ ...sums, allowance_bp: integerOrNull(charter?.charter?.allowance_bp), rules: data.rules })
+    );
+  }
+
+  return {
+    apa(period: string, except: string | null) {
+      // Leaving out an order that is no money yet changes nothing, so all such share one answer.
+      const without = isOneOf(data.order(except)?.body.state, COUNTING) ? except : null;
+      return getOrCreate(known, `${period} ${without}`, () => figuresOf(period, without));
+    },
+    /** The charters whose advance matters now, and of which only the service can tell. */
+    advancesToAsk() {
+      const [next] = tripsAhead(data).filter(({ kind }) => kind === 'charter');
+      const isUndecided = (body: OrderBody) => isOneOf(body.state, UNSUBMITTED) || awaitsApproval(body);
+      const open = data.orders.filter(({ body }) => body.funding === 'apa' && isUndecided(body));
+      const periods = [next?.qzid, ...open.map(({ body }) => body.for?.period)].filter(isPresent);
+      return unique(periods).filter((period) => !isHeld(period));
+    },
+  };
+}

@@ -1,0 +1,76 @@
+/** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
+import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { daysBetween, hasDayShape } from '#shared/days';
+import { toCents } from '#shared/money';
+import type { MatchDocument, MatchTransaction } from './candidates';
+
+/** In days from the document's own day to the payment's, or else from the day on which it was due. */
+interface Reach {
+  earliest: number;
+  latest: number;
+  aroundDue: number;
+}
+
+/** The bank shows a card payment some days after the slip was printed, and never before. */
+const SLIP: Reach = { earliest: -1, latest: 12, aroundDue: 0 };
+/** Some is paid in advance. */
+const SINGLE: Reach = { earliest: -30, latest: 150, aroundDue: 120 };
+/** Where one sum is due each month, the next month's payment is for another invoice. */
+const RECURRING: Reach = { earliest: -1, latest: 31, aroundDue: 3 };
+const RECURS_WITHIN = 70;
+
+/** Of a document without a day. */
+const UNKNOWN = 60;
+/** A payment that comes before its document is the less likely one. */
+const BEFORE = 30;
+const QUOTED = -1;
+const SHORTEST_QUOTED_NUMBER = 6;
+
+type TimedDocument = Pick<MatchDocument, 'documentType' | 'issueDate' | 'dueDate'> & {
+  invoiceNumber: string | null;
+};
+
+/** How far a payment lies from where one would look for it. Infinite when it cannot be the document's. */
+export type Distance = (document: TimedDocument, txn: MatchTransaction) => number;
+
+/** The payments of one series go to one party and are of one sum. */
+export function seriesOf({ partnerName, merchant, amount }: MatchTransaction): string {
+  return `${(partnerName || merchant || '').trim().toLowerCase()}|${toCents(Math.abs(amount))}`;
+}
+
+function recurringIn(transactions: readonly MatchTransaction[]): (txn: MatchTransaction) => boolean {
+  const series = Map.groupBy(transactions, seriesOf);
+  return (txn) => {
+    const others = series.get(seriesOf(txn))?.filter((other) => other.date !== txn.date) ?? [];
+    return others.some(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) <= RECURS_WITHIN);
+  };
+}
+
+function quotes({ narrative }: MatchTransaction, invoiceNumber: string | null): boolean {
+  const number = normInvoiceNo(invoiceNumber);
+  return number.length >= SHORTEST_QUOTED_NUMBER && normInvoiceNo(narrative).includes(number);
+}
+
+function daysApart(
+  { documentType, issueDate, dueDate }: TimedDocument,
+  paidOn: string | null,
+  recurs: boolean,
+): number {
+  const days = hasDayShape(issueDate) && hasDayShape(paidOn) ? daysBetween(issueDate, paidOn) : Number.NaN;
+  if (Number.isNaN(days)) return UNKNOWN;
+  const usual = recurs ? RECURRING : SINGLE;
+  const { earliest, latest, aroundDue } = documentType === 'receipt' ? SLIP : usual;
+  const isWhenDue = hasDayShape(dueDate) && Math.abs(daysBetween(dueDate, paidOn ?? '')) <= aroundDue;
+  if (days < earliest || (days > latest && !isWhenDue)) return Number.POSITIVE_INFINITY;
+  return days < 0 ? BEFORE - days : days;
+}
+
+/** Whether the payment can be the document's at all. A link that is there already may have come late. */
+export function isPossibleDay(document: TimedDocument, { date }: Pick<MatchTransaction, 'date'>): boolean {
+  return Number.isFinite(daysApart(document, date, false));
+}
+
+export function distanceIn(transactions: readonly MatchTransaction[]): Distance {
+  const recurs = recurringIn(transactions);
+  return (document, txn) => (quotes(txn, document.invoiceNumber) ? QUOTED : daysApart(document, txn.date, recurs(txn)));
+}

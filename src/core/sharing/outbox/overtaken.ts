@@ -1,0 +1,133 @@
+/** What becomes of this Mac's changes where others have changed the same object: they are joined, and nobody's is lost untold. */
+import { bodySha, canonicalBody, entryAt } from '#core/network/entry';
+import { sql } from '#core/store/db';
+import { nowIso } from '#shared/clock';
+import { logTypeOfKind } from '#shared/log-types';
+import { parseJson, recordOrNull } from '#shared/values';
+import { differences, joinRows, type Row } from '../join';
+import { isJoined, joinRulesOf } from '../join-rules';
+import { type LostChange, lostOf, takeLost, tellLost } from '../lost-changes';
+import { loggedObject, type SyncObjectRow, wasRead } from '../objects';
+import { LOG_KINDS } from '../records/kinds';
+import { fitsInEntry, type OutboxRow, queuedRows, queueForCompany, revOfChange, tellQueued } from './index';
+import { CHANGED_ELSEWHERE } from './receipts';
+
+/** What the tables must hold from now on. */
+export interface Standing {
+  type: string;
+  state: Row;
+  rev: number;
+  /** Its place in the log; null while it waits to be sent. */
+  seq: number | null;
+}
+
+/** Copies of rows that travel through the vault, which joins the rows themselves and tells of them. */
+const TOLD_BY_VAULT = LOG_KINDS.map(logTypeOfKind);
+
+function rowOf(json: string | null): Row {
+  return recordOrNull(parseJson(json));
+}
+
+function loggedBody({ deleted, state }: SyncObjectRow): string | null {
+  return deleted ? null : state;
+}
+
+/** One that was signed will not be taken any more, as the log has a newer entry in its place. */
+function settle(rows: readonly OutboxRow[]): void {
+  const overtake = sql("UPDATE entries_outbox SET status = 'stale', code = ?, sent_at = ? WHERE id = ?");
+  for (const { id } of rows) overtake.run(CHANGED_ELSEWHERE, nowIso(), id);
+}
+
+/** Gives the row another change to carry. It still waits for its writer, and a late answer to what it was is ignored. */
+function carry(row: OutboxRow, state: Row, change: Pick<OutboxRow, 'rev' | 'made_on' | 'base'>): void {
+  const body = state && canonicalBody(state);
+  sql(
+    `UPDATE entries_outbox
+     SET op = @op, body = @body, body_sha = @sha, rev = @rev, made_on = @made_on, base = @base, at = @at,
+         evt = NULL, sig = NULL, device = NULL, error = NULL, attempts = 0
+     WHERE id = @id`,
+  ).run({ ...change, id: row.id, op: state ? 'upsert' : 'delete', body, sha: bodySha(body), at: entryAt() });
+  tellQueued(row.company_uid);
+}
+
+/**
+ * Joins what waits to be sent with what others have written since it was made. Call it once their entry is noted. Null
+ * when nothing is to be written to the tables. An entry that this Mac did not take is passed over.
+ */
+export function rejoinWaiting(companyUid: string, object: string, wasTaken: boolean): Standing | null {
+  const logged = loggedObject(companyUid, object);
+  const isInLog = ({ evt }: OutboxRow) => evt !== null && (evt === logged?.evt || wasRead(companyUid, evt));
+  const waiting = queuedRows(companyUid, object).filter((row) => !isInLog(row));
+  const [newest, oldest] = [waiting[0], waiting.at(-1)];
+  if (!logged || !newest || !oldest || logged.rev <= (oldest.made_on ?? oldest.rev - 1)) return null;
+
+  const { type } = newest;
+  const base = wasTaken ? loggedBody(logged) : oldest.base;
+  const [seen, mine, theirs] = [rowOf(oldest.base), rowOf(newest.body), rowOf(base)];
+  const { row, wished, lost } = joinRows({ seen, mine, theirs }, joinRulesOf(type));
+  // The service withholds what the person may no longer see.
+  const isHidden = wasTaken && base === null && !logged.deleted;
+  if (!isJoined(type) || isHidden || !fitsInEntry(type, object, row && canonicalBody(row))) {
+    settle(waiting);
+    tellLost({ companyUid, kind: type, object, stands: seen, wished: mine });
+    return isHidden ? null : { type, state: theirs, rev: logged.rev, seq: logged.seq };
+  }
+  if (lost.length > 0 && !TOLD_BY_VAULT.includes(type)) {
+    tellLost({ companyUid, kind: type, object, stands: row, wished });
+  }
+  // A table that holds a later revision already would pass over theirs, so that goes out once more, above it.
+  if (row === theirs && newest.rev <= logged.rev) {
+    settle(waiting);
+    return null;
+  }
+  settle(waiting.slice(1));
+  const rev = Math.max(newest.rev, logged.rev + 1);
+  carry(newest, row, { rev, made_on: logged.rev, base });
+  return { type, state: row, rev, seq: null };
+}
+
+/** The object as it stands here, with this Mac's unsent change. */
+export function rowNow(companyUid: string, object: string): Row {
+  const [waiting] = queuedRows(companyUid, object);
+  const logged = loggedObject(companyUid, object);
+  return rowOf(waiting ? waiting.body : logged && loggedBody(logged));
+}
+
+type Wish = Pick<LostChange, 'companyUid' | 'kind' | 'object' | 'stands' | 'wished'>;
+
+/** The object as it stands, and as it would with a change that lost. */
+export function withWish({ companyUid, kind, object, ...wish }: Wish): { now: Row; wished: Row } {
+  const now = rowNow(companyUid, object);
+  const { wished } = joinRows({ seen: wish.stands, mine: wish.wished, theirs: now }, joinRulesOf(kind));
+  return { now, wished };
+}
+
+/** Forgets the lost changes that have come about since, by whoever's hand. */
+export function forgetFulfilled(companyUid: string, object: string): void {
+  for (const change of lostOf(companyUid, object)) {
+    const { now, wished } = withWish(change);
+    if (differences(now, wished, joinRulesOf(change.kind)).length === 0) takeLost(change.id);
+  }
+}
+
+/** Makes a change again, on what stands now. Nothing else is changed. Answers what the tables must hold then. */
+export function queueAgain(wish: Wish): Standing | null {
+  const { companyUid, kind: type, object } = wish;
+  const { now, wished: state } = withWish(wish);
+  if (differences(now, state, joinRulesOf(type)).length === 0) return null;
+  const rev = revOfChange(companyUid, object);
+  if (queueForCompany(companyUid, { object, type, state, rev }) === null) {
+    throw new Error('This is too large to share with the company, so it was not sent');
+  }
+  return { type, state, rev, seq: null };
+}
+
+/** Whoever deletes a thing that somebody was just editing is told that it is there again. */
+export function tellIfUndeleted(companyUid: string, before: SyncObjectRow | null, state: Row): void {
+  if (!before?.deleted || !state || joinRulesOf(before.type).emptiable) return;
+  const { object, type: kind, evt } = before;
+  const deletedHere = sql(
+    "SELECT 1 FROM entries_outbox WHERE company_uid = ? AND object = ? AND evt = ? AND op = 'delete'",
+  );
+  if (deletedHere.get(companyUid, object, evt)) tellLost({ companyUid, kind, object, stands: state, wished: null });
+}

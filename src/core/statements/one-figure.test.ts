@@ -1,0 +1,162 @@
+import { expect, test } from 'vitest';
+import { contextOf } from '#core/ask/records';
+import { aggregate } from '#core/ask/tools/ledger';
+import { vatSummary as askVat } from '#core/ask/tools/summaries';
+import { atOnce } from '#core/base/steps';
+import { chartFactsOf } from '#core/company/overview/chart-facts';
+import { overviewExtras } from '#core/company/overview/extras';
+import { vatOf } from '#core/homes/reads/vat';
+import { allStoredCompany } from '#core/ledger/transactions';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { freezeVatRun } from '#core/vat/frozen-runs';
+import { saveVatProfile } from '#core/vat/profile';
+import { glanceVatRun, prepareVatRun } from '#core/vat/runs';
+import { sumBy } from '#shared/collections';
+import { round2 } from '#shared/money';
+import { startOfflineCore } from '#testing/core';
+import { addPayment } from '#testing/fixtures/documents';
+import { wordsOf } from '#testing/fixtures/statements';
+import { addBank, insertRow } from '#testing/fixtures/store';
+import { addPaidInvoice, CHANDLER } from '#testing/fixtures/tax-period';
+import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { walletAccount } from '#testing/ledger';
+import { setHomeCountry } from './accountant';
+import { renderStatementHtml } from './export';
+import { gatherExportData } from './export/gather';
+import type { StatementRequest } from './records';
+import { buildTaxPack } from './tax-pack';
+
+const [FROM, TO] = ['2026-04-01', '2026-06-30'] as const;
+const PAINT = { vendor: CHANDLER, line: 'Antifouling', rate: 18 };
+
+/** A quarter with a sale, purchases paid and unpaid, reverse charge, another state's VAT, and a bill still to check. */
+async function startQuarter() {
+  const core = await startOfflineCore({ now: '2026-07-05T10:00:00Z' });
+  const mcId = addBank('Aurora Yachting', { vat_country: 'MT' });
+  saveVatProfile(mcId, MALTESE_CHARTER, 'Ana');
+  setHomeCountry(mcId, 'MT');
+  const charter = { vendor: CHARTER_COMPANY, line: 'Charter, 7 days', net: 10_000, rate: 18, invoiceNumber: 'S-1' };
+  addReadInvoice(mcId, { ...charter, buyer: { name: 'Halden Brokers' } });
+  addPaidInvoice(mcId, 'paint', { reading: { ...PAINT, net: 2500 } });
+  addReadInvoice(mcId, { ...PAINT, net: 700, invoiceNumber: 'unpaid' });
+  addReadInvoice(mcId, {
+    ...PAINT,
+    net: 300,
+    invoiceNumber: 'supplied in June',
+    issueDate: '2026-07-02',
+    supplyDate: TO,
+  });
+  addPaidInvoice(mcId, 'berth');
+  addPaidInvoice(mcId, 'advice', { reading: LEGAL_FEES });
+  addPaidInvoice(mcId, 'dinner', { reading: { line: 'Restaurant', net: 80, rate: 13 } });
+  return { core, mcId };
+}
+
+function requestOf(managedClientId: number): StatementRequest {
+  const period = { from: FROM, to: TO, rangeLabel: 'Q2 2026' };
+  return { managedClientId, format: 'pdf', transactions: [], ...period, accountHolder: { name: CHARTER_COMPANY.name } };
+}
+
+test('every screen, paper and answer has the figures of the period’s run', async () => {
+  const { core, mcId } = await startQuarter();
+  const { bridge } = core;
+  const preview = await prepareVatRun(mcId, FROM, TO, { askVies: true });
+  const { returns, refunds } = preview.summary;
+  expect(returns).toMatchObject([{ country: 'MT', netDue: 1170 }]);
+  expect(refunds).toMatchObject([{ country: 'HR', vat: 250 }]);
+
+  const report = await bridge.invoiceVatSummary(mcId, FROM, TO);
+  const request = requestOf(mcId);
+  const worksheet = (await gatherExportData({ ...request, docType: 'vat_return', vatReturnCountry: 'MT' })).vatReturn;
+  const pack = (await buildTaxPack(mcId, FROM, TO, 'Q2 2026')).countries.find(({ country }) => country === 'MT');
+  const home = { mcId, ids: [mcId] } as Parameters<typeof vatOf>[0];
+  const quarter = { label: 'Q2 2026', from: FROM, to: TO };
+  const netDue = {
+    run: (await glanceVatRun(mcId, FROM, TO)).returns[0]?.netDue,
+    report: report.positions[0]?.netDue,
+    months: round2(sumBy(report.rows, ({ filed }) => (filed?.due ?? 0) - (filed?.deducted ?? 0))),
+    worksheet: worksheet?.netDue,
+    pack: pack?.vatReturn?.netDue,
+    overview: atOnce(overviewExtras(mcId, null)).vat?.returns[0]?.netDue,
+    home: atOnce(vatOf(home, quarter, { glance: true }))?.returns[0]?.netDue,
+    ask: (await askVat({ mcId } as Parameters<typeof askVat>[0], { date_from: FROM, date_to: TO })).returns?.[0]
+      ?.net_due,
+  };
+  expect(netDue).toEqual(Object.fromEntries(Object.keys(netDue).map((place) => [place, 1170])));
+  // Two papers of one state differ in nothing, the value of the purchases included.
+  expect(pack?.vatReturn).toEqual(worksheet);
+  expect(worksheet?.note).toContain('1 document of the period is still to be read or checked');
+
+  const words = wordsOf(await renderStatementHtml({ ...request, docType: 'vat' }));
+  expect(words).toContain('Net VAT due · EUR 1,170.00 Output 1,980.00 − Deductible 810.00');
+  expect(words).not.toMatch(/Germany[^·]*· DE[^·]*Reclaimable/);
+});
+
+test('what comes after a run was kept is in the next one, or is named there', async () => {
+  const { mcId } = await startQuarter();
+  freezeVatRun(mcId, await prepareVatRun(mcId, FROM, TO), 'Ana');
+  const late = { ...PAINT, net: 1000, issueDate: '2026-06-20' };
+  addReadInvoice(mcId, { ...late, invoiceNumber: 'late' });
+  addReadInvoice(mcId, { vendor: CHARTER_COMPANY, net: 500, rate: 18, issueDate: '2026-06-21', invoiceNumber: 'S-2' });
+  const nextDays = ['2026-07-01', '2026-09-30'] as const;
+  await prepareVatRun(mcId, FROM, TO);
+  const next = await prepareVatRun(mcId, ...nextDays);
+  expect(next.summary).toMatchObject({
+    returns: [{ lines: [{ code: 'IN_DOMESTIC', vat: 180 }], netDue: -180 }],
+    gaps: expect.arrayContaining([expect.stringMatching(/^1 document with VAT to pay came after the run/)]),
+  });
+
+  // Kept there, it is in no second run; the sale is in the corrected one of its own days.
+  freezeVatRun(mcId, next, 'Ana');
+  const corrected = await prepareVatRun(mcId, FROM, TO);
+  expect(corrected.summary.returns).toMatchObject([{ netDue: 1260 }]);
+  freezeVatRun(mcId, corrected, 'Ana');
+  expect((await prepareVatRun(mcId, '2026-10-01', '2026-12-31')).summary).toMatchObject({ returns: [] });
+});
+
+test('a statement of a past period has its own closing balance, and the spending that the charts and Ask have', async () => {
+  const { mcId } = await startQuarter();
+  const [main, savings] = ['40012345', '40067890'];
+  saveWalletAccounts(mcId, [
+    walletAccount({ number: main, amount: 9000 }),
+    walletAccount({ id: 2, number: savings, amount: 400, master: false }),
+  ]);
+  const on = (walletLabel: string, date: string) => ({ date, walletKind: 'account', walletLabel }) as const;
+  addPayment(mcId, 'marina', 150, { ...on(main, '2026-06-10'), partnerName: 'Marina Jadran' });
+  // The same sum on the same day, from somebody else, on another account.
+  addPayment(mcId, 'broker', -150, { ...on(savings, '2026-06-10'), direction: 'in', partnerName: 'Halden Brokers' });
+  addPayment(mcId, 'july', 1000, on(main, '2026-07-02'));
+  for (const [category, amount_cents] of [
+    ['Fuel & bunkering', 10_000],
+    ['Food & dining', 5000],
+  ] as const) {
+    const part = {
+      managed_client_id: mcId,
+      transfer_id: 'marina',
+      category,
+      amount_cents,
+      share: amount_cents / 15_000,
+    };
+    insertRow('category_allocations', part);
+  }
+
+  const accounts = [main, savings].map((number) => {
+    return { number, name: number, currency: 'EUR', balance: number === main ? 9000 : 400 };
+  });
+  const transactions = allStoredCompany(mcId, { dateFrom: FROM, dateTo: TO });
+  const words = wordsOf(await renderStatementHtml({ ...requestOf(mcId), accounts, transactions }));
+  expect(words).not.toMatch(/OWN TRANSFER [−+]?150\.00/);
+  expect(words).toContain('as at the end of 30 Jun 2026');
+  expect(words).toContain('4001 2345 EUR 10,000.00');
+
+  const spend = atOnce(chartFactsOf(mcId))?.spend ?? [];
+  const query = { group_by: ['category'], date_from: FROM, date_to: TO };
+  const asked = await aggregate(await contextOf(mcId), query);
+  for (const category of ['Fuel & bunkering', 'Food & dining']) {
+    const charted = sumBy(spend, ({ k, a }) => (k === category ? a : 0));
+    expect(asked).toMatchObject({
+      groups: expect.arrayContaining([expect.objectContaining({ category, out: charted })]),
+    });
+    expect(words).toContain(`${category.replace('&', '&amp;')} ${charted.toFixed(2)}`);
+  }
+});

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { consolidateNow } from '#core/documents/consolidate';
+import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
+import { listLinksForInvoice } from '#core/documents/links/lists';
+import { documentRow } from '#core/documents/rows';
+import { addDocument } from '#testing/fixtures/documents';
+import { startWithLog } from '#testing/fixtures/log';
+
+const paymentsOf = (id: number) => listLinksForInvoice(id).map(({ transferId }) => transferId);
+
+test('a document that a colleague has separated comes out of the one into which this device folded it', async () => {
+  const { mcId, receive } = await startWithLog();
+  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+  const kept = addDocument(mcId, invoice);
+  const other = addDocument(mcId, { ...invoice, source: 'bank_attachment' });
+  const sha256 = documentRow(other)?.file_hash;
+  linkDocument(other, 't');
+  await consolidateNow();
+  expect([documentRow(other), paymentsOf(kept)]).toEqual([null, ['t']]);
+
+  const decisions = [{ transfer_id: null, decision: 'separate' }];
+  receive('doc', `qz:doc:${sha256}`, {
+    sha256,
+    links: [{ transfer_id: 't', role: 'invoice', by: 'manual' }],
+    decisions,
+  });
+  expect([documentRow(other)?.vendor_name, paymentsOf(other), paymentsOf(kept)]).toEqual([
+    'Harbour Supplies Ltd',
+    ['t'],
+    [],
+  ]);
+  expect((await consolidateNow()).merged).toBe(0);
+});
+
+test('neither a pass on another device nor an earlier release takes back what was decided', async () => {
+  const { mcId, receive } = await startWithLog();
+  const id = addDocument(mcId);
+  const sha256 = documentRow(id)?.file_hash;
+  const told = (state: object) => receive('doc', `qz:doc:${sha256}`, { sha256, ...state });
+  linkDocument(id, 't');
+  unlinkAllForInvoice(id);
+  told({ links: [{ transfer_id: 't', role: 'invoice', by: 'auto' }] });
+  expect(paymentsOf(id)).toEqual([]);
+
+  told({ links: [], decisions: [{ transfer_id: null, decision: 'dismissed' }] });
+  told({ links: [] });
+  expect(documentRow(id)?.linked_by).toBe('dismissed');
+  told({ links: [{ transfer_id: 't', role: 'receipt', by: 'manual' }] });
+  expect(documentRow(id)).toMatchObject({ linked_by: 'manual', linked_transfer_id: 't' });
+});

@@ -1,0 +1,39 @@
+/** Who wrote an entry. The service vouches for its signer, while the names in its body are the writer's own choice. */
+import type { LogEntry } from '#core/network/entry';
+import { serverDevice } from '#core/network/registry';
+import { memberOf } from '#core/provisioning/members';
+import type { CompanyContext } from '#core/sharing/context';
+import { sql } from '#core/store/db';
+import { roleDefaults } from '#shared/abilities';
+import { SYNC_TYPES } from '#shared/log-types';
+import { isOneOf, text } from '#shared/values';
+
+/** The name given in the body stands only for a signer whom the company's memberships do not name. */
+export function authorName({ primaryId }: CompanyContext, { actor }: LogEntry, given: unknown): string | null {
+  const member = primaryId === null ? null : memberOf(primaryId, actor);
+  return member?.name ?? (text(given) || null);
+}
+
+/** Until the service's device is known, its entries cannot be told from others'. */
+export function mayBeService({ device }: LogEntry): boolean {
+  const service = serverDevice();
+  return service === null || device === service.qzid;
+}
+
+function crewTypes(): string[] {
+  const writers = ['member', 'self', ...roleDefaults('crew')];
+  return Object.keys(SYNC_TYPES).filter((type) => SYNC_TYPES[type]?.write.some((writer) => isOneOf(writer, writers)));
+}
+
+/**
+ * Whether the signer is one of the crew, who send receipts and nothing else. Whoever has written anything more in this
+ * company had a further part in it, or was given a further right, and is taken at their word.
+ */
+export function onlySendsReceipts({ companyUid, primaryId }: CompanyContext, { actor }: LogEntry): boolean {
+  if (primaryId === null || memberOf(primaryId, actor)?.role !== 'crew') return false;
+  const more = sql(
+    `SELECT 1 FROM sync_entries
+     WHERE company_uid = ? AND actor = ? AND applied = 'applied' AND type NOT IN (SELECT value FROM json_each(?))`,
+  );
+  return more.get(companyUid, actor, JSON.stringify(crewTypes())) === undefined;
+}

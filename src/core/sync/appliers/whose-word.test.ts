@@ -1,0 +1,88 @@
+/** What an entry says of who decided something, and of what nobody but its object's own people can know. */
+import { expect, test } from 'vitest';
+import { documentRow } from '#core/documents/rows';
+import { recordBody } from '#core/sync/appliers/records';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { startWithLog } from '#testing/fixtures/log';
+import { column } from '#testing/fixtures/store';
+import { activityAfterBatch, startActivity } from '../consumers/activity';
+
+const { owner, manager, crew, deckhand } = DEMO_PEOPLE;
+const SHA = 'ab'.repeat(32);
+const DOC = `qz:doc:${SHA}`;
+
+/** The company's log with its people in it. `by` signs as one of them. */
+async function startWithPeople() {
+  const { ctx, receive } = await startWithLog();
+  const roles = { owner, manager, crew, deckhand };
+  for (const [role, { uid, name }] of Object.entries(roles)) {
+    const state = { person: `qz:person:${uid}`, name, role: role === 'deckhand' ? 'crew' : role };
+    receive('rec.membership', `qz:rec:${uid}`, state);
+  }
+  const by = ({ uid }: { uid: string }, ...[type, object, state, fields]: Parameters<typeof receive>) =>
+    receive(type, object, state, { ...fields, actor: `qz:person:${uid}` });
+  return { ctx, receive, by };
+}
+
+test('people decide neither on their own certificates nor on a colleague’s', async () => {
+  const { by } = await startWithPeople();
+  const object = 'qz:rec:c1';
+  const paper = (status: string, fields = {}) => ({ body: { person_uid: deckhand.uid, status, ...fields } });
+  const status = () => recordBody('c1')?.status;
+  by(deckhand, 'rec.crew_certificate', object, paper('pending'));
+  by(deckhand, 'rec.crew_certificate', object, paper('confirmed', { confirmed_by: manager.name }));
+  expect(status()).toBe('pending');
+  by(manager, 'rec.crew_certificate', object, paper('confirmed', { confirmed_by: manager.name }));
+  expect(status()).toBe('confirmed');
+  by(crew, 'rec.crew_certificate', object, paper('pending', { issuer: crew.uid }));
+  expect(status()).toBe('confirmed');
+  by(deckhand, 'rec.crew_certificate', object, paper('pending', { number: 'renewed' }));
+  expect(status()).toBe('pending');
+});
+
+test('notes, records and the activity feed name the signer, and an event is of its entry’s type', async () => {
+  const { ctx, by } = await startWithPeople();
+  startActivity();
+  const posing = { author_label: owner.name, author_kind: 'lanternwick', kind: 'approval' };
+  const entries = [
+    by(deckhand, 'rec.dashboard_layout', 'qz:rec:l', { ...posing, body: { decision: 'approved' } }),
+    by(manager, 'rec.note', 'qz:rec:n', { ...posing, transfer_id: 't-1', body: 'Paid' }),
+  ];
+  activityAfterBatch(ctx, entries, null, false);
+  const told = "SELECT kind || ' ' || actor_label FROM network_events ORDER BY seq";
+  expect(column(told)).toEqual([`record.dashboard_layout.created ${deckhand.name}`, `note.added ${manager.name}`]);
+  const authors =
+    "SELECT author_label FROM records WHERE record_id = 'l' UNION ALL SELECT author_label FROM transaction_notes";
+  expect(column(authors)).toEqual([deckhand.name, manager.name]);
+});
+
+test('an entry gives a document neither its address nor its payee, and reaches no other document', async () => {
+  const { by } = await startWithPeople();
+  const url = 'https://elsewhere.example/pay-here';
+  const parsed = { vendor: { name: 'Yard', iban: 'NL91ABNA0417164300' }, total: 5 };
+  const published = { published: true, url, capability_id: 'a1' };
+  by(deckhand, 'doc', DOC, { ...published, parsed });
+  expect(documentRow(1)).toMatchObject({
+    capability_url: expect.stringMatching(/\/d\.php\?id=a1$/),
+    parsed_json: '{}',
+  });
+  by(deckhand, 'doc', DOC, { ...published, capability_id: '../x' });
+  by(deckhand, 'doc', `qz:doc:${'cd'.repeat(32)}`, { ...published, sha256: SHA, links: [{ transfer_id: 't-9' }] });
+  expect(documentRow(1)?.capability_url).toMatch(/\/d\.php\?id=a1$/);
+  expect(column('SELECT transfer_id FROM document_links')).toEqual([]);
+});
+
+test('who only sends receipts takes no document off its payment; a former manager still may', async () => {
+  const { by } = await startWithPeople();
+  const links = (...ids: string[]) => ({ links: ids.map((transfer_id) => ({ transfer_id })) });
+  const linked = () => column('SELECT transfer_id FROM document_links ORDER BY 1');
+  by(manager, 'doc', DOC, links('t-1', 't-2', 't-3'));
+  by(deckhand, 'doc', DOC, links());
+  expect(linked()).toEqual(['t-1', 't-2', 't-3']);
+  by(manager, 'doc', DOC, links('t-1', 't-2'));
+  expect(linked()).toEqual(['t-1', 't-2']);
+
+  by(crew, 'rec.category', 'qz:rec:c', { transfer_id: 't-1', category: 'Fuel' });
+  by(crew, 'doc', DOC, links('t-1'));
+  expect(linked()).toEqual(['t-1']);
+});

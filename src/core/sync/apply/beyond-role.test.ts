@@ -1,0 +1,91 @@
+/** Whoever may write one type of entry may not, by way of it, change an object of another. */
+import { isDeepStrictEqual } from 'node:util';
+import { expect, test } from 'vitest';
+import { sha256Hex } from '#core/base/hash';
+import { db } from '#core/store/db';
+import { ROLES, type Role, roleDefaults } from '#shared/abilities';
+import { SYNC_TYPES, syncType, typeOfObject } from '#shared/log-types';
+import type { JsonRecord } from '#shared/values';
+import { startWithLog } from '#testing/fixtures/log';
+import { column, insertRow } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
+
+const TYPES = Object.keys(SYNC_TYPES);
+const IBAN = 'DE89370400440532013000';
+const KEY = 'salary';
+
+const BODIES: Record<string, JsonRecord> = {
+  pay: { idempotency_key: KEY, state: 'draft', app_status: 'awaiting_owner', beneficiary_iban: IBAN, amount: 2500 },
+  'rec.relation': { body: { holder: 'Helena Voss', share: 100 } },
+  'rec.budget_line': { fiscal_year: 2026, category: 'Fuel', annual_minor: 100 },
+};
+
+function objectOf(type: string): string {
+  return `qz:${typeOfObject(`qz:${type}:`) ?? 'rec'}:${sha256Hex(type)}`;
+}
+
+function stateOf(type: string): JsonRecord {
+  return BODIES[type] ?? { name: type, body: { name: type, iban: IBAN } };
+}
+
+/** `aboutOneself` adds what anyone may write about themselves. */
+function writtenBy(role: Role, aboutOneself: boolean): string[] {
+  const abilities = ['member', ...(aboutOneself ? ['self'] : []), ...roleDefaults(role)];
+  return TYPES.filter((type) => syncType(type)?.write.some((writer) => abilities.includes(writer)));
+}
+
+/** All that is stored, but for what became of each entry. */
+function everything(): Map<unknown, unknown[]> {
+  const tables = column("SELECT name FROM sqlite_schema WHERE type = 'table' AND name <> 'sync_entries'");
+  return new Map(tables.map((name) => [name, db().prepare(`SELECT * FROM "${name}"`).all()]));
+}
+
+async function startWithAll() {
+  const log = await startWithLog();
+  const payment = { managed_client_id: log.mcId, idempotency_key: KEY, status: 'awaiting_owner', amount: 2500 };
+  insertRow('outgoing_payments', { ...payment, currency: 'EUR', approval_request_json: '{}' });
+  for (const type of TYPES) expect(log.receive(type, objectOf(type), stateOf(type)).result.applied).toBe('applied');
+  const before = everything();
+  const changedTables = () =>
+    [...everything()].filter(([name, rows]) => !isDeepStrictEqual(rows, before.get(name))).map(([name]) => name);
+  return { ...log, changedTables };
+}
+
+test.each(ROLES)('no type that the %s may write changes an object that the role may not', async (role) => {
+  const { receive, changedTables } = await startWithAll();
+  const open = writtenBy(role, false);
+  for (const held of TYPES.filter((type) => !open.includes(type))) {
+    const forged = { ...stateOf(held), state: 'approved', app_status: 'pending', iban: 'NL91ABNA0417164300' };
+    for (const type of writtenBy(role, true).filter((each) => each !== held)) {
+      for (const state of [forged, null]) {
+        for (const rev of [2, Number.MAX_SAFE_INTEGER]) receive(type, objectOf(held), state, { rev });
+      }
+    }
+  }
+  expect(changedTables()).toEqual([]);
+});
+
+test('a record is not reached by another name of its object', async () => {
+  const { receive, changedTables } = await startWithAll();
+  const renamed = (type: string, prefix: string) => objectOf(type).replace(/^qz:\w+:/, prefix);
+  receive('rec.dashboard_layout', renamed('pay', 'qz:rec:'), { body: {} });
+  receive('rec.dashboard_layout', renamed('rec.relation', ''), { body: {} });
+  receive('pay', renamed('rec.relation', 'qz:pay:'), { state: 'draft' });
+  expect(changedTables()).toEqual([]);
+});
+
+test('the service takes none of these from a device', async () => {
+  const { bridge, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+  for (const { object } of writeVessels(sandbox, AURELIA, 1)) queueLayout(mcId, 2, object);
+  expect(await bridge.syncLogNow(null)).toMatchObject({ pending: 0, refused: 1 });
+});
+
+test('no revision is the last that an object can have', async () => {
+  const { receive } = await startWithLog();
+  const name = (text: string, fields = {}) => receive('rec.asset', 'qz:rec:a', { body: { name: text } }, fields).result;
+  name('Tender');
+  expect(name('Gone', { rev: Number.MAX_SAFE_INTEGER }).note).toContain('leaps');
+  name('Jet ski');
+  expect(column('SELECT body FROM records')).toEqual(['{"name":"Jet ski"}']);
+});

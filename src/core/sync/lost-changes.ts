@@ -1,0 +1,78 @@
+/** What Sync tells of the changes that gave way to others', and what becomes of them when the person decides. */
+
+import { hasRole } from '#core/identity/access';
+import { ctxOf } from '#core/sharing/context';
+import { differences, type Row } from '#core/sharing/join';
+import { joinRulesOf } from '#core/sharing/join-rules';
+import { type LostChange, listLost, takeLost } from '#core/sharing/lost-changes';
+import { queueAgain, withWish } from '#core/sharing/outbox/overtaken';
+import { mayWriteType } from '#core/sharing/records/kinds';
+import { primaryIdForUid } from '#core/store/companies';
+import { transaction } from '#core/store/db';
+import { record, trimmedOrNull } from '#shared/values';
+import { writeStanding } from './apply/write';
+import { notifyApplied } from './pull/batch';
+import type { LostEntry } from './status/record';
+import { changeInVaultAgain, isOfVault, mayChangeInVault, wishInVault } from './vault/lost-changes';
+
+const NAMING = ['name', 'full_name', 'employee_name', 'guest', 'label', 'what', 'title', 'category'];
+
+/** What people call the thing. */
+function nameOf(row: Row): string | null {
+  const content = { ...row, ...record(row?.body) };
+  return NAMING.map((field) => trimmedOrNull(content[field])).find(Boolean) ?? null;
+}
+
+/** Colleagues can share a Mac, and not everyone may see what such a change holds. */
+function isForReader({ companyUid, kind }: LostChange): boolean {
+  const mcId = primaryIdForUid(companyUid);
+  if (mcId === null || !hasRole(mcId, 'member')) return false;
+  return isOfVault({ kind }) ? mayChangeInVault(mcId, kind) : mayWriteType(mcId, kind);
+}
+
+function assertIsTheirs(change: LostChange | null): void {
+  if (change && !isForReader(change)) throw new Error('Your role in this company does not allow this — ask a manager');
+}
+
+function wishInLog(change: LostChange) {
+  const { now, wished } = withWish(change);
+  return { now, wished, fields: differences(now, wished, joinRulesOf(change.kind)) };
+}
+
+function entryOf(change: LostChange, labelOf: (companyUid: string) => string): LostEntry {
+  const { id, kind, at } = change;
+  const { now, wished, fields } = isOfVault(change) ? wishInVault(change) : wishInLog(change);
+  return {
+    id,
+    company: labelOf(change.companyUid),
+    type: kind,
+    name: nameOf(now ?? wished),
+    at,
+    wasDeleted: wished === null,
+    fields: now && wished ? fields.map(({ path, stands, wished: yours }) => ({ path, yours, stands })) : [],
+  };
+}
+
+export function lostEntries(labelOf: (companyUid: string) => string): LostEntry[] {
+  return listLost()
+    .filter(isForReader)
+    .map((change) => entryOf(change, labelOf));
+}
+
+export function letLostGo(id: number): void {
+  transaction(() => assertIsTheirs(takeLost(id)));
+}
+
+/** Makes the change again, on the row as it stands now. False when there is nothing left to send. */
+export function sendLostAgain(id: number): boolean {
+  return transaction(() => {
+    const change = takeLost(id);
+    if (!change) return false;
+    assertIsTheirs(change);
+    if (isOfVault(change)) return changeInVaultAgain(change);
+    const standing = queueAgain(change);
+    if (!standing) return false;
+    notifyApplied(change.companyUid, [writeStanding(ctxOf(change.companyUid), change.object, standing)]);
+    return true;
+  });
+}

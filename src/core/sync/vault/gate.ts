@@ -1,0 +1,165 @@
+/**
+ * What a part of the vault may change here. The service judges who may write a part by its name alone. The rest is judged
+ * by table and row, and never by anybody's present role: what a colleague wrote while they might stays good.
+ */
+import { log } from '#core/base/log';
+import { capabilityUrlFor } from '#core/documents/hosting';
+import { serveBase } from '#core/documents/hosting/config';
+import { readsBankHere } from '#core/ledger/wallets';
+import { syncLogEnabled } from '#core/network/registry';
+import { priorState } from '#core/sharing/objects';
+import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { payQzid } from '#core/sharing/program-ids';
+import { errorText } from '#shared/errors';
+import { isOneOf, type JsonRecord, parseJson, record, text } from '#shared/values';
+import { keepPaymentProgress } from './apply/conflicts';
+import { canonical, decodePart, isEmpty, type PartBody, parsePartName } from './parts';
+import { isUsedElsewhere } from './shadow';
+import type { TableSpec } from './tables/specs';
+
+/** A row as this device stores it, and where it would land. */
+interface Arrival {
+  uid: string;
+  mcId: number;
+  spec: TableSpec;
+  /** Null for a new row. */
+  here: JsonRecord | null;
+  wanted: JsonRecord;
+}
+
+/** Answers which of the wanted values may be written. */
+type Rule = (arrival: Arrival) => JsonRecord;
+
+const NOTHING: JsonRecord = {};
+
+/** How a payment fares. What it is, and whether the owner was asked, was settled when it began. */
+const PAYMENT_NEWS = ['status', 'bank_transfer_id', 'bank_ref', 'bank_state', 'error', 'executed_at'];
+const PAYMENT_PAPERS = ['source_invoice_id', 'document_path', 'bill_id'];
+
+/** What people and the app say of a bank's transaction. */
+const TRANSACTION_NOTES = ['category', 'category_source', 'counterparty_uid'];
+
+const FUNDING = 'lanternwick_funding';
+const BANK_ANSWERS = [FUNDING, 'lanternwick_profile', 'lanternwick_balances'];
+
+const PRINTED_FACTS = ['legal_name', 'registration_number', 'vat_number'];
+
+function pick(values: JsonRecord, fits: (column: string) => boolean): JsonRecord {
+  return Object.fromEntries(Object.entries(values).filter(([column]) => fits(column)));
+}
+
+function stands({ here, wanted }: Arrival): JsonRecord {
+  return here ? NOTHING : wanted;
+}
+
+/** A new payment with the terms that the log told of it. */
+function asLogged({ uid, mcId, wanted }: Arrival): JsonRecord {
+  const recordId = paymentRecordIdOf({
+    id: 0,
+    managed_client_id: mcId,
+    idempotency_key: text(wanted.idempotency_key),
+  });
+  const logged = recordId && priorState(uid, payQzid(recordId));
+  if (!logged) return wanted;
+  const request = logged.approval_request;
+  const isSameRequest = canonical(request ?? null) === canonical(parseJson(text(wanted.approval_request_json)) ?? null);
+  return {
+    ...wanted,
+    ...pick(logged, (column) => column in wanted && ![...PAYMENT_NEWS, ...PAYMENT_PAPERS].includes(column)),
+    ...(!isSameRequest && { approval_request_json: request ? JSON.stringify(request) : null }),
+  };
+}
+
+/** The log brings a payment's news, but for those after a cancellation that came too late for the bank: it takes no step then. */
+function ofPayment(arrival: Arrival): JsonRecord {
+  const { mcId, here, wanted } = arrival;
+  if (!here) return asLogged(arrival);
+  const papers = pick(wanted, (column) => PAYMENT_PAPERS.includes(column) && isEmpty(here[column]));
+  const isPaidAfterAll = here.status === 'cancelled' && isOneOf(wanted.status, ['executed', 'posted']);
+  const isReturned =
+    isOneOf(here.status, ['cancelled', 'executed']) && wanted.status === 'failed' && !isEmpty(wanted.executed_at);
+  if (syncLogEnabled() && ((!isPaidAfterAll && !isReturned) || readsBankHere(mcId))) return papers;
+  return { ...papers, ...pick(keepPaymentProgress(here, wanted), (column) => PAYMENT_NEWS.includes(column)) };
+}
+
+/** Where this device reads the bank, its own rows are the truth. */
+function ofBank({ mcId, here, wanted }: Arrival): JsonRecord {
+  return here && readsBankHere(mcId) ? pick(wanted, (column) => TRANSACTION_NOTES.includes(column)) : wanted;
+}
+
+/** Statements print the accounts to which money is sent, so one that is known stands. */
+function ofBankSetting({ mcId, here, wanted }: Arrival): JsonRecord {
+  if (!isOneOf(wanted.name, BANK_ANSWERS)) return wanted;
+  if (readsBankHere(mcId)) return NOTHING;
+  if (!here || wanted.name !== FUNDING) return wanted;
+  const [known, told] = [here, wanted].map(({ value }) => record(parseJson(text(value))));
+  return { ...wanted, value: JSON.stringify({ ...told, ...known }) };
+}
+
+/** Papers print them, and the company's card brings their changes. */
+function ofCompanyFacts({ here, wanted }: Arrival): JsonRecord {
+  return { ...wanted, ...pick(here ?? {}, (fact) => PRINTED_FACTS.includes(fact) && !isEmpty(here?.[fact])) };
+}
+
+/** Papers print a document's link, so it is made from the document's id and never taken. */
+function ofDocument({ here, wanted }: Arrival): JsonRecord {
+  if (!('capability_url' in wanted)) return wanted;
+  const id = text(here?.capability_id) || /^[\w-]+$/.exec(text(wanted.capability_id))?.[0];
+  const link = here?.capability_url ?? (id ? capabilityUrlFor(serveBase(), id) : null);
+  return { ...wanted, capability_id: id ?? null, capability_url: link };
+}
+
+/** Every company on this device goes by these rows, so one company's colleague only adds to them. */
+function ofAllCompanies({ uid, spec, here, wanted }: Arrival): JsonRecord {
+  const key = text(wanted[spec.key[0] ?? '']);
+  return here && isUsedElsewhere(uid, spec.table, key) ? pick(wanted, (column) => isEmpty(here[column])) : wanted;
+}
+
+const RULES: Readonly<Record<string, Rule>> = {
+  vat_runs: stands,
+  statement_archive: stands,
+  outgoing_payments: ofPayment,
+  bank_transactions: ofBank,
+  bank_wallets: ofBank,
+  bank_settings: ofBankSetting,
+  account_fields: ofCompanyFacts,
+  parsed_invoices: ofDocument,
+  counterparties: ofAllCompanies,
+  merchant_categories: ofAllCompanies,
+};
+
+/** Nobody deletes these, so a deletion that arrives is nobody's. */
+const LASTING = ['statement_archive', 'outgoing_payments'];
+
+export function mayBeDeleted({ table, neverDelete }: TableSpec): boolean {
+  return !neverDelete && !LASTING.includes(table);
+}
+
+/** The owner's decisions are read from the service by each device for itself. */
+export function isReadElsewhere({ table }: TableSpec, column: string): boolean {
+  return table === 'outgoing_payments' && column === 'approval_json';
+}
+
+/** Null when nothing that arrives may change the row. */
+export function admitted(arrival: Arrival): JsonRecord | null {
+  const values = RULES[arrival.spec.table]?.(arrival) ?? arrival.wanted;
+  const isNews = Object.entries(values).some(([column, value]) => !arrival.here || arrival.here[column] !== value);
+  return isNews ? values : null;
+}
+
+/**
+ * A part that is not what its name says counts as empty, and so does one that cannot be read: whoever wrote it could
+ * otherwise stop every pull.
+ */
+export function openPart(name: string, bytes: Uint8Array): PartBody {
+  const address = parsePartName(name);
+  const named = { area: address?.area ?? '', table: address?.table ?? '', bank: address?.bank ?? null };
+  try {
+    const body = decodePart(bytes);
+    if (body.area === named.area && body.table === named.table && body.bank === named.bank) return body;
+    log.warn(`[vault] part ${name} holds ${body.area}/${body.table} — passed over`);
+  } catch (error) {
+    log.warn(`[vault] part ${name} cannot be read — passed over: ${errorText(error, 160)}`);
+  }
+  return { ...named, rows: [] };
+}

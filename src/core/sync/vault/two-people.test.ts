@@ -1,0 +1,352 @@
+/** Two people change one row on two devices, and neither's work is lost or goes untold. */
+import { describe, expect, test } from 'vitest';
+import { applyFacts, setCompanyField } from '#core/company/profile/facts';
+import { sql } from '#core/store/db';
+import { nowIso } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
+import { addDocument } from '#testing/fixtures/documents';
+import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
+import { column, insertRow } from '#testing/fixtures/store';
+import { startVaultDevices } from '#testing/vault';
+import { keepAgreedRows } from './kept-states';
+
+type Columns = Record<string, string | number | null>;
+
+interface Typed {
+  table: string;
+  row: Columns;
+  /** What A and B change, each in columns of their own. */
+  a: Columns;
+  b: Columns;
+  /** What both change. */
+  same: string;
+}
+
+const TYPED: Typed[] = [
+  {
+    table: 'payroll_employees',
+    row: { full_name: 'Ana Horvat', iban: 'HR1', bic: 'ONE', role: 'Mate' },
+    a: { iban: 'HR2', bic: 'TWO' },
+    b: { phone: '+385 1' },
+    same: 'role',
+  },
+  {
+    table: 'payroll_providers',
+    row: { name: 'Crew Pay', iban: 'DE1', bic: 'ONE' },
+    a: { iban: 'DE2' },
+    b: { management_fee: 500 },
+    same: 'address',
+  },
+  {
+    table: 'payroll_contracts',
+    row: { employee_name: 'Ana Horvat', employee_iban: 'HR1', start_date: '2026-01-01', monthly_amount: 4500 },
+    a: { employee_iban: 'HR2' },
+    b: { monthly_amount: 5000, allowances_json: '[{"label":"Food","amount":10}]' },
+    same: 'role',
+  },
+  {
+    table: 'payroll_pay_items',
+    row: { contract_id: 0, period: '2026-05', kind: 'bonus', label: 'Season', amount: 500 },
+    a: { amount: 600 },
+    b: { notes: 'as agreed' },
+    same: 'label',
+  },
+  {
+    table: 'payroll_certificates',
+    row: { name: 'STCW', number: '1' },
+    a: { expires_on: '2027-01-01' },
+    b: { issuer: 'MCA' },
+    same: 'number',
+  },
+  {
+    table: 'saved_beneficiaries',
+    row: { name: 'Fuel', iban: 'FR1', bic: 'ONE' },
+    a: { bic: 'TWO' },
+    b: { currency: 'EUR' },
+    same: 'name',
+  },
+  {
+    table: 'company_profile',
+    row: { legal_name: 'Aurelia Ltd' },
+    a: { phone: '+1' },
+    b: { website: 'aurelia.example' },
+    same: 'billing_email',
+  },
+  {
+    table: 'company_documents',
+    row: { external_ref: 'doc-1', name: 'Certificate', document_number: '1' },
+    a: { expiry_date: '2027-01-01' },
+    b: { document_number: '2' },
+    same: 'name',
+  },
+  {
+    table: 'own_counterparties',
+    row: { kind: 'owner', iban: 'FR1', label: 'Owner' },
+    a: { name_pattern: 'OWNER' },
+    b: { notes: 'the family office' },
+    same: 'label',
+  },
+  {
+    table: 'vat_txn_overrides',
+    row: { transfer_id: 't1', type: 'salary' },
+    a: {},
+    b: {},
+    same: 'type',
+  },
+  {
+    table: 'vat_doc_overrides',
+    row: { invoice_id: 0, deductible_pct: 50 },
+    a: { line_natures: '{"0":"fuel"}' },
+    b: { reason: 'half private' },
+    same: 'deductible_pct',
+  },
+  {
+    table: 'vat_profiles',
+    row: { body: '{"taxable":true}' },
+    a: {},
+    b: {},
+    same: 'body',
+  },
+];
+
+function edit(table: string, columns: Columns): void {
+  const dated = sql('SELECT 1 FROM pragma_table_info(?) WHERE name = ?').get(table, 'updated_at');
+  const assignments = Object.keys(columns).map((name) => `${name} = @${name}`);
+  sql(`UPDATE ${table} SET ${[...assignments, ...(dated ? ['updated_at = CURRENT_TIMESTAMP'] : [])].join()}`).run(
+    columns,
+  );
+}
+
+test.each(TYPED)('$table: both people’s fields stand, and whoever lost one is told', async (typed) => {
+  const { table, row, a, b, same } = typed;
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const links = {
+    ...('contract_id' in row && {
+      contract_id: insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ana Horvat' }),
+    }),
+    ...('invoice_id' in row && { invoice_id: addDocument(mcId) }),
+  };
+  insertRow(table, { managed_client_id: mcId, ...row, ...links });
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  await core.clock.advance(MINUTE_MS);
+  edit(table, { ...a, [same]: 'as A says' });
+  await push();
+  on('B');
+  await core.clock.advance(MINUTE_MS);
+  edit(table, { ...b, [same]: 'as B says' });
+  await push();
+  const both = { ...a, ...b, [same]: 'as A says' };
+  const stored = () => sql(`SELECT * FROM ${table}`).get();
+  expect(stored()).toMatchObject(both);
+  const { lostEntries } = await core.bridge.syncLogStatus();
+  expect(lostEntries).toMatchObject([
+    { type: table, fields: [{ path: [same], yours: 'as B says', stands: 'as A says' }] },
+  ]);
+  on('A');
+  await pull();
+  expect(stored()).toMatchObject(both);
+});
+
+test('what was lost can be sent again, and then nothing else is changed', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const seen = { firm: 'Petra & Co', contact: 'Petra', email: 'a@petra.example' };
+  await bridge.taxesAccountantSet(mcId, seen);
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  await bridge.taxesAccountantSet(mcId, { ...seen, email: 'b@petra.example', contact: 'Ivo' });
+  await push();
+  on('B');
+  await bridge.taxesAccountantSet(mcId, { ...seen, email: 'c@petra.example', notes: 'by post' });
+  await push();
+  const joined = { email: 'b@petra.example', contact: 'Ivo', notes: 'by post' };
+  expect(await bridge.taxesAccountantGet(mcId)).toMatchObject(joined);
+  const [lost] = (await bridge.syncLogStatus()).lostEntries;
+  expect(lost?.fields).toEqual([{ path: ['value', 'email'], yours: 'c@petra.example', stands: 'b@petra.example' }]);
+  await bridge.syncLostAgain(lost?.id ?? 0);
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+  await push();
+  on('A');
+  await pull();
+  expect(await bridge.taxesAccountantGet(mcId)).toMatchObject({ ...joined, email: 'c@petra.example' });
+});
+
+test('an edit undoes a deletion, and whoever deleted is told', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const saved = await bridge.payrollEmployeeSave(mcId, { fullName: 'Ana Horvat' });
+  const id = saved?.id ?? 0;
+  await push();
+  on('B');
+  await pull();
+  await bridge.payrollEmployeeSave(mcId, { id, fullName: 'Ana Horvat', phone: '+385 1' });
+  on('A');
+  await bridge.payrollEmployeeRemove(mcId, id);
+  await push();
+  on('B');
+  await push();
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+  on('A');
+  await pull();
+  expect(await bridge.payrollEmployeesList(mcId)).toMatchObject([{ phone: '+385 1' }]);
+  expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ name: 'Ana Horvat', wasDeleted: true }]);
+});
+
+test('a salary goes to the new account, also for a contract that was made before it was known', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const { employeeId } = await bridge.payrollContractSave(mcId, MATE);
+  const form = { id: employeeId ?? 0, fullName: 'Ana Horvat', iban: MATE.employeeIban };
+  await push();
+  on('B');
+  await pull();
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeId, startDate: '2026-07-01' });
+  await bridge.payrollEmployeeSave(mcId, { ...form, phone: '+385 1' });
+  on('A');
+  await bridge.payrollEmployeeSave(mcId, { ...form, iban: 'DE89370400440532013000' });
+  await push();
+  on('B');
+  await push();
+  on('A');
+  await pull();
+  expect(await bridge.payrollEmployeesList(mcId)).toMatchObject([{ phone: '+385 1', iban: 'DE89370400440532013000' }]);
+  const accounts = (await bridge.payrollContractsList(mcId)).map(({ employeeIban }) => employeeIban);
+  expect(accounts).toEqual(['DE89370400440532013000', 'DE89370400440532013000']);
+});
+
+test.each(['A', 'B'] as const)('a paper’s fact outranks typing when it is read on %s', async (reader) => {
+  const { mcId, on, push, pull } = await startVaultDevices();
+  setCompanyField(mcId, 'phone', '+1');
+  await push();
+  on('B');
+  await pull();
+  for (const device of ['A', 'B'] as const) {
+    on(device);
+    if (device !== reader) setCompanyField(mcId, 'registered_address', 'As typed');
+    else applyFacts(mcId, { registered_address: 'As printed' }, { source: 'document', at: nowIso() });
+    await push();
+  }
+  const address = () => column('SELECT registered_address FROM company_profile');
+  expect(address()).toEqual(['As printed']);
+  on('A');
+  await pull();
+  expect(address()).toEqual(['As printed']);
+});
+
+test('rows that were agreed before they were kept are joined from the first start on', async () => {
+  const { mcId, on, push, pull } = await startVaultDevices();
+  insertRow('payroll_employees', { managed_client_id: mcId, full_name: 'Ana Horvat', iban: 'HR1' });
+  await push();
+  on('B');
+  await pull();
+  sql('UPDATE vault_shadow SET state = NULL').run();
+  await keepAgreedRows();
+  edit('payroll_employees', { phone: '+385 1' });
+  on('A');
+  edit('payroll_employees', { iban: 'HR2' });
+  await push();
+  on('B');
+  await pull();
+  expect(column("SELECT iban || ' ' || phone FROM payroll_employees")).toEqual(['HR2 +385 1']);
+  expect(column('SELECT count(*) FROM lost_changes')).toEqual([0]);
+});
+
+describe('pay for May', () => {
+  const MAY = '2026-05';
+
+  /** Ana earns 4,500 a month, and both Macs know it. */
+  async function startPayroll({ throughAgency = false } = {}) {
+    const devices = await startVaultDevices();
+    const { core, mcId, on, push, pull } = devices;
+    const { bridge } = core;
+    const agency = throughAgency ? await bridge.payrollProviderSave(mcId, CREW_AGENCY) : null;
+    const contract = await bridge.payrollContractSave(mcId, { ...MATE, providerId: agency?.id ?? null });
+    const run = await bridge.payrollRunCompute(mcId, MAY);
+    await push();
+    on('B');
+    await pull();
+    on('A');
+    const add = (kind: 'bonus' | 'advance', amount: number) =>
+      bridge.payrollItemSave(mcId, { contractId: contract.id, period: MAY, kind, label: kind, amount });
+    const state = async () => {
+      const [stored] = await bridge.payrollRunsList(mcId);
+      const { lostEntries } = await bridge.syncLogStatus();
+      const items = await bridge.payrollItemsList(mcId, contract.id, MAY);
+      return {
+        status: stored?.status,
+        net: stored?.payslips.map(({ net }) => net),
+        items: items.map(({ label }) => label).sort(),
+        told: lostEntries.map(({ name }) => name),
+      };
+    };
+    return { ...devices, bridge, add, state, run };
+  }
+
+  test('counts what both typed, and each payslip keeps its row', async () => {
+    const { on, push, pull, add, state } = await startPayroll();
+    const uids = () => column('SELECT vault_uid FROM payroll_payslips');
+    const known = uids();
+    await add('bonus', 1000);
+    await push();
+    on('B');
+    await add('advance', 300);
+    await push();
+    const both = { status: 'draft', net: [5200], items: ['advance', 'bonus'], told: [] };
+    expect(await state()).toEqual(both);
+    on('A');
+    await pull();
+    expect(await state()).toEqual(both);
+    expect(uids()).toEqual(known);
+    expect(await push({ vaultAreasOnly: true })).toMatchObject({ unchanged: true });
+  });
+
+  test.each(['approved', 'approved by both', 'issued'])('is closed once %s, and a later item is told', async (how) => {
+    const { mcId, bridge, on, push, pull, add, state, run } = await startPayroll();
+    if (how === 'issued') await bridge.payrollPayslipIssue(mcId, run.payslips[0]?.id ?? 0);
+    else await bridge.payrollRunApprove(mcId, run.id);
+    await push();
+    const closed = await state();
+    on('B');
+    await add('bonus', 1000);
+    if (how === 'approved by both') await bridge.payrollRunApprove(mcId, run.id);
+    await push();
+    expect(closed).toMatchObject({ net: [4500], items: [] });
+    expect(await state()).toEqual({ ...closed, told: ['bonus'] });
+    on('A');
+    await pull();
+    expect(await state()).toEqual(closed);
+  });
+
+  test('is closed by whoever approves it before hearing of an item, which its writer is told', async () => {
+    const { mcId, bridge, on, push, pull, add, state, run } = await startPayroll();
+    await add('bonus', 1000);
+    await push();
+    on('B');
+    await bridge.payrollRunApprove(mcId, run.id);
+    await push();
+    const closed = { status: 'approved', net: [4500], items: [], told: [] };
+    expect(await state()).toEqual(closed);
+    on('A');
+    await pull();
+    expect(await state()).toEqual({ ...closed, told: ['bonus'] });
+  });
+
+  test('owes a provider what a payslip says that was issued while others approved the run', async () => {
+    const { mcId, bridge, on, push, pull, add, run } = await startPayroll({ throughAgency: true });
+    await bridge.payrollRunApprove(mcId, run.id);
+    await push();
+    on('B');
+    await add('bonus', 1000);
+    edit('payroll_payslips', { status: 'issued' });
+    await push();
+    on('A');
+    await pull();
+    const owed = { payslips: [{ net: 5500, items: [{ label: 'bonus' }] }], settlements: [{ payroll: 5500 }] };
+    expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ status: 'approved', ...owed }]);
+  });
+});

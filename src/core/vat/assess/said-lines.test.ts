@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { naturesNow, storedNatures } from './said-lines';
+
+const items = (...lines: [description: string, total: number][]) => ({
+  lineItems: lines.map(([description, total]) => ({ description, total })),
+});
+
+test('what a person said of a line follows it through new readings, and never passes to another', () => {
+  const first = items(['Berth', 100], ['Water', 20], ['Water', 20], ['Fuel', 60]);
+  const stored = storedNatures({ 1: 'berth', 3: 'fuel' }, first);
+  expect(naturesNow(stored, first)).toEqual({ 1: 'berth', 3: 'fuel' });
+  expect(naturesNow(stored, items(['Berth', 100], ['Water', 40], ['Fuel ', 60]))).toEqual({ 2: 'fuel' });
+  expect(naturesNow('{"1":"fuel"}', first)).toEqual({ 1: 'fuel' });
+  expect(storedNatures({}, first)).toBeNull();
+});

@@ -1,0 +1,39 @@
+/**
+ * What a person said of a document's lines. Each is stored with what the line was, because a new reading may split lines or
+ * merge them, and another line then stands in its place.
+ */
+import { isOneOf, parseJson, record, recordOrNull } from '#shared/values';
+import type { FiscalDocument } from '../document';
+import { type BuiltLine, buildLines } from '../lines/build';
+import { type KnownNature, NATURES } from '../natures';
+
+function markOf({ line, net }: BuiltLine): string {
+  const words = (line.description ?? '').toLowerCase().replace(/\s+/g, ' ').trim();
+  return `${words}|${net.toFixed(2)}`;
+}
+
+/** The natures as they are stored; null when there are none. */
+export function storedNatures(natures: unknown, document: FiscalDocument): string | null {
+  const said = record(natures);
+  if (Object.keys(said).length === 0) return null;
+  const lines = buildLines(document).filter(({ index }) => index in said);
+  return JSON.stringify({ ...said, lines: Object.fromEntries(lines.map((line) => [line.index, markOf(line)])) });
+}
+
+/** By the document's lines as they are now. Natures come from other devices too: one that this release does not know is passed over. */
+export function naturesNow(stored: string | null, document: FiscalDocument): Record<number, KnownNature> | undefined {
+  const said = recordOrNull(parseJson(stored));
+  if (!said) return undefined;
+  const marks = record(said.lines);
+  const lines = buildLines(document);
+  const indexNow = (index: string) => {
+    if (!(index in marks)) return [Number(index)];
+    const alike = lines.filter((line) => markOf(line) === marks[index]).map((line) => line.index);
+    return alike.includes(Number(index)) ? [Number(index)] : alike.slice(0, 1);
+  };
+  return Object.fromEntries(
+    Object.entries(said).flatMap(([index, nature]) =>
+      isOneOf(nature, NATURES) ? indexNow(index).map((now) => [now, nature] as const) : [],
+    ),
+  );
+}

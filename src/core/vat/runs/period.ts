@@ -1,0 +1,153 @@
+/** Which documents a period's run counts. */
+import { perRun } from '#core/base/lifecycle';
+import { eachInSteps, type Steps } from '#core/base/steps';
+import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { repeatedPapers } from '#core/documents/repeats';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { getOrCreate, sumBy } from '#shared/collections';
+import { addDays } from '#shared/days';
+import { round2 } from '#shared/money';
+import { isOneOf } from '#shared/values';
+import { parseDetermination } from '../determinations';
+import { getVatRun } from '../frozen-runs';
+import { countedIn, type Period, type RunDocument, UNDECIDED } from './record';
+
+type Names = Pick<RunDocument, 'ref' | 'vendor' | 'number'>;
+
+interface KeptRun {
+  runId: string;
+  from: string;
+  to: string;
+}
+
+const ANSWERS_PER_STEP = 200;
+
+/** The days that a reading names. Written as in their index, which spares the query every reading. */
+const ISSUED = `CASE WHEN json_valid(parsed_json) THEN
+  CASE json_type(parsed_json, '$.issueDate') WHEN 'text' THEN parsed_json ->> 'issueDate' END END`;
+const SUPPLIED = "iif(json_valid(parsed_json), parsed_json ->> 'supplyDate', NULL)";
+const JUDGED_ON = "iif(json_valid(v.body), v.body ->> 'date', NULL)";
+
+const ANSWERS = `
+  SELECT v.body, d.vault_uid AS ref, d.vendor_name AS vendor, d.invoice_number AS number
+  FROM vat_determinations v LEFT JOIN parsed_invoices d ON d.id = v.invoice_id`;
+
+/**
+ * The documents that a run of these days depends on, as their readings are now: those dated within them, those without
+ * a date, and the company's first, which tells the versions.
+ */
+export function documentsFor(primary: number, from: string, to: string): number[] {
+  const scope = scopeSql(primary);
+  return sql<number>(`
+    SELECT id FROM parsed_invoices WHERE ${scope.sql} AND (
+      id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
+      OR trim(coalesce(${ISSUED}, '')) = '' OR ${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?
+    )
+  `)
+    .pluck()
+    .all(...scope.args, ...scope.args, from, to, from, to);
+}
+
+/** The stored answers that a query finds, as far as they can be read. */
+function* readAnswers(rows: Iterable<Names & { body: string }>): Steps<RunDocument[]> {
+  const documents: RunDocument[] = [];
+  yield* eachInSteps(rows, ANSWERS_PER_STEP, ({ body, ...names }) => {
+    const answer = parseDetermination(body);
+    if (answer) documents.push({ ...answer, ...names });
+  });
+  const repeated = repeatedPapers(documents.map(({ invoiceId }) => invoiceId));
+  // To sort them in the query, SQLite would read every answer before it gives the first.
+  return documents.filter(({ invoiceId }) => !repeated.has(invoiceId)).sort((a, b) => a.invoiceId - b.invoiceId);
+}
+
+export function* loadDeterminations(invoiceIds: number[]): Steps<RunDocument[]> {
+  const rows = sql<Names & { body: string }>(`${ANSWERS} WHERE v.invoice_id IN (SELECT value FROM json_each(?))`);
+  return yield* readAnswers(rows.iterate(JSON.stringify(invoiceIds)));
+}
+
+function* datedAnswers(primary: number, { from, to }: Period): Steps<RunDocument[]> {
+  const scope = scopeSql(primary, 'v.managed_client_id');
+  const rows = sql<Names & { body: string }>(`${ANSWERS} WHERE ${scope.sql} AND ${JUDGED_ON} BETWEEN ? AND ?`);
+  return yield* readAnswers(rows.iterate(...scope.args, from, to));
+}
+
+/** The runs of other days. A run of the same days is only an earlier state of this one. */
+function otherKeptRuns(primary: number, { from, to }: Period): KeptRun[] {
+  return sql<KeptRun>(`
+    SELECT run_id AS runId, period_from AS "from", period_to AS "to" FROM vat_runs
+    WHERE managed_client_id = ? AND (period_from <> ? OR period_to <> ?)
+  `).all(primary, from, to);
+}
+
+/** Names a document in a run that another device kept, or whose copy has been folded into another since. */
+function traitsOf({ vendor, number, date, totals, lines }: RunDocument): string {
+  const seller = (vendor ?? '').toLowerCase();
+  const own = normInvoiceNo(number) || [date, totals.vat, round2(sumBy(lines, ({ net }) => net))].join('|');
+  return `${seller}|${own}`;
+}
+
+interface KeptDocuments {
+  /** All that the run holds, by their refs and their traits. */
+  held: Set<string>;
+  /** Those among them that came late and are of earlier days. */
+  late: Set<string>;
+}
+
+const keptDocuments = perRun(() => new Map<string, KeptDocuments>());
+
+/** A kept run never changes, and holds an answer of some pages for each document. */
+function documentsOf({ runId, from }: KeptRun): KeptDocuments {
+  return getOrCreate(keptDocuments(), runId, () => {
+    // What was still to be read or decided is in the run, but none of its figures.
+    const counted = (getVatRun(runId)?.items.documents ?? []).filter(({ status }) => !isOneOf(status, UNDECIDED));
+    const keysOf = (documents: RunDocument[]) =>
+      new Set(documents.flatMap((document) => [document.ref ?? '', traitsOf(document)]).filter(Boolean));
+    return { held: keysOf(counted), late: keysOf(counted.filter(({ date }) => date && date < from)) };
+  });
+}
+
+const isAmong = (keys: Set<string>, document: RunDocument) =>
+  keys.has(document.ref ?? '') || keys.has(traitsOf(document));
+
+/**
+ * A purchase is deducted once its invoice is held, so one that came after the run of its days was kept goes into the next
+ * run. VAT that the company owes stays due for its own days: that run is corrected.
+ */
+function* lateDocuments(primary: number, period: Period, runs: readonly KeptRun[]): Steps<RunDocument[]> {
+  const earlier = runs.filter(({ to }) => to < period.from);
+  if (!earlier.some(({ to }) => addDays(to, 1) === period.from)) return [];
+  const found = new Map<number, RunDocument>();
+  for (const run of earlier) {
+    for (const document of yield* datedAnswers(primary, run)) {
+      const isHeld = document.direction === 'none' || runs.some((kept) => isAmong(documentsOf(kept).held, document));
+      if (!isHeld) found.set(document.invoiceId, document);
+    }
+    yield;
+  }
+  return [...found.values()].map((document) => {
+    const isOwed = document.direction === 'sale' || document.totals.selfAssessedOutput !== 0;
+    return { ...document, late: isOwed ? 'to-correct' : 'counted' };
+  });
+}
+
+/** Joins the documents of the period's days with those that came late, and marks what a later run has counted already. */
+export function* placeLate(primary: number, period: Period, dated: RunDocument[]): Steps<RunDocument[]> {
+  const runs = otherKeptRuns(primary, period);
+  if (runs.length === 0) return dated;
+  const late = yield* lateDocuments(primary, period, runs);
+  const lateIds = new Set(late.map(({ invoiceId }) => invoiceId));
+  const later = runs.filter(({ from }) => from > period.to).map((run) => documentsOf(run).late);
+  const own = dated
+    .filter(({ invoiceId }) => !lateIds.has(invoiceId))
+    .map((document): RunDocument => {
+      return later.some((keys) => isAmong(keys, document)) ? { ...document, late: 'counted-later' } : document;
+    });
+  return [...own, ...late];
+}
+
+/** The stored answers of the documents that the period's run counts. */
+export function* countedDocuments(primary: number, period: Period): Steps<RunDocument[]> {
+  const placed = yield* placeLate(primary, period, yield* datedAnswers(primary, period));
+  return countedIn(placed, period);
+}

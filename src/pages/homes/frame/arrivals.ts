@@ -1,0 +1,46 @@
+/** Keeps a home true while its companies still arrive on this Mac, and says which do. */
+import { CloudDownload } from 'lucide';
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { debounced, until } from '#pages/kit/lifetime';
+import { plural } from '#shared/text';
+
+const SETTLE_MS = 400;
+
+interface Arriving {
+  label: string;
+  isArriving?: true;
+}
+
+export function isArriving(company: Pick<Arriving, 'isArriving'>): boolean {
+  return company.isArriving === true;
+}
+
+function isWriting(root: HTMLElement): boolean {
+  const fields = [...root.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
+  return fields.some((field) => field === document.activeElement || field.value !== '');
+}
+
+/** What somebody is writing in the home is worth more than what has arrived, which is then drawn afterwards. */
+export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: () => Promise<void>): void {
+  const soon: () => void = debounced(signal, SETTLE_MS, () => (isWriting(root) ? soon() : void redraw()));
+  until(
+    signal,
+    bridge.onRecordsChanged(() => soon()),
+    bridge.onNetworkSyncChanged(() => soon()),
+    bridge.onComplianceChanged(() => soon()),
+    bridge.onRestoreProgress(() => soon()),
+  );
+}
+
+export function arrivalsNotice(companies: readonly Arriving[]): HTMLElement | null {
+  const coming = companies.filter(isArriving);
+  const [only] = coming;
+  if (!only) return null;
+  const who = coming.length === 1 ? `${only.label} is` : `${plural(coming.length, 'company', 'companies')} are`;
+  return banner({
+    icon: CloudDownload,
+    title: `${who} still arriving on this Mac`,
+    text: 'What is missing here is not known yet. This page fills by itself.',
+  });
+}

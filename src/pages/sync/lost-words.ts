@@ -1,0 +1,64 @@
+/** What a change was that gave way to one that others had made first, and what stands in its place. */
+import type { LostEntry } from '#core/sync/status/record';
+import { formatNumber, fromMinor } from '#shared/money';
+import { capitalize, clip, joinPresent } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { changeWords } from './change-words';
+
+const LONGEST_VALUE = 80;
+const MOST_LINES = 4;
+
+/** Parts of a path that only hold the others. */
+const WRAPPERS = ['body', 'plan', 'value'];
+
+/** How a number is kept, by the end of its field's name. */
+const KEPT_AS: [RegExp, (value: number) => string][] = [
+  [/_minor$|Cents$/, (value) => formatNumber(fromMinor(value, null))],
+  [/_milli$/, (value) => String(value / 1000)],
+  [/_bp$|Bp$/, (value) => `${formatNumber(value / 100)}%`],
+];
+
+function fieldWords(path: readonly string[]): string {
+  const names = path.filter((part) => !WRAPPERS.includes(part));
+  const plain = names.map((name) =>
+    name
+      .replace(/(_minor|_milli|_bp|_json|Cents|Bp)$/, '')
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .replaceAll('_', ' ')
+      .toLowerCase(),
+  );
+  return capitalize(plain.join(', ')) || 'Details';
+}
+
+/** Null for a value that a line cannot hold. */
+function valueWords(value: unknown, field: string): string | null {
+  if (!isPresent(value) || value === '') return 'nothing';
+  if (typeof value === 'boolean') return value ? 'yes' : 'no';
+  if (typeof value === 'number') return KEPT_AS.find(([ending]) => ending.test(field))?.[1](value) ?? String(value);
+  return typeof value === 'string' ? `“${clip(value, LONGEST_VALUE)}”` : null;
+}
+
+function fieldLine({ path, yours, stands }: LostEntry['fields'][number]): string {
+  const field = path.at(-1) ?? '';
+  const [mine, theirs] = [valueWords(yours, field), valueWords(stands, field)];
+  const name = fieldWords(path);
+  return mine && theirs ? `${name}: you put ${mine}, it says ${theirs}` : `${name}: it says what the other person put`;
+}
+
+export function lostTitle({ type, name, company }: Pick<LostEntry, 'type' | 'name' | 'company'>): string {
+  return joinPresent([changeWords(type), name && clip(name, LONGEST_VALUE), company]);
+}
+
+export function lostLines({
+  type,
+  wasDeleted,
+  fields,
+}: Pick<LostEntry, 'wasDeleted' | 'fields'> & Partial<LostEntry>): string[] {
+  if (wasDeleted) return ['You removed it while somebody else changed it, so it is still there'];
+  if (fields.length === 0 && type === 'payroll_pay_items') {
+    return ['The month’s pay was approved or issued before this arrived, so it is left out'];
+  }
+  if (fields.length === 0) return ['You changed it after somebody else had removed it'];
+  const lines = fields.slice(0, MOST_LINES).map(fieldLine);
+  return fields.length > MOST_LINES ? [...lines, `and ${fields.length - MOST_LINES} more`] : lines;
+}

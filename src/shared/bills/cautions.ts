@@ -1,0 +1,41 @@
+/** All that the app knows against a bill. Whoever decides on it or pays it is told every word. */
+import { compactIban, groupIban, normalizeIban } from '../iban';
+import { isPresent } from '../values';
+
+export interface CautionFacts {
+  /** Of the AI review. */
+  warning?: string | null;
+  /** What the invoice's issuer says of it. */
+  issuerStatus: string | null;
+  payee?: string | null;
+  iban?: string | null;
+  /** The accounts to which the payee was paid until now. */
+  accountsBefore?: readonly string[];
+  order: { tolerance: { result: string; words: string } | null; creditWords: string | null } | null;
+}
+
+export const SAYS_PAID = 'The supplier says this is paid';
+
+export function aiWarning({ warning }: Pick<CautionFacts, 'warning'>): string | null {
+  return warning ? `The AI review warns: ${warning}` : null;
+}
+
+/** Whoever writes a false invoice names an account of their own, so a new one is shown beside the known. */
+function accountWords({ payee, iban, accountsBefore = [] }: CautionFacts): string | null {
+  if (!iban) return null;
+  if (!normalizeIban(iban)) return `The IBAN ${groupIban(iban)} is wrong: its check digits do not match`;
+  const [before] = accountsBefore;
+  if (!before || accountsBefore.includes(compactIban(iban))) return null;
+  return `New account ${groupIban(iban)}: until now ${payee || 'this payee'} was paid to ${groupIban(before)}`;
+}
+
+export function cautionsOf(bill: CautionFacts): string[] {
+  const { issuerStatus, order } = bill;
+  return [
+    accountWords(bill),
+    issuerStatus === 'paid' ? SAYS_PAID : null,
+    order?.tolerance?.result === 'reapprove' ? order.tolerance.words : null,
+    order?.creditWords,
+    aiWarning(bill),
+  ].filter(isPresent);
+}
