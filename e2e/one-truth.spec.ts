@@ -194,7 +194,9 @@ test('a salary is owed once and paid once, and cash counts when it is spent and 
   const { page, bridge } = app;
   const desks = new Map([[desk, await figuresOn(desk, 'P01')]]);
   const run = (await bridge.payrollRunsList(mcId)).find(({ status }) => status === 'draft');
-  const owed = sumBy(run?.payslips ?? [], ({ net }) => toCents(net));
+  // A payroll company is paid its settlement in place of its people's net pay.
+  const ownCrew = run?.payslips.filter(({ settlementId }) => settlementId === null) ?? [];
+  const owed = sumBy(ownCrew, ({ net }) => toCents(net)) + sumBy(run?.settlements ?? [], ({ total }) => toCents(total));
 
   await test.step('the salary', async () => {
     await page.getByRole('tab', { name: 'Pay runs' }).click();

@@ -13,6 +13,8 @@ const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 test.each<[string, repeated: number[], papers: DocumentColumns[], payments: (number | null)[], amount?: number]>([
   ['an invoice and its till receipt on one payment', [0], [{ document_type: 'receipt' }, {}], [0, 0]],
   ['two invoices that one payment pays', [], [{}, {}], [0, 0], 200],
+  ['two invoices paid with a discount', [], [{ invoice_number: 'A-1' }, { invoice_number: 'A-2' }], [0, 0], 196],
+  ['a delivery note beside its receipt', [0], [{ document_type: 'delivery_note' }, SLIP], [0, 0]],
   ['invoices of different sums', [], [{}, { total: 60 }], [0, 0]],
   ['one slip photographed twice', [1], [SLIP, SLIP], [0, null]],
   ['one that nobody has matched yet', [1], [SLIP, SLIP], [null, null]],

@@ -3,10 +3,10 @@
  * slip that two people photographed. Each stays as it is, but the purchase's VAT is claimed once.
  */
 import { sql } from '#core/store/db';
-import { sumBy, unique } from '#shared/collections';
+import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
-import { normTaxId, normVendor } from './consolidate/keys';
+import { normInvoiceNo, normTaxId, normVendor } from './consolidate/keys';
 import type { DocumentRow, LinkRow } from './rows';
 
 type Paper = Pick<
@@ -22,11 +22,24 @@ interface Held {
 
 const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name`;
 
-/** An invoice says more than a receipt, and of two alike the earlier stands. */
+/** What says most of a purchase comes first. Other papers, such as a delivery note, carry no VAT. */
+const TELLING_TYPES: readonly (string | null)[] = ['invoice', 'receipt'];
+
+function rankOf({ document_type: type }: Paper): number {
+  const rank = TELLING_TYPES.indexOf(type);
+  return rank < 0 ? TELLING_TYPES.length : rank;
+}
+
+/** Of two alike the earlier stands, but two with numbers of their own are two purchases. */
 function allButBest(papers: readonly Paper[]): number[] {
-  const rankOf = ({ document_type: type }: Paper) => (type === 'invoice' ? 0 : 1);
-  const [, ...others] = papers.toSorted((one, other) => rankOf(one) - rankOf(other) || one.id - other.id);
-  return others.map(({ id }) => id);
+  const sorted = papers.toSorted((one, other) => rankOf(one) - rankOf(other) || one.id - other.id);
+  const best = sorted.filter((paper) => sorted[0] && rankOf(paper) === rankOf(sorted[0]));
+  const numbered = uniqueBy(
+    best.filter((paper) => normInvoiceNo(paper.invoice_number)),
+    (paper) => normInvoiceNo(paper.invoice_number),
+  );
+  const kept = numbered.length > 0 ? numbered : best.slice(0, 1);
+  return papers.filter((paper) => !kept.includes(paper)).map(({ id }) => id);
 }
 
 /** Papers over one sum repeat each other, unless the payment is large enough for all of them. */

@@ -83,7 +83,11 @@ function otherKeptRuns(primary: number, { from, to }: Period): KeptRun[] {
 /** Names a document in a run that another device kept, or whose copy has been folded into another since. */
 function traitsOf({ vendor, number, date, totals, lines }: RunDocument): string {
   const seller = (vendor ?? '').toLowerCase();
-  const own = normInvoiceNo(number) || [date, totals.vat, round2(sumBy(lines, ({ net }) => net))].join('|');
+  const invoiceNo = normInvoiceNo(number);
+  // Many suppliers begin their numbers anew each year.
+  const own = invoiceNo
+    ? `${invoiceNo}|${date?.slice(0, 4) ?? ''}`
+    : [date, totals.vat, round2(sumBy(lines, ({ net }) => net))].join('|');
   return `${seller}|${own}`;
 }
 

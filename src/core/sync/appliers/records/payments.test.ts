@@ -51,6 +51,14 @@ test('the id that the bank itself gave a payment stays', async () => {
   expect(payment()).toMatchObject({ status: 'pending', bankTransferId: '5' });
 });
 
+test('nobody else can say that its bank gave a payment back', async () => {
+  const { receive, readTransfer, payment } = await startWithPayment();
+  markCreated(payment()?.id ?? 0, '77');
+  readTransfer(77, '2026-06-15');
+  receive('pay', PAY, { ...sent('77'), state: 'failed', app_status: 'failed' });
+  expect(payment()?.status).toBe('executed');
+});
+
 test('any other Mac believes the one that holds the bank', async () => {
   const { receive, payment } = await startWithPayment({ readsBank: false });
   receive('pay', PAY, sent('77'));

@@ -33,11 +33,17 @@ function keepInDoubt(row: PaymentRow, state: JsonRecord): void {
   defer('[payments] settling from the ledger', () => settleFromLedger(mcId));
 }
 
+/** Whether the entry says that the bank gave the money back, to the very Mac that sees for itself what the bank gives back. */
+function isReturnOfOwnBank(row: PaymentRow, state: JsonRecord): boolean {
+  return isSent(row.status) && appStatusOfBody(state) === 'failed' && readsBankHere(row.managed_client_id);
+}
+
 /** Takes the state of a `pay` entry. */
 export function movePayment(body: unknown, mcIds: readonly number[]): void {
   const state = record(body);
   const row = paymentRowOfKey(text(state.idempotency_key));
   if (!row || !mcIds.includes(row.managed_client_id)) return;
+  if (isReturnOfOwnBank(row, state)) return;
   if (isNewsOfOwnBank(row, state)) {
     withoutHooks(() => keepInDoubt(row, state));
     return;
