@@ -1,0 +1,73 @@
+/** How the payments on this Mac fare, as the devices of others tell it. */
+
+import { defer } from '#core/base/background';
+import { readsBankHere } from '#core/ledger/wallets';
+import { endAtBank } from '#core/payments/earlier/cancelled';
+import { markCreated, markInDoubt, paymentRowOfKey } from '#core/payments/intents';
+import type { PaymentRow } from '#core/payments/records';
+import { settleFromLedger } from '#core/payments/settle';
+import { reopenUnpaid } from '#core/payroll/paid';
+import { withoutHooks } from '#core/sharing/outbox/hooks';
+import { loggedPayment, moveOrderRow } from '#core/sharing/outbox/hooks/payments';
+import { sql } from '#core/store/db';
+import { appStatusOfBody, isSent } from '#shared/payment-states';
+import { type JsonRecord, record, text } from '#shared/values';
+
+const SENT_ELSEWHERE = 'Another device says that it was sent. The bank has not shown it here yet.';
+
+/** Whether the entry says of a payment that it was sent, to the very Mac that reads its bank. */
+function isNewsOfOwnBank(row: PaymentRow, state: JsonRecord): boolean {
+  const status = appStatusOfBody(state);
+  return status !== null && isSent(status) && !isSent(row.status) && readsBankHere(row.managed_client_id);
+}
+
+/**
+ * Whoever held the bank before may well have sent it, so it is neither paid nor to be paid anew until the bank's ledger
+ * shows the transfer.
+ */
+function keepInDoubt(row: PaymentRow, state: JsonRecord): void {
+  const { id, managed_client_id: mcId } = row;
+  const transferId = row.bank_transfer_id || text(state.bank_transfer_id);
+  // The bank is asked about a payment that waits there, by the id that it has for it.
+  if (row.status === 'awaiting_bank' && !transferId) return;
+  moveOrderRow({ ...state, state: 'approved', app_status: 'pending' }, [mcId]);
+  if (transferId) markCreated(id, transferId);
+  markInDoubt(id, row.error ?? SENT_ELSEWHERE);
+  defer('[payments] settling from the ledger', () => settleFromLedger(mcId));
+}
+
+/** Whether the entry says that the bank gave the money back, to the very Mac that sees for itself what the bank gives back. */
+function isReturnOfOwnBank(row: PaymentRow, state: JsonRecord): boolean {
+  return isSent(row.status) && appStatusOfBody(state) === 'failed' && readsBankHere(row.managed_client_id);
+}
+
+/** Takes the state of a `pay` entry. */
+export function movePayment(body: unknown, mcIds: readonly number[]): void {
+  const state = record(body);
+  const row = paymentRowOfKey(text(state.idempotency_key));
+  if (!row || !mcIds.includes(row.managed_client_id)) return;
+  if (isReturnOfOwnBank(row, state)) return;
+  if (isNewsOfOwnBank(row, state)) {
+    withoutHooks(() => keepInDoubt(row, state));
+    return;
+  }
+  const { moved, from, to } = moveOrderRow(state, mcIds);
+  if (moved && from === 'executed' && to === 'failed') {
+    defer('[payments] reopening what was paid', () => reopenUnpaid(row.managed_client_id));
+  }
+  // Whoever cancelled it may not have known yet that it waits at the bank, where a person could still release it.
+  if (moved && from === 'awaiting_bank' && to === 'cancelled' && readsBankHere(row.managed_client_id)) {
+    defer('[payments] withdrawing at the bank', () => endAtBank(row));
+  }
+}
+
+/**
+ * A Mac learns that its bank was taken over only after it has read the log that far. Until then it left to the bank what
+ * the new holder says of its payments.
+ */
+export function takeHoldersWord(mcId: number): void {
+  const rows = sql<PaymentRow>(
+    "SELECT * FROM outgoing_payments WHERE managed_client_id = ? AND status IN ('pending', 'executed')",
+  ).all(mcId);
+  for (const row of rows) movePayment(loggedPayment(row), [mcId]);
+}
