@@ -6,6 +6,7 @@ import { deepStrictEqual } from 'node:assert';
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { atOnce } from '#core/base/steps';
+import { keep } from '#core/budget/network/rates';
 import { consolidateNow } from '#core/documents/consolidate';
 import { putBankCopiesSecond } from '#core/documents/launch';
 import { listLinksForInvoice } from '#core/documents/links/lists';
@@ -106,6 +107,8 @@ async function trial(folder: string): Promise<Figure[]> {
       return { merchant: files[0]?.reading?.vendor.name, match: match < 0 ? null : match, confidence: 0.95 };
     });
     const filed: Filed[] = [];
+    const days = range(MONTHS).flatMap((month) => papersOf(month).payments.flatMap(({ date }) => date ?? []));
+    keep({ latest: days.at(-1) ?? null, tables: Object.fromEntries(days.map((day) => [day, { USD: '1.087' }])) });
     let coming: BankTransaction[] = [];
     for (const month of range(MONTHS)) {
       const { papers, payments, lastDay } = papersOf(month);

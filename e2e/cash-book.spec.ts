@@ -2,7 +2,7 @@ import { expect, type Page } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { balanceOf } from '#sandbox/network/cash-book/books';
 import { localDay } from '#shared/days';
-import { formatNumber } from '#shared/money';
+import { formatNumber } from '#shared/written-money';
 import { readPdf } from '#testing/pdf';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';

@@ -90,6 +90,37 @@ test('a plain file asks how its dates are written, and the next one is read as b
   await expect(page.getByText('Read as before')).toBeVisible();
 });
 
+test('a file asks what its few minuses mean, and a line for the date that cannot be read', async ({ openDemo }) => {
+  const { app } = await openDemo();
+  const page = await openImport(app);
+  const rows = [
+    'Date;Supplier;Number;Total;Currency',
+    'uskoro;Čačić d.o.o.;R-1;-45,00;EUR',
+    '8. 1. 2026.;Marina;M-1;-7,50;EUR',
+  ];
+  const bytes = Buffer.from(
+    rows.join('\r\n').replace(/[čČć]/g, (letter) => ({ č: '\xe8', Č: '\xc8' })[letter] ?? '\xe6'),
+    'latin1',
+  );
+  await app.drop(
+    page.getByRole('button', { name: 'Drop the export here, or choose it' }),
+    app.file('troškovi.csv', bytes),
+  );
+  await expect(page.getByText('What does the minus mean?')).toBeVisible();
+  await press(page, 'Invoices (money spent)');
+  await expect(page.getByRole('cell', { name: 'Credit note' })).toHaveCount(0);
+  await page.getByRole('button', { name: /^Start line by line/ }).click();
+  await expect(supplier(page, 'Čačić d.o.o.')).toBeVisible();
+  await expect(page.getByText('the date “uskoro” could not be read')).toBeVisible();
+  await press(page, 'Save');
+  await expect(page.getByText('Write the date or the amount first.').first()).toBeVisible();
+  await page.getByLabel('Date', { exact: true }).fill('2026-01-05');
+  await press(page, 'Save');
+  await expect(page.getByText('the date “uskoro” could not be read')).toBeHidden();
+  await expect(page.locator('.iw-facts')).toContainText('5 Jan 2026');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+});
+
 test('lines are decided by their keys, and an import is continued after a restart', async ({ openDemo }) => {
   const { app } = await openDemo();
   let page = await openImport(app);
@@ -238,6 +269,7 @@ test('an import is taken back as long as nobody else has seen it', async ({ open
     await press(page, '4 Sync');
     await expect(page.getByRole('button', { name: /^Take back/ })).toBeHidden({ timeout: 500 });
   }).toPass();
+  await openTab(app, { tab: 'bank' });
   await press(page, 'Show Records');
   await expect.poll(() => importWindows(app)).toEqual([]);
   await expect(app.page.getByText('Velum Sails').first()).toBeVisible();

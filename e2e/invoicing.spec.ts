@@ -31,7 +31,7 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await page.getByRole('button', { name: /^Sent · unpaid/ }).click();
   await told(page, '2 of 7 shown');
   await listRow(page, 'AUR-0004').getByRole('button').click();
-  await expect(page.getByRole('region', { name: 'Invoice', exact: true })).toContainText('€3,740.00');
+  await expect(page.getByRole('region', { name: 'Invoice', exact: true })).toContainText('€3,636.00');
   expect(await seriousAxeFindings(page)).toEqual([]);
 
   await press(page, 'New invoice');
@@ -40,7 +40,7 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await page.getByLabel('Qty').fill('2.5');
   await page.getByLabel('Unit price or amount').pressSequentially('40,00');
   await press(page, 'Add a line');
-  await page.getByLabel('Tax').first().selectOption('20%');
+  await page.getByLabel('Tax').first().selectOption('18%');
   await told(page, 'Finish each line or remove it');
   await page.getByRole('button', { name: 'Remove' }).last().click();
   await page.getByLabel('Client').selectOption('Azure Coast Charters SAS');
@@ -59,7 +59,7 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await create.click();
   await told(page, 'AUR-0008 · draft (already made)');
   await heading(page, 'AUR-0008');
-  await expect(region(page, 'Amount')).toContainText('€120.00');
+  await expect(region(page, 'Amount')).toContainText('€118.00');
 
   // Closing the sheet does not hide that nothing was sent.
   const refusal = Promise.withResolvers<Response>();
@@ -74,15 +74,15 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await told(page, /^AUR-0008 sent · QZ-[0-9A-F]{6}$/);
   await press(page, 'Record a payment…');
   const amount = sheet(page).getByLabel('Amount received');
-  await expect(amount).toHaveValue('120.00');
+  await expect(amount).toHaveValue('118.00');
   await amount.press('End');
   await amount.press('Backspace');
   await amount.pressSequentially('1');
   await expect(sheet(page).getByRole('button', { name: 'Record a payment' })).toBeDisabled();
-  // A figure is corrected in its middle: 120.01 becomes 20.01.
+  // A figure is corrected in its middle: 118.01 becomes 18.01.
   await amount.press('Home');
   await amount.press('Delete');
-  await expect(amount).toHaveValue('20.01');
+  await expect(amount).toHaveValue('18.01');
   await told(page, 'After saving, AUR-0008 reads Part paid with €99.99 due.');
   inKeychain(app, ({ refusals }) => refusals.push('canceled'));
   await press(sheet(page), 'Record a payment');

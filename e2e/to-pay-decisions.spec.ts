@@ -143,8 +143,8 @@ test('a bill that could not be read is filled in, and can then be approved', asy
   await app.drop(page.locator('.tp-main'), app.file('scan.jpg', 'a blurred photo'));
   await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeDisabled();
   await press(aside, 'Fill it in…');
-  await page.getByLabel('Payee').fill('Port de Nice');
-  await page.getByLabel('IBAN').fill('FR14 2004 1010 0505 0001 3M02 606');
+  await page.getByLabel('Payee').fill('Lauderdale Rigging Inc');
+  await page.getByLabel('Account number').fill('0210-0002 4471');
   await page.getByLabel('Amount').fill('1240,50');
   await press(page, 'Save');
   await expect(aside).toContainText('€1,240.50');

@@ -1,12 +1,17 @@
 /** Prepares the demo that the journeys start from, so that none of them has to wait for it. */
 import type { DemoPersonName } from '#sandbox/demo/people';
+import { mapConcurrently } from '#shared/async';
 import { keepRunsTime } from '#testing/as-of';
 import { preparedDemo } from '#testing/demo/prepared';
 import { bundleForThisRun } from './lib/bundle';
 
 /** Those whom several journeys play. Anyone else's computer is prepared when it is first asked for. */
-const PEOPLE: DemoPersonName[] = ['manager', 'operator', 'owner', 'accountant'];
+const PEOPLE: DemoPersonName[] = ['captain', 'owner', 'operator', 'chef', 'accountant'];
+/** The unit tests run beside it. */
+const AT_ONCE = 2;
 
 keepRunsTime();
 const build = await bundleForThisRun();
-for (const as of PEOPLE) await preparedDemo(build, as);
+// The others find the world as the manager leaves it.
+await preparedDemo(build, 'manager');
+await mapConcurrently(PEOPLE, AT_ONCE, (as) => preparedDemo(build, as));

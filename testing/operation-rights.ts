@@ -15,7 +15,7 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
     companyProfileFromRegistry companyProfileSeedHolder companyProfileSetField counterpartiesRun dextImportStart
     dextPreview docCheckRun docLinksCreate docLinksRemove docLinksSetAllocation docLinksSetRole docLinksSupersede
     docPublishNow importAttach importAuto importCommit importCursor importDecide importDetach importDiscard
-    importFetch importFilePreview importFolder importFolderLeft importHeldPreview importLine importReadFiles
+    importFetch importFillIn importFilePreview importFolder importFolderLeft importHeldPreview importLine importReadFiles
     importSearch inboxFolderLeft inboxFolderSettle importStart importSummary importUndo importUnpaidToPay invoiceDelete invoiceLink invoiceSeparate
     invoiceSetFigures invoiceUnlink linksAttachLocal linksLinkInvoice notesAdd notesDelete notesEdit ownFundsAdd ownFundsRemove readerCompanySet
     readerSet reconcileAuto reconcileResolve reconcileStrictReset reconcileStrictRun recordsDelete recordsSave
@@ -113,7 +113,7 @@ export const READS = words(`
   bankHolderIdentity bankIdentifyOffer bankIsLoggedIn bankLeaseStatus bankLoginSavedStatus bankLoginsList
   bankOwnershipState bankProfile bankProfiles bankRelayGet bankRevolutClipboard bankSessionInfo bankStoredAccounts
   bankStoredCards bankStoredDays bankStoredTransactions bankSweepCount bankSyncState bankTransactionDetail
-  bankTransactions bankTransferAttachments bankUndocumentedCount bankWalletStats beneficiariesList billDocument
+  bankTransactions bankTransferAttachments bankUndocumentedCount bankWalletStats beneficiariesList billCautions billDocument
   billGet billPeople billPickFiles billsList billsMailAddress budget2BillBudget budget2Market budget2State
   budgetGetPlan budgetReport budgetSuggest cash cashAtm cashAtmPick cashBook cashBookPdf cashcalls cashCounts
   cashFleet cashLinkedLines cashMoves cashSeat cashSwitches chainQueue claudeStatus companyCardGet companyProfileGet
@@ -127,7 +127,7 @@ export const READS = words(`
   linksOpenBankAttachment linksSearchInvoices listAccounts listInvoices listManagedClients networkEvents
   networkLedgerState networkStatus notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds
   overviewSummary ownFundsList p3Fleet p3LockKnown p3Maint p3PickPhotos p3Priced p3Report p3ReportFile p3SetPreview
-  payDirectoryResolve payDirectoryStatus paymentBeneficiaryLookup paymentDraftFromInvoice paymentEarlier
+  payDirectoryResolve payDirectoryStatus paymentBeneficiaryLookup paymentDraftFromInvoice paymentEarlier paymentHasDecider
   paymentInternalRecipientLookup paymentList paymentPickDocument paymentQuote paymentSources payreqAttachables
   payreqCan payreqDocument payreqGet payreqsList payreqTargets payrollContractsList payrollEmployeesList
   payrollItemsList payrollPreview payrollProvidersList payrollRulePacks payrollRunsList peopleMatrix provBillOrder

@@ -10,7 +10,7 @@ import type { ManagedClient } from '#shared/managed-client';
 import { temporaryFolder } from './folder';
 import { startSignedIn } from './sign-in';
 
-type DeviceName = 'A' | 'B';
+type DeviceName = 'A' | 'B' | 'C';
 
 function moveContents(from: string, to: string): void {
   for (const name of readdirSync(from).filter((entry) => entry !== 'logs')) {
@@ -18,12 +18,12 @@ function moveContents(from: string, to: string): void {
   }
 }
 
-/** The manager is signed in on both, and neither holds anything yet. The test begins on A. */
+/** The manager is signed in on each, and none holds anything yet. The test begins on A. */
 export async function startVaultDevices(env: Record<string, string> = {}) {
   const core = await startSignedIn({ companies: ['aurelia'], env });
   const shelf = temporaryFolder();
   closeDb();
-  cpSync(core.userData, join(shelf, 'B'), { recursive: true });
+  for (const other of ['B', 'C']) cpSync(core.userData, join(shelf, other), { recursive: true });
   let current: DeviceName = 'A';
 
   return {
@@ -46,7 +46,7 @@ export async function startVaultDevices(env: Record<string, string> = {}) {
       await core.bridge.companiesRefresh();
     },
 
-    /** Puts one device's database and files on the shelf and the other's in their place. */
+    /** Puts one device's database and files on the shelf and another's in their place. */
     on(device: DeviceName): void {
       closeDb();
       moveContents(core.userData, join(shelf, current));

@@ -99,7 +99,7 @@ function corrected(desk: Desk, month: number, day: (of: number) => string): void
 
 function inParts(desk: Desk, month: number, day: (of: number) => string): void {
   const yard = 'Brodogradilište Cres d.o.o.';
-  const total = 3000 + month;
+  const total = 3000.35 + month;
   const parts = [desk.pay(yard, 1200, day(8)), desk.pay(yard, total - 1200, day(22))];
   desk.paper(
     { kind: 'part payments', party: yard, total, number: `CR-${month}-1`, date: day(5), mayStayOpen: true },
@@ -107,7 +107,7 @@ function inParts(desk: Desk, month: number, day: (of: number) => string): void {
   );
 
   const grocer = 'Konzum plus d.o.o.';
-  const sums = [110, 210, 310].map((net) => net + month);
+  const sums = [110.15, 210.4, 310.72].map((first) => first + month);
   const together = [desk.pay(grocer, sum(sums), day(18))];
   for (const [index, total] of sums.entries()) {
     const number = `K-${month}-${index + 10}`;
@@ -122,6 +122,32 @@ function inParts(desk: Desk, month: number, day: (of: number) => string): void {
   desk.paper({ ...deposit, total: 500 + month }, [desk.pay(engines, 500 + month, day(6))]);
   const rest = [desk.pay(engines, 1500 + month, day(21))];
   desk.paper({ ...deposit, total: 2000 + 2 * month, number: `F-${month}-78`, date: day(17), mayStayOpen: true }, rest);
+}
+
+/** Unpaid papers beside payments that seem to fit, but are for papers that are not here. */
+function tempting(desk: Desk, month: number, day: (of: number) => string): void {
+  const party = 'Luka Cres d.o.o.';
+  const unpaid = { kind: 'unpaid, beside a payment of the sum', party, mayStayOpen: true };
+  if (month % 3 === 0) {
+    for (const [index, total] of [100, 200].entries()) {
+      desk.paper({ ...unpaid, total, number: `L-${month}-${index}`, date: day(3) }, []);
+    }
+    desk.pay(party, 300, day(12));
+  } else if (month % 3 === 1) {
+    desk.paper({ ...unpaid, total: 960, number: `L-${month}-1`, date: day(1) }, []);
+    for (const paidOn of [5, 26]) desk.pay(party, 480, day(paidOn));
+  } else {
+    const bar = { party: 'Bar Riva', type: 'receipt', total: 40 + month, number: `B-${month}-1` } as const;
+    desk.paper({ ...unpaid, ...bar, kind: 'a slip paid in cash', date: day(4) }, []);
+    for (const visit of [8, 13]) desk.pay(bar.party, 44 + month, day(visit), { walletKind: 'card' });
+  }
+}
+
+/** Monthly, and paid on the day on which it is due. */
+function paidWhenDue(desk: Desk, month: number, day: (of: number) => string): void {
+  const party = 'Telekom More d.d.';
+  const invoice = { kind: 'monthly, paid when due', party, total: 89.9, number: `TM-${month}`, date: day(2) };
+  desk.paper({ ...invoice, mayStayOpen: true }, [desk.pay(party, invoice.total, addDays(day(2), 30))]);
 }
 
 function apartByAmount(desk: Desk, month: number, day: (of: number) => string): void {
@@ -218,6 +244,7 @@ export function papersOf(month: number): Month {
   const first = `${2025 + Math.floor(month / 12)}-${String((month % 12) + 1).padStart(2, '0')}-01`;
   const day = (of: number) => addDays(first, of - 1);
   const desk = new Desk(month);
-  for (const add of [recurring, corrected, inParts, apartByAmount, inAdvance, slips, ordinary]) add(desk, month, day);
+  for (const add of [recurring, corrected, inParts, tempting, paidWhenDue, apartByAmount, inAdvance, slips, ordinary])
+    add(desk, month, day);
   return { lastDay: day(28), papers: desk.papers, payments: desk.payments };
 }

@@ -2,6 +2,7 @@
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { Actor } from '#sandbox/network/bills/bills';
 import { depositFor } from '#sandbox/network/invoicing/forms';
+import { totalOf } from '#sandbox/network/invoicing/invoices';
 import type { Invoice } from '#sandbox/network/invoicing/store';
 import type { Sandbox } from '#sandbox/sandbox';
 import { addDays, localDay } from '#shared/days';
@@ -97,7 +98,7 @@ async function invoicesOfAurelia(sandbox: Sandbox): Promise<void> {
       client: { tolvik_uid: holding.uid },
       daysAgo: 12,
       lines: [{ name: 'The yacht for the board’s meeting', amount_minor: 850_000, ...TAXED }],
-      later: (invoice) => receive(invoice, 1_020_000),
+      later: (invoice) => receive(invoice, totalOf(invoice)),
     },
     {
       client: broker,

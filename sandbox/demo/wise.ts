@@ -72,5 +72,5 @@ export function seedWise(sandbox: Sandbox): string[] {
   fillBoreas(sandbox, boreas);
   aurelia.addBalance({ currency: 'EUR', value: 1_500, iban: 'BE71 0961 2345 6769' });
   wise.addToken([boreas, aurelia], DEMO_WISE_TOKEN);
-  return [`Wise takes the API token ${DEMO_WISE_TOKEN}.`];
+  return [];
 }

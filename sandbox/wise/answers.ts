@@ -1,5 +1,5 @@
 /** The stand-in's records as Wise's API writes them. */
-import { formatAmount } from '#shared/money';
+import { formatAmount } from '#shared/written-money';
 import type { Balance, Entry, ProfileState, Quote, Recipient, Transfer } from './records';
 
 /** How each type of entry shows: its reference's prefix, its activity and that activity's resource, and its words. */

@@ -91,15 +91,20 @@ export class Profile {
     return true;
   }
 
-  /** Ends a transfer, by default the latest. A refund is booked under the transfer's own reference. */
-  endTransfer(status: 'outgoing_payment_sent' | 'funds_refunded', transfer = this.state.transfers.at(-1)): void {
+  /** Ends a transfer, by default the latest. A refund is booked under its own reference, less what banks keep of it. */
+  endTransfer(
+    status: 'outgoing_payment_sent' | 'funds_refunded',
+    transfer = this.state.transfers.at(-1),
+    fee = 0,
+  ): void {
     const debit = this.state.entries.find(({ id, type }) => id === transfer?.id && type === 'TRANSFER');
     if (!transfer || !debit) throw new Error('There is no paid transfer to end.');
     transfer.status = status;
     if (status === 'outgoing_payment_sent') return;
     const balance = byId(this.state.balances, debit.balanceId);
-    balance.value = round2(balance.value - debit.amount);
-    this.addEntry(balance, { id: debit.id, type: 'TRANSFER', amount: -debit.amount, partner: debit.partner });
+    const amount = round2(-debit.amount - fee);
+    balance.value = round2(balance.value + amount);
+    this.addEntry(balance, { id: debit.id, type: 'TRANSFER', amount, partner: debit.partner });
   }
 
   /** Answers the movement's id. */

@@ -54,8 +54,14 @@ function appPages(withDeveloperPages: boolean): Record<string, string> {
 }
 
 /**
- * Dependencies stay outside the bundle, so the folder must lie under the project's root. They are named one by one so
- * that an alias which leads nowhere fails the build.
+ * Every launch waits for the library that drives the browser, so it becomes one file, from its entry without all that
+ * finds, downloads and starts browsers. As 200 files it takes five times as long to load.
+ */
+const BUNDLED = { 'puppeteer-core': 'puppeteer-core/internal/puppeteer-core-browser.js' };
+
+/**
+ * The other dependencies stay outside the bundle, so the folder must lie under the project's root. They are named one by
+ * one so that an alias which leads nowhere fails the build.
  */
 function bundleCore(folder: string, { core = 'src/main.ts', packaged, leadMs }: BundleOptions): Promise<unknown> {
   return build({
@@ -67,7 +73,8 @@ function bundleCore(folder: string, { core = 'src/main.ts', packaged, leadMs }: 
     format: 'esm',
     // What `import()` names is a file of its own, read when it is first needed.
     splitting: true,
-    external: Object.keys(manifest.dependencies),
+    external: Object.keys(manifest.dependencies).filter((name) => !(name in BUNDLED)),
+    alias: BUNDLED,
     // An installed app carries the key that its updates are checked with, and takes no other from whoever starts it.
     define: packaged ? { 'process.env.TOLVIK_UPDATE_KEY': JSON.stringify(process.env.TOLVIK_UPDATE_KEY ?? '') } : {},
     sourcemap: true,

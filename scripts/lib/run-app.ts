@@ -54,7 +54,12 @@ export function spawnApp(
   args: string[] = [],
 ): ChildProcess {
   const entry = join(build, 'main.js');
-  return spawn(process.execPath, ['--enable-source-maps', entry, ...args], { env: { ...process.env, ...env }, stdio });
+  // The launches of one build share what Node has compiled, which is a good part of each.
+  const shared = { NODE_COMPILE_CACHE: join(build, 'compiled') };
+  return spawn(process.execPath, ['--enable-source-maps', entry, ...args], {
+    env: { ...process.env, ...shared, ...env },
+    stdio,
+  });
 }
 
 /** Runs the app in this terminal until it ends, and answers its exit status. */

@@ -72,6 +72,7 @@ export const LISTENERS = {
   onReconcileStrictProgress: ['reconcileStrictProgress'],
   onReconcileSyncProgress: ['syncReconcileProgress'],
   onRecordsChanged: ['recordsChanged'],
+  onRecordsWanted: ['recordsWanted'],
   onRestoreProgress: ['restoreProgress'],
   onSeatsChanged: ['seatsChanged'],
   onSessionChanged: ['sessionChanged'],

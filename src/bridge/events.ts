@@ -108,6 +108,8 @@ export interface CoreEvents {
   importProgress: [progress: ImportProgress];
   importDone: [primaryId: number];
   importFocus: [primaryId: number | null];
+  /** The person asks for a company's records from another window. */
+  recordsWanted: [primaryId: number];
 }
 
 export type EventName = keyof CoreEvents;

@@ -305,7 +305,7 @@ test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
     // Who has no part in the company at all, on a Mac where others do.
     if (as === 'supplier') await signIn(core, core.sandbox, as);
     const isMember = as === 'deckhand';
-    freezeVatRun(id, await prepareVatRun(id, '2026-01-01', '2026-12-31'), 'Ana');
+    await freezeVatRun(id, await prepareVatRun(id, '2026-01-01', '2026-12-31'), 'Ana');
     const written = { managed_client_id: id, client_created_at: '2026-06-14T10:00:00Z' };
     insertRow('transaction_notes', { ...written, note_id: 'sum', transfer_id: 't-1', body: `Paid ${SPENT.amount}` });
     const told = { kind: 'quendrill.document', document_type: 'payslip', total: PAY.amount };

@@ -4,10 +4,9 @@
  */
 import { expect, test } from 'vitest';
 import { currencyDecimals } from '#shared/money';
+import { payslipUnder } from '#testing/fixtures/payroll';
 import { SEPA_IBAN_COUNTRIES } from './bank/api-connector/rows';
-import { computePayslip } from './payroll/computation/payslip';
-import type { Terms } from './payroll/computation/records';
-import { getRulePack, RULE_PACKS } from './payroll/rules/packs';
+import { RULE_PACKS } from './payroll/rules/packs';
 import { deductionRule } from './vat/law/deductions';
 import { isRateValidOn } from './vat/law/rates';
 import { refundRoute } from './vat/law/refund-routes';
@@ -16,29 +15,17 @@ import { zoneAt } from './vessel/zones';
 
 const BONUS = { oneOff: { taxableExtras: [{ label: 'Season', amount: 500 }], nonTaxableExtras: [], deductions: [] } };
 
-function payslip(packId: string, monthlyAmount: number, more: Partial<Terms> = {}) {
-  const pack = getRulePack(packId);
-  if (!pack) throw new Error(`No pack ${packId}`);
-  const terms: Terms = {
-    basis: 'gross',
-    monthlyAmount,
-    currency: 'EUR',
-    startDate: '2026-01-01',
-    endDate: null,
-    allowances: [],
-    deductions: [],
-    ruleParams: {},
-    ...more,
-  };
-  return computePayslip(pack, terms, '2026-03', { verified: true });
-}
-
 /** One line of a month's payslip, in cents. */
-function line(code: string, ...of: Parameters<typeof payslip>): number | undefined {
-  return payslip(...of).lines.find((each) => each.code === code)?.amountCents;
+function line(code: string, ...of: Parameters<typeof payslipUnder>): number | undefined {
+  return payslipUnder(...of).lines.find((each) => each.code === code)?.amountCents;
 }
 
-function isAllowed(country: string, total: number, vatAmount: number, ...natures: ('restaurant' | 'fuel')[]): boolean {
+function isAllowed(
+  country: string,
+  total: number,
+  vatAmount: number,
+  ...natures: ('restaurant' | 'passenger_transport' | 'fuel')[]
+): boolean {
   return receiptAboveLimit(country, { total, vatAmount, currency: 'EUR' }, natures) === null;
 }
 
@@ -116,6 +103,12 @@ test.each<[what: string, source: string, actual: () => unknown, expected: unknow
     () => isAllowed('ES', 2900, 0, 'restaurant'),
     true,
   ],
+  [
+    'a taxi’s receipt of €2,900',
+    'Spain, RD 1619/2012, art. 4.2',
+    () => isAllowed('ES', 2900, 0, 'passenger_transport'),
+    true,
+  ],
   ['a fuel receipt of €2,900', 'Spain, RD 1619/2012, art. 4.1', () => isAllowed('ES', 2900, 0, 'fuel'), false],
   ['€150 without its VAT', 'France, CGI ann. II, art. 242 nonies A II', () => isAllowed('FR', 180, 30), true],
   ['€151 without its VAT', 'France, CGI ann. II, art. 242 nonies A II', () => isAllowed('FR', 181.2, 30.2), false],
@@ -143,9 +136,9 @@ test.each<[what: string, source: string, actual: () => unknown, expected: unknow
 });
 
 test.each(RULE_PACKS.map(({ id }) => id))('in %s, a euro more of pay never leaves less, nor jumps', (id) => {
-  let before = payslip(id, 400).netCents;
+  let before = payslipUnder(id, 400).netCents;
   for (let monthly = 401; monthly <= 13_000; monthly += 1) {
-    const net = payslip(id, monthly).netCents;
+    const net = payslipUnder(id, monthly).netCents;
     expect(net - before, `at ${monthly}`).toBeGreaterThan(0);
     expect(net - before, `at ${monthly}`).toBeLessThanOrEqual(1_02);
     before = net;

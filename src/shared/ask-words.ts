@@ -1,5 +1,5 @@
 /** Words that the assistant's core and its screen both use. */
-import { MINUS } from './money';
+import { inCurrency, MINUS } from './written-money';
 
 export const NOT_SET_UP = 'Reading is set up by Tolvik — ask Tolvik to switch it on.';
 export const WENT_WRONG = 'Something went wrong while reading — try again.';
@@ -12,9 +12,8 @@ export function money(amount: number, currency: string, { sign = false, whole = 
   const digits = whole ? 0 : 2;
   const prefix = sign && amount !== 0 ? (amount < 0 ? MINUS : '+') : '';
   const code = currency || 'EUR';
-  if (!/^[a-z]{3}$/i.test(code)) return `${prefix}${Math.abs(amount).toFixed(digits)} ${code}`;
-  const decimals = { minimumFractionDigits: digits, maximumFractionDigits: digits };
-  return prefix + Math.abs(amount).toLocaleString('en-GB', { style: 'currency', currency: code, ...decimals });
+  const size = Math.abs(amount);
+  return prefix + (inCurrency(size, code, whole ? 0 : undefined) ?? `${size.toFixed(digits)} ${code}`);
 }
 
 export function totalLine(total: { label: string; amount: number; currency: string; sub: string }): string {

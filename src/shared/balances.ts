@@ -1,4 +1,4 @@
-import { round2 } from './money';
+import { roundMoney } from './money';
 
 /** Totals in major units, by currency. */
 export type Balances = Record<string, number>;
@@ -21,9 +21,9 @@ export function walletBalances(
   return totals;
 }
 
-/** The balances of several banks together, each total rounded to two decimals. */
+/** The balances of several banks together, each total with the decimals of its currency. */
 export function sumBalances(lists: readonly (Balances | null | undefined)[]): Balances {
   const totals: Balances = {};
   for (const [currency, amount] of lists.flatMap((list) => Object.entries(list ?? {}))) addTo(totals, currency, amount);
-  return Object.fromEntries(Object.entries(totals).map(([currency, sum]) => [currency, round2(sum)]));
+  return Object.fromEntries(Object.entries(totals).map(([currency, sum]) => [currency, roundMoney(sum, currency)]));
 }

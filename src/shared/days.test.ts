@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { addDays, addMonths, daysBetween, endOfMonth, isDay, mondayOf, shortDayText } from './days';
+import { addDays, addMonths, daysBetween, endOfMonth, isDay, mondayOf } from './days';
+import { shortDayText } from './written-days';
 
 test.each([
   ['2024-02-29', true],

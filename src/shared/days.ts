@@ -10,41 +10,6 @@ export const MINUTE_MS = 60 * SECOND_MS;
 export const HOUR_MS = 60 * MINUTE_MS;
 export const DAY_MS = 24 * HOUR_MS;
 
-export const MONTH_NAMES = [
-  'January',
-  'February',
-  'March',
-  'April',
-  'May',
-  'June',
-  'July',
-  'August',
-  'September',
-  'October',
-  'November',
-  'December',
-] as const;
-
-/** Always three letters; the platform's British format says "Sept". */
-export const SHORT_MONTH_NAMES = [
-  'Jan',
-  'Feb',
-  'Mar',
-  'Apr',
-  'May',
-  'Jun',
-  'Jul',
-  'Aug',
-  'Sep',
-  'Oct',
-  'Nov',
-  'Dec',
-] as const;
-
-export const WEEKDAY_NAMES = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'] as const;
-
-export const SHORT_WEEKDAY_NAMES = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'] as const;
-
 type Moment = number | Date;
 
 export function pad2(value: number): string {
@@ -147,30 +112,4 @@ export function isoWeek(day: string): { year: number; week: number } {
   const thursday = addDays(mondayOf(day), 3);
   const { year } = dayParts(thursday);
   return { year, week: Math.floor(daysBetween(makeDay(year, 1, 1), thursday) / 7) + 1 };
-}
-
-/** "March", of a day or a month. */
-export function monthName(day: string): string {
-  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
-}
-
-/** "5 Mar 2026". A text that is no day is answered as it is. */
-export function shortDayText(day: string): string {
-  return dayText(day, SHORT_MONTH_NAMES);
-}
-
-/** "5 Mar". A text that is no day is answered as it is. */
-export function dayAndMonth(day: string): string {
-  return shortDayText(day).replace(/ \d{4}$/, '');
-}
-
-/** "5 March 2026". A text that is no day is answered as it is. */
-export function longDayText(day: string): string {
-  return dayText(day, MONTH_NAMES);
-}
-
-function dayText(day: string, monthNames: readonly string[]): string {
-  if (!isDay(day.slice(0, 10))) return day;
-  const { year, month, date } = dayParts(day);
-  return `${date} ${monthNames[month - 1]} ${year}`;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { formatAmount, fromMinor, round2 } from './money';
+import { fromMinor, round2 } from './money';
+import { formatAmount } from './written-money';
 
 test('halves round upward, and nothing rounds to a negative zero', () => {
   expect([0.125, -0.125, -0.001].map(round2)).toEqual([0.13, -0.12, 0]);

@@ -1,7 +1,4 @@
-/** Rounding, minor units and plain formats. Banks speak in main units (12.5), our own records in minor units (1250). */
-
-/** The typographic minus, as wide as a plus. */
-export const MINUS = '−';
+/** Rounding and minor units. Banks speak in main units (12.5), our own records in minor units (1250). */
 
 /** As ISO 4217 has them. `Intl` knows what shops write, and gives the forint, the lek and the rupiah no decimals. */
 const WITHOUT_DECIMALS = new Set('BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX UYI VND VUV XAF XOF XPF'.split(' '));
@@ -33,32 +30,11 @@ export function currencyDecimals(currency: string | null | undefined): 0 | 2 | 3
   return WITH_THREE_DECIMALS.has(code) ? 3 : 2;
 }
 
+/** To the decimals of the currency. Without one, to the most that any has, which still ends the noise of a sum. */
+export function roundMoney(value: number, currency?: string | null): number {
+  return roundTo(value, currency ? currencyDecimals(currency) : 3);
+}
+
 export function fromMinor(minor: number, currency: string | null | undefined): number {
   return minor / 10 ** currencyDecimals(currency);
-}
-
-const formats = new Map<number, Intl.NumberFormat>();
-
-/** "1,234.50", the same on every computer. */
-export function formatNumber(value: number, decimals = 2): string {
-  let format = formats.get(decimals);
-  if (!format) {
-    format = new Intl.NumberFormat('en-GB', {
-      minimumFractionDigits: decimals,
-      maximumFractionDigits: decimals,
-      signDisplay: 'negative',
-    });
-    formats.set(decimals, format);
-  }
-  return format.format(value);
-}
-
-/** "1,234.50 EUR", from main units. */
-export function formatAmount(amount: number, currency: string): string {
-  return `${formatNumber(amount, currencyDecimals(currency))} ${currency}`.trim();
-}
-
-/** A whole number with its thousands grouped: "1,500". */
-export function formatCount(count: number): string {
-  return formatNumber(count, 0);
 }

@@ -1,8 +1,7 @@
 /** Stored times. The core writes ISO 8601; the database writes "2026-06-15 10:00:00", in UTC. */
-import { dayParts, daysBetween, isoWeekday, localDay, WEEKDAY_NAMES } from './days';
 
-/** As the status sentences write them. */
-export const MONTH_WORDS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'June', 'July', 'Aug', 'Sept', 'Oct', 'Nov', 'Dec'];
+import { dayParts, daysBetween, localDay } from './days';
+import { MONTH_WORDS, weekdayName } from './written-days';
 
 const WITHOUT_ZONE = /^\d{4}-\d\d-\d\d[ T]\d\d:\d\d(:\d\d(\.\d+)?)?$/;
 
@@ -38,7 +37,7 @@ export function localDaysAgo(at: Stamp, now: number): number | null {
 export function dayName(at: string, now: number): string {
   const day = localDay(parseStamp(at));
   const { year, month, date } = dayParts(day);
-  const name = `${WEEKDAY_NAMES[isoWeekday(day) - 1]} ${date} ${MONTH_WORDS[month - 1]}`;
+  const name = `${weekdayName(day)} ${date} ${MONTH_WORDS[month - 1]}`;
   return year === dayParts(localDay(now)).year ? name : `${name} ${year}`;
 }
 

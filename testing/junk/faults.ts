@@ -2,6 +2,7 @@
 
 import type { Operations } from '#bridge/operations';
 import { encode } from '#bridge/wire';
+import { errorText } from '#shared/errors';
 import { isRecord, record, text } from '#shared/values';
 import type { TestCore } from '../core';
 import { parameterNames } from './calls';
@@ -65,6 +66,14 @@ export async function outcomeOf(
   for (const popup of host.windows.popups) popup.close();
   await clock.run(called);
   return outcome;
+}
+
+/** What whoever called is told against it; empty after a success. */
+export function refusalIn(outcome: Outcome): string {
+  if ('error' in outcome) return errorText(outcome.error);
+  const { error, reason, state, errors } = record(outcome.value);
+  const refusals = [error, reason, record(state).note, ...[errors].flat().map((each) => record(each).error)];
+  return refusals.map(text).join(' ').trim();
 }
 
 export async function faultOf(...call: Parameters<typeof outcomeOf>): Promise<string | null> {

@@ -13,6 +13,7 @@ import type { Mac } from './mac';
 import { type Action, NOTHING_AT_HAND, type Office } from './office';
 import { approveAgain, changeOrder, draftOrder, receiveOrder, submitOrder, supplierReplies } from './ordering';
 import { payFromToPay, payInParts, paySalary } from './owed';
+import { addBonus, approvePay, correctBonus } from './pay';
 import { askOwner, cancelPayment, cancelWhileSending, ownerDecides, ownerPays, payBill, resumePayment } from './paying';
 import type { ActionName } from './plan';
 import { nth } from './random';
@@ -148,6 +149,13 @@ export const ACTIONS: Record<ActionName, Action> = {
   'approve an order again': approveAgain,
   'spend cash': spendCash,
   'strike out a cash entry': strikeCash,
+  'add a bonus': addBonus,
+  'correct a bonus': correctBonus,
+  'approve the pay': approvePay,
+  'sync the company': async ({ clock }, mac) => {
+    const { lastError } = await clock.run(mac.bridge.networkSyncNow(mac.mcId));
+    return lastError ?? '';
+  },
   'read the bank': (office, mac, { bank }) => readBank(office, mac, bank),
   pay: payBill,
   'pay from To Pay': payFromToPay,

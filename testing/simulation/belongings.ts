@@ -53,9 +53,10 @@ export function addBelongings(sandbox: Sandbox): Belongings {
   };
 }
 
-/** One payslip for each of the crew, to be paid. The other devices get them with the vault. */
+/** Each of the crew has a payslip to be paid. Three months are still open, in a year of which no report is compared. */
 export async function issuePayslips(bridge: Bridge, mcId: number): Promise<void> {
   for (const employeeName of CREW) await bridge.payrollContractSave(mcId, { ...MATE, employeeName });
   const { payslips } = await bridge.payrollRunCompute(mcId, `${THIS_YEAR}-05`);
   for (const { id } of payslips) await bridge.payrollPayslipIssue(mcId, id);
+  for (const month of ['01', '02', '03']) await bridge.payrollRunCompute(mcId, `${NEXT_YEAR}-${month}`);
 }

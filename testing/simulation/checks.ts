@@ -1,5 +1,6 @@
 /** What must hold at rest. Each check answers a sentence for everything that is wrong. */
 import { sumBy, unique } from '#shared/collections';
+import { MATE } from '#testing/fixtures/payroll';
 import { transfersOf } from './banks';
 import { type Facts, factsOf } from './facts';
 import type { Mac } from './mac';
@@ -9,7 +10,7 @@ import { deliveriesToService, factsOfService, reportOfService, SERVED } from './
 import { factsShownBy } from './shown';
 
 /** The facts that only people make. The service alone keeps the cash. */
-const WRITTEN = /^(note|category|document|link|budget|order|card|address|asset) /;
+const WRITTEN = /^(note|category|document|link|budget|order|card|address|asset|approved pay) /;
 const CASH = /^cash /;
 
 /**
@@ -59,7 +60,7 @@ function nothingLost(office: Office, views: Views): string[] {
 /** Of two who changed one thing without knowing of each other, Sync tells the one whose change does not stand. */
 function outdoneAreTold({ macs, model }: Office, [view]: Views): string[] {
   return model.names().flatMap((name) => {
-    if (!/^(asset|budget) /.test(name)) return [];
+    if (!/^(asset|budget|pay item) /.test(name)) return [];
     return model
       .outdone(name, view?.facts.get(name) ?? null)
       .filter(({ by, value }) => !macs[by].column('SELECT wished FROM lost_changes').join().includes(String(value)))
@@ -102,7 +103,8 @@ function billProblems(office: Office, views: Views, reference: string, bill: Bil
     problems.push(`${reference} reached the bank without the owner's approval.`);
 
   for (const { mac, facts } of views) {
-    const known = [...facts.keys()].filter((name) => name.startsWith(`payment ${reference} `));
+    // Another payment's reference may begin like this one.
+    const known = [...facts.keys()].filter((name) => name.replace(/ \S+$/, '') === `payment ${reference}`);
     const keys = [...bill.keys, ...transfers.map(({ key }) => key)];
     for (const name of unique([...known, ...keys.map((key) => `payment ${reference} ${key}`)])) {
       const status = facts.get(name) ?? 'none';
@@ -158,6 +160,13 @@ const LEFTOVERS = [
    WHERE status = 'queued' OR (status = 'refused' AND coalesce(code, 0) NOT IN (${CONFLICT_CODES}))`,
   "SELECT 'a ' || type || ' entry that it could not apply (' || note || ')' FROM sync_entries WHERE applied = 'failed'",
   "SELECT 'a log that does not verify at ' || broken_seq FROM sync_cursor WHERE broken_seq NOTNULL",
+  `SELECT 'pay for ' || period || ' that is not what its bonuses come to' FROM payroll_payslips AS payslip
+   WHERE net_cents <> 100 * (${MATE.monthlyAmount} + coalesce((
+     SELECT sum(amount) FROM payroll_pay_items AS item
+     WHERE item.contract_id = payslip.contract_id AND item.period = payslip.period), 0))`,
+  `SELECT 'a salary of ' || (net_cents / 100) || ' that was paid with ' || amount FROM payroll_payslips
+   JOIN outgoing_payments ON source_invoice_id = document_id
+   WHERE outgoing_payments.status = 'executed' AND round(100 * amount) <> net_cents`,
   "SELECT 'no file of ' || invoice_number FROM parsed_invoices WHERE coalesce(download_status, 'ok') != 'ok'",
 ];
 

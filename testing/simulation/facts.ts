@@ -8,6 +8,12 @@ export type Facts = Map<string, string>;
 /** People add and link the papers alone. A payslip's document and its link follow from paying it. */
 const DOCUMENT = "CASE WHEN invoice_number GLOB 'INV-*' THEN '' ELSE 'filed ' END";
 
+/** What everybody gets in a month. */
+const FIGURES = `(
+  SELECT group_concat(employee_name || ' ' || (net_cents / 100), ', ' ORDER BY employee_name)
+  FROM payroll_payslips JOIN payroll_contracts ON payroll_contracts.id = contract_id WHERE run_id = run.id
+)`;
+
 const QUERIES = [
   `SELECT 'note ' || substr(body, 1, instr(body, ':') - 1), transfer_id || ' ' || body
    FROM transaction_notes WHERE deleted_at IS NULL`,
@@ -28,6 +34,10 @@ const QUERIES = [
   `SELECT 'card ' || key, atom FROM company_cards, json_each(card, '$.contact')
    WHERE key IN ('phone', 'website') AND atom NOTNULL`,
   `SELECT 'asset ' || key, atom FROM records, json_each(body) WHERE kind = 'asset' AND deleted_at IS NULL`,
+  `SELECT 'pay item ' || label || ' amount', CAST(amount AS INTEGER) FROM payroll_pay_items`,
+  `SELECT 'pay item ' || label || ' notes', notes FROM payroll_pay_items WHERE notes NOTNULL`,
+  `SELECT 'pay ' || period, ${FIGURES} FROM payroll_runs AS run`,
+  `SELECT 'approved pay ' || period, ${FIGURES} FROM payroll_runs AS run WHERE status = 'approved'`,
   `SELECT 'address ' || (value ->> 'address'), 'held' FROM company_cards, json_each(card, '$.addresses.list')`,
 ];
 

@@ -24,17 +24,27 @@ const UNSENT_ON_CARD = `
              'address ' || (value ->> '$.fields.address'))
   FROM company_card_edits, json_each(ops)`;
 
+/** Pay travels by the vault alone, which is minutes behind. */
+const UNSHARED_PAY = `
+  SELECT 'pay item ' || label || ' amount' FROM payroll_pay_items
+  LEFT JOIN vault_shadow ON tbl = 'payroll_pay_items' AND rkey = vault_uid WHERE amount IS NOT state ->> 'amount'
+  UNION ALL SELECT 'pay item ' || label || ' notes' FROM payroll_pay_items
+  LEFT JOIN vault_shadow ON tbl = 'payroll_pay_items' AND rkey = vault_uid WHERE notes IS NOT state ->> 'notes'
+  UNION ALL SELECT 'approved pay ' || period FROM payroll_runs
+  LEFT JOIN vault_shadow ON tbl = 'payroll_runs' AND rkey = period WHERE status IS NOT state ->> 'status'`;
+
 /** Only what nobody else had heard of may be missing afterwards. */
 async function loseUnshared({ model }: Office, mac: Mac, harm: () => Promise<void>): Promise<string> {
   const before = factsOf(mac);
   const hadUnshared = mac.column(UNSHARED).length > 0;
   const unsent = mac.column(UNSENT_ON_CARD);
+  const unsharedPay = mac.column(UNSHARED_PAY);
   await harm();
   const stillUnsent = mac.column(UNSENT_ON_CARD);
   for (const name of unsent) if (!stillUnsent.includes(name)) model.lost(name, mac.name);
   const after = factsOf(mac);
   const gone = unique([...before.keys(), ...after.keys()]).filter((name) => before.get(name) !== after.get(name));
-  if (hadUnshared) for (const name of gone) model.lost(name, mac.name);
+  for (const name of gone) if (hadUnshared || unsharedPay.includes(name)) model.lost(name, mac.name);
   return gone.length > 0 ? `without ${gone.join(', ')}${hadUnshared ? '' : ', which the others have'}` : '';
 }
 

@@ -119,6 +119,7 @@ export async function openOffice(): Promise<Office> {
   }
   await world.clock.run(issuePayslips(macs.A.bridge, macs.A.mcId));
   const wise = await openWise(world, macs);
+  for (const { bridge, mcId } of Object.values(macs)) await world.clock.run(bridge.networkSyncNow(mcId));
   const transferIds = holder.state.rows.map(({ id }) => String(id));
   return { ...world, ...wise, ...belongings, macs, holder, transferIds, papers, model, forms: new Map() };
 }

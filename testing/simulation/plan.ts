@@ -64,6 +64,12 @@ const ACTIONS = {
     ['have the bank return a payment', 2],
     ['read the bank', 1],
   ],
+  pay: [
+    ['add a bonus', 5],
+    ['correct a bonus', 6],
+    ['approve the pay', 1],
+    ['sync the company', 2],
+  ],
   debts: [
     ['pay from To Pay', 3],
     ['pay a bill in parts', 2],

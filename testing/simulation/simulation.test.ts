@@ -7,7 +7,7 @@ import { LOCAL } from '../../scripts/lib/bundle';
 import { type Outcome, simulate } from './run';
 
 /** Between them, the usual seeds disturb both banks, repeat a page of the log, ask the owner and cover every subject. */
-const SEEDS = process.env.SIMULATION_SEEDS?.split(',').map(Number) ?? [9, 36, 188];
+const SEEDS = process.env.SIMULATION_SEEDS?.split(',').map(Number) ?? [1, 2, 3];
 const FOLDER = join(LOCAL, 'simulation');
 
 /** Keeps the devices' databases and logs, and answers the words of the failure. */

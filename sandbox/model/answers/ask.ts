@@ -1,10 +1,13 @@
 /** The assistant: picks a tool by a question's telling words, then words an answer from what the app sent back. */
 import { randomToken } from '#sandbox/network/crypto';
 import { money } from '#shared/ask-words';
-import { dayParts, endOfMonth, MONTH_NAMES, makeDay, shortDayText } from '#shared/days';
-import { capitalize, joinWords, plural } from '#shared/text';
+import { dayParts, endOfMonth, makeDay } from '#shared/days';
+import { capitalize, joinPresent, joinWords, plural } from '#shared/text';
 import { type JsonRecord, parseJson, record, records, text } from '#shared/values';
+import { MONTH_NAMES, shortDayText } from '#shared/written-days';
 import { Blocks, type ModelAnswer, type Prompt } from '../prompt';
+
+const MONTHS: readonly string[] = MONTH_NAMES;
 
 interface Asked {
   question: string;
@@ -27,6 +30,9 @@ interface Period {
 
 const FOLLOW_UPS = ['What did we spend on fuel this year?', 'Which payments have no receipt?', 'Are we on budget?'];
 
+/** "in May", "in May 2026" or "in 2026". */
+const IN_PERIOD = new RegExp(`\\b[Ii]n (?:(${MONTH_NAMES.join('|')})(?: (20\\d\\d))?|(20\\d\\d))\\b`);
+
 function months(words: string, year: number, first: number, count: number): Period {
   return {
     words,
@@ -41,9 +47,12 @@ function periodOf({ question, today }: Asked): Period {
   if (words && unit === 'month') return months(words, year, month - back, 1);
   if (words && unit === 'quarter') return months(words, year, month - ((month - 1) % 3) - 3 * back, 3);
   if (words) return months(words, year - back, 1, 12);
-  const named = MONTH_NAMES.findIndex((name) => question.includes(`in ${name}`)) + 1;
-  if (named === 0) return { words: 'so far', query: {} };
-  return months(`in ${MONTH_NAMES[named - 1]}`, named > month ? year - 1 : year, named, 1);
+  const [inPeriod, monthName, itsYear, wholeYear] = IN_PERIOD.exec(question) ?? [];
+  if (!inPeriod) return { words: 'so far', query: {} };
+  if (wholeYear) return months(`in ${wholeYear}`, Number(wholeYear), 1, 12);
+  const named = MONTHS.indexOf(monthName ?? '') + 1;
+  const latest = named > month ? year - 1 : year;
+  return months(`in ${joinPresent([monthName, itsYear], ' ')}`, Number(itsYear ?? latest), named, 1);
 }
 
 /** A sentence of which the part between asterisks is bold. */

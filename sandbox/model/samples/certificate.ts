@@ -1,5 +1,5 @@
 /** A sample seafarer's certificate, which carries what a careful reader would make of it. */
-import { longDayText } from '#shared/days';
+import { longDayText } from '#shared/written-days';
 import { markInside, markOf } from './marks';
 
 const MARK = 'sample-certificate:';

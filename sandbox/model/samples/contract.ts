@@ -1,7 +1,8 @@
 /** A sample employment contract, which carries what a careful reader would make of it. */
-import { longDayText } from '#shared/days';
+
 import { groupIban } from '#shared/iban';
-import { formatAmount } from '#shared/money';
+import { longDayText } from '#shared/written-days';
+import { formatAmount } from '#shared/written-money';
 import { accountAt } from './banks';
 import { markInside, markOf } from './marks';
 import { BUYERS } from './parties';

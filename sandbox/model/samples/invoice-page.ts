@@ -1,8 +1,8 @@
 /** Lays a sample out as an A4 invoice. */
 import { rgb } from 'pdf-lib';
-import { longDayText } from '#shared/days';
 import { groupIban } from '#shared/iban';
-import { formatAmount, formatNumber } from '#shared/money';
+import { longDayText } from '#shared/written-days';
+import { formatAmount, formatNumber } from '#shared/written-money';
 import type { Party } from './parties';
 import type { SampleReading } from './reading';
 import { FOOTER_TOP, LABEL, LEFT, MUTED, markedPdf, RIGHT, ROW_HEIGHT, Sheet, type TextStyle, WIDTH } from './sheet';

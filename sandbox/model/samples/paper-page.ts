@@ -1,5 +1,7 @@
 /** Lays an official paper out as an A4 certificate. */
-import { hasDayShape, longDayText } from '#shared/days';
+
+import { hasDayShape } from '#shared/days';
+import { longDayText } from '#shared/written-days';
 import type { SamplePaper } from './papers';
 import { FOOTER_TOP, LABEL, LEFT, MUTED, markedPdf, RIGHT, Sheet, WIDTH } from './sheet';
 

@@ -1,8 +1,8 @@
 /** Draws a sample as a till slip, photographed on a teak table. */
 import { createRequire } from 'node:module';
 import { createCanvas, GlobalFonts, type SKRSContext2D } from '@napi-rs/canvas';
-import { longDayText } from '#shared/days';
-import { formatNumber } from '#shared/money';
+import { longDayText } from '#shared/written-days';
+import { formatNumber } from '#shared/written-money';
 import type { SampleReading } from './reading';
 
 const PHOTO_WIDTH = 640;

@@ -5,9 +5,10 @@ import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
 import { money0, signed0 } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { BYTE_ORDER_MARK, csvEscape } from '#shared/csv';
-import { dayAndMonth } from '#shared/days';
-import { fromMinor, MINUS } from '#shared/money';
+import { fromMinor } from '#shared/money';
 import { joinPresent } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
+import { MINUS } from '#shared/written-money';
 
 const ACCENT = '#7a2840';
 

@@ -3,7 +3,7 @@ import { dayOf } from '#shared/budget/engine/calendar';
 import { billMinor, convert } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
-import type { PeriodRow, PlanBody } from '#shared/budget/plan/records';
+import type { PlanBody } from '#shared/budget/plan/records';
 import { billDayOf, billForDate, concerns, costAsPaid } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
@@ -44,11 +44,21 @@ interface BankLine {
   date: string;
 }
 
-function billsOf(
-  bills: Map<string, JsonRecord>,
-  periods: readonly PeriodRow[],
-  dayOfOrder: (order: string) => string | null,
-): Unconverted[] {
+/** Answers the day that a bill is for, by its own date and its place in the budget. */
+export function billDayIn(budgets: Budgets, companyUid: string): (issued: string, place: JsonRecord) => string {
+  const periods = budgets.periodsOf(companyUid);
+  const startOf = (trip: unknown) => periods.find(({ qzid }) => qzid === trip)?.body.starts_on;
+  const zone = budgets.timeZoneOf(companyUid);
+  const dayOf = (time: string) => localDay(time, zone);
+  const dayOfOrder = (order: string) => {
+    const body = order && budgets.row<JsonRecord>(companyUid, 'prov.order', order)?.body;
+    if (!body) return null;
+    return orderForDate(readOrder(body), dayOf, dayOf(budgets.network.nowIso()), startOf(record(body.for).period));
+  };
+  return (issued, { period, order }) => billForDate(issued, startOf(period), dayOfOrder(text(order)));
+}
+
+function billsOf(bills: Map<string, JsonRecord>, dayOfBill: ReturnType<typeof billDayIn>): Unconverted[] {
   return [...bills].flatMap(([target, bill]) => {
     const [money, place] = [record(bill.money), record(bill.budget)];
     const amount = integerOrNull(money.amount);
@@ -60,11 +70,7 @@ function billsOf(
       type: 'bill',
       target,
       date,
-      for_date: billForDate(
-        date,
-        periods.find(({ qzid }) => qzid === place.period)?.body.starts_on,
-        dayOfOrder(text(place.order)),
-      ),
+      for_date: dayOfBill(date, place),
       amount_minor: billMinor(amount, text(money.currency)),
       currency: text(money.currency),
       category: textOrNull(place.category),
@@ -247,16 +253,7 @@ function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyI
     if (txn || cash_move) billPaidBy.set(txn || cash_move, bill);
   }
   const year = daysOf(plan);
-  const periods = budgets.periodsOf(companyUid);
-  const zone = budgets.timeZoneOf(companyUid);
-  const dayOf = (time: string) => localDay(time, zone);
-  const dayOfOrder = (order: string) => {
-    const body = order && budgets.row<JsonRecord>(companyUid, 'prov.order', order)?.body;
-    if (!body) return null;
-    const trip = periods.find(({ qzid }) => qzid === record(body.for).period)?.body.starts_on;
-    return orderForDate(readOrder(body), dayOf, dayOf(budgets.network.nowIso()), trip);
-  };
-  const owed = billsOf(bills, periods, dayOfOrder);
+  const owed = billsOf(bills, billDayIn(budgets, companyUid));
   const counted = owed.filter(({ state }) => COUNTED_BILLS.has(state));
   const billDays = new Map(counted.map(({ target, date, for_date }) => [target, for_date ?? date]));
   const money = [

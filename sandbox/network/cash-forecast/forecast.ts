@@ -1,8 +1,13 @@
 /** A company's cash forecast. Every zoom cuts the same dated money into its own periods, so they all agree. */
+
 import { type CashCall, type CashTopUp, type CashZoom, type ExcludedItem, isOpenCall } from '#shared/cash/forecast';
+import { FUNDING_CATEGORIES } from '#shared/categories';
 import { groupsOf, range, sumBy } from '#shared/collections';
 import { type CashRules, cashOf } from '#shared/company/rules';
-import { addDays, dayParts, dayRange, isoWeek, MONTH_NAMES, mondayOf, monthOf, pad2 } from '#shared/days';
+import { addDays, dayParts, dayRange, isoWeek, mondayOf, monthOf, pad2 } from '#shared/days';
+import { toCents } from '#shared/money';
+import { isOneOf, numberOr, record, text } from '#shared/values';
+import { MONTH_NAMES } from '#shared/written-days';
 import { type Budgets, daysOf, type Year } from '../budget/budgets';
 import { chartersOf } from '../budget/calendar';
 import { reportOf } from '../budget/report';
@@ -99,6 +104,17 @@ function excludedOf({ budgets, today }: Horizon, year: Year): ExcludedItem[] {
   });
 }
 
+/** What the ledger has as the owner's money. The receipts of funding requests are among its lines once those have come. */
+function receivedOf({ budgets, companyUid, currency }: Horizon, calls: readonly CashCall[], year: Span): number {
+  const lines = [...budgets.network.log.states(companyUid, 'txn').values()]
+    .filter(({ category }) => isOneOf(category, FUNDING_CATEGORIES))
+    .map(({ data }) => record(data))
+    .filter((line) => line.direction === 'in' && line.currency === currency)
+    .map((line) => ({ on: text(line.date), minor: toCents(numberOr(line.amount, 0)) }));
+  const receipts = calls.flatMap(({ received }) => received);
+  return Math.max(total(within(lines, year)), total(within(receipts, year)));
+}
+
 function fundedOf(horizon: Horizon, year: Year | undefined, calls: readonly CashCall[]) {
   const { from, to } = daysOf(year?.plan.body ?? { fiscal_year: dayParts(horizon.today).year, start_month: 1 });
   const totals = year && chartersOf(horizon.budgets, year).year;
@@ -106,9 +122,8 @@ function fundedOf(horizon: Horizon, year: Year | undefined, calls: readonly Cash
   const charter_net_minor = totals?.net_income_minor ?? 0;
   const reserve_minor = reserveOf(horizon)?.target_annual_minor ?? 0;
   const asked = calls.filter(({ sent }) => sent?.at && sent.at >= from && sent.at.slice(0, 10) <= to);
-  const receipts = calls.flatMap(({ received }) => received);
   return {
-    received_minor: total(within(receipts, { starts: from, ends: to })),
+    received_minor: receivedOf(horizon, calls, { starts: from, ends: to }),
     asked_minor: sumBy(asked, (call) => call.received_minor + call.left_minor),
     needed_minor: projected_minor + reserve_minor - charter_net_minor,
     projected_minor,

@@ -4,9 +4,9 @@ import { LEFT, RIGHT, Sheet } from '#sandbox/model/samples/sheet';
 import { money2 } from '#shared/budget/words/formats';
 import type { CashCall } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
-import { longDayText } from '#shared/days';
-import { MINUS } from '#shared/money';
 import { capitalize, joinPresent } from '#shared/text';
+import { longDayText } from '#shared/written-days';
+import { MINUS } from '#shared/written-money';
 
 const ACCENT = '#7a2840';
 

@@ -117,9 +117,11 @@ export function topUpsOf(flow: Cashflow, { floor_minor: floor, cadence, lead_day
   const topups: CashTopUp[] = [];
   for (const [index, week] of weeks.entries()) {
     const earlier = sumBy(topups, ({ amount_minor }) => amount_minor);
-    if (lowestIn(flow, week).minor + earlier >= floor) continue;
+    // What this week's earlier days lacked may have been asked for since.
+    const starts = notBefore(today, week.starts);
+    if (lowestIn(flow, { starts, ends: week.ends }).minor + earlier >= floor) continue;
     const last = lastCovered(weeks, index, cadence);
-    const span = { starts: notBefore(today, week.starts), ends: weeks[last]?.ends ?? week.ends };
+    const span = { starts, ends: weeks[last]?.ends ?? week.ends };
     const lowest = lowestIn(flow, span);
     const needed = floor - lowest.minor - earlier;
     const cautious = roundedUp(floor - lowestIn(cautiously(flow), span).minor - earlier);

@@ -3,7 +3,6 @@
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { addDays, isDay } from '#shared/days';
-import { INVOICE_DOCUMENT_WORDS } from '#shared/invoicing/document-words';
 import { amountOf } from '#shared/invoicing/order-amounts';
 import type { InvoiceClient, InvoiceLine, InvoiceTax } from '#shared/invoicing/records';
 import {
@@ -18,6 +17,7 @@ import {
 } from '#shared/values';
 import { Books, type Office } from '../provisioning/books';
 import { refuse } from '../refusals';
+import { INVOICE_DOCUMENT_WORDS } from './document-words';
 import { linesOfOrder, ordersTo } from './orders';
 import { invoicedPeriods, invoicingState, type NewInvoice } from './store';
 
@@ -30,12 +30,24 @@ function taxAt(id: number, rate_bp: number, name = `VAT ${rate_bp / 100}%`): Inv
   return { id, name, rate_bp, rate_percent: (rate_bp / 100).toFixed(2) };
 }
 
-export const TAXES: (InvoiceTax & { exempt: boolean })[] = [
-  { ...taxAt(1, 2000), exempt: false },
-  { ...taxAt(2, 1000), exempt: false },
-  { ...taxAt(3, 550), exempt: false },
-  { ...taxAt(4, 0, 'Exempt'), exempt: true },
-];
+const FRENCH_RATES_BP = [2000, 1000, 550];
+const RATES_BP: Record<string, number[]> = {
+  ES: [2100, 1000],
+  FR: FRENCH_RATES_BP,
+  IT: [2200, 1000],
+  MC: FRENCH_RATES_BP,
+  MT: [1800, 1200, 700],
+};
+
+/** Those of the country in which the company is taxed, the usual rate first. */
+export function taxesOf({ network }: Office, companyUid: string): (InvoiceTax & { exempt: boolean })[] {
+  const card = record(network.log.states(companyUid, 'entity').get(`qz:entity:${companyUid}`));
+  const rates = RATES_BP[text(record(card.tax).tax_country)] ?? FRENCH_RATES_BP;
+  return [
+    ...rates.map((rate, index) => ({ ...taxAt(index + 1, rate), exempt: false })),
+    { ...taxAt(rates.length + 1, 0, 'Exempt'), exempt: true },
+  ];
+}
 
 type UnnumberedLine = Partial<InvoiceLine> & Pick<InvoiceLine, 'name' | 'amount_minor'> & { tax: InvoiceTax | null };
 
@@ -55,8 +67,8 @@ function untaxed(exempt_note: string): InvoiceTax {
   return { id: null, name: '0%', rate_bp: 0, rate_percent: '0.00', exempt_note };
 }
 
-function taxOf({ tax_id, exempt_note }: JsonRecord): InvoiceTax {
-  const taxed = TAXES.find(({ id, rate_bp }) => id === tax_id && rate_bp > 0);
+function taxOf(office: Office, companyUid: string, { tax_id, exempt_note }: JsonRecord): InvoiceTax {
+  const taxed = taxesOf(office, companyUid).find(({ id, rate_bp }) => id === tax_id && rate_bp > 0);
   if (taxed) return { id: taxed.id, name: taxed.name, rate_bp: taxed.rate_bp, rate_percent: taxed.rate_percent };
   return untaxed(trimmedOrNull(exempt_note) ?? refuse(422, 2921, ''));
 }
@@ -93,9 +105,9 @@ function clientOf(office: Office, companyUid: string, sent: unknown): InvoiceCli
   return clientsOf(office, companyUid).find((client) => client.id === id) ?? refuse(422, 2919, '');
 }
 
-function typedLine(line: JsonRecord): UnnumberedLine {
+function typedLine(office: Office, companyUid: string, line: JsonRecord): UnnumberedLine {
   const name = trimmedOrNull(line.name) ?? refuse(422, UNUSABLE, 'Each line needs a name.');
-  const tax = taxOf(line);
+  const tax = taxOf(office, companyUid, line);
   const [amount, price, milli] = [line.amount_minor, line.unit_price_minor, line.qty_milli].map(integerOrNull);
   if (typeof amount === 'number' && amount >= 0) return { name, tax, amount_minor: amount };
   if (typeof price !== 'number' || price < 0 || !isPositiveInteger(milli))
@@ -127,7 +139,7 @@ function fromOwnersWeek(office: Office, companyUid: string, source: JsonRecord, 
   const { starts_on, ends_on, name } = week.body;
   const line = { name: `Owner charter ${span0250(starts_on, ends_on, { year: true })}`, amount_minor: amount };
   return {
-    lines: numbered([{ ...line, tax: taxOf(body) }]),
+    lines: numbered([{ ...line, tax: taxOf(office, companyUid, body) }]),
     source: { type: 'owner_charter', label: name ?? null, order: null, period: week.qzid },
   };
 }
@@ -145,7 +157,7 @@ function fromOrder(office: Office, companyUid: string, source: JsonRecord, body:
     issueDate: today,
     dueDate: addDays(today, TERMS_DAYS),
     note: null,
-    lines: numbered(linesOfOrder(order, taxOf(body))),
+    lines: numbered(linesOfOrder(order, taxOf(office, companyUid, body))),
     source: { type: 'order', label: null, order: { order: order.order, number: order.number } },
   };
 }
@@ -160,10 +172,11 @@ export function invoiceFrom(office: Office, companyUid: string, body: JsonRecord
   if (!isDay(issueDate) || !isDay(dueDate) || dueDate < issueDate) refuse(422, UNUSABLE, 'The days do not fit.');
   const terms = { client, currency, issueDate, dueDate, note: trimmedOrNull(body.note) };
   if (source.type === 'owner_charter') return { ...terms, ...fromOwnersWeek(office, companyUid, source, body) };
+  const typed = () => records(body.lines).map((line) => typedLine(office, companyUid, line));
   const made =
     source.type === 'bills'
       ? fromBills(office, companyUid, texts(source.bills), currency)
-      : { lines: numbered(records(body.lines).map(typedLine)), source: { type: 'manual', label: null, order: null } };
+      : { lines: numbered(typed()), source: { type: 'manual', label: null, order: null } };
   return made.lines.length > 0 ? { ...terms, ...made } : refuse(422, UNUSABLE, 'An invoice needs a line.');
 }
 

@@ -2,10 +2,10 @@
 import { PDFDocument } from 'pdf-lib';
 import { LABEL, LEFT, MUTED, RIGHT, Sheet, type TextStyle } from '#sandbox/model/samples/sheet';
 import { fill0250 } from '#shared/budget/words/screen-formats';
-import { INVOICE_DOCUMENT_WORDS, type InvoiceDocumentWords } from '#shared/invoicing/document-words';
 import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
-import { MINUS } from '#shared/money';
 import { isKeyOf } from '#shared/values';
+import { MINUS } from '#shared/written-money';
+import { INVOICE_DOCUMENT_WORDS, type InvoiceDocumentWords } from './document-words';
 
 const ACCENT = '#16466b';
 const TO = 320;

@@ -14,7 +14,7 @@ import { advanceIdOf } from '../provisioning/charters/account';
 import { changeAdvance } from '../provisioning/charters/closing';
 import { refuse } from '../refusals';
 import { editPage } from './edit-page';
-import { addClient, CURRENCIES, clientsOf, invoiceFrom, TAXES, topUpFor, UNUSABLE } from './forms';
+import { addClient, CURRENCIES, clientsOf, invoiceFrom, taxesOf, topUpFor, UNUSABLE } from './forms';
 import { type Desk, Invoices, totalOf } from './invoices';
 import { ordersTo } from './orders';
 import { type Invoice, invoicingState } from './store';
@@ -100,7 +100,7 @@ export function invoicingRoutes(desk: Desk) {
 
   route('GET', '/form', ({ company: { uid } }) => {
     const currencies = CURRENCIES.map((code) => ({ code }));
-    return { clients: clientsOf(office, uid), taxes: TAXES, currencies, ...offerTo(uid) };
+    return { clients: clientsOf(office, uid), taxes: taxesOf(office, uid), currencies, ...offerTo(uid) };
   });
 
   route('GET', '/orders', ({ company: { uid }, query }) => {

@@ -1,10 +1,10 @@
 /** What the bill of an order does to the budget line that the order is on. */
 import { budgetCheck } from '#shared/budget/rules/approvals';
 import { orderLine, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
-import { linesFor } from '#shared/provisioning/order/check';
 import { text } from '#shared/values';
 import type { Bill, BudgetFacts } from '../bills/bills';
-import { inCurrency } from '../budget/money';
+import { billDayIn, inCurrency } from '../budget/money';
+import { yearOn } from '../cash-forecast/flows';
 import { Books, type Office } from '../provisioning/books';
 import { routingDataOf } from '../provisioning/orders/judging';
 
@@ -16,13 +16,16 @@ export function budgetCheckOf(office: Office, { companyUid, body }: Bill): Budge
   const order = books.find('prov.order', text(budget.order))?.body;
   if (!order) return null;
   if (order.funding === 'apa') return { funding: 'apa' };
-  const data = routingDataOf(books);
-  const lines = linesFor(data, order) ?? [];
-  const placed = orderLine(orderPlacement(order, planLookups(lines, data)));
+  const issued = money.issue_date ?? books.today();
+  const year = yearOn(office.budget.years(companyUid), billDayIn(office.budget, companyUid)(issued, budget));
+  const report = year && office.budget.reportOf(companyUid, year.plan.body.fiscal_year);
+  if (!report) return null;
+  const { lines, plan } = report;
+  const placed = orderLine(orderPlacement(order, planLookups(lines, routingDataOf(books))));
   const line = lines.find(({ qzid }) => qzid === placed);
   if (!line || money.currency !== order.currency) return null;
   const added = Math.max(0, Number(money.amount) - (budget.landed ? 0 : order.est_minor));
-  const adds_minor = inCurrency(added, order.currency, data.currency, money.issue_date ?? books.today());
+  const adds_minor = inCurrency(added, order.currency, plan.currency, issued);
   if (adds_minor === null) return null;
   const { level, pct_after, over_by_minor } = budgetCheck({ ...line, amount_minor: adds_minor });
   const isOver = level === 'over' || level === 'unbudgeted';

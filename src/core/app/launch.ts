@@ -4,6 +4,7 @@ import { writeSync } from 'node:fs';
 import { host } from '#core/base/host';
 import { holdTurns } from '#core/base/steps';
 import { howToRestore, isDamage } from '#core/store/damage';
+import { nextTurn } from '#shared/async';
 import { after } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { appDisplayName, isThistlecomb } from '#shared/edition';
@@ -36,6 +37,8 @@ export async function launch(): Promise<void> {
     await app.whenReady();
     if (!claimDataFolder()) return refuseSecondCopy();
     createWindow();
+    // The import holds this thread while it reads the core. By then the browser must be on its way.
+    await nextTurn();
     const { startCore, startJobs } = await import('./startup');
     await startCore({ window: true, jobs: false });
     isServing = true;

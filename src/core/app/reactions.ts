@@ -14,6 +14,7 @@ import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { afterBankRead } from '#core/ledger/repairs/reread';
+import { takeHoldersWord } from '#core/payments/from-log';
 import { settleFromLedger } from '#core/payments/settle';
 import { takeWaitingNotes } from '#core/reconcile/notes';
 import { shortUid } from '#core/sharing/context';
@@ -41,7 +42,10 @@ export const reactions: Signals = {
   versionChecked: setMinimumVersionGate,
   accountsRead: afterGoodAccountsRead,
   historySynced: afterHistorySync,
-  leaseGivenUp: takePassedOver,
+  async leaseGivenUp(mcId) {
+    takeHoldersWord(mcId);
+    await takePassedOver(mcId);
+  },
   async bankPlaced(mcId) {
     takeWaitingNotes(mcId);
     await takeWaitingLinks(mcId);

@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { parseInvoiceFile, plainReadingError } from '#core/ai/reading';
 import { sha256Hex } from '#core/base/hash';
+import { type DocumentRow, readingOfRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { getOrThrow } from '#core/store/managed-clients';
@@ -66,14 +67,14 @@ async function checkedHash(path: string): Promise<string> {
 
 function filedReading(mcId: number, hash: string): JsonRecord | null {
   const scope = scopeSql(mcId);
-  const filed = sql<{ id: number; parsed_json: string | null }>(`
-    SELECT id, parsed_json FROM parsed_invoices WHERE ${scope.sql} AND ? IN (file_hash, content_sha256) ORDER BY id LIMIT 1
+  const filed = sql<DocumentRow>(`
+    SELECT * FROM parsed_invoices WHERE ${scope.sql} AND ? IN (file_hash, content_sha256) ORDER BY id LIMIT 1
   `).get(...scope.args, hash);
   if (!filed) return null;
   const links = sql<string>(`
     SELECT managed_client_id || ':' || transfer_id FROM document_links WHERE invoice_id = ? AND status = 'active'
   `).pluck();
-  return { ...compactReading(parseJson(filed.parsed_json)), already_in_records: true, linked_to: links.all(filed.id) };
+  return { ...compactReading(readingOfRow(filed)), already_in_records: true, linked_to: links.all(filed.id) };
 }
 
 function readCachedDoc(mcId: number, hash: string): unknown {

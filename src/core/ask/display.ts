@@ -3,10 +3,11 @@ import { log } from '#core/base/log';
 import { loadWalletCards } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
 import { vatLineAnswers } from '#core/vat/passes/line-answers';
-import { isDay, isoWeekday, longDayText, WEEKDAY_NAMES } from '#shared/days';
+import { isDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { longDayText, weekdayName } from '#shared/written-days';
 import { lookUpRows } from './records';
 import { UNCLASSIFIED } from './records/filter';
 import { type AskRow, MAIN_DOCUMENT_FIRST, matchedCents, signedAmount } from './records/row';
@@ -63,7 +64,7 @@ export function verdictWord(verdict: string | null, read: boolean, words = VERDI
 function longDate(date: string | null): string {
   if (!date) return 'No date';
   const day = date.slice(0, 10);
-  return isDay(day) ? `${WEEKDAY_NAMES[isoWeekday(day) - 1]} ${longDayText(day)}` : date;
+  return isDay(day) ? `${weekdayName(day)} ${longDayText(day)}` : date;
 }
 
 export function placeOf({ city, country }: AskRow): string {

@@ -4,8 +4,8 @@ import { mayRead } from '#core/identity/access';
 import { withCompany } from '#core/identity/company-context';
 import { get } from '#core/store/managed-clients';
 import { PROMISE } from '#shared/ask-words';
-import { dayParts, isDay, MONTH_NAMES } from '#shared/days';
 import { joinWords, plural } from '#shared/text';
+import { longMonthText } from '#shared/written-days';
 import { listChats } from './chats';
 import { type AskCoverage, coverage } from './facts';
 import { roleRefusal } from './tools';
@@ -17,17 +17,12 @@ export function companyName(mcId: number): string {
   return client?.label.replace(/ · .*$/s, '').trim() || client?.legal_name || 'this company';
 }
 
-function monthAndYear(day: string): string {
-  const { year, month } = dayParts(day);
-  return isDay(day) ? `${MONTH_NAMES[month - 1]} ${year}` : day;
-}
-
 function coverageSentence(company: string, { lines, from, documents, has }: AskCoverage): string {
   if (lines === 0) {
     return `There are no bank lines for ${company} on this Mac yet — when they arrive, I read every one. ${PROMISE}`;
   }
   const read = [
-    `every one of its ${plural(lines, 'bank line')}${from ? ` since ${monthAndYear(from)}` : ''}`,
+    `every one of its ${plural(lines, 'bank line')}${from ? ` since ${longMonthText(from)}` : ''}`,
     documents > 0 ? `its ${plural(documents, 'document')}` : '',
     has.budget ? 'the budget' : '',
     has.payroll ? 'payroll' : '',

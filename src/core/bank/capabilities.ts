@@ -1,5 +1,5 @@
 import { get } from '#core/store/managed-clients';
-import { bankName, bankSpec, PORTAL_CAPS } from '#shared/bank-kinds';
+import { bankName, bankSpec, isPortalKind, PORTAL_CAPS } from '#shared/bank-kinds';
 import type { PaymentType } from '#shared/payment-draft';
 import type { BankCapabilities } from './records';
 
@@ -8,6 +8,10 @@ export const TOLVIK_PAYMENT_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'i
 /** A managed client that is unknown, or has no kind, counts as one of the maker's portal. */
 export function bankKindOf(mcId: number): string {
   return get(mcId)?.bank_kind || 'tolvik';
+}
+
+export function isPortalBank(mcId: number): boolean {
+  return isPortalKind(bankKindOf(mcId));
 }
 
 export function portalCapabilities(kind: string): BankCapabilities {

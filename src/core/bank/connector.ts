@@ -47,15 +47,7 @@ export interface BankConnector {
   lookupBeneficiaryBank(mcId: number, iban: string): Promise<Bank.BeneficiaryBankInfo>;
   lookupInternalRecipient(mcId: number, fromAccount: string, number: string): Promise<Bank.InternalRecipient>;
   getPaymentQuote(mcId: number, draft: PaymentDraft): Promise<Bank.PaymentQuote>;
-  submitPayment(
-    mcId: number,
-    draft: PaymentDraft,
-    idempotencyKey: string,
-    verificationToken?: string | null,
-    existingTransferId?: string | null,
-    /** When the payment was recorded, if an earlier attempt at it ended without an answer. */
-    inDoubtSince?: string | null,
-  ): Promise<Bank.PaymentSubmitResult>;
+  submitPayment(mcId: number, order: Bank.PaymentOrder): Promise<Bank.PaymentSubmitResult>;
   /** Asks the bank itself, never a copy, and fails when it cannot be asked. */
   tracePayment(mcId: number, payment: Bank.PaymentInDoubt): Promise<Bank.PaymentTrace>;
   resendPaymentChallenge(mcId: number, action: string, channel?: string): Promise<Bank.BankChallenge>;

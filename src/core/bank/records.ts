@@ -177,6 +177,19 @@ export interface BankChallenge {
   channels: string[];
 }
 
+/** A payment as it goes to its bank. Nothing may be left out: without the earlier attempt, the bank would pay again. */
+export interface PaymentOrder {
+  draft: PaymentDraft;
+  /** The same on every retry of one payment. */
+  idempotencyKey: string;
+  /** What confirming the bank's one-time code answered. */
+  verificationToken: string | null;
+  /** The bank's id of the transfer, once it has made one. */
+  existingTransferId: string | null;
+  /** When the payment was recorded, if an earlier attempt at it ended without an answer. */
+  inDoubtSince: string | null;
+}
+
 export interface PaymentSubmitResult {
   /** True when the bank has accepted the payment as sent. */
   executed: boolean;
@@ -200,8 +213,9 @@ export interface PaymentInDoubt {
   createdAt: string;
 }
 
-/** What its bank says of such a payment. */
-export type PaymentTrace = { state: 'paid'; transferId: string } | { state: 'on_its_way' | 'unpaid' };
+/** What its bank says of such a payment. One that waits there has yet to be released by a person. */
+export type PaymentTrace =
+  { state: 'paid'; transferId: string } | { state: 'waiting'; ref: string } | { state: 'on_its_way' | 'unpaid' };
 
 /** What helps to find a payment again after the bank has turned its draft into a transaction. */
 export interface WaitingPaymentHints {

@@ -1,6 +1,7 @@
 /** Where a bill lands in the budget, and what it does to that line. Nothing here writes. */
 import { perRun } from '#core/base/lifecycle';
 import { orderOf } from '#core/provisioning/store/records';
+import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
@@ -14,7 +15,6 @@ import { sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
 import { bareBill } from '#shared/provisioning/ids';
 import { orderLine } from '#shared/provisioning/order/budget-money';
-import { LANDED_KINDS } from '#shared/provisioning/order/rules';
 import { isOneOf } from '#shared/values';
 import { windowOf } from './inputs';
 import { orderDays, orderPartsOf } from './inputs/orders';

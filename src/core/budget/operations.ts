@@ -167,8 +167,12 @@ export const budgetOperations = {
     saveMatch(mcId, year, text(line), record(match)),
   ),
   budget2SaveUse: writing('budget.edit', (mcId, year, use?: PlanUse) => saveUse(mcId, year, record(use))),
-  budget2SavePhasing: writing('budget.edit', (mcId, year, phasing: number[] | null, season?: SeasonWindow | null) =>
-    savePhasing(mcId, year, phasing ?? null, season ? { from: text(season.from), to: text(season.to) } : null),
+  budget2SavePhasing: writing(
+    'budget.edit',
+    (mcId, year, phasing: number[] | null, season?: SeasonWindow | null, opened?: number[] | null) => {
+      const window = season ? { from: text(season.from), to: text(season.to) } : null;
+      return savePhasing(mcId, year, phasing ?? null, window, opened);
+    },
   ),
 
   budget2AdvanceCosts: reading((mcId, year, period: string) => {

@@ -128,8 +128,8 @@ export const planOperations = {
   b0250Shape: (_sender: Sender, id: number, year: number, dry?: boolean) =>
     editingPlan(id, year, (mcId) => shape(mcId, year, dry === true)),
 
-  b0250Seasons: (_sender: Sender, id: number, year: number, seasons: Season[]) =>
-    editingPlan(id, year, (mcId) => saveSeasons(mcId, year, list(seasons))),
+  b0250Seasons: (_sender: Sender, id: number, year: number, seasons: Season[], opened?: Season[] | null) =>
+    editingPlan(id, year, (mcId) => saveSeasons(mcId, year, list(seasons), Array.isArray(opened) ? opened : null)),
 
   b0250Pattern: (_sender: Sender, id: number, year: number, pattern: string) =>
     editingPlan(id, year, (mcId) => savePattern(mcId, year, text(pattern))),

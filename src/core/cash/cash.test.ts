@@ -8,7 +8,7 @@ import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { CashAnswer } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
@@ -86,6 +86,15 @@ describe('the forecast', () => {
     expect((await forecast(core)).topups[0]).toMatchObject({ due_on: '2026-06-22', amount_minor: 2_000_000 });
     done(await core.bridge.cashRules(core.mcId, { floor_minor: null }));
     expect(await forecast(core)).toMatchObject({ floor_minor: null, topups: [], first_below: null });
+  });
+
+  test('what was asked for on a Tuesday is not asked for again because of Monday', async () => {
+    const core = await startWithCash();
+    await core.clock.jump(DAY_MS);
+    done(await core.bridge.cashRules(core.mcId, { floor_minor: 16_000_000 }));
+    expect((await sent(core)).call).toMatchObject({ due_on: '2026-06-16' });
+    const { topups } = await forecast(core);
+    expect(topups[0]).toMatchObject({ due_on: '2026-07-13', amount_minor: 5_000_000 });
   });
 
   test('the last good answer is confirmed by its tag, and stands in for one that does not come', async () => {
@@ -234,6 +243,9 @@ describe('a funding request', () => {
     sandbox.dropNext(/\/cancel$/);
     expect(await bridge.cashcallCancel(mcId, id, 'Not needed')).toMatchObject({ ok: false, offline: true });
     expect(await stored()).toMatchObject([{ state: 'cancelled' }]);
+    sandbox.failNext('GET /budget/cashcalls', { status: 403 });
+    const kept = { calls: [{ state: 'cancelled' }], kept: true, error: expect.any(String) };
+    expect(await bridge.cashcalls(mcId)).toMatchObject(kept);
   });
 
   test('drafted offline outlasts a restart, a busy service and a lost answer, and arrives once', async () => {

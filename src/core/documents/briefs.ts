@@ -2,7 +2,7 @@
 import type { StoredReading } from '#core/ai/reading/record';
 import { parseJson, record } from '#shared/values';
 import { type StoredDocument, storedList, storedVerdict } from './ingest/stored';
-import type { DocumentRow } from './rows';
+import { type DocumentRow, FIGURE_COLUMNS, readingOfRow } from './rows';
 
 export const BRIEF_COLUMNS = [
   'id',
@@ -12,7 +12,7 @@ export const BRIEF_COLUMNS = [
   'content_sha256',
   'capability_id',
   'capability_url',
-  'parsed_json',
+  ...FIGURE_COLUMNS,
   'source',
   'download_status',
   'ai_check_status',
@@ -57,7 +57,7 @@ export interface DocumentBrief
 }
 
 export function rowToBrief(row: BriefRow): DocumentBrief {
-  const reading: Partial<StoredReading> = record(parseJson(row.parsed_json));
+  const reading: Partial<StoredReading> = readingOfRow(row);
   const {
     documentType = 'unknown',
     invoiceNumber = null,

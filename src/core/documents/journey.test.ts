@@ -10,6 +10,7 @@ import { ensureDir } from '#core/base/files';
 import { SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addPayment } from '#testing/fixtures/documents';
+import { startImport } from '#testing/fixtures/imports';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { inboxDir, scanOnce } from './inbox-watcher';
@@ -47,6 +48,33 @@ test('a file from the inbox is read once for all the company’s devices', async
   expect([there.total, there.lineItems]).toEqual([120, here?.lineItems]);
   expect(await other.bridge.invoiceList(other.mcId)).toHaveLength(1);
   expect(readings()).toBe(1);
+});
+
+test('an imported document has its figures on a colleague’s device before its file is read', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const { bridge, clock, mcId } = core;
+  const { id } = await startImport(mcId, [
+    'Date,Supplier,Number,Total,Currency,Type',
+    '10/06/2026,Kalkara Marine,KM-1,118,EUR,Invoice',
+  ]);
+  await bridge.importAttach(id, 0, await sampleFile());
+  await bridge.importDecide(id, 0, { action: 'no-payment' });
+  await clock.run(bridge.importCommit(id));
+  await pushPendingDocs(null);
+  await sync(core, other);
+
+  const figures = { invoiceNumber: 'KM-1', issueDate: '2026-06-10', total: 118, currency: 'EUR', vatAmount: null };
+  const shown = { ...figures, vendor: { name: 'Kalkara Marine' }, documentType: 'invoice' };
+  const [there] = await other.bridge.invoiceList(other.mcId);
+  expect(there).toMatchObject(shown);
+  expect(await other.bridge.invoiceBriefs(other.mcId)).toMatchObject([shown]);
+  const { summary, rows } = await other.bridge.invoiceVatSummary(other.mcId, '2026-06-01', '2026-06-30');
+  expect([summary.needsDate, rows]).toMatchObject([0, [shown]]);
+
+  const opened = { ...figures, vendor: 'Kalkara Marine' };
+  const typed = await other.bridge.invoiceSetFigures(there?.id ?? 0, { ...opened, total: 120, opened });
+  expect(typed).toMatchObject({ ...shown, total: 120 });
 });
 
 test.each([

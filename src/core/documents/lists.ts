@@ -68,7 +68,7 @@ const BRIEF: Form<BriefRow, DocumentBrief> = {
 /** Enough to choose the documents of a period. */
 const DATED: Form<PlacingColumns & Placed & { issueDate: string | null }, Placed & { issueDate: string | null }> = {
   columns: `id, managed_client_id AS managedClientId, parsed_at, capability_id, capability_url, file_hash, content_sha256,
-    iif(json_valid(parsed_json), parsed_json ->> 'issueDate', NULL) AS issueDate`,
+    coalesce(iif(json_valid(parsed_json), parsed_json ->> 'issueDate', NULL), issue_date) AS issueDate`,
   toDocument: ({ id, managedClientId, issueDate }) => ({ id, managedClientId, issueDate }),
 };
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keep } from '#core/budget/network/rates';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -9,21 +10,36 @@ import type { DocumentColumns } from './rows';
 
 const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 
+const UNNUMBERED = { invoice_number: null };
+const ABROAD = { ...UNNUMBERED, currency: 'USD' };
+
 /** The papers are known by their place, as are their payments of 100 or more. Null is for one without a payment. */
-test.each<[string, repeated: number[], papers: DocumentColumns[], payments: (number | null)[], amount?: number]>([
+test.each<
+  [
+    string,
+    repeated: number[],
+    papers: DocumentColumns[],
+    payments: (number | null)[],
+    amount?: number,
+    currency?: string,
+  ]
+>([
   ['an invoice and its till receipt on one payment', [0], [{ document_type: 'receipt' }, {}], [0, 0]],
   ['two invoices that one payment pays', [], [{}, {}], [0, 0], 200],
   ['two invoices paid with a discount', [], [{ invoice_number: 'A-1' }, { invoice_number: 'A-2' }], [0, 0], 196],
+  ['two copies of an invoice, paid in forints', [1], [UNNUMBERED, UNNUMBERED], [0, 0], 40_000, 'HUF'],
+  ['two invoices in dollars, paid in euros', [], [ABROAD, ABROAD], [0, 0], 160],
   ['a delivery note beside its receipt', [0], [{ document_type: 'delivery_note' }, SLIP], [0, 0]],
   ['invoices of different sums', [], [{}, { total: 60 }], [0, 0]],
   ['one slip photographed twice', [1], [SLIP, SLIP], [0, null]],
   ['one that nobody has matched yet', [1], [SLIP, SLIP], [null, null]],
   ['two slips with a payment each', [], [SLIP, SLIP], [0, 1]],
   ['slips of two days', [], [SLIP, { ...SLIP, issue_date: '2026-06-09' }], [0, null]],
-])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100) => {
+])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100, currency = 'EUR') => {
   await startOfflineCore();
   const mcId = addBank();
-  for (const index of range(2)) addPayment(mcId, String(index), amount);
+  keep({ latest: '2026-06-10', tables: { '2026-06-10': { USD: '1.25', HUF: '400' } } });
+  for (const index of range(2)) addPayment(mcId, String(index), amount, { currency });
   const ids = papers.map((columns) => addDocument(mcId, columns));
   for (const [index, payment] of payments.entries()) {
     if (payment !== null) linkDocument(ids[index] ?? 0, String(payment));

@@ -3,9 +3,10 @@
  * slip that two people photographed. Each stays as it is, but the purchase's VAT is claimed once.
  */
 import { sql } from '#core/store/db';
-import { sumBy, unique, uniqueBy } from '#shared/collections';
+import { unique, uniqueBy } from '#shared/collections';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
+import { isPaidTogether, type PaidSum } from './as-paid';
 import { normInvoiceNo, normTaxId, normVendor } from './consolidate/keys';
 import type { DocumentRow, LinkRow } from './rows';
 
@@ -14,11 +15,7 @@ type Paper = Pick<
   'id' | 'document_type' | 'invoice_number' | 'issue_date' | 'currency' | 'supplier_vat_id' | 'vendor_name'
 > & { total: number };
 
-interface Held {
-  paper: Paper;
-  /** The payment's amount; null when it is not on this Mac. */
-  paid: number | null;
-}
+type HeldPaper = Paper & PaidSum;
 
 const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name`;
 
@@ -43,18 +40,15 @@ function allButBest(papers: readonly Paper[]): number[] {
 }
 
 /** Papers over one sum repeat each other, unless the payment is large enough for all of them. */
-function repeatedOn(held: readonly Held[]): number[] {
-  const bySum = Map.groupBy(held, ({ paper }) => `${toCents(Math.abs(paper.total))}|${paper.currency}`);
-  return [...bySum.values()].flatMap((alike) => {
-    const papers = alike.map(({ paper }) => paper);
-    const paid = Math.abs(alike[0]?.paid ?? 0);
-    return toCents(paid) < toCents(sumBy(papers, ({ total }) => Math.abs(total))) ? allButBest(papers) : [];
-  });
+function repeatedOn(held: readonly HeldPaper[]): number[] {
+  const bySum = Map.groupBy(held, ({ total, currency }) => `${toCents(Math.abs(total))}|${currency}`);
+  return [...bySum.values()].flatMap((papers) => (isPaidTogether(papers) ? [] : allButBest(papers)));
 }
 
-function paymentsWith(ids: string): Held[][] {
-  const rows = sql<Paper & Pick<LinkRow, 'managed_client_id' | 'transfer_id'> & { paid: number | null }>(`
-    SELECT doc.${PAPERS.replaceAll(', ', ', doc.')}, link.managed_client_id, link.transfer_id, txn.amount AS paid
+function paymentsWith(ids: string): HeldPaper[][] {
+  const rows = sql<HeldPaper & Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
+    SELECT doc.${PAPERS.replaceAll(', ', ', doc.')}, link.managed_client_id, link.transfer_id,
+      txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
     WHERE link.status = 'active' AND link.allocated_amount IS NULL AND doc.total IS NOT NULL
@@ -65,8 +59,7 @@ function paymentsWith(ids: string): Held[][] {
         GROUP BY managed_client_id, transfer_id
       )
   `).all(ids);
-  const byPayment = Map.groupBy(rows, (row) => txnKey(row.managed_client_id, row.transfer_id));
-  return [...byPayment.values()].map((held) => held.map(({ paid, ...paper }) => ({ paper, paid })));
+  return [...Map.groupBy(rows, (row) => txnKey(row.managed_client_id, row.transfer_id)).values()];
 }
 
 /** Slips of one supplier, day and sum without a number. As many count as there are payments for them. */

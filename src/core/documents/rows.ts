@@ -1,6 +1,6 @@
 /** The rows of the document store, and the words that their columns hold. */
 import { sql } from '#core/store/db';
-import { isOneOf } from '#shared/values';
+import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
 
 /** Strongest first. */
 export const ROLE_ORDER = [
@@ -194,6 +194,35 @@ export type DocumentColumns = Partial<Omit<DocumentRow, 'id' | 'qzid'>>;
 /** Lower is stronger. A role that only another edition knows ranks last. */
 export function roleRank(role: string): number {
   return isOneOf(role, ROLE_ORDER) ? ROLE_ORDER.indexOf(role) : ROLE_ORDER.length;
+}
+
+/** What a reading says that its row says too. */
+export const FIGURE_COLUMNS = [
+  'parsed_json',
+  'vendor_name',
+  'document_type',
+  'invoice_number',
+  'issue_date',
+  'total',
+  'currency',
+] as const;
+
+/**
+ * A document's reading, which may be old, imported or damaged. Where it says nothing, the columns do: they are all that a
+ * colleague's entry brings of a document that nobody has read yet.
+ */
+export function readingOfRow(row: Pick<DocumentRow, (typeof FIGURE_COLUMNS)[number]>): JsonRecord {
+  const reading = record(parseJson(row.parsed_json));
+  const vendor = record(reading.vendor);
+  return {
+    ...reading,
+    vendor: { ...vendor, name: vendor.name ?? row.vendor_name },
+    documentType: reading.documentType ?? row.document_type ?? 'unknown',
+    invoiceNumber: reading.invoiceNumber ?? row.invoice_number,
+    issueDate: reading.issueDate ?? row.issue_date,
+    total: reading.total ?? row.total,
+    currency: reading.currency ?? row.currency,
+  };
 }
 
 export function documentRow(id: number): DocumentRow | null {

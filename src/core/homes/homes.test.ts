@@ -151,6 +151,23 @@ test('the fleet shows a payment until the owner has decided on it as it stands',
   });
 });
 
+test('a receipt is missing only where a payment lacks its document', async () => {
+  const rows = [
+    ['no receipt', 'missing', -40],
+    ['half of it', 'partial', -60],
+    ['still to be checked', 'unverified', -500],
+    ['money received', 'missing', 900],
+  ] as const;
+  upsertTransactions(
+    mcId,
+    rows.map(([id, , amount]) => bankTransaction({ id, amount })),
+  );
+  const judge = sql('UPDATE bank_transactions SET compliance_status = ? WHERE transfer_id = ?');
+  for (const [id, status] of rows) judge.run(status, id);
+  const { companies } = await core.bridge.roleHomeFacts('fleet');
+  expect(companies[0]?.undocumented).toMatchObject({ count: 2, byCurrency: { EUR: 100 } });
+});
+
 test('payroll moves on to the next month once everyone is paid', async () => {
   const payrollNow = async () => (await core.bridge.roleHomeFacts('fleet')).companies[0]?.payroll;
   expect(await payrollNow()).toBeNull();

@@ -261,6 +261,8 @@ export interface CrewReceipt {
 }
 
 export interface TodayCompanyFacts extends CompanyFacts {
+  /** It has neither an owner nor another person to put a payment before. */
+  hasNoDecider?: true;
   toPay: InvoiceToPay[];
   crew: CrewReceipt[];
   payroll: PayrollGlance | null;

@@ -5,7 +5,7 @@ import { host } from '#core/base/host';
 import { hasRole } from '#core/identity/access';
 import { companyNameOf, listEntities } from '#core/store/companies';
 import type { FileFilter } from '#host/host';
-import type { ReadOverride } from '#shared/import/lines';
+import type { ReadOverride, TypedFacts } from '#shared/import/lines';
 import type { ColumnMapping, Platform, ReadOptions } from '#shared/import/platforms';
 import type { LineDecision } from '#shared/import/sessions';
 import { idOf, isPresent, text } from '#shared/values';
@@ -15,7 +15,7 @@ import { folderLeft, folderMatch, readFolderFiles } from './files/folder';
 import { fetchLineFiles } from './files/links';
 import { heldDocPreview } from './files/previews';
 import { attachFile, detachFile, lineFilePreview } from './files/staging';
-import { decide, setAutoAccept, setUnpaidToPay } from './sessions/decisions';
+import { decide, fillInLine, setAutoAccept, setUnpaidToPay } from './sessions/decisions';
 import { lineView, searchPayments, setCursor } from './sessions/line-view';
 import { discardSession, listSessions, readImportFile, startSession } from './sessions/start';
 import { summaryOf } from './sessions/summary';
@@ -60,6 +60,8 @@ export const importOperations = {
   importCursor: (_sender: Sender, sessionId: string, lineIndex: number) => setCursor(sessionId, lineIndex),
   importDecide: (_sender: Sender, sessionId: string, lineIndex: number, decision: LineDecision | null) =>
     decide(sessionId, lineIndex, decision),
+  importFillIn: (_sender: Sender, sessionId: string, lineIndex: number, facts: TypedFacts) =>
+    fillInLine(sessionId, lineIndex, facts),
   importSearch: (_sender: Sender, sessionId: string, lineIndex: number, query: string) =>
     searchPayments(sessionId, lineIndex, query),
   importAuto: (_sender: Sender, sessionId: string, on: boolean) => setAutoAccept(sessionId, on),

@@ -21,7 +21,7 @@ test('there is one import window, which is told of another company and hands one
 
   // The window closes before it could hear the answer.
   void window?.end.bridge.importShowRecords(second);
-  await expect.poll(() => events('importDone')).toEqual([[primary]]);
+  await expect.poll(() => events('recordsWanted')).toEqual([[primary]]);
   expect(importWindows()).toEqual([]);
   await bridge.importOpenWindow(null);
   expect(importWindows()[0]?.options.query).toEqual({});

@@ -47,7 +47,7 @@ export function openImportWindow(mcId: number | null): void {
   });
 }
 
-/** Hands the company back to the main window, whose lists read again, and closes the import's own. */
+/** Opens the company's records in the main window, and closes the import's own. */
 export function showRecords(mcId: number, asking: PageWindow): void {
   const own = openWindow();
   const main = host()
@@ -55,7 +55,7 @@ export function showRecords(mcId: number, asking: PageWindow): void {
     .find((window) => window !== asking && window !== own && !window.isClosed());
   if (main) {
     main.focus();
-    emitTo(main, 'importDone', primaryOf(mcId));
+    emitTo(main, 'recordsWanted', primaryOf(mcId));
   }
   own?.close();
 }

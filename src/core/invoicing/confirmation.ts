@@ -4,7 +4,7 @@ import { confirm, onRefusal } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
 import type { InvoiceRefusal, SalesInvoice } from '#shared/invoicing/records';
 import { LABELS } from '#shared/labels';
-import { unitsAndCents } from '#shared/minor-money';
+import { unitsAndCents } from '#shared/written-money';
 import type { Failure } from './refusals';
 import { fail, refusal } from './refusals';
 

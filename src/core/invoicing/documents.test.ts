@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest';
+import { contextOf } from '#core/ask/records';
+import { runTool } from '#core/ask/tools';
+import { backgroundIdle } from '#core/base/background';
+import { atOnce } from '#core/base/steps';
+import { gatherExportData } from '#core/statements/export/gather';
+import type { StatementRequest } from '#core/statements/records';
+import { buildTaxPack } from '#core/statements/tax-pack';
 import { sql } from '#core/store/db';
+import { vatPassAfterSync } from '#core/vat/passes';
+import { glanceFilings } from '#core/vat/runs';
 import { addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
 import { MALTESE_CHARTER } from '#testing/fixtures/vat';
@@ -29,6 +38,58 @@ test('an issued invoice is in the return of its period, paid or not, and leaves 
   expect(await prepared()).toMatchObject({ documents: 1, returns: [sale] });
   expect(await bridge.invCancel(mcId, invoice.id)).toMatchObject({ ok: true });
   expect(await prepared()).toMatchObject({ documents: 0, returns: [] });
+});
+
+test('whatever shows the VAT of its period has it, whichever is opened first', async () => {
+  const { bridge, mcId } = await startWithSale();
+  const [from, to] = JUNE;
+  const request: StatementRequest = {
+    managedClientId: mcId,
+    format: 'pdf',
+    transactions: [],
+    from,
+    to,
+    rangeLabel: 'Q2',
+  };
+  const glance = async () => atOnce(glanceFilings(mcId, from, to)).returns[0]?.netDue;
+  const first: Record<string, () => Promise<number | undefined>> = {
+    report: async () => (await bridge.invoiceVatSummary(mcId, from, to)).positions[0]?.netDue,
+    worksheet: async () => {
+      const { vatReturn } = await gatherExportData({ ...request, docType: 'vat_return', vatReturnCountry: 'FR' });
+      return vatReturn?.netDue;
+    },
+    pack: async () =>
+      (await buildTaxPack(mcId, from, to, 'Q2')).countries.find(({ country }) => country === 'FR')?.vatReturn?.netDue,
+    ask: async () => {
+      const answer = await runTool(await contextOf(mcId), 'vat_summary', { date_from: from, date_to: to });
+      return JSON.parse(answer.content).returns[0]?.net_due;
+    },
+    'home, after the invoices were read': async () => {
+      await bridge.invRead(mcId);
+      await backgroundIdle();
+      return glance();
+    },
+    'home, after a bank was read': async () => {
+      await vatPassAfterSync(mcId);
+      return glance();
+    },
+  };
+  const netDue: Record<string, number | undefined> = {};
+  for (const [place, open] of Object.entries(first)) {
+    sql('DELETE FROM parsed_invoices').run();
+    sql('DELETE FROM vat_determinations').run();
+    netDue[place] = await open();
+  }
+  expect(netDue).toEqual(Object.fromEntries(Object.keys(first).map((place) => [place, 140.2])));
+});
+
+test('only who may add documents files it', async () => {
+  const { bridge, mcId, prepared } = await startWithSale();
+  sql("UPDATE account_access SET abilities = replace(abilities, 'docs.add', 'docs.read')").run();
+  await bridge.invRead(mcId);
+  await backgroundIdle();
+  expect(await prepared()).toMatchObject({ documents: 0 });
+  expect(sql('SELECT 1 FROM parsed_invoices').all()).toEqual([]);
 });
 
 test('the money that it brings is a sale, not funding', async () => {

@@ -9,6 +9,7 @@ import { sha256Hex } from '#core/base/hash';
 import { deleteInvoice } from '#core/documents/ingest';
 import { linkDocument } from '#core/documents/links';
 import { type DocumentColumns, type DocumentRow, insertDocument, updateDocument } from '#core/documents/rows';
+import { hasRole } from '#core/identity/access';
 import { setCategory } from '#core/ledger/transactions';
 import { invoicesDir } from '#core/network/downloads';
 import { primaryOf, scopeSql } from '#core/store/companies';
@@ -196,12 +197,10 @@ function withdraw(company: Company, invoice: SalesInvoice): boolean {
   return Boolean(filed);
 }
 
-/** Answers whether a document was added, changed or removed. */
-async function fileIssuedInvoices(mcId: number): Promise<boolean> {
+/** Answers whether a document was added, changed or removed. None is by a person who may not add any. */
+export async function fileInvoices(mcId: number, invoices: readonly SalesInvoice[]): Promise<boolean> {
   const company = companyOf(mcId);
-  const answer = company && (await read(company.primary));
-  if (!company || !answer?.ok) return false;
-  const invoices = Object.values(answer.details);
+  if (!company || !hasRole(company.primary, 'docs.add')) return false;
   let changed = false;
   for (const invoice of invoices) {
     if (isSale(invoice)) changed = (await fileInvoice(company, invoice)) || changed;
@@ -211,11 +210,12 @@ async function fileIssuedInvoices(mcId: number): Promise<boolean> {
   return changed;
 }
 
-/** For callers that go on without them. */
+/** Reads them from the service first. For callers that go on without them. */
 export async function bringIssuedInvoicesFor(mcId: number): Promise<boolean> {
   let changed = false;
   await attempt(`[invoices] mc=${mcId}: filing the issued ones`, async () => {
-    changed = await fileIssuedInvoices(mcId);
+    const answer = await read(mcId);
+    if (answer.ok) changed = await fileInvoices(mcId, Object.values(answer.details));
   });
   return changed;
 }

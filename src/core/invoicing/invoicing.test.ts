@@ -93,6 +93,8 @@ describe('an invoice from draft to paid', () => {
   test('a cancelled one is withdrawn from its client, and keeps its number and the reason', async () => {
     const { bridge, mcId, sandbox, sent, drafted } = await startInvoicing();
     const { id } = await sent({ client: { tolvik_uid: HOLDING } });
+    sandbox.failNext('/cancel', { status: 409, body: { error: { innererror: { code: 2922 } } } });
+    expect(await bridge.invCancel(mcId, id, 'Wrong yacht')).toMatchObject({ ok: false, code: 2922 });
     const cancelled = succeeded(await bridge.invCancel(mcId, id, ` Wrong ${'yacht '.repeat(60)}`));
     expect(cancelled).toMatchObject({ via: 'touch_id', invoice: { state: 'canceled', due_minor: 0 } });
     expect(cancelled.invoice.note).toMatch(/^Cancelled by Marco Bellandi · Wrong .{180,185} · 2026-06-15T/);
@@ -355,6 +357,24 @@ test('a charterer is asked once for what the yacht has spent past the advance', 
   const both = Promise.all([ours, colleague.bridge.invTopup(theirs.mcId, period, 700_000, made)]);
   expect(await clock.run(both)).toMatchObject([{ ok: true }, { ok: true }]);
   expect(invoicing.of(AURELIA)).toHaveLength(made.length + 1);
+});
+
+test('what a charterer has paid since the statement is not asked for again', async () => {
+  const { bridge, mcId, sandbox, clock, aboard, lines } = await startProvisioning('captain');
+  const captain = aboard('captain');
+  const charter = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08', charter: { terms: 'myba_wmt' } };
+  const period = captain.put('rec.period', 'qz:rec:june', charter).qzid;
+  captain.payIn(period, { minor: 1_000_000 });
+  const money = { amount: '1300000', currency: 'EUR', issue_date: '2026-06-03' };
+  const budget = { line: lines.O03, funding: 'apa', period };
+  const bill = sandbox.network.bills.create(AURELIA, { source: { channel: 'api' }, money, budget }, null);
+  sandbox.network.bills.move(bill, 'decide', 'approved', null);
+  captain.tickChecklist(period);
+  succeeded(await clock.run(bridge.provApaStep(mcId, period, 'send', { email: 'ap@azure.example' })));
+  const due = async () => succeeded(await clock.run(bridge.invTopupData(mcId, period))).data.topup_minor;
+  expect(await due()).toBe(300_000);
+  captain.payIn(period, { minor: 200_000 }, 'topups');
+  expect(await due()).toBe(100_000);
 });
 
 test('the owner’s week is offered until it is invoiced, and again once that draft is deleted on its page', async () => {

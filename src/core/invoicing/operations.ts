@@ -1,7 +1,9 @@
 /** Sales invoices, for a member of the company. */
 import type { Operations, Sender } from '#bridge/operations';
+import { background } from '#core/base/background';
 import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
-import { INVOICE_FORMS, type InvoiceForm, type InvoiceRefusal } from '#shared/invoicing/records';
+import { runVatPass } from '#core/vat/passes';
+import { INVOICE_FORMS, type InvoiceForm, type InvoiceRefusal, type SalesInvoice } from '#shared/invoicing/records';
 import { minorOfTyped } from '#shared/invoicing/typed-amount';
 import {
   clippedOrNull,
@@ -15,6 +17,7 @@ import {
   texts,
 } from '#shared/values';
 import { cancel, create, payment, type ReceivedPayment, send } from './acts';
+import { fileInvoices } from './documents';
 import { newData } from './form-data';
 import { openEdit, openPdf } from './open';
 import { read, showOne } from './read';
@@ -60,8 +63,18 @@ function paymentOf({ amount_minor, paid_on, method, reference }: JsonRecord): Re
   };
 }
 
+/** What was just read counts wherever the company's VAT is shown. */
+async function countVat(primary: number, details: Record<string, SalesInvoice>): Promise<void> {
+  if (await fileInvoices(primary, Object.values(details))) await runVatPass(primary);
+}
+
 export const invoicingOperations = {
-  invRead: (_sender: Sender, id: number, force?: boolean) => asMember(id, (primary) => read(primary, force === true)),
+  invRead: (_sender: Sender, id: number, force?: boolean) =>
+    asMember(id, async (primary) => {
+      const answer = await read(primary, force === true);
+      if (answer.ok && !answer.offline) background('[invoices] VAT', () => countVat(primary, answer.details));
+      return answer;
+    }),
   invShow: (_sender: Sender, id: number, invoice: number, force?: boolean) =>
     withInvoice(id, invoice, (primary, named) => showOne(primary, named, force === true)),
   invNewData: (_sender: Sender, id: number, type: InvoiceForm) =>

@@ -12,6 +12,7 @@ import type { BankMoney } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
 import { isRecord, isUuid, type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
+import { moneyWord } from '#shared/written-money';
 
 export interface CompanyRules {
   /** The most that one payment may be. Payments in any other currency are refused. */
@@ -123,15 +124,6 @@ export function rulesFor(mcId: number): CompanyRules | null {
   }
 }
 
-/** "€5,000.00". */
-function limitText({ amount, currency }: BankMoney): string {
-  try {
-    return amount.toLocaleString('en-GB', { style: 'currency', currency, maximumFractionDigits: 2 });
-  } catch {
-    return `${amount.toLocaleString('en-GB')} ${currency}`;
-  }
-}
-
 /** Why the company's limit stops this payment; null when it may go out. */
 export function paymentLimitRefusal(mcId: number, amount: number, currency: string | null | undefined): string | null {
   const limit = rulesFor(mcId)?.paymentLimit;
@@ -142,7 +134,7 @@ export function paymentLimitRefusal(mcId: number, amount: number, currency: stri
     return `Tolvik set ${company}’s payment limit in ${limit.currency}, and this payment is in ${code || 'another currency'} — it cannot go out from here. Ask Tolvik to set a limit for ${code || 'it'}.`;
   }
   if (Number(amount) <= limit.amount + LIMIT_TOLERANCE) return null;
-  return `This payment is above ${company}’s limit of ${limitText(limit)} per payment, set by Tolvik. Ask Tolvik or your manager to raise it.`;
+  return `This payment is above ${company}’s limit of ${moneyWord(limit.amount, limit.currency)} per payment, set by Tolvik. Ask Tolvik or your manager to raise it.`;
 }
 
 /** Why this person may not send this payment: their rights come first, then the company's limit. */

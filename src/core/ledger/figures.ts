@@ -8,7 +8,7 @@ import type { Direction, StoredDay, TransactionFilter } from '#shared/bank-recor
 import { isOwnMove } from '#shared/chart-series/spending';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { list, records, text } from '#shared/values';
@@ -74,7 +74,7 @@ const DEFAULT_CURRENCY = 'EUR';
 const BY_DEBIT_CARD = "iif(json_valid(data), data ->> 'cardSettlement', NULL) = 'debit'";
 const UNSORTED = 'Not sorted yet';
 
-const totalOf = (movements: Movement[]) => round2(sumBy(movements, ({ size }) => size));
+const totalOf = (movements: Movement[]) => roundMoney(sumBy(movements, ({ size }) => size));
 const currencyCode = (written: unknown) => text(written).trim().toUpperCase();
 
 /** `condition` is our own SQL over the rows that the filter leaves. */
@@ -129,7 +129,7 @@ const signedSize = ({ direction, size }: Movement) => (direction === 'in' ? size
 export function balanceAtEndOf(mcId: number, scope: string, balance: number, day: string): number | null {
   const since = historyFrom(mcId, scope);
   if (since !== null && since > day) return null;
-  return round2(balance - sumBy(accountMovements(mcId, scope, { dateFrom: addDays(day, 1) }), signedSize));
+  return roundMoney(balance - sumBy(accountMovements(mcId, scope, { dateFrom: addDays(day, 1) }), signedSize));
 }
 
 function accountStats(mcId: number, scope: string, today: string): AccountStats {
@@ -148,7 +148,7 @@ function accountStats(mcId: number, scope: string, today: string): AccountStats 
     in90,
     out90,
     count90: recent.length,
-    daily: dayRange(firstDay, today).map((date) => ({ date, net: round2(netOf(date)) })),
+    daily: dayRange(firstDay, today).map((date) => ({ date, net: roundMoney(netOf(date)) })),
     historyFrom: historyFrom(mcId, scope),
   };
 }
@@ -230,7 +230,7 @@ export function flowSince(mcIds: readonly number[], firstDay: string): { inByCcy
     const crossBank = ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id));
     if (isOwnMove({ category, sameProfile: Boolean(isOwn), crossBank })) continue;
     const flow = flows[move.direction];
-    flow[move.currency] = round2((flow[move.currency] ?? 0) + move.amount);
+    flow[move.currency] = roundMoney((flow[move.currency] ?? 0) + move.amount, move.currency);
   }
   return { inByCcy: flows.in, outByCcy: flows.out };
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { sql } from '#core/store/db';
+import { sumBalances } from '#shared/balances';
 import type { TransactionFilter } from '#shared/bank-records';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
@@ -215,6 +216,21 @@ test('what debit cards pay lowers the main account of their currency', async () 
   expect(stats.accounts.map(({ outMonth }) => outMonth)).toEqual([60, 0, 0]);
   expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-31')).toBe(600);
   expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-01')).toBeNull();
+});
+
+test('sums in dinar keep their thousandths', async () => {
+  const dinar = { currency: 'KWD', date: '2026-06-03', walletLabel: '400555' };
+  saveWalletAccounts(bank, [walletAccount({ number: '400555', currency: 'KWD', amount: 99.875 })]);
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'old', ...dinar, date: '2026-05-01', amount: 100 }),
+    bankTransaction({ id: 'out', ...dinar, amount: -0.125 }),
+    bankTransaction({ id: 'more', ...dinar, date: '2026-06-08', amount: -0.001 }),
+  ]);
+  expect(balanceAtEndOf(bank, '400555', 99.874, '2026-06-05')).toBe(99.875);
+  expect(flowSince([bank], '2026-06-01')).toEqual({ inByCcy: {}, outByCcy: { KWD: 0.126 } });
+  const { accounts } = await core.bridge.bankWalletStats(bank, { today: '2026-06-15', accounts: ['400555'] });
+  expect(accounts).toMatchObject([{ outMonth: 0.126 }]);
+  expect(sumBalances([{ KWD: 0.125 }, { KWD: 0.1 }])).toEqual({ KWD: 0.225 });
 });
 
 test('figures by account, card, direction and counterparty', async () => {

@@ -1,6 +1,8 @@
 /** The company's saved payees. */
+import { savedFrom } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import { uniqueBy } from '#shared/collections';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { compareText } from '#shared/text';
@@ -21,6 +23,10 @@ export interface SavedBeneficiary {
 export type NewBeneficiary = Pick<SavedBeneficiary, 'name' | 'iban'> &
   Partial<Pick<SavedBeneficiary, 'bic' | 'bank' | 'currency' | 'tolvikUid'>>;
 
+export type BeneficiaryForm = NewBeneficiary & { opened?: Partial<NewBeneficiary> | null };
+
+type Payee = Record<'name' | 'iban', string> & Record<'bic' | 'bank' | 'currency' | 'tolvik_uid', string | null>;
+
 /** Each IBAN once, as the primary bank holds it if it does. The last used come first, then by name. */
 export function listBeneficiaries(mcId: number): SavedBeneficiary[] {
   const scope = scopeSql(mcId);
@@ -34,19 +40,43 @@ export function listBeneficiaries(mcId: number): SavedBeneficiary[] {
   );
 }
 
-/** A payee without a name or an IBAN is not saved. One that is known keeps what is not given anew. */
-export function addBeneficiary(mcId: number, payee: NewBeneficiary): SavedBeneficiary[] {
-  const name = text(payee.name).trim();
-  const iban = compactIban(text(payee.iban));
-  if (name && hasIbanShape(iban)) {
-    const details = [payee.bic, payee.bank, payee.currency].map(textOrNull);
-    sql(
-      `INSERT INTO saved_beneficiaries (managed_client_id, name, iban, bic, bank, currency, tolvik_uid)
-       VALUES (?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (managed_client_id, iban) DO UPDATE SET
-         name = excluded.name, bic = coalesce(excluded.bic, bic), bank = coalesce(excluded.bank, bank),
-         currency = coalesce(excluded.currency, currency), tolvik_uid = coalesce(excluded.tolvik_uid, tolvik_uid)`,
-    ).run(mcId, name, iban, ...details, trimmedOrNull(payee.tolvikUid));
+function payeeOf({ name, iban, bic, bank, currency, tolvikUid }: Partial<NewBeneficiary>): Payee {
+  const details = { bic: textOrNull(bic), bank: textOrNull(bank), currency: textOrNull(currency) };
+  return { name: text(name).trim(), iban: compactIban(text(iban)), ...details, tolvik_uid: trimmedOrNull(tolvikUid) };
+}
+
+function storedPayee(mcId: number, iban: string): Payee | undefined {
+  return sql<Payee>(
+    `SELECT name, iban, bic, bank, currency, tolvik_uid FROM saved_beneficiaries
+     WHERE managed_client_id = ? AND iban = ?`,
+  ).get(mcId, iban);
+}
+
+/** What is not given anew stays as it is known. */
+function completed(payee: Payee, known: Payee): Payee {
+  return { ...known, ...Object.fromEntries(Object.entries(payee).filter(([, value]) => value !== null)) };
+}
+
+/**
+ * A payee without a name or an IBAN is not saved. `opened` is the payee as the person was shown it: what others have
+ * changed since then stays.
+ */
+export function addBeneficiary(mcId: number, { opened, ...given }: BeneficiaryForm): SavedBeneficiary[] {
+  const payee = payeeOf(given);
+  if (payee.name && hasIbanShape(payee.iban)) {
+    transaction(() => {
+      const now = storedPayee(mcId, payee.iban);
+      const seen = opened ? payeeOf(opened) : undefined;
+      const thing = { companyUid: companyUidOf(mcId), kind: 'saved_beneficiaries', object: payee.iban };
+      const typed = completed(payee, seen ?? now ?? payee);
+      sql(
+        `INSERT INTO saved_beneficiaries (managed_client_id, name, iban, bic, bank, currency, tolvik_uid)
+         VALUES (@mcId, @name, @iban, @bic, @bank, @currency, @tolvik_uid)
+         ON CONFLICT (managed_client_id, iban) DO UPDATE SET
+           name = excluded.name, bic = excluded.bic, bank = excluded.bank, currency = excluded.currency,
+           tolvik_uid = excluded.tolvik_uid`,
+      ).run({ ...savedFrom(thing, { opened: seen, typed, now }), mcId });
+    });
   }
   return listBeneficiaries(mcId);
 }

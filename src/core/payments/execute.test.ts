@@ -1,12 +1,16 @@
 import { describe, expect, test } from 'vitest';
-import { bankBudget, budgetHost } from '#core/bank/request-budget';
+import { bankBudget, bankRequestsLeft, budgetHost } from '#core/bank/request-budget';
+import { BUDGET } from '#core/bank/request-budget/refusals';
 import { backgroundIdle } from '#core/base/background';
 import { listLinksForInvoice } from '#core/documents/links/lists';
 import { onReadsBankHere } from '#core/ledger/wallets';
+import { loggedPayment, paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { payQzid } from '#core/sharing/program-ids';
 import { listRecords } from '#core/sharing/records/local';
 import { db, sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { Holder } from '#sandbox/portal/holder';
+import { PORTAL_CODE } from '#sandbox/portal/records';
 import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
@@ -132,6 +136,26 @@ describe('exactly once', () => {
     held.release();
     expect(await first).toMatchObject({ status: 'executed', payment: { id: 1, error: null } });
     expectPaidOnce(holder);
+  });
+
+  test('the bank’s code releases nothing that a colleague cancelled a moment ago', async () => {
+    const { core, id, holder } = await startPaying();
+    const waiting = await core.clock.run(core.bridge.paymentExecute(id, FUEL_PAYMENT));
+    if (waiting.status !== 'needs_verification') throw new Error(`The payment is ${waiting.status}.`);
+    await core.clock.run(core.bridge.syncLogNow(null));
+    const { idempotencyKey, challenge } = waiting;
+    const row = { id: waiting.paymentId, managed_client_id: id, idempotency_key: idempotencyKey };
+    const cancelled = { ...loggedPayment(row), state: 'cancelled', app_status: 'cancelled' };
+    const object = payQzid(paymentRecordIdOf(row) ?? '');
+    core.sandbox.network.log.write(DEMO_COMPANIES.aurelia.uid, { type: 'pay', object, state: cancelled });
+
+    const verificationToken = await core.clock.run(core.bridge.bankCardChallengeConfirm(id, challenge, PORTAL_CODE));
+    const resume = { idempotencyKey, verificationToken };
+    expect(await core.clock.run(core.bridge.paymentExecute(id, FUEL_PAYMENT, resume))).toMatchObject({
+      status: 'failed',
+      error: expect.stringContaining('was cancelled'),
+    });
+    expect(holder.state.transfers).toMatchObject([{ authorised: false }]);
   });
 
   test('an invoice is not paid anew while its payment is in doubt', async () => {
@@ -261,6 +285,15 @@ test('a payment that our own request budget held back was not sent, unless an ea
 
   await core.clock.advance(MINUTE_MS);
   await pay(core, core, id, FUEL_PAYMENT, 'ordered');
+  expectPaidOnce(holder);
+});
+
+test('reading the bank leaves enough of the hour’s requests to pay', async () => {
+  const { core, id, holder } = await startPaying();
+  while (bankRequestsLeft(id) > BUDGET.keptForPaying) bankBudget().admit(budgetHost(id), id);
+  const lookUp = core.clock.run(core.bridge.paymentBeneficiaryLookup(id, 'NL91ABNA0417164300'));
+  await expect(lookUp).rejects.toThrow('keeps its last requests');
+  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
   expectPaidOnce(holder);
 });
 

@@ -6,11 +6,13 @@
  */
 
 import { guardBankConnection } from '#core/bank/lease';
+import { asPaying } from '#core/bank/request-budget';
 import { perRun } from '#core/base/lifecycle';
+import { catchUp } from '#core/company/rules/source';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { markDirtyLazy } from '#core/sharing/changed';
-import { scopeIds } from '#core/store/companies';
+import { primaryOf, scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
 import { errorText } from '#shared/errors';
@@ -19,9 +21,18 @@ import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
 import { approvedSend, mayBeAtBank, needsApproval, resumedSend } from './approval/send-checks';
 import { validateDraft } from './drafts';
-import { cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
+import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
+import { endAtBank } from './earlier/cancelled';
 import type { Owed } from './earlier/find';
-import { markReleased, newIdempotencyKey, payingBankName, paymentRowOfKey, recordIntent } from './intents';
+import {
+  markFailed,
+  markReleased,
+  newIdempotencyKey,
+  payingBankName,
+  paymentRow,
+  paymentRowOfKey,
+  recordIntent,
+} from './intents';
 import {
   type OutgoingPayment,
   type PaymentOutcome,
@@ -30,7 +41,10 @@ import {
   toOutgoing,
   wasCancelledInDoubt,
 } from './records';
-import { awaitingBankOutcome, submitIntent } from './submit';
+import { type AttemptKind, awaitingBankOutcome, submitIntent } from './submit';
+
+const BEGUN_AT_ONCE =
+  'A colleague began to pay this at the same moment, so nothing was sent from here — look under “Payments…” in Banking in a few minutes, before you pay it again';
 
 const ENDED: readonly AppPayStatus[] = ['failed', 'cancelled'];
 
@@ -78,7 +92,9 @@ export async function executePayment(
   }
   inFlight.add(mcId);
   try {
-    return (await refusalOf(mcId, form, resume)) ?? (await sendOrResume(mcId, form, resume));
+    return await asPaying(
+      async () => (await refusalOf(mcId, form, resume)) ?? (await sendOrResume(mcId, form, resume)),
+    );
   } finally {
     inFlight.delete(mcId);
   }
@@ -94,9 +110,11 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (!lease.ok) return turnedAway(mcId, resume, lease.message);
   const refusal = paymentLimitRefusal(mcId, form.amount, form.currency);
   if (refusal) return invalid(refusal);
+  // A colleague may be paying the same from another bank, or have cancelled this, also while its code was on the way.
+  await catchUp(primaryOf(mcId));
+  if (resume.verificationToken) return null;
   const status = resumedRow(resume)?.status;
-  // With the bank's code, the payment goes on that was looked at a moment ago.
-  if (resume.verificationToken || (status && !isOneOf(status, ['pending', 'awaiting_owner']))) return null;
+  if (status && !isOneOf(status, ['pending', 'awaiting_owner'])) return null;
   const verdict = await cancelledBefore(owedBy(mcId, form, resume), resume.told);
   return verdict && toOutcome(verdict);
 }
@@ -107,7 +125,7 @@ function owedBy(mcId: number, draft: PaymentDraft, { idempotencyKey }: PaymentRe
 
 async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
   const row = resumedRow(resume);
-  if (!row) return send(mcId, form, resume, { isNew: true });
+  if (!row) return send(mcId, form, resume, 'new');
   // Another bank has never seen the key, and would pay again.
   if (row.managed_client_id !== mcId) {
     return turnedAway(mcId, resume, 'This payment was started at another bank — it can only be sent from there.');
@@ -115,7 +133,7 @@ async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentRes
   if (needsApproval(row)) return sendApproved(row, form, resume);
   if (row.status !== 'pending') return storedOutcome(row);
   const resumed = resumedSend(row.id, form);
-  return resumed.ok ? send(mcId, resumed.draft, resume, { isRetry: true }) : invalid(resumed.error);
+  return resumed.ok ? send(mcId, resumed.draft, resume, 'retry') : invalid(resumed.error);
 }
 
 async function sendApproved(asked: PaymentRow, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
@@ -125,12 +143,10 @@ async function sendApproved(asked: PaymentRow, form: PaymentDraft, resume: Payme
   if (!row) return failed('Unknown payment');
   if (!needsApproval(row)) return sendOrResume(asked.managed_client_id, form, resume);
   if (mayBeAtBank(row)) {
-    return approved.ok
-      ? send(row.managed_client_id, approved.draft, resume, { isRetry: true })
-      : invalid(approved.error);
+    return approved.ok ? send(row.managed_client_id, approved.draft, resume, 'retry') : invalid(approved.error);
   }
   if (!approved.ok) return failed(approved.error, row.id);
-  return send(row.managed_client_id, approved.draft, resume, { released: row.id });
+  return send(row.managed_client_id, approved.draft, resume, 'released');
 }
 
 /** The answer for a payment that must not go to the bank again. */
@@ -157,28 +173,59 @@ function storedOutcome(row: PaymentRow): PaymentOutcome {
   }
 }
 
+/** A colleague who cancelled the payment while the bank prepared it could not withdraw it there. */
+async function unlessCancelled(paymentId: number, outcome: PaymentOutcome): Promise<PaymentOutcome> {
+  const row = paymentRow(paymentId);
+  if (row?.status !== 'cancelled') return outcome;
+  await endAtBank(row);
+  return storedOutcome(paymentRow(paymentId) ?? row);
+}
+
+/**
+ * Two people may begin to pay one thing at two banks before either is in the log. So the log hears of a payment, and is
+ * read once more, before the bank does. Where both see each other, neither pays.
+ */
+async function stoppedMeanwhile(
+  { id, managedClientId: mcId, idempotencyKey }: OutgoingPayment,
+  draft: PaymentDraft,
+  told: PaymentResume['told'],
+  kind: AttemptKind,
+): Promise<PaymentOutcome | null> {
+  await catchUp(primaryOf(mcId));
+  const row = paymentRow(id);
+  if (row && row.status !== 'pending') return storedOutcome(row);
+  const verdict = begunMeanwhile(owedBy(mcId, draft, { idempotencyKey }), told);
+  if (!verdict) return null;
+  // One that was recorded before keeps its approval, and stays ready to be sent.
+  if (kind === 'new') markFailed(id, 'It was not sent: a colleague was paying the same.');
+  return 'refusal' in verdict ? invalid(BEGUN_AT_ONCE) : toOutcome(verdict);
+}
+
 /** Everything that goes to a bank passes here, and nothing waits between the look at earlier payments and the record. */
 async function send(
   mcId: number,
   draft: PaymentDraft,
   resume: PaymentResume,
-  { isRetry = false, isNew = false, released }: { isRetry?: boolean; isNew?: boolean; released?: number } = {},
+  kind: AttemptKind,
 ): Promise<PaymentOutcome> {
   const { idempotencyKey, verificationToken = null, told } = resume;
   const verdict = paidBefore(owedBy(mcId, draft, resume), told);
   if (verdict) return toOutcome(verdict);
   let intent: OutgoingPayment;
   try {
-    if (released) markReleased(released);
+    const released = kind === 'released' && resumedRow(resume);
+    if (released) markReleased(released.id);
     intent = recordIntent(mcId, draft, idempotencyKey || newIdempotencyKey());
   } catch (error) {
     markDirtyLazy(mcId, 'payments');
     return failed(errorText(error));
   }
   try {
-    const outcome = await submitIntent({ intent, draft, verificationToken, isRetry, isNew });
+    const stopped = kind === 'retry' ? null : await stoppedMeanwhile(intent, draft, told, kind);
+    if (stopped) return stopped;
+    const outcome = await submitIntent({ kind, intent, draft, verificationToken });
     await bringToDisk();
-    return outcome;
+    return outcome.status === 'awaiting_bank' ? await unlessCancelled(intent.id, outcome) : outcome;
   } catch (error) {
     // What the bank said could not be stored. Without its key, the next press would pay a second time.
     const { id: paymentId, idempotencyKey: key } = intent;

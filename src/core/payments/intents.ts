@@ -33,6 +33,18 @@ export function isTransferOfAnother(transferId: string, idempotencyKey: string):
   return sql(query).get(transferId, idempotencyKey) !== undefined;
 }
 
+/** Notes, on this Mac only, the transfer that the bank itself answered for the payment. */
+export function noteNamedByBank(idempotencyKey: string, transferId: string): void {
+  sql('UPDATE outgoing_payments SET own_transfer_id = ? WHERE idempotency_key = ?').run(transferId, idempotencyKey);
+}
+
+/** Whether the bank named the transfer to this Mac. Otherwise a colleague's device did. */
+export function isNamedByBank(idempotencyKey: string, transferId: string): boolean {
+  const find = sql<string | null>('SELECT own_transfer_id FROM outgoing_payments WHERE idempotency_key = ?').pluck();
+  const own = find.get(idempotencyKey);
+  return own === undefined || own === transferId;
+}
+
 /** The payments of all the company's banks, newest first. */
 export function companyPaymentRows(mcId: number): PaymentRow[] {
   const scope = scopeSql(mcId);
@@ -141,9 +153,13 @@ export function noteBankRef(idempotencyKey: string, ref: string): void {
   if (row && row.bank_ref !== ref) move(row.id, 'bank_ref = @ref', MAY_BE_AT_BANK, { ref });
 }
 
+/** One that was cancelled meanwhile stays so, and keeps the id by which it can be withdrawn at the bank. */
 export function markAwaitingBank(id: number, ref: string, state: string): void {
-  const assignments = "status = 'awaiting_bank', bank_ref = @ref, bank_state = @state, error = NULL";
-  move(id, assignments, "status IN ('pending', 'awaiting_owner')", { ref, state });
+  const assignments = `
+    status = iif(status = 'cancelled', status, 'awaiting_bank'), error = iif(status = 'cancelled', @inDoubt, NULL),
+    bank_ref = @ref, bank_state = @state`;
+  const condition = "status IN ('pending', 'awaiting_owner', 'cancelled')";
+  move(id, assignments, condition, { ref, state, inDoubt: CANCELLED_IN_DOUBT });
 }
 
 export function markOnItsWay(id: number, transferId: string): void {
@@ -151,7 +167,7 @@ export function markOnItsWay(id: number, transferId: string): void {
 }
 
 export function markCancelledAtBank(id: number, error: string | null): void {
-  move(id, "status = 'cancelled', error = @error", "status = 'awaiting_bank'", { error });
+  move(id, "status = 'cancelled', error = @error", "status IN ('awaiting_bank', 'cancelled')", { error });
 }
 
 /** The bank's word that the money left holds over any status. */

@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { indicativeQuote } from '#core/bank/connector';
 import type { PaymentQuote } from '#core/bank/records';
+import { asPaying } from '#core/bank/request-budget';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
 import { getInvoice } from '#core/documents/ingest/stored';
@@ -12,8 +13,9 @@ import { perCompany } from '#core/store/per-company';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { idOf, text, textOrNull, texts } from '#shared/values';
 import { askOwner, decide, listApprovals, recordWithProof } from './approval';
+import { hasDecider } from './approval/deciders';
 import type { DecisionWord } from './approval/decisions';
-import { addBeneficiary, listBeneficiaries, type NewBeneficiary, removeBeneficiary } from './beneficiaries';
+import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBeneficiary } from './beneficiaries';
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
 import { draftFromInvoice } from './drafts';
 import { paidBefore } from './earlier';
@@ -74,7 +76,7 @@ export const paymentOperations = {
   paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>
     router.lookupInternalRecipient(idOf(id), text(fromAccount), text(number)),
   paymentResendOtp: (_sender: Sender, id: number, action: string, channel?: string) =>
-    router.resendPaymentChallenge(idOf(id), text(action), text(channel) || undefined),
+    asPaying(() => router.resendPaymentChallenge(idOf(id), text(action), text(channel) || undefined)),
   paymentPickDocument: (_sender: Sender) => pickDocument(),
   paymentQuote: (_sender: Sender, id: number, draft: PaymentDraft) => quote(idOf(id), readDraft(draft)),
   paymentExecute: (_sender: Sender, id: number, draft: PaymentDraft, resume?: PaymentResume | null) =>
@@ -87,6 +89,7 @@ export const paymentOperations = {
   paymentCancel: (_sender: Sender, id: number, paymentId: number) => cancelPayment(idOf(id), idOf(paymentId)),
   paymentRefreshAtBank: (_sender: Sender, paymentId: number) => refreshAtBank(idOf(paymentId)),
 
+  paymentHasDecider: (_sender: Sender, id: number) => hasDecider(idOf(id)),
   paymentAskOwner: (_sender: Sender, id: number, draft: PaymentDraft, note?: string | null, told?: string[]) =>
     changed(idOf(id), 'payments', () => askOwner(idOf(id), readDraft(draft), textOrNull(note), texts(told))),
   approvalsList: (_sender: Sender, id: number) => listApprovals(idOf(id)),
@@ -102,7 +105,7 @@ export const paymentOperations = {
     recordWithProof(idOf(paymentId), text(proofPath), textOrNull(note)),
 
   beneficiariesList: perCompany((_sender: Sender, id: number) => listBeneficiaries(idOf(id))),
-  beneficiariesAdd: perCompany((_sender: Sender, id: number, payee: NewBeneficiary) =>
+  beneficiariesAdd: perCompany((_sender: Sender, id: number, payee: BeneficiaryForm) =>
     changeBeneficiaries(idOf(id), () => addBeneficiary(idOf(id), { ...payee })),
   ),
   beneficiariesRemove: perCompany((_sender: Sender, id: number, beneficiaryId: number) =>

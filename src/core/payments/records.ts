@@ -1,5 +1,6 @@
 /** An outgoing payment as it is stored, and as the pages see it. Amounts are in major units. */
 import type { BankChallenge } from '#core/bank/records';
+import { isVoidState } from '#shared/bank-records';
 import type { PaymentType, ScheduleFrequency } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
 
@@ -42,6 +43,8 @@ export interface PaymentRow {
   bank_checked_at: string | null;
   /** The bill that it pays. */
   bill_id: string | null;
+  /** The bank's transfer, when the bank named it to this Mac. */
+  own_transfer_id: string | null;
 }
 
 export function toOutgoing(row: PaymentRow) {
@@ -78,9 +81,9 @@ export function toOutgoing(row: PaymentRow) {
   };
 }
 
-/** It was paid, and its bank gave the money back. */
-export function wasReturned({ status, executed_at }: Pick<PaymentRow, 'status' | 'executed_at'>): boolean {
-  return status === 'failed' && executed_at !== null;
+/** Its bank gave the money back, perhaps before the payment had arrived and so counted as paid. */
+export function wasReturned({ status, executed_at, bank_state }: PaymentRow): boolean {
+  return status === 'failed' && (executed_at !== null || isVoidState(bank_state));
 }
 
 export function wasCancelledInDoubt({ status, error, bank_transfer_id }: PaymentRow): boolean {

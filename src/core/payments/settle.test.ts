@@ -5,6 +5,7 @@ import { upsertTransactions } from '#core/ledger/transactions';
 import { getPayslip } from '#core/payroll/payslips/store';
 import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
 import { sql } from '#core/store/db';
+import { installBankHooks } from '#core/sync/bank-entries';
 import { keepPaymentProgress } from '#core/sync/vault/apply/conflicts';
 import type { RequestMatch } from '#sandbox/frame/traffic';
 import { MINUTE_MS } from '#shared/days';
@@ -137,7 +138,8 @@ test.each([
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
   const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
   markCreated(id, '77');
-  upsertTransactions(mcId, [{ ...blankTxn(), id: 77, date: '2026-06-15', state }]);
+  const { amount, currency } = FUEL_PAYMENT;
+  upsertTransactions(mcId, [{ ...blankTxn(), id: 77, date: '2026-06-15', amount: -amount, currency, state }]);
   expect(await bridge.paymentCancel(mcId, id)).toMatchObject([{ status }]);
 });
 
@@ -165,14 +167,19 @@ async function startTwoDevices() {
 
 test.each(['A', 'B'] as const)('"sent" wins over a cancellation when %s reaches the service first', async (first) => {
   const { core, mcId, pull, turnTo, share } = await startTwoDevices();
+  installBankHooks();
   const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
   await share('A');
   await pay(core, core, mcId, FUEL_PAYMENT, 'key');
+  // The rows of a bank join the log once its accounts have been read.
+  await core.clock.run(core.bridge.bankAccounts(mcId));
+  await readHistory(core, mcId);
   await turnTo('B');
   await pull();
   expect(await core.bridge.paymentCancel(mcId, id)).toMatchObject([{ status: 'cancelled' }]);
 
   for (const device of [first, 'A', 'B'] as const) await share(device);
+  await backgroundIdle();
   expect(getOutgoing(id)?.status).toBe('executed');
   await share('A');
   expect(getOutgoing(id)?.status).toBe('executed');

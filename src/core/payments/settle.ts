@@ -1,10 +1,10 @@
 /**
  * The ledger has the last word on a payment. One whose answer was lost, or that was cancelled here after the bank had
  * it, counts as executed once the bank's own completed transaction for it is stored. One that the bank gave back has
- * failed, and what it paid is owed again. Only ids decide, never likeness.
+ * failed, and what it paid is owed again. Only an id leads to a payment's transaction, never likeness.
  */
 
-import { transferReference } from '#core/bank/wise/ledger/rows';
+import { isPortalBank } from '#core/bank/capabilities';
 import { PENDING_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
 import { background } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
@@ -15,13 +15,13 @@ import { markDirtyLazy } from '#core/sharing/changed';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import * as managed from '#core/store/managed-clients';
-import { isPortalKind } from '#shared/bank-kinds';
 import { type BankTransaction, isSettledState, isVoidState } from '#shared/bank-records';
+import { sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { numberOr, record, text } from '#shared/values';
+import { canBePaidBy, ledgerIdsOf } from './booked';
 import { isTransferOfAnother, markExecuted, markFailed, noteBankRef, noteBankState, payingBankName } from './intents';
-import type { PaymentRow } from './records';
+import { type PaymentRow, toOutgoing } from './records';
 
 type Traceable = PaymentRow & { bankId: string };
 
@@ -30,10 +30,10 @@ function apiTransactionOf({ managed_client_id: mcId, created_at, bankId }: Trace
   const data = sql<string>(
     `SELECT data FROM bank_transactions
      WHERE managed_client_id = @mcId AND date BETWEEN date(@created_at, '-1 day') AND date(@created_at, '+60 days')
-       AND CASE WHEN json_valid(data) THEN data ->> 'bankReference' END IN (@bankId, @wiseReference)`,
+       AND CASE WHEN json_valid(data) THEN data ->> 'bankReference' END IN (SELECT value FROM json_each(@ids))`,
   )
     .pluck()
-    .get({ mcId, created_at, bankId, wiseReference: transferReference({ id: bankId }) });
+    .get({ mcId, created_at, ids: JSON.stringify(ledgerIdsOf(bankId)) });
   return data ? parseStoredOrNull(data) : null;
 }
 
@@ -45,11 +45,9 @@ function portalTransactionOf({ managed_client_id: mcId, created_at, bankId }: Tr
 function settledTransactionOf(row: Traceable): BankTransaction | null {
   // Wise books the debit at once, and it stays in the ledger when the money comes back.
   if (isVoidState(row.bank_state) || PENDING_TRANSFER_STATUSES.includes(text(row.bank_state))) return null;
-  // A colleague's device may have named the transfer, and could name any.
   if (isTransferOfAnother(row.bankId, row.idempotency_key)) return null;
-  const isPortal = isPortalKind(managed.get(row.managed_client_id)?.bank_kind);
-  const paid = isPortal ? portalTransactionOf(row) : apiTransactionOf(row);
-  return isSettledState(paid?.state) ? paid : null;
+  const paid = isPortalBank(row.managed_client_id) ? portalTransactionOf(row) : apiTransactionOf(row);
+  return paid && isSettledState(paid.state) && canBePaidBy(toOutgoing(row), paid) ? paid : null;
 }
 
 /** A payment whose transfer was known before has its document already. */
@@ -100,8 +98,10 @@ function traceByRequestId(mcId: number, read: readonly BankTransaction[]): void 
 
 /** The bank's word for the payment, from the transactions under its id. */
 function standingOf({ payment_type, amount }: PaymentRow, found: readonly BankTransaction[]): string | null {
-  const isBack = (txn: BankTransaction) => txn.direction === 'in' && numberOr(txn.amount, 0) >= amount;
-  if (payment_type !== 'internal' && found.some(isBack)) return 'returned';
+  const back = found.filter(({ direction }) => direction === 'in');
+  // Banks keep a fee of what they return, and some pay back a fee alone.
+  const isBack = sumBy(back, (txn) => numberOr(txn.amount, 0)) > amount / 2;
+  if (payment_type !== 'internal' && isBack) return 'returned';
   const made = found.find(({ direction }) => direction !== 'in');
   return made ? text(made.raw.transferStatus) || made.state : null;
 }
@@ -111,22 +111,39 @@ function whyFailed({ managed_client_id: mcId, status }: PaymentRow): string {
   return status === 'executed' ? `${bank} gave the money back.` : `${bank} did not make the payment.`;
 }
 
+/** The first day since then on which a payment was begun that its bank may still give back. */
+export function firstReturnableDay(mcId: number, since: string): string | null {
+  const first = sql<string | null>(
+    `SELECT date(min(created_at), '-1 day') FROM outgoing_payments
+     WHERE managed_client_id = ? AND status = 'executed' AND created_at >= ?`,
+  );
+  return first.pluck().get(mcId, since) ?? null;
+}
+
 /** Takes what the bank says of its payments from the transactions that were just read. */
 export function followRead(mcId: number, read: readonly BankTransaction[]): void {
   traceByRequestId(mcId, read);
   const payments = sql<Traceable>(
     `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
-     WHERE managed_client_id = ? AND status IN ('pending', 'cancelled', 'executed') AND bankId NOTNULL`,
+     WHERE managed_client_id = ? AND bankId NOTNULL
+       AND (status IN ('pending', 'cancelled', 'executed') OR (status = 'failed' AND executed_at ISNULL))`,
   ).all(mcId);
   if (payments.length === 0) return;
-  const isPortal = isPortalKind(managed.get(mcId)?.bank_kind);
+  const isPortal = isPortalBank(mcId);
   const byId = Map.groupBy(read, ({ id, bankReference }) => text(bankReference ?? id));
   for (const payment of payments) {
     const { id, bankId, idempotency_key: key, status, bank_state } = payment;
-    const standing = standingOf(payment, byId.get(bankId) ?? byId.get(transferReference({ id: bankId })) ?? []);
+    const found = ledgerIdsOf(bankId).flatMap((reference) => byId.get(reference) ?? []);
+    const standing = standingOf(payment, found);
     if (!standing || isTransferOfAnother(bankId, key)) continue;
     // A portal's payment is paid at one stroke, so no word of it but the last matters.
     if (standing !== bank_state && (isVoidState(standing) || !isPortal)) noteBankState(id, standing);
-    if (isVoidState(standing) && status !== 'cancelled') asMayBeShared(mcId, () => markFailed(id, whyFailed(payment)));
+    if (status === 'failed') {
+      // The bank may have made it after all, and its word holds over any answer that it gave before.
+      const paid = settledTransactionOf({ ...payment, bank_state: standing });
+      if (paid) asMayBeShared(mcId, () => markExecuted(id, bankId));
+    } else if (isVoidState(standing) && status !== 'cancelled') {
+      asMayBeShared(mcId, () => markFailed(id, whyFailed(payment)));
+    }
   }
 }

@@ -1,13 +1,12 @@
 /** Hands a recorded payment to its bank, and keeps what the bank said. */
 
 import { recordAccessEvent } from '#core/bank/access-events';
+import { isPortalBank } from '#core/bank/capabilities';
 import { hasBankCode, isDefiniteRejection, WebbankError, wasHeldBack } from '#core/bank/errors';
 import type { PaymentSubmitResult } from '#core/bank/records';
 import { submitPayment } from '#core/bank/router';
 import { markDraftPaid } from '#core/payroll/paid';
-import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
-import { isPortalKind } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
 import { maskIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
@@ -24,27 +23,34 @@ import {
 import { linkDocumentOnce } from './link-document';
 import type { OutgoingPayment, PaymentOutcome } from './records';
 
+/**
+ * "new" was recorded for this attempt, so it carries no approval or bill that failing would lose. "released" goes out for the
+ * first time on the owner's word. With "retry", an earlier attempt may have reached the bank.
+ */
+export type AttemptKind = 'new' | 'released' | 'retry';
+
 interface Attempt {
+  kind: AttemptKind;
   /** As it stood before this attempt. */
   intent: OutgoingPayment;
   draft: PaymentDraft;
   verificationToken: string | null;
-  /** An earlier attempt may have reached the bank. */
-  isRetry: boolean;
-  /** It was recorded for this attempt, so it carries no approval or bill that failing would lose. */
-  isNew: boolean;
 }
 
 export async function submitIntent(attempt: Attempt): Promise<PaymentOutcome> {
   const { intent, draft, verificationToken } = attempt;
-  const { managedClientId: mcId, idempotencyKey, bankTransferId } = intent;
-  const inDoubtSince = intent.error === null ? null : intent.createdAt;
-  let transferId = bankTransferId;
+  let transferId = intent.bankTransferId;
   // Should the app stop now, the payment must not look like one of which the bank never heard.
   markInDoubt(intent.id, 'The bank has not answered.');
   await bringToDisk();
   try {
-    const result = await submitPayment(mcId, draft, idempotencyKey, verificationToken, bankTransferId, inDoubtSince);
+    const result = await submitPayment(intent.managedClientId, {
+      draft,
+      idempotencyKey: intent.idempotencyKey,
+      verificationToken,
+      existingTransferId: intent.bankTransferId,
+      inDoubtSince: intent.error === null ? null : intent.createdAt,
+    });
     transferId = result.bankTransferId ?? transferId;
     return keepAnswer(attempt, result, transferId);
   } catch (error) {
@@ -102,15 +108,15 @@ function isRefusedAtTheDoor(error: unknown): boolean {
  * of its having paid. A portal pays nothing before the transfer's id is known.
  */
 function mayBePaidUnseen({ error, managedClientId }: OutgoingPayment): boolean {
-  return error !== null && !isPortalKind(managed.get(managedClientId)?.bank_kind);
+  return error !== null && !isPortalBank(managedClientId);
 }
 
 /** Only a payment that certainly was not paid, by this attempt or an earlier one, may count as failed. */
-function hasFailed({ intent, isRetry }: Attempt, error: unknown, transferId: string | null): boolean {
+function hasFailed({ intent, kind }: Attempt, error: unknown, transferId: string | null): boolean {
   if (hasBankCode(error, 'PAYMENT_DECLINED')) return true;
   // Nobody has authorised it yet, and the sheet takes a document only for a new payment.
   if (intent.error === null && hasBankCode(error, 'DOCUMENT_REQUIRED')) return true;
-  if (transferId || mayBePaidUnseen(intent) || (isRetry && isRefusedAtTheDoor(error))) return false;
+  if (transferId || mayBePaidUnseen(intent) || (kind === 'retry' && isRefusedAtTheDoor(error))) return false;
   return isDefiniteRejection(error);
 }
 
@@ -135,9 +141,9 @@ function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null
  * Our own request budget refused, or the bank's session had ended, before the bank heard of the payment. One recorded
  * earlier stays ready to be sent.
  */
-function keepUnsent({ intent, isNew }: Attempt, reason: string): PaymentOutcome {
+function keepUnsent({ intent, kind }: Attempt, reason: string): PaymentOutcome {
   const error = `The payment was not sent. ${reason}`;
-  if (isNew) {
+  if (kind === 'new') {
     markFailed(intent.id, error);
     return { status: 'failed', error, paymentId: intent.id };
   }

@@ -31,6 +31,7 @@ const turns = perRun(() => new SerialQueues<number>());
 const CANCELLED_WORDS = {
   paid: 'The bank paid this salary before its payment was cancelled — it shows as paid once you open Payroll again',
   on_its_way: 'The bank is still making this salary’s cancelled payment — wait until it has ended there',
+  waiting: 'This salary’s cancelled payment still waits at its bank — delete it there first',
   unpaid: '',
   unknown: 'This salary’s cancelled payment may have been made, and its bank cannot be asked now',
 };

@@ -55,13 +55,17 @@ export function markDraftPaid(payerId: number, { payslipId, settlementId }: Paym
   });
 }
 
+const OWED_CENTS: Record<Table, string> = { payroll_payslips: 'net_cents', payroll_settlements: 'total_cents' };
+
+/** The paper of a payment can come from a colleague who has no part in payroll, so the sum must be the one owed. */
 function issuedButPaid(table: Table, mcId: number): (PaidBy & { id: number })[] {
   const banks = scopeSql(mcId);
   return sql<PaidBy & { id: number }>(
     `SELECT issued.id, payment.id AS paymentId, payment.bank_transfer_id AS transferId
      FROM ${table} AS issued JOIN (SELECT * FROM outgoing_payments WHERE ${banks.sql}) AS payment
        ON payment.source_invoice_id = issued.document_id
-     WHERE issued.managed_client_id = ? AND issued.status = 'issued' AND payment.status IN ('executed', 'posted')`,
+     WHERE issued.managed_client_id = ? AND issued.status = 'issued' AND payment.status IN ('executed', 'posted')
+       AND round(payment.amount * 100) = issued.${OWED_CENTS[table]}`,
   ).all(...banks.args, mcId);
 }
 
@@ -87,7 +91,10 @@ export function assertNoPaymentUnderWay(documentId: number | null): void {
 type OwedPay = Pick<
   PaymentDraft,
   'payslipId' | 'settlementId' | 'sourceInvoiceId' | 'reference' | 'beneficiaryIban' | 'amount'
->;
+> & {
+  /** Of the payment itself, once it is recorded. */
+  key?: string | null;
+};
 
 /** Why a new payment may not pay its payslip or settlement any more. Its sheet may have stood open for long. */
 export function paidMeanwhileRefusal(payerId: number, owed: OwedPay): string | null {
@@ -156,6 +163,8 @@ export function paidElsewhereRefusal(payerId: number, owed: OwedPay): string | n
   const isPaid = keptStates(companyUid, 'pay').some(({ state }) => {
     if (!paysOwed(state, owed, issued)) return false;
     const own = rowOf.get(id, text(state.idempotency_key));
+    // A recorded payment has been held against the others here, and waits for none about which the owner is still asked.
+    if (owed.key && (own || machineStateOfBody(state) === 'draft')) return false;
     // Each device numbers what it issues by itself, so that two people's payslips may have one number.
     if (own?.paysAnother) return false;
     // A payment that has just failed here may still stand in the log.

@@ -1,6 +1,6 @@
 /**
  * How the charterers' advances stand. This Mac works out those of the year whose money it holds. Of the others, and for
- * crew who are not sent the budget, it knows what the service last told, or nothing.
+ * whoever is not sent the budget or the bank's transactions, it knows what the service last told, or nothing.
  */
 import { windowOf } from '#core/budget/inputs';
 import type { yearAsItStands } from '#core/budget/service/report';
@@ -10,6 +10,7 @@ import type { Placement } from '#shared/budget/report/placement';
 import { getOrCreate, indexBy, sumBy, unique } from '#shared/collections';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import type { CharterDetail } from '#shared/provisioning/charter';
+import { inPlanCurrency } from '#shared/provisioning/order/check';
 import { APPROVED_STATES, awaitsApproval, COUNTING, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { integerOrNull, isOneOf, isPresent, numberOr, record, records, text } from '#shared/values';
@@ -28,15 +29,23 @@ export function advanceMoney(placements: readonly Placement[]): Placement[] {
   return placements.filter(({ m, parts }) => m.apa_box || parts.some(({ funding }) => funding === 'apa'));
 }
 
+/** In the plan's currency. Null while one of them has no rate. */
+function estimateOf(data: RecordData, orders: readonly OrderRow[]): number | null {
+  const amounts = orders.map(({ body }) => inPlanCurrency(data, body));
+  return amounts.includes(null) ? null : sumBy(amounts, (amount) => amount ?? 0);
+}
+
 /** What the service told of an advance, with the orders that were approved since, and without the order `except`. */
-function toldFigures(told: CharterDetail, orders: readonly OrderRow[], except: string | null) {
+function toldFigures(data: RecordData, told: CharterDetail, orders: readonly OrderRow[], except: string | null) {
   const figures = record(told.figures);
   if (integerOrNull(figures.balance_minor) === null) return null;
   const approved = records(told.orders).filter(({ state }) => isOneOf(state, APPROVED_STATES));
   const counted = new Set(approved.map(({ order }) => order));
   const since = orders.filter(({ qzid }) => !counted.has(qzid) && qzid !== except);
-  const added = sumBy(since, ({ body }) => body.est_minor);
   const excepted = counted.has(except) ? orders.find(({ qzid }) => qzid === except) : null;
+  const added = estimateOf(data, since);
+  const without = estimateOf(data, excepted ? [excepted] : []);
+  if (added === null || without === null) return null;
   const taken = [
     ...told.open_orders.filter(({ order }) => order === excepted?.qzid),
     ...told.lines.filter(({ target }) => isPresent(target) && target === excepted?.qzid),
@@ -46,7 +55,7 @@ function toldFigures(told: CharterDetail, orders: readonly OrderRow[], except: s
     topups_minor: whole(figures.topups_minor),
     spent_minor: whole(figures.spent_minor),
     committed_minor: whole(figures.committed_minor) + added - sumBy(taken, ({ amount_minor }) => whole(amount_minor)),
-    used_minor: whole(figures.allowance_used_minor) + added - (excepted?.body.est_minor ?? 0),
+    used_minor: whole(figures.allowance_used_minor) + added - without,
   };
 }
 
@@ -57,21 +66,26 @@ export function advancesOf(data: RecordData, year: (Year & { advance: Placement[
   const known = new Map<string, ApaFigures | null>();
 
   const isHeld = (period: string) =>
-    year !== null && text(data.periodStart(period)).slice(0, 10) <= windowOf(year.input.plan.body).to;
+    year !== null &&
+    data.viewer.abilities.includes('txn.read') &&
+    text(data.periodStart(period)).slice(0, 10) <= windowOf(year.input.plan.body).to;
 
   function sumsOf(period: string, except: string | null) {
     const orders = onAdvances.filter(({ body }) => body.for?.period === period);
     if (!year || !isHeld(period)) {
       const told = heardCharter(data.mcId, period);
-      return told && toldFigures(told, orders, except);
+      return told && toldFigures(data, told, orders, except);
     }
+    const others = orders.filter(({ qzid }) => qzid !== except);
+    const used_minor = estimateOf(data, others);
+    if (used_minor === null) return null;
     const account = accounts.get(period)?.body;
     const total = (entries: unknown) => sumBy(records(entries), ({ minor }) => Math.trunc(numberOr(minor, 0)));
     return {
       received_minor: total(account?.received),
       topups_minor: total(account?.topups),
       ...apaSpend(year.input, period, except, year.advance),
-      used_minor: sumBy(orders, ({ qzid, body }) => (qzid === except ? 0 : body.est_minor)),
+      used_minor,
     };
   }
 

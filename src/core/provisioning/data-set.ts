@@ -123,6 +123,7 @@ export async function recordDataOf(mcId: number) {
     now: nowSeconds(),
     currency: planCurrency,
     toPlan: (minor: number, currency: string, day: string) => toPlan(minor, currency, planCurrency, day),
+    toEuros: (minor: number, currency: string, day: string) => toPlan(minor, currency, 'EUR', day)?.[0] ?? null,
     viewer,
     people,
     memberOf,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keep } from '#core/budget/network/rates';
+import { keep, toPlan } from '#core/budget/network/rates';
 import { currentPersonUid, updateSession } from '#core/identity/session-store';
 import { apaQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
@@ -200,6 +200,35 @@ test('crew who read no budget are shown the rest of an advance as the service te
   expect(await look()).toMatchObject({ left: 200_000, needs: 'manager' });
 });
 
+test.each([
+  ['this year’s charter, as this Mac reckons it', '2026-06-28'],
+  ['next year’s, as the service does', '2027-01-03'],
+])('an order in pounds takes euros from the advance of %s', async (_, starts_on) => {
+  const { bridge, mcId, logged } = await startWithLoggedOrders();
+  await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on, ends_on: '2027-01-09' } });
+  await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
+  const onAdvance = { ...APPROVED, funding: 'apa', for: { period: CHARTER } };
+  await logged('prov.order', { [id('apa')]: orderBody(100_000, { ...onAdvance, currency: 'GBP' }) });
+  const inEuros = toPlan(100_000, 'GBP', 'EUR', '2026-06-10')?.[0] ?? 0;
+  expect(inEuros).toBeGreaterThan(100_000);
+  const check = { apa_left_after_minor: 1_000_000 - inEuros, allowance_used_after_minor: inEuros };
+  expect(await bridge.provOrders(mcId)).toMatchObject([{ check }]);
+});
+
+test('whoever sees no transactions is told the rest of an advance by the service, which knows them', async () => {
+  const { bridge, mcId, logged, answerNext, sandbox } = await startWithLoggedOrders();
+  await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on: '2026-06-28', ends_on: '2026-07-04' } });
+  await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
+  sql(`UPDATE account_access SET abilities = replace(abilities, '"txn.read"', '"docs.read"')`).run();
+  const left = async () => (await bridge.provHome(mcId)).next_trip?.apa?.left_minor;
+  sandbox.setOffline(true);
+  expect(await left()).toBeUndefined();
+  sandbox.setOffline(false);
+  const figures = { received_minor: 1_000_000, spent_minor: 300_000, balance_minor: 700_000 };
+  answerNext('GET /charters/', { figures });
+  expect(await left()).toBe(700_000);
+});
+
 test('an order tells that its supplier is on the network before the suppliers were ever looked at', async () => {
   const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders();
   const company = { uid: '0b0e7a52-5c1f-4d6e-9a3b-2f4c6d8e0a1b', name: 'ABC Foods Ltd' };
@@ -243,11 +272,11 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
 
 test('a deckhand sees the orders of the deck alone, on the home too', async () => {
   const { bridge, mcId, logged } = await startWithLoggedOrders('deckhand');
-  sql(`UPDATE account_access SET abilities = '["prov.request"]'`).run();
   await logged('prov.order', {
     [id('galley')]: orderBody(1, APPROVED),
     [id('deck')]: orderBody(1, { ...APPROVED, dept: 'deck' }),
   });
+  sql(`UPDATE account_access SET abilities = '["prov.request"]'`).run();
   expect(await bridge.provOrders(mcId)).toMatchObject([{ order: id('deck') }]);
   expect((await bridge.provHome(mcId)).recent_orders).toMatchObject([{ order: id('deck') }]);
 });

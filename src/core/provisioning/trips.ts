@@ -1,8 +1,9 @@
 /** The charters and the owner's trips that orders are for. */
 import type { PeriodBody, PeriodRow } from '#shared/budget/plan/records';
-import { dayParts, SHORT_MONTH_NAMES } from '#shared/days';
+import { dayParts } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
+import { dayAndMonth } from '#shared/written-days';
 
 /** Those under way or to come, by their first day. */
 export function tripsAhead({ periods, today }: { periods: readonly PeriodRow[]; today: string }) {
@@ -19,11 +20,9 @@ export function tripsAhead({ periods, today }: { periods: readonly PeriodRow[]; 
 
 /** "3–9 Jun" or "28 Jun – 4 Jul". */
 function spanWords({ starts_on, ends_on }: PeriodBody): string {
-  const [from, until] = [dayParts(starts_on.slice(0, 10)), dayParts(ends_on.slice(0, 10))];
-  const end = `${until.date} ${SHORT_MONTH_NAMES[until.month - 1]}`;
-  return from.month === until.month
-    ? `${from.date}–${end}`
-    : `${from.date} ${SHORT_MONTH_NAMES[from.month - 1]} – ${end}`;
+  const [from, until] = [dayParts(starts_on), dayParts(ends_on)];
+  const end = dayAndMonth(ends_on);
+  return from.month === until.month ? `${from.date}–${end}` : `${dayAndMonth(starts_on)} – ${end}`;
 }
 
 export function periodLabel(period: PeriodBody): string {

@@ -15,6 +15,7 @@ import { chunk, minBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { candidateFinder, type MatchCandidate } from './candidates';
+import { linkCombined } from './combined';
 import { type Discrepancy, discrepanciesIn } from './document-check';
 import { type DocumentToMatch, documentsToMatch, NEVER_PAID } from './documents';
 import { loadClaims } from './strict/payments';
@@ -28,6 +29,8 @@ const DOCUMENTS_AT_ONCE = 20;
 const TRANSACTIONS_AT_ONCE = 500;
 /** By so much nearer, one month's payment is told from the next. */
 const CLEAR_LEAD_DAYS = 7;
+/** Next month's bill is often of nearly this one's amount, so an amount that differs proves nothing later on. */
+const UNEQUAL_WITHIN_DAYS = 14;
 /** Scores are sums of binary fractions, which can fall just short of the figure they stand for. */
 const SCORE_EPS = 1e-9;
 
@@ -100,8 +103,9 @@ function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction,
 function strongMatch({ invoice, candidates, flags }: QueueItem, { distance, claims }: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
   const possible = candidates
-    .map(({ txn, score }) => ({ txn, score: score + SCORE_EPS, days: distance(invoice, txn) }))
-    .filter(({ txn, days }) => Number.isFinite(days) && !claims.has(txnKey(txn.bankMc, txn.id)));
+    .map(({ txn, score, reasons }) => ({ txn, score: score + SCORE_EPS, reasons, days: distance(invoice, txn) }))
+    .filter(({ days, reasons }) => days <= (reasons.amount === 1 ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS))
+    .filter(({ txn }) => !claims.has(txnKey(txn.bankMc, txn.id)));
   const [first] = possible;
   if (!first) return null;
   const alike = possible.filter(({ txn }) => seriesOf(txn) === seriesOf(first.txn));
@@ -132,6 +136,7 @@ export function autoReconcile(mcId: number): { ok: true; linked: number; queued:
     ledger.claims.set(txnKey(txn.bankMc, txn.id), item.invoice.id);
     linked++;
   }
+  linked += linkCombined(mcId, [...unlinkedInvoices(mcId)].flat(), transactions, ledger.claims);
   emit('reconcileChanged', mcId);
   return { ok: true, linked, queued: queue.length - linked };
 }

@@ -1,4 +1,4 @@
-import { rowToStored, type StoredDocument } from '#core/documents/ingest/stored';
+import { rowAsRead, type StoredDocument } from '#core/documents/ingest/stored';
 import { recordFacts } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
 import type { RecordTraits } from '#shared/document-kinds';
@@ -8,8 +8,11 @@ export const NEVER_PAID = ['delivery_note', 'contract', 'statement', 'other'] as
 
 export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'>;
 
-/** The documents with their VAT side, without which a sales invoice would look for money going out. */
+/**
+ * The documents with their VAT side, without which a sales invoice would look for money going out. A colleague's entry does
+ * not tell the side, so a document is matched by its reading alone.
+ */
 export function documentsToMatch(rows: DocumentRow[]): DocumentToMatch[] {
   const facts = recordFacts(rows.map((row) => row.id));
-  return rows.map((row) => ({ ...rowToStored(row), vatDirection: facts.get(row.id)?.vatDirection }));
+  return rows.map((row) => ({ ...rowAsRead(row), vatDirection: facts.get(row.id)?.vatDirection }));
 }

@@ -1,9 +1,10 @@
 /** Keeps one primary document on each transaction. Allocated links and the other roles never take part. */
 import { log } from '#core/base/log';
+import { isPaidTogether } from '#core/documents/as-paid';
 import { demoteDuplicateBankPrimaries } from '#core/documents/bank-attachments/roles';
-import { getInvoice } from '#core/documents/ingest/stored';
+import { rowAsRead } from '#core/documents/ingest/stored';
 import { unlinkDocument } from '#core/documents/links';
-import type { DocumentRow, LinkCreator, LinkRow } from '#core/documents/rows';
+import { type DocumentRow, documentRow, type LinkCreator, type LinkRow } from '#core/documents/rows';
 import { getStoredOne } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
@@ -24,7 +25,10 @@ const CONTENDING = `link.managed_client_id = ? AND link.status = 'active'
   AND link.role IN ('invoice', 'receipt') AND link.allocated_amount IS NULL`;
 
 type Contender = Pick<LinkRow, 'id' | 'invoice_id' | 'created_by' | 'created_at'> &
-  Pick<DocumentRow, 'ai_confidence' | 'confidence' | 'document_type' | 'parsed_at' | 'vendor_name' | 'total'>;
+  Pick<
+    DocumentRow,
+    'ai_confidence' | 'confidence' | 'document_type' | 'parsed_at' | 'vendor_name' | 'total' | 'currency'
+  >;
 
 type RankKey = (number | string)[];
 
@@ -77,20 +81,23 @@ function keeperReason(link: Contender, score: number): string {
   return typeRank(link) >= DOCTYPE_RANK.receipt ? `${link.document_type} over other documents` : 'most recently linked';
 }
 
-/** The transaction's contending links, the keeper first. */
+/** The transaction's contending links, the keeper first. None when the payment is large enough for all their documents. */
 function rankedLinks(mcId: number, transferId: string): { link: Contender; score: number }[] {
   const txn = getStoredOne(mcId, transferId);
+  const payment = { paid: txn?.amount ?? null, paid_in: txn?.currency ?? null, paid_on: txn?.date ?? null };
   function scoreOf(link: Contender): number {
-    const document = getInvoice(link.invoice_id);
-    return txn && document ? (findCandidates(document, [txn], { minScore: 0, limit: 1 })[0]?.score ?? 0) : 0;
+    const row = documentRow(link.invoice_id);
+    return txn && row ? (findCandidates(rowAsRead(row), [txn], { minScore: 0, limit: 1 })[0]?.score ?? 0) : 0;
   }
-  return sql<Contender>(`
+  const links = sql<Contender>(`
     SELECT link.id, link.invoice_id, link.created_by, link.created_at,
-      doc.ai_confidence, doc.confidence, doc.document_type, doc.parsed_at, doc.vendor_name, doc.total
+      doc.ai_confidence, doc.confidence, doc.document_type, doc.parsed_at, doc.vendor_name, doc.total,
+      doc.currency
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     WHERE ${CONTENDING} AND link.transfer_id = ?
-  `)
-    .all(mcId, transferId)
+  `).all(mcId, transferId);
+  if (isPaidTogether(links.map(({ total, currency }) => ({ total, currency, ...payment })))) return [];
+  return links
     .map((link) => ({ link, score: scoreOf(link) }))
     .sort((one, other) => cmpKey(rankKey(other.link, other.score), rankKey(one.link, one.score)));
 }

@@ -1,13 +1,15 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { linkDocument } from '#core/documents/links';
+import { keep } from '#core/budget/network/rates';
+import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { listLinksForInvoice, listLinksForTransfer } from '#core/documents/links/lists';
 import { type DocumentColumns, documentRow } from '#core/documents/rows';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { invoicePdf } from '#sandbox/model/samples';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';
+import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
-import { DAY_MS } from '#shared/days';
+import { addDays, DAY_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
@@ -221,6 +223,8 @@ describe('the days of a payment', () => {
 
   test.each([
     ['an unpaid invoice and a payment long before it', { date: '2026-12-20' }, ['2026-02-10'], null],
+    ['an unpaid invoice and a lone payment long after it', { date: '2025-12-20' }, ['2026-02-10'], null],
+    ['a later invoice and a lone payment of the month before', { date: '2026-07-01' }, ['2026-06-10'], null],
     [
       'a slip and an older payment, while its own is on its way',
       { type: 'receipt', date: '2026-06-10' },
@@ -235,7 +239,8 @@ describe('the days of a payment', () => {
       ['2026-05-10', '2026-06-10', '2026-07-10'],
       1,
     ],
-    ['one paid late, once', { date: '2026-03-01' }, ['2026-06-10'], 0],
+    ['one paid a week late', { date: '2026-05-04' }, ['2026-06-10'], 0],
+    ['one billed after it was paid', { date: '2026-06-15' }, ['2026-06-05'], 0],
   ] as const)('%s', async (_name, facts, dates, expected) => {
     for (const [index, date] of dates.entries()) addPayment(mcId, String(index), 100, { ...PAID, date });
     const id = await addSample(facts);
@@ -243,11 +248,103 @@ describe('the days of a payment', () => {
     expect(paymentsOf(id)).toEqual(expected === null ? [] : [String(expected)]);
   });
 
+  test('a monthly sum that is paid when due does not go onto the next invoice', async () => {
+    const months = ['02', '03', '04', '05'];
+    const facts = months.map((month) => ({ number: month, date: `2026-${month}-02` }));
+    const ids: number[] = [];
+    for (const given of facts) ids.push(await addSample(given));
+    for (const { number, date } of facts) addPayment(mcId, number, 100, { ...PAID, date: addDays(date, 30) });
+    await passes();
+    const isOwnOrNone = ids.map((id, index) => paymentsOf(id).every((payment) => payment === months[index]));
+    expect(isOwnOrNone).toEqual([true, true, true, true]);
+  });
+
   test('of two invoices, the unpaid one does not take the payment of the other', async () => {
     addPayment(mcId, 'june', 100, { ...PAID, date: '2026-06-10' });
     const [may, june] = [await addSample({ date: '2026-05-15' }), await addSample({ date: '2026-06-01', number: '6' })];
     await passes();
     expect([may, june].map(paymentsOf)).toEqual([[], ['june']]);
+  });
+});
+
+describe('amounts that are no single document’s', () => {
+  type Paid = [amount: number, day: string, fields?: Partial<BankTransaction>];
+  const together: SampleFacts[] = [{ total: 110.35 }, { total: 210.4 }];
+  const slip: SampleFacts = { type: 'receipt', total: 84 };
+  const whole = { total: 3000.15 };
+  const later: Paid = [5, '2026-06-20', { partnerName: 'Zed' }];
+
+  test.each<[string, SampleFacts[], Paid[], string[][]]>([
+    ['one payment for two invoices', together, [[320.75, '2026-06-18']], [['0'], ['0']]],
+    [
+      'the same, beside an invoice of the whole sum',
+      [...together, { total: 320.75 }],
+      [[320.75, '2026-06-18']],
+      [[], [], ['0']],
+    ],
+    [
+      'the same, when another choice makes the sum as well',
+      [...together, { total: 210.4 }],
+      [[320.75, '2026-06-18']],
+      [[], [], []],
+    ],
+    ['a payment of that sum before the invoices', together, [[320.75, '2026-05-30']], [[], []]],
+    [
+      'two payments for one invoice',
+      [whole],
+      [
+        [1200, '2026-06-08'],
+        [1800.15, '2026-06-22'],
+      ],
+      [['1', '0']],
+    ],
+    [
+      'parts of which one is next month’s',
+      [whole],
+      [
+        [1200, '2026-07-08'],
+        [1800.15, '2026-06-22'],
+      ],
+      [[]],
+    ],
+    [
+      'invoices of round sums, which also make a missing one’s',
+      [{ total: 100 }, { total: 200 }],
+      [[300, '2026-06-18']],
+      [[], []],
+    ],
+    [
+      'two months’ fees that make another month’s sum',
+      [{ total: 99.98 }],
+      [
+        [49.99, '2026-06-05'],
+        [49.99, '2026-06-28'],
+      ],
+      [[]],
+    ],
+    ['a slip, and the next visit', [slip], [[92, '2026-06-08'], later], [[]]],
+    ['dollars, and a whole sum in euros', [{ total: 540, currency: 'USD' }], [[500, '2026-06-04'], later], [[]]],
+    ['a slip with a tip', [slip], [[92, '2026-06-02'], later], [['0']]],
+    ['the same, while its own payment may be on its way', [slip], [[92, '2026-06-02']], [[]]],
+    ['dollars paid in euros', [{ total: 540, currency: 'USD' }], [[500.8, '2026-06-04'], later], [['0']]],
+    [
+      'dollars, and a payment that the day’s rate does not explain',
+      [{ total: 540, currency: 'USD' }],
+      [[440, '2026-06-04'], later],
+      [[]],
+    ],
+  ])('%s', async (_name, papers, payments, expected) => {
+    keep({ latest: '2026-06-04', tables: { '2026-06-04': { USD: '1.087' } } });
+    for (const [index, [amount, date, fields]] of payments.entries()) {
+      addPayment(mcId, String(index), amount, { partnerName: VENDOR, date, ...fields });
+    }
+    const ids: number[] = [];
+    for (const [index, facts] of papers.entries())
+      ids.push(await addSample({ number: `N-${index}`, ...facts }, { currency: facts.currency ?? 'EUR' }));
+    await core.bridge.reconcileAuto(mcId);
+    await core.bridge.reconcileStrictReset(mcId);
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    expect(ids.map(paymentsOf)).toEqual(expected);
   });
 });
 
@@ -303,7 +400,8 @@ describe('matching everything again', () => {
 describe('the chain check', () => {
   async function addChain(final: SampleFacts): Promise<[proforma: number, final: number]> {
     const ids: [number, number] = [await addSample({ type: 'proforma', total: 200 }), await addSample(final)];
-    for (const id of ids) linkDocument(id, addPayment(mcId, 'balance', 100, PAID));
+    addPayment(mcId, 'balance', 100, PAID);
+    for (const id of ids) linkDocument(id, 'balance', { by: 'auto' });
     return ids;
   }
 
@@ -318,6 +416,18 @@ describe('the chain check', () => {
       { transferId: 'deposit' },
     ]);
     expect(listLinksForTransfer(otherBank, 'deposit')[0]).toMatchObject({ invoiceId: final, status: 'active' });
+    await core.bridge.reconcileStrictReset(mcId);
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    expect(paymentsOf(final)).toEqual(['balance', 'deposit']);
+  });
+
+  test('a payment that a person has taken the final invoice off keeps its pro forma', async () => {
+    const [proforma, final] = await addChain({ total: 200 });
+    const kept = addPayment(mcId, 'kept');
+    for (const id of [proforma, final]) linkDocument(id, kept);
+    unlinkDocument(listLinksForInvoice(final).find(({ transferId }) => transferId === kept)?.id ?? 0);
+    expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ ok: true, superseded: 1, remaining: 0 });
+    expect([paymentsOf(proforma), paymentsOf(final)]).toEqual([['kept'], ['balance']]);
   });
 
   test('one of 201.20 is flagged until a person accepts it', async () => {
@@ -378,6 +488,13 @@ test.each<[string, DocumentColumns, 'manual' | 'network', DocumentColumns]>([
   expect(preview.actions).toMatchObject([{ keptInvoiceId: keeper, unlinkedInvoiceIds: [loser], reason }]);
   expect(resolveDuplicateLinks(mcId, { apply: true })).toEqual(preview);
   expect([keeper, loser, split].map(paymentsOf)).toEqual([['p'], [], ['p']]);
+});
+
+test('invoices that one payment covers are no duplicates', () => {
+  const ids = [40, 60].map((total) => addDocument(mcId, { total }));
+  for (const id of ids) linkDocument(id, addPayment(mcId, 'p'), { by: 'auto', force: true });
+  expect(resolveDuplicateLinks(mcId, { apply: true })).toMatchObject({ invoicesUnlinked: 0, actions: [] });
+  expect(ids.map(paymentsOf)).toEqual([['p'], ['p']]);
 });
 
 test('only https and mailto links leave the app', async () => {

@@ -1,6 +1,6 @@
 /** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
-import { daysBetween, hasDayShape } from '#shared/days';
+import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
 import type { MatchDocument, MatchTransaction } from './candidates';
 
@@ -13,11 +13,14 @@ interface Reach {
 
 /** The bank shows a card payment some days after the slip was printed, and never before. */
 const SLIP: Reach = { earliest: -1, latest: 12, aroundDue: 0 };
-/** Some is paid in advance. */
-const SINGLE: Reach = { earliest: -30, latest: 150, aroundDue: 120 };
+/** Some is billed after it was paid. A later payment may be for another invoice, and is for a person to choose. */
+const SINGLE: Reach = { earliest: -14, latest: 45, aroundDue: 14 };
+/** A link that is there already may have come late. */
+const LINKED: Reach = { earliest: -30, latest: 150, aroundDue: 120 };
 /** Where one sum is due each month, the next month's payment is for another invoice. */
 const RECURRING: Reach = { earliest: -1, latest: 31, aroundDue: 3 };
-const RECURS_WITHIN = 70;
+export const RECURS_WITHIN = 70;
+const MONTH_DAYS = 30.4;
 
 /** Of a document without a day. */
 const UNKNOWN = 60;
@@ -51,26 +54,36 @@ function quotes({ narrative }: MatchTransaction, invoiceNumber: string | null): 
   return number.length >= SHORTEST_QUOTED_NUMBER && normInvoiceNo(narrative).includes(number);
 }
 
-function daysApart(
-  { documentType, issueDate, dueDate }: TimedDocument,
-  paidOn: string | null,
-  recurs: boolean,
-): number {
+/**
+ * Whether a monthly payment on a due date may as well be for another month: with a month or more to pay, the day on which
+ * one invoice is due is also that of the next one's arrival.
+ */
+export function isOfAnyMonth({ issueDate, dueDate }: TimedDocument, { date }: Pick<MatchTransaction, 'date'>): boolean {
+  const early = daysBetween(date ?? '', dueDate ?? '');
+  const months = Math.round(early / MONTH_DAYS);
+  if (!(Math.abs(early - months * MONTH_DAYS) <= RECURRING.aroundDue + 1)) return false;
+  return months > 0 || (months === 0 && hasDayShape(issueDate) && (date ?? '') >= addMonths(issueDate, 1));
+}
+
+function daysApart({ documentType, issueDate, dueDate }: TimedDocument, paidOn: string | null, usual: Reach): number {
   const days = hasDayShape(issueDate) && hasDayShape(paidOn) ? daysBetween(issueDate, paidOn) : Number.NaN;
   if (Number.isNaN(days)) return UNKNOWN;
-  const usual = recurs ? RECURRING : SINGLE;
   const { earliest, latest, aroundDue } = documentType === 'receipt' ? SLIP : usual;
   const isWhenDue = hasDayShape(dueDate) && Math.abs(daysBetween(dueDate, paidOn ?? '')) <= aroundDue;
   if (days < earliest || (days > latest && !isWhenDue)) return Number.POSITIVE_INFINITY;
   return days < 0 ? BEFORE - days : days;
 }
 
-/** Whether the payment can be the document's at all. A link that is there already may have come late. */
+/** Whether the payment that the document is linked to can be its own. */
 export function isPossibleDay(document: TimedDocument, { date }: Pick<MatchTransaction, 'date'>): boolean {
-  return Number.isFinite(daysApart(document, date, false));
+  return Number.isFinite(daysApart(document, date, LINKED));
 }
 
 export function distanceIn(transactions: readonly MatchTransaction[]): Distance {
   const recurs = recurringIn(transactions);
-  return (document, txn) => (quotes(txn, document.invoiceNumber) ? QUOTED : daysApart(document, txn.date, recurs(txn)));
+  return (document, txn) => {
+    if (quotes(txn, document.invoiceNumber)) return QUOTED;
+    if (!recurs(txn)) return daysApart(document, txn.date, SINGLE);
+    return isOfAnyMonth(document, txn) ? Number.POSITIVE_INFINITY : daysApart(document, txn.date, RECURRING);
+  };
 }

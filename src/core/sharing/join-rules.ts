@@ -47,7 +47,11 @@ const PLAN_STEPS = [
   'revision',
 ];
 
+/** The figures that a person types of a document. They travel in its reading. */
+export const DOCUMENT_FIGURES = 'doc.figures';
+
 const RULES: Readonly<Record<string, JoinRules>> = {
+  [DOCUMENT_FIGURES]: { together: [['total', 'vatAmount', 'currency']] },
   'rec.account_profile': { ...RECORD, together: [['entityType', 'provenBy']] },
   'rec.relation': {
     ...RECORD,
@@ -58,6 +62,12 @@ const RULES: Readonly<Record<string, JoinRules>> = {
   },
   'rec.vessel_particulars': { inner: ['body', 'sources'], stamps: [...AUTHORSHIP, 'sources'] },
   'rec.asset': { ...RECORD, together: [['valueCents', 'currency']] },
+  'rec.dashboard_layout': {
+    ...RECORD,
+    stamps: [...AUTHORSHIP, 'known'],
+    lists: { widgets: 'id' },
+    ordered: ['widgets'],
+  },
   'rec.payroll_person': PAID,
   'rec.beneficiary': PAID,
   'rec.category': { together: [['category', 'category_source']], stamps: ['connection_uid'], emptiable: true },
@@ -84,6 +94,7 @@ const RULES: Readonly<Record<string, JoinRules>> = {
       ['opening_minor', 'opening_on'],
     ],
   },
+  'prov.item': { inner: ['par'] },
   'prov.location': { inner: ['count'] },
   'prov.supplier': { together: [['terms', 'payment_days', 'terms_days']] },
   'prov.prefs': { lists: { allergies: 'allergen' } },

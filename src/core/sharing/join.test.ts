@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, records } from '#shared/values';
 import { type JoinRules, joinRows } from './join';
 
 const RULES: JoinRules = {
@@ -73,6 +73,24 @@ test('inner rows and lists are joined too', () => {
     row: { body: { flowers: 'none', allergies: [{ ...MILK, severity: 'severe' }, PEANUTS] } },
     lost: [['body.flowers', 'none', 'lilies']],
   });
+});
+
+test('the order of a list is joined where it is a choice, and told where both chose', () => {
+  const list = (ids: string) => ({ tiles: [...ids].map((id) => ({ id })) });
+  const rules: JoinRules = { lists: { tiles: 'id' }, ordered: ['tiles'] };
+  const joined = (mine: string, theirs: string) => {
+    const { row, lost } = joinRows({ seen: list('abc'), mine: list(mine), theirs: list(theirs) }, rules);
+    return [
+      records(row?.tiles)
+        .map(({ id }) => id)
+        .join(''),
+      lost.length,
+    ];
+  };
+  expect(joined('cab', 'abc')).toEqual(['cab', 0]);
+  expect(joined('cab', 'abcd')).toEqual(['cabd', 0]);
+  expect(joined('abcd', 'ca')).toEqual(['cad', 0]);
+  expect(joined('cab', 'bac')).toEqual(['bac', 1]);
 });
 
 test('sending again changes only what was lost', () => {

@@ -25,6 +25,8 @@ export interface JoinRules {
   inner?: readonly string[];
   /** Lists of rows, each with the field that tells its items apart. They are joined item by item. */
   lists?: Readonly<Record<string, string>>;
+  /** Those of the lists whose order is somebody's choice too. */
+  ordered?: readonly string[];
   /** What only tells of a change, such as who made it and when. It is joined too, but nobody is told of it. */
   stamps?: readonly string[];
   /** To delete the row is a choice like any other, and can lose or stand like one. Elsewhere an edit undoes a deletion. */
@@ -82,11 +84,27 @@ function itemsOf(value: unknown, key: string): Map<string, JsonRecord> | null {
   return isKeyed ? byKey : null;
 }
 
+type Items = ReadonlyMap<string, JsonRecord>;
+
+/** Whether the items that both lists hold stand in another order. */
+function isReordered(list: Items, before: Items): boolean {
+  const kept = [...list.keys()].filter((name) => before.has(name));
+  return !isSame(
+    kept,
+    [...before.keys()].filter((name) => list.has(name)),
+  );
+}
+
 /** Null where a list has to be taken whole. */
-function joinLists({ seen, mine, theirs }: Values, key: string, rules: JoinRules, first: First): JsonRecord[] | null {
+function joinLists(field: string, { seen, mine, theirs }: Values, rules: JoinRules, first: First): JsonRecord[] | null {
+  const key = rules.lists?.[field];
+  if (key === undefined) return null;
   const [before, ours, others] = [itemsOf(seen, key), itemsOf(mine, key), itemsOf(theirs, key)];
   if (!before || !ours || !others) return null;
-  return unique([...others.keys(), ...ours.keys()])
+  const isOurOrder =
+    rules.ordered?.includes(field) && isReordered(ours, before) && (first === 'mine' || !isReordered(others, before));
+  const leading = isOurOrder ? ours : others;
+  return unique([...leading.keys(), ...others.keys(), ...ours.keys()])
     .map((name) => ({ seen: before.get(name) ?? null, mine: ours.get(name) ?? null, theirs: others.get(name) ?? null }))
     .map((item) => joinSides(item, rules, first))
     .filter(isPresent);
@@ -95,8 +113,7 @@ function joinLists({ seen, mine, theirs }: Values, key: string, rules: JoinRules
 /** For a field that both sides changed. */
 function joinValues(field: string, values: Values, rules: JoinRules, first: First): unknown {
   const { seen, mine, theirs } = values;
-  const key = rules.lists?.[field];
-  const list = key === undefined ? null : joinLists(values, key, rules, first);
+  const list = joinLists(field, values, rules, first);
   if (list) return list;
   if (rules.inner?.includes(field) && isRecord(mine) && isRecord(theirs)) {
     return joinSides({ seen: isRecord(seen) ? seen : null, mine, theirs }, rules, first);
@@ -132,9 +149,11 @@ function differencesOfField(field: string, stands: unknown, wished: unknown, rul
   const key = rules.lists?.[field];
   const [items, others] = key === undefined ? [] : [itemsOf(stands, key), itemsOf(wished, key)];
   if (items && others) {
-    return unique([...items.keys(), ...others.keys()]).flatMap((name) =>
+    const changes = unique([...items.keys(), ...others.keys()]).flatMap((name) =>
       differences(items.get(name) ?? null, others.get(name) ?? null, rules, [field, name]),
     );
+    const isMoved = rules.ordered?.includes(field) && isReordered(others, items);
+    return isMoved ? [...changes, { path: [field], stands, wished }] : changes;
   }
   if (rules.inner?.includes(field) && isRecord(stands) && isRecord(wished)) {
     return differences(stands, wished, rules, [field]);

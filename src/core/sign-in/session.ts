@@ -2,7 +2,7 @@
 
 import { emit } from '#bridge/events';
 import { closeOtherWindows } from '#core/app/main-window';
-import { releaseBankConnection } from '#core/bank/lease';
+import { checkLeasesAfterSignIn, releaseBankConnection } from '#core/bank/lease';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
@@ -162,6 +162,7 @@ export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<Si
   if (!companies.ok) refreshUntilRead();
   announceSession();
   background('[one-login] device group', () => ensureDeviceGroup(answer));
+  background('[bankLease] after the sign-in', checkLeasesAfterSignIn);
   background('[netsync] resuming', resumeNetworkSync);
   resumeSyncLog();
   return { ok: true, status: status(), companies };

@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest';
 import { contextOf } from '#core/ask/records';
 import { aggregate } from '#core/ask/tools/ledger';
-import { vatSummary as askVat } from '#core/ask/tools/summaries';
 import { atOnce } from '#core/base/steps';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
-import { overviewExtras } from '#core/company/overview/extras';
-import { vatOf } from '#core/homes/reads/vat';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { freezeVatRun } from '#core/vat/frozen-runs';
@@ -19,6 +16,7 @@ import { wordsOf } from '#testing/fixtures/statements';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { addPaidInvoice, CHANDLER } from '#testing/fixtures/tax-period';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { netDueByPlace } from '#testing/fixtures/vat-places';
 import { walletAccount } from '#testing/ledger';
 import { setHomeCountry } from './accountant';
 import { renderStatementHtml } from './export';
@@ -69,20 +67,10 @@ test('every screen, paper and answer has the figures of the period’s run', asy
   const request = requestOf(mcId);
   const worksheet = (await gatherExportData({ ...request, docType: 'vat_return', vatReturnCountry: 'MT' })).vatReturn;
   const pack = (await buildTaxPack(mcId, FROM, TO, 'Q2 2026')).countries.find(({ country }) => country === 'MT');
-  const home = { mcId, ids: [mcId] } as Parameters<typeof vatOf>[0];
-  const quarter = { label: 'Q2 2026', from: FROM, to: TO };
-  const netDue = {
-    run: (await glanceVatRun(mcId, FROM, TO)).returns[0]?.netDue,
-    report: report.positions[0]?.netDue,
-    months: round2(sumBy(report.rows, ({ filed }) => (filed?.due ?? 0) - (filed?.deducted ?? 0))),
-    worksheet: worksheet?.netDue,
-    pack: pack?.vatReturn?.netDue,
-    overview: atOnce(overviewExtras(mcId, null)).vat?.returns[0]?.netDue,
-    home: atOnce(vatOf(home, quarter, { glance: true }))?.returns[0]?.netDue,
-    ask: (await askVat({ mcId } as Parameters<typeof askVat>[0], { date_from: FROM, date_to: TO })).returns?.[0]
-      ?.net_due,
-  };
-  expect(netDue).toEqual(Object.fromEntries(Object.keys(netDue).map((place) => [place, 1170])));
+  const places = await netDueByPlace(mcId, { label: 'Q2 2026', from: FROM, to: TO }, ['MT']);
+  expect(places).toEqual(Object.fromEntries(Object.keys(places).map((place) => [place, { MT: 1170 }])));
+  expect(report.positions).toMatchObject([{ netDue: 1170 }]);
+  expect(round2(sumBy(report.rows, ({ filed }) => (filed?.due ?? 0) - (filed?.deducted ?? 0)))).toBe(1170);
   // Two papers of one state differ in nothing, the value of the purchases included.
   expect(pack?.vatReturn).toEqual(worksheet);
   expect(worksheet?.note).toContain('1 document of the period is still to be read or checked');
@@ -94,23 +82,30 @@ test('every screen, paper and answer has the figures of the period’s run', asy
 
 test('what comes after a run was kept is in the next one, or is named there', async () => {
   const { mcId } = await startQuarter();
-  freezeVatRun(mcId, await prepareVatRun(mcId, FROM, TO), 'Ana');
+  await freezeVatRun(mcId, await prepareVatRun(mcId, FROM, TO), 'Ana');
   const late = { ...PAINT, net: 1000, issueDate: '2026-06-20' };
   addReadInvoice(mcId, { ...late, invoiceNumber: 'late' });
   addReadInvoice(mcId, { vendor: CHARTER_COMPANY, net: 500, rate: 18, issueDate: '2026-06-21', invoiceNumber: 'S-2' });
   const nextDays = ['2026-07-01', '2026-09-30'] as const;
   await prepareVatRun(mcId, FROM, TO);
+  // What was kept is what the first screens tell of the quarter.
+  const { overview, home } = await netDueByPlace(mcId, { label: 'Q2 2026', from: FROM, to: TO }, ['MT']);
+  expect([overview, home]).toEqual([{ MT: 1170 }, { MT: 1170 }]);
   const next = await prepareVatRun(mcId, ...nextDays);
   expect(next.summary).toMatchObject({
     returns: [{ lines: [{ code: 'IN_DOMESTIC', vat: 180 }], netDue: -180 }],
     gaps: expect.arrayContaining([expect.stringMatching(/^1 document with VAT to pay came after the run/)]),
   });
 
-  // Kept there, it is in no second run; the sale is in the corrected one of its own days.
-  freezeVatRun(mcId, next, 'Ana');
+  // Kept there, it is in no second run, and a longer period that begins with that run has it once too.
+  await freezeVatRun(mcId, next, 'Ana');
+  const { vatReturn } = (await buildTaxPack(mcId, '2026-07-01', '2026-12-31', 'H2')).countries[0] ?? {};
+  expect(vatReturn?.netDue).toBe(-180);
+  expect((await glanceVatRun(mcId, FROM, '2026-12-31')).returns).toMatchObject([{ netDue: 1170 - 180 + 90 }]);
+  // The sale is in the corrected run of its own days.
   const corrected = await prepareVatRun(mcId, FROM, TO);
   expect(corrected.summary.returns).toMatchObject([{ netDue: 1260 }]);
-  freezeVatRun(mcId, corrected, 'Ana');
+  await freezeVatRun(mcId, corrected, 'Ana');
   expect((await prepareVatRun(mcId, '2026-10-01', '2026-12-31')).summary).toMatchObject({ returns: [] });
 });
 

@@ -3,6 +3,7 @@
 import { EU, lookupVatCountry, VAT_KB } from '#core/vat/law/countries';
 import { type Filings, positionsOf, type VatPosition } from '#core/vat/runs/filings';
 import { sumBy } from '#shared/collections';
+import { currencyDecimals } from '#shared/money';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { DASH, sealedAmount } from './vocabulary';
 
@@ -78,7 +79,7 @@ export function returnSchema(code: string): ReturnSchema {
 }
 
 function amountWords(amount: number, currency: string): string {
-  return `${amount.toFixed(2)} ${currency}`;
+  return `${amount.toFixed(currencyDecimals(currency))} ${currency}`;
 }
 
 /** It ends with all that the figures leave out. */

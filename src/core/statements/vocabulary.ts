@@ -2,11 +2,12 @@
 
 import { sha256Hex } from '#core/base/hash';
 import { ISSUER_DEFAULTS, type IssuerDetails } from '#core/identity/statement-keys/issuer';
-import { currencyDecimals, formatNumber, roundTo } from '#shared/money';
+import { currencyDecimals, roundTo } from '#shared/money';
 import { stableStringify } from '#shared/stable-json';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { numberOr, text } from '#shared/values';
+import { formatNumber } from '#shared/written-money';
 import type { DocType, StatementRequest, StatementTransaction } from './records';
 
 export const MINUS = '−';

@@ -1,14 +1,17 @@
 import Database from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import type { RequestMatch } from '#sandbox/frame/traffic';
 import type { TestCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
 import { addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { succeeded } from '#testing/fixtures/provisioning';
 import { statementRequest } from '#testing/fixtures/statements';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { temporaryFolder } from '#testing/folder';
 import { afterPowerCut, noteSyncs } from '#testing/power-cut';
+import { sampleFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 
 const PAYMENTS = 'SELECT status, error, coalesce(bank_transfer_id, bank_ref) AS transfer FROM outgoing_payments';
@@ -72,6 +75,21 @@ test('what the service acknowledges, and a paper that somebody holds, outlive a 
   const issued = await bridge.exportHistory(statementRequest({ managedClientId: mcId, format: 'csv' }));
   expect(issued).toMatchObject({ ok: true });
   expect(rowsAfterPowerCut(core, 'SELECT format FROM statement_archive')).toEqual([{ format: 'csv' }]);
+});
+
+test('a kept VAT run outlives a power cut from before the service files its bills', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  onTestFinished(await noteSyncs(core.userData));
+  const { mcId, bridge, clock } = core;
+  const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile()]));
+  await bridge.billPay(mcId, added[0]?.bill ?? '', { method: 'card' });
+  await bridge.billsList(mcId);
+  const { preview } = succeeded(await clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30')));
+  const found = lookBefore(core, [/^POST .*\/bills\/filed$/], 'SELECT run_id FROM vat_runs');
+  const { run } = succeeded(await bridge.vatRunFreeze(mcId, preview.summary.inputsHash));
+  await clock.advance(1);
+  await backgroundIdle();
+  expect(found).toEqual([{ run_id: run.runId }]);
 });
 
 test('a change of the company card outlives a power cut, though its request was lost', async () => {

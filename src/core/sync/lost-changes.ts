@@ -3,19 +3,20 @@
 import { hasRole } from '#core/identity/access';
 import { ctxOf } from '#core/sharing/context';
 import { differences, type Row } from '#core/sharing/join';
-import { joinRulesOf } from '#core/sharing/join-rules';
+import { DOCUMENT_FIGURES, joinRulesOf } from '#core/sharing/join-rules';
 import { type LostChange, listLost, takeLost } from '#core/sharing/lost-changes';
 import { queueAgain, withWish } from '#core/sharing/outbox/overtaken';
 import { mayWriteType } from '#core/sharing/records/kinds';
 import { primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
-import { record, trimmedOrNull } from '#shared/values';
+import { isPresent, record, trimmedOrNull } from '#shared/values';
+import { typeLostAgain, wishInFigures } from './apply/typed-figures';
 import { writeStanding } from './apply/write';
 import { notifyApplied } from './pull/batch';
 import type { LostEntry } from './status/record';
 import { changeInVaultAgain, isOfVault, mayChangeInVault, wishInVault } from './vault/lost-changes';
 
-const NAMING = ['name', 'full_name', 'employee_name', 'guest', 'label', 'what', 'title', 'category'];
+const NAMING = ['name', 'full_name', 'employee_name', 'guest', 'label', 'what', 'title', 'category', 'vendor'];
 
 /** What people call the thing. */
 function nameOf(row: Row): string | null {
@@ -27,6 +28,7 @@ function nameOf(row: Row): string | null {
 function isForReader({ companyUid, kind }: LostChange): boolean {
   const mcId = primaryIdForUid(companyUid);
   if (mcId === null || !hasRole(mcId, 'member')) return false;
+  if (kind === DOCUMENT_FIGURES) return mayWriteType(mcId, 'ai.read');
   return isOfVault({ kind }) ? mayChangeInVault(mcId, kind) : mayWriteType(mcId, kind);
 }
 
@@ -39,9 +41,19 @@ function wishInLog(change: LostChange) {
   return { now, wished, fields: differences(now, wished, joinRulesOf(change.kind)) };
 }
 
-function entryOf(change: LostChange, labelOf: (companyUid: string) => string): LostEntry {
+function wishOf(change: LostChange) {
+  if (change.kind === DOCUMENT_FIGURES) return wishInFigures(change);
+  return isOfVault(change) ? wishInVault(change) : wishInLog(change);
+}
+
+/** Null for a change that has come about since, by whoever's hand. It is forgotten. */
+function entryOf(change: LostChange, labelOf: (companyUid: string) => string): LostEntry | null {
   const { id, kind, at } = change;
-  const { now, wished, fields } = isOfVault(change) ? wishInVault(change) : wishInLog(change);
+  const { now, wished, fields } = wishOf(change);
+  if (fields.length === 0) {
+    takeLost(id);
+    return null;
+  }
   return {
     id,
     company: labelOf(change.companyUid),
@@ -56,7 +68,8 @@ function entryOf(change: LostChange, labelOf: (companyUid: string) => string): L
 export function lostEntries(labelOf: (companyUid: string) => string): LostEntry[] {
   return listLost()
     .filter(isForReader)
-    .map((change) => entryOf(change, labelOf));
+    .map((change) => entryOf(change, labelOf))
+    .filter(isPresent);
 }
 
 export function letLostGo(id: number): void {
@@ -69,6 +82,7 @@ export function sendLostAgain(id: number): boolean {
     const change = takeLost(id);
     if (!change) return false;
     assertIsTheirs(change);
+    if (change.kind === DOCUMENT_FIGURES) return typeLostAgain(change);
     if (isOfVault(change)) return changeInVaultAgain(change);
     const standing = queueAgain(change);
     if (!standing) return false;

@@ -1,11 +1,12 @@
 /** A form is open on one device while a colleague changes another field of the same thing, and both changes stand. */
 import { expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
-import { sinceOpened } from '#pages/kit/opened';
-import type { JsonRecord } from '#shared/values';
+import { onlyTouched, sinceOpened } from '#pages/kit/opened';
+import { type JsonRecord, record } from '#shared/values';
 import type { TestCore } from '#testing/core';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
-import { startProvisioning } from '#testing/fixtures/provisioning';
+import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
+import { sampleFile } from '#testing/samples';
 import { startVaultDevices } from '#testing/vault';
 
 interface Side {
@@ -21,9 +22,11 @@ interface Form {
   read(side: Side): Promise<object | undefined | null>;
   /** What all the form's fields hold when nobody has touched them. */
   fields: JsonRecord;
-  save(side: Side, row: object, typed: JsonRecord & { opened: JsonRecord | null }): Promise<unknown>;
+  save(side: Side, row: object, typed: JsonRecord & { opened?: JsonRecord | null }): Promise<unknown>;
   mine: JsonRecord;
   theirs: JsonRecord;
+  /** The service keeps it, and leaves alone what it is not sent. */
+  isServed?: true;
 }
 
 function idIn(row: object): number {
@@ -35,10 +38,31 @@ const SHEET = { fullName: 'Petra Novak', iban: 'HR1', bic: 'ONE', phone: null, s
 const ACCOUNTANT = { firm: 'Petra & Co', contact: 'Petra', email: null };
 const VAT = { establishment: 'MT', taxable: true, deduction: 'full', notes: null, registrations: [] };
 
+const LINK = { kind: 'owns', toMc: null, toUid: null, toLabel: 'Sea Ltd', shareBp: 6000, roles: [] };
+const PAR = { par_min_milli: 1000, par_max_milli: 5000 };
+const RESERVE = { target_annual_minor: 1_200_000, account: 'qz:acct:first' };
+const PAYEE = { name: 'Fuel Dock', iban: 'FR1420041010050500013M02606', bic: 'BNPAFRPP', bank: null, currency: 'EUR' };
+const PAPER = { type: 'stcw_basic', name: 'STCW', number: '1', issuer: null, expiresOn: null } as const;
+
+const YEAR = 2026;
+
+const FIGURES = {
+  vendor: 'Port Vauban',
+  invoiceNumber: 'PV-12',
+  issueDate: '2026-05-04',
+  total: 120,
+  currency: 'EUR',
+  vatAmount: 20,
+};
+
 const BONUS = { period: '2026-05', kind: 'bonus', label: 'Season', amount: 500, taxable: true, notes: null } as const;
 
 async function contractOf({ bridge, mcId }: Side): Promise<number> {
   return (await bridge.payrollContractsList(mcId))[0]?.id ?? 0;
+}
+
+async function employeeOf({ bridge, mcId }: Side): Promise<number> {
+  return (await bridge.payrollEmployeesList(mcId)).find(({ fullName }) => fullName === SHEET.fullName)?.id ?? 0;
 }
 
 const CONTRACT: Form = {
@@ -74,6 +98,25 @@ const BY_VAULT: Form[] = [
     theirs: { notes: 'As agreed' },
   },
   {
+    thing: 'a certificate',
+    add: async (side) => side.bridge.crewCertificateSave(side.mcId, { ...PAPER, employeeId: await employeeOf(side) }),
+    read: async (side) => (await side.bridge.crewProfile(side.mcId, `emp:${await employeeOf(side)}`))?.certificates[0],
+    fields: PAPER,
+    save: async (side, row, typed) =>
+      side.bridge.crewCertificateSave(side.mcId, { id: idIn(row), ...typed, employeeId: await employeeOf(side) }),
+    mine: { number: '2' },
+    theirs: { expiresOn: '2029-01-31' },
+  },
+  {
+    thing: 'a payee',
+    add: ({ bridge, mcId }) => bridge.beneficiariesAdd(mcId, PAYEE),
+    read: async ({ bridge, mcId }) => (await bridge.beneficiariesList(mcId))[0],
+    fields: PAYEE,
+    save: ({ bridge, mcId }, _row, typed) => bridge.beneficiariesAdd(mcId, { ...PAYEE, ...typed }),
+    mine: { name: 'Fuel Dock Antibes' },
+    theirs: { bic: 'PSSTFRPPMAR' },
+  },
+  {
     thing: 'a payroll company',
     add: ({ bridge, mcId }) => bridge.payrollProviderSave(mcId, CREW_AGENCY),
     read: async ({ bridge, mcId }) => (await bridge.payrollProvidersList(mcId))[0],
@@ -103,6 +146,80 @@ const BY_VAULT: Form[] = [
 ];
 
 const BY_LOG: Form[] = [
+  {
+    thing: 'the figures of a document',
+    add: async ({ bridge, mcId }) => bridge.invoiceStoreTyped(mcId, await sampleFile(), FIGURES),
+    async read({ bridge, mcId }) {
+      const [document] = await bridge.invoiceList(mcId);
+      return document && { ...document, vendor: document.vendor.name };
+    },
+    fields: { ...FIGURES },
+    save: ({ bridge }, row, typed) => bridge.invoiceSetFigures(idIn(row), { ...FIGURES, ...typed }),
+    mine: { invoiceNumber: 'PV-13' },
+    theirs: { total: 130, vatAmount: 30 },
+  },
+  {
+    thing: 'the hours run',
+    async read({ bridge, mcId }) {
+      const report = await bridge.budget2Report(mcId, YEAR);
+      return record(report?.plan.use?.done);
+    },
+    fields: {},
+    save: ({ bridge, mcId }, _row, { opened: _, ...done }) => bridge.budget2SaveUse(mcId, YEAR, { done }),
+    mine: { marina_nights: 12 },
+    theirs: { engine_h_owner: 40 },
+  },
+  {
+    thing: 'an ownership link',
+    add: ({ bridge, mcId }) => bridge.recordsSave(mcId, 'relation', { body: LINK }),
+    read: async ({ bridge, mcId }) => (await bridge.recordsList(mcId, 'relation'))[0]?.body,
+    fields: LINK,
+    async save({ bridge, mcId }, _row, { opened, ...body }) {
+      const [stored] = await bridge.recordsList(mcId, 'relation');
+      return bridge.recordsSave(mcId, 'relation', { recordId: stored?.recordId, body, opened });
+    },
+    mine: { shareBp: 7000 },
+    theirs: { toLabel: 'Sea Holdings Ltd' },
+  },
+  {
+    thing: 'the par of an item',
+    add: async ({ bridge, mcId }) =>
+      bridge.provItemSave(mcId, (await bridge.provItems(mcId)).items[0]?.item ?? '', PAR),
+    async read({ bridge, mcId }) {
+      const [item] = (await bridge.provItems(mcId)).items;
+      const { min_milli = null, max_milli = null } = item?.par ?? {};
+      return { item: item?.item, par_min_milli: min_milli, par_max_milli: max_milli };
+    },
+    fields: PAR,
+    save: ({ bridge, mcId }, row, typed) =>
+      bridge.provItemSave(mcId, 'item' in row ? String(row.item) : '', { ...PAR, ...typed }),
+    mine: { par_min_milli: 2000 },
+    theirs: { par_max_milli: 9000 },
+  },
+  {
+    thing: 'the cash rules',
+    read: async ({ bridge, mcId }) => {
+      const read = await bridge.rules(mcId);
+      return read.ok ? read.answer.cash : null;
+    },
+    fields: { lead_days: 10, terms_days: 30 },
+    save: ({ bridge, mcId }, _row, { opened: _, ...typed }) => bridge.cashRules(mcId, typed),
+    mine: { lead_days: 12 },
+    theirs: { terms_days: 45 },
+    isServed: true,
+  },
+  {
+    thing: 'the reserve',
+    add: ({ bridge, mcId }) => bridge.reserve(mcId, RESERVE),
+    read: async ({ bridge, mcId }) => {
+      const read = await bridge.rules(mcId);
+      return read.ok ? read.answer.reserve : null;
+    },
+    fields: RESERVE,
+    save: ({ bridge, mcId }, _row, typed) => bridge.reserve(mcId, { ...RESERVE, ...typed }),
+    mine: { account: 'qz:acct:second' },
+    theirs: { target_annual_minor: 2_400_000 },
+  },
   {
     thing: 'an asset',
     add: ({ bridge, mcId }) => bridge.recordsSave(mcId, 'asset', { body: ASSET }),
@@ -172,10 +289,11 @@ async function logPair(): Promise<Pair> {
 }
 
 /** Answers what presses "Save", with what was typed. */
-async function open({ clock, on }: Pair, device: 'A' | 'B', { read, fields, save }: Form) {
+async function open({ clock, on }: Pair, device: 'A' | 'B', { read, fields, save, isServed }: Form) {
   const row = (await read(on(device))) ?? {};
   let typed = {};
-  const values = sinceOpened(row, () => ({ ...fields, ...typed }));
+  const now = () => ({ ...fields, ...typed });
+  const values = isServed ? onlyTouched(now) : sinceOpened(row, now);
   return (changes: JsonRecord) => {
     typed = changes;
     return clock.run(save(on(device), row, values()));
@@ -229,4 +347,51 @@ test('of two changes of one field the first stands, and whoever had the form ope
   expect(lost).toMatchObject(told);
   await bridge.syncLostAgain(lost?.id ?? 0);
   expect(await shownNow()).toMatchObject({ ...both, providerId: await agency('Sea Pay') });
+});
+
+/** Answers how one value is saved and read, as a device is given it. */
+function oneValue<Value>(
+  values: Record<'opened' | 'theirs' | 'mine', Value>,
+  save: (side: Side, typed: Value, opened?: Value) => Promise<unknown>,
+  read: (side: Side) => Promise<unknown>,
+) {
+  return {
+    values,
+    read,
+    first: (side: Side) => save(side, values.opened),
+    theirs: (side: Side) => save(side, values.theirs, values.opened),
+    mine: (side: Side) => save(side, values.mine, values.opened),
+  };
+}
+
+const planOf = async ({ bridge, mcId }: Side) => (await bridge.budget2Plan(mcId, YEAR))?.plan.body;
+const season = (label: string) => [{ key: 'med', label, from: '04-01', to: '10-31' }];
+
+const FLAG = oneValue(
+  { opened: 'Malta', theirs: 'Cyprus', mine: 'France' },
+  ({ bridge, mcId }, flag, opened) => bridge.vesselSaveTyped(mcId, { flag }, opened ? { flag: opened } : undefined),
+  async ({ bridge, mcId }) => (await bridge.vesselProfile(mcId)).facts.find(({ key }) => key === 'flag')?.value,
+);
+const SEASONS = oneValue(
+  { opened: season('Med'), theirs: season('Summer'), mine: season('High season') },
+  async ({ bridge, mcId }, seasons, opened) => succeeded(await bridge.b0250Seasons(mcId, YEAR, seasons, opened)),
+  async (side) => (await planOf(side))?.seasons,
+);
+
+test.each([
+  { thing: 'a fact of the yacht', form: FLAG },
+  { thing: 'the seasons', form: SEASONS },
+])('whoever typed $thing over a colleague’s in an open form is told, and can send it again', async ({ form }) => {
+  const { clock, on, share } = await logPair();
+  const { values, read } = form;
+  await clock.run(form.first(on('A')));
+  await share('A');
+  await clock.run(form.theirs(on('B')));
+  await share('B');
+  await clock.run(form.mine(on('A')));
+  expect(await read(on('A'))).toEqual(values.theirs);
+  const [lost] = (await on('A').bridge.syncLogStatus()).lostEntries;
+  await on('A').bridge.syncLostAgain(lost?.id ?? 0);
+  await share('A');
+  expect([await read(on('A')), await read(on('B'))]).toEqual([values.mine, values.mine]);
 });

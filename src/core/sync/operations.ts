@@ -11,6 +11,7 @@ import { letLostGo, sendLostAgain } from './lost-changes';
 import { syncOverview } from './overview';
 import { syncNow as runPassNow } from './pass';
 import { push } from './push';
+import { readCompanies } from './refresh/steps';
 import { broadcastSyncLog, syncLogStatus } from './status';
 
 async function syncCompanyNow(mcId: number): Promise<NetworkStatus> {
@@ -28,7 +29,9 @@ export const syncOperations = {
   },
 
   async syncLogNow(_sender: Sender, id: number | null) {
-    await syncNow(idOrNull(id));
+    const mcId = idOrNull(id);
+    if (mcId === null) await readCompanies();
+    await syncNow(mcId);
     return syncLogStatus();
   },
 

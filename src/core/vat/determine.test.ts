@@ -21,7 +21,7 @@ function inputOf(
   return {
     invoiceId: 1,
     mcId: 1,
-    doc: vatFactsOf(JSON.stringify(vatReading(facts))),
+    doc: vatFactsOf({ ...vatReading(facts) }),
     fiscal: { verdict: 'valid', notRead: false, reasons: [] },
     bankDirection: null,
     paymentCategory: null,
@@ -58,6 +58,13 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
   ['without any registration', {}, { registrations: [] }, 'not-recoverable', { recovery: 'none' }],
   ['private use', {}, { activity: 'private_use' }, 'not-recoverable', { deductiblePct: 0 }],
   ['pro rata', {}, { deduction: 'pro_rata', proRataPct: 40 }, 'refund', { recoverable: 100 }],
+  [
+    'thousandths of a dinar',
+    { currency: 'TND', net: 10.1 },
+    { deduction: 'pro_rata', proRataPct: 50 },
+    'refund',
+    { recoverable: 1.265 },
+  ],
   ['a yacht of mixed use', {}, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 200 }],
   ['half of a car above the pro rata', HIRED_CAR, { ...MIXED_USE, proRataPct: 40 }, 'claimable', { recoverable: 100 }],
   ['half of a car below the pro rata', HIRED_CAR, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 125 }],
@@ -141,6 +148,34 @@ test('a national cut applies unless a person sets the share', () => {
 test('a meal that national law blocks gives that as the reason, not the pro rata', () => {
   const meal = { line: 'Restaurant', vendor: from('FR'), rate: 10 };
   expect(determine(meal, { deduction: 'pro_rata', proRataPct: 80 }).summary).toMatch(/MT does not allow .*restaurant/);
+});
+
+test('a ledger category alone does not decide that VAT is lost', () => {
+  const tollIn = (countryCode: string) => ({ line: 'A8, Nice', vendor: from(countryCode), rate: 20 });
+  const filed = { paymentCategory: 'Travel & transport' };
+  const asked = 'Only the category of this line is known, and FR does not allow';
+  expect(determine(tollIn('FR'), registeredIn('FR'), filed)).toMatchObject({
+    status: 'review',
+    review: [expect.stringContaining(asked)],
+  });
+  const { rate, vendor, line: description } = tollIn('FR');
+  const lineItems = [{ description, total: 1000, vatRate: rate, category: filed.paymentCategory }];
+  expect(determine({ rate, vendor, lineItems }, registeredIn('FR')).status).toBe('review');
+  expect(
+    determine({ line: 'Stores', rate: 18, vendor: from('MT') }, {}, { paymentCategory: 'Food & dining' }).status,
+  ).toBe('review');
+
+  // The seller's name says that it was a taxi.
+  const taxi = { rate, lineItems, vendor: { ...vendor, name: 'Riviera Taxi Service' } };
+  expect(determine(taxi, registeredIn('FR')).status).toBe('not-recoverable');
+
+  const said = (nature: 'passenger_transport' | 'berth') => ({
+    ...filed,
+    overrides: { lineNature: { 0: nature }, deductiblePct: null, reason: null },
+  });
+  expect(determine(tollIn('FR'), registeredIn('FR'), said('passenger_transport')).status).toBe('not-recoverable');
+  expect(determine(tollIn('FR'), registeredIn('FR'), said('berth')).totals.deductibleInReturn).toBe(200);
+  expect(determine({ ...tollIn('HR'), rate: 25 }, registeredIn('HR'), filed).status).toBe('claimable');
 });
 
 test('a German receipt is too large to deduct on only above 250 euros', () => {

@@ -1,10 +1,11 @@
 /** The VAT engine. It reads nothing but its input, so the same input always gives the same answer. */
 import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { hasDayShape } from '#shared/days';
-import { round2 } from '#shared/money';
+import { currencyDecimals } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { moneyWord } from './amounts';
+import { moneyWord } from '#shared/written-money';
+import { rounderFor } from './amounts';
 import {
   type DeterminationInput,
   type DeterminationLine,
@@ -129,8 +130,12 @@ function addresseeObstacles({ addressedToCompany, addressedToGroup }: Determinat
   return [{ reason }];
 }
 
-function totalsOf(lines: DeterminationLine[], direction: Direction, blocked: boolean): VatTotals {
-  const total = (amountOf: (line: DeterminationLine) => number) => round2(sumBy(lines, amountOf));
+function totalsOf(
+  lines: DeterminationLine[],
+  { direction, blocked, currency }: { direction: Direction; blocked: boolean; currency: string | null },
+): VatTotals {
+  const rounded = rounderFor(currency);
+  const total = (amountOf: (line: DeterminationLine) => number) => rounded(sumBy(lines, amountOf));
   const vat = total((line) => line.vat);
   const sale = direction === 'sale';
   // Nothing is recoverable or self-assessed on a sale, nor recoverable on a blocked purchase: those sums come out as 0.
@@ -174,7 +179,8 @@ function summaryOf(
   review: string[],
   currency: string | null,
 ): string {
-  const amount = (value: number) => `${value.toFixed(2)} ${currency ?? ''}`;
+  const figure = (value: number) => value.toFixed(currencyDecimals(currency));
+  const amount = (value: number) => `${figure(value)} ${currency ?? ''}`;
   switch (status) {
     case 'not-read':
       return 'Not read from its file yet — determined once it is read.';
@@ -184,7 +190,7 @@ function summaryOf(
       return `Output VAT ${amount(totals.outputVat)}${registration ? ` in the ${registration.country} return` : ''}.`;
     case 'claimable': {
       const selfAssessed = totals.selfAssessedOutput;
-      const reverseCharge = selfAssessed ? ` (reverse charge: ${selfAssessed.toFixed(2)} self-assessed)` : '';
+      const reverseCharge = selfAssessed ? ` (reverse charge: ${figure(selfAssessed)} self-assessed)` : '';
       return `${amount(totals.deductibleInReturn)} deductible in the ${registration?.country ?? ''} return${reverseCharge}.`;
     }
     case 'refund': {
@@ -198,13 +204,13 @@ function summaryOf(
   }
 }
 
-function ecSaleOf(lines: DeterminationLine[], { customer, establishment }: LineContext): EcSale | null {
+function ecSaleOf(lines: DeterminationLine[], { customer, establishment, input }: LineContext): EcSale | null {
   const { vatId, country, area } = customer;
   if (!vatId || !country || country === establishment || area !== 'EU') return null;
   const isGoods = (line: DeterminationLine) => line.placeRule === 'art. 138';
   const listed = lines.filter((line) => line.treatment === 'reverse_charge' || isGoods(line));
   if (listed.length === 0) return null;
-  const net = round2(sumBy(listed, (line) => line.net));
+  const net = rounderFor(input.doc.currency)(sumBy(listed, (line) => line.net));
   return { customerVat: vatId, country, net, kind: listed.some(isGoods) ? 'goods' : 'services' };
 }
 
@@ -227,7 +233,7 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const review = unique(
     [...obstacles.map(({ reason }) => reason), ...lines.flatMap((line) => line.review)].filter(Boolean),
   );
-  const totals = totalsOf(lines, direction, blocked);
+  const totals = totalsOf(lines, { direction, blocked, currency: input.doc.currency });
   const status = input.fiscal.notRead && type !== 'payslip' ? 'not-read' : statusOf(direction, review, totals);
   const findings: Findings = { registration: registrationOf(lines, context), lines, totals, status };
 

@@ -86,15 +86,15 @@ function forScreen({ summary, items }: VatRunPreview): ShownVatRun {
   return { summary, items: { documents, transactions: items.transactions.filter(needsTyping) } };
 }
 
-function freezePrepared(mcId: number, shownHash: string): { run: FrozenRunSummary } {
+async function freezePrepared(mcId: number, shownHash: string): Promise<{ run: FrozenRunSummary }> {
   assertRole(mcId, 'docs.add');
   const preview = prepared().get(mcId);
   if (preview?.summary.inputsHash !== shownHash) {
     throw new Error('Prepare the run again — something changed since it was shown.');
   }
-  const run = freezeVatRun(mcId, preview, authorLabel());
+  // A second press finds nothing to keep.
   prepared().delete(mcId);
-  return { run };
+  return { run: await freezeVatRun(mcId, preview, authorLabel()) };
 }
 
 /** Empty, which names no run, for one that the person may not see. */

@@ -1,6 +1,6 @@
 /** How much of a purchase line's VAT the company may deduct, and by which route it comes back. */
-import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
+import { rounderFor } from './amounts';
 import type { DeterminationLine } from './determinations';
 import type { VatLineItem } from './document';
 import { C, type Citation, cite } from './law/citations';
@@ -68,13 +68,18 @@ function citationOf(rule: DeductionRule, expense: string): Citation {
 
 /** What national law leaves of a share. A refund must also be allowed where the company is established. */
 function restrictedShare(purchase: LineCase, country: string, category: RestrictedCategory, fullShare: number): number {
-  const { line, establishment, registrations, input } = purchase;
+  const { line, built, establishment, registrations, input } = purchase;
+  const isGuess = built.byCategory && line.nature === category;
   const needsBothStates = !registrations.has(country) && establishment && establishment !== country;
   const expense = category.replace('_', ' ');
   let share = fullShare;
   for (const state of needsBothStates ? [country, establishment] : [country]) {
     const rule = deductionRule(state, category, input.profile);
-    if (rule.deductible === 'none' && share !== 0) {
+    if (isGuess && rule.deductible === 'none') {
+      line.review.push(
+        `Only the category of this line is known, and ${state} does not allow deducting VAT on ${expense} — set what the line is, or what can be deducted.`,
+      );
+    } else if (rule.deductible === 'none' && share !== 0) {
       const condition = rule.condition ? ` (${rule.condition.replace(/\.$/, '')})` : '';
       const refund = state === country ? '' : '; a refund covers only what both states allow (Dir. 2008/9/EC art. 5)';
       line.notes.push(`${state} does not allow deducting VAT on ${expense}${condition} — ${rule.citation}${refund}.`);
@@ -108,30 +113,32 @@ function deductibleShare(purchase: LineCase, country: string): number {
 }
 
 function recoverBy(
-  line: DeterminationLine,
+  { line, input }: LineCase,
   route: DeterminationLine['recovery'],
   country: string | null,
   vat: number,
 ): void {
   line.recovery = route;
   line.recoveryCountry = country;
-  line.recoverable = round2((vat * line.deductiblePct) / 100);
+  line.recoverable = rounderFor(input.doc.currency)((vat * line.deductiblePct) / 100);
 }
 
-function selfAssess({ line, built, sign, date, registrations }: LineCase, country: string): void {
+function selfAssess(purchase: LineCase, country: string): void {
+  const { line, built, sign, date, registrations, input } = purchase;
   const rate = standardRateOn(country, date);
   line.selfAssessedRate = rate;
   if (rate === null) line.review.push(`No VAT rate known for ${country}.`);
-  else line.selfAssessed = round2((sign * built.net * rate) / 100);
+  else line.selfAssessed = rounderFor(input.doc.currency)((sign * built.net * rate) / 100);
   if (!registrations.has(country)) {
     line.review.push(
       `The company must account for ${country} VAT (reverse charge) but has no VAT registration there on ${date ?? 'that date'}.`,
     );
   }
-  recoverBy(line, 'return', country, line.selfAssessed);
+  recoverBy(purchase, 'return', country, line.selfAssessed);
 }
 
-function claimRefund({ line, built, sign, date, establishment }: LineCase, country: string): void {
+function claimRefund(purchase: LineCase, country: string): void {
+  const { line, built, sign, date, establishment } = purchase;
   const { route, conditions, citation, deadlineFor } = refundRoute(country, establishment);
   if (route === 'unknown') {
     line.review.push(`How ${country} VAT is recovered is not known: ${conditions}`);
@@ -143,7 +150,7 @@ function claimRefund({ line, built, sign, date, establishment }: LineCase, count
     line.notes.push(`${country} VAT cannot be recovered: ${conditions || 'no route'}`);
     return;
   }
-  recoverBy(line, route, country, sign * built.vat);
+  recoverBy(purchase, route, country, sign * built.vat);
   const scheme = {
     'refund-8th': 'EU refund, Dir. 2008/9/EC',
     'refund-13th': '13th Directive, 86/560/EEC',
@@ -176,6 +183,7 @@ export function deduct(purchase: LineCase): void {
   // VAT that was not legally due comes back from the supplier, never from a state.
   if (hasVat && line.vatCorrect === 'no') return;
   if (selfAssessIn) selfAssess(purchase, selfAssessIn);
-  else if (purchase.registrations.has(country)) recoverBy(line, 'return', country, purchase.sign * purchase.built.vat);
+  else if (purchase.registrations.has(country))
+    recoverBy(purchase, 'return', country, purchase.sign * purchase.built.vat);
   else if (line.deductiblePct > 0) recoverWithoutRegistration(purchase, country);
 }

@@ -1,6 +1,6 @@
 /** Narrows a document's stored reading, which may be old, imported or damaged, to what the VAT rules read. */
-import type { DocumentRow } from '#core/documents/rows';
-import { isRecord, type JsonRecord, parseJson, record, records, text, texts } from '#shared/values';
+import { type DocumentRow, readingOfRow } from '#core/documents/rows';
+import { isRecord, type JsonRecord, records, text, texts } from '#shared/values';
 import { isFigure } from './amounts';
 import type { FiscalDocument, VatLineItem, VatParty, VatTier } from './document';
 
@@ -45,8 +45,7 @@ function itemOf(item: JsonRecord): VatLineItem {
   };
 }
 
-export function vatFactsOf(parsedJson: string | null): VatFacts {
-  const reading = record(parseJson(parsedJson));
+export function vatFactsOf(reading: JsonRecord): VatFacts {
   return {
     documentType: wording(reading.documentType),
     invoiceNumber: wording(reading.invoiceNumber),
@@ -70,7 +69,7 @@ export function vatFactsOf(parsedJson: string | null): VatFacts {
 
 /** A stored document as the fiscal rules see it. Its columns lead for the figures, its reading for the parties. */
 export function fiscalDocOf(row: DocumentRow): FiscalDocument {
-  const { vendor, buyer, ...reading } = vatFactsOf(row.parsed_json);
+  const { vendor, buyer, ...reading } = vatFactsOf(readingOfRow(row));
   return {
     documentType: row.document_type ?? reading.documentType,
     invoiceNumber: row.invoice_number ?? reading.invoiceNumber,

@@ -9,7 +9,7 @@ import { assertCan, canAct } from '#core/identity/access';
 import * as managed from '#core/store/managed-clients';
 import { perCompany } from '#core/store/per-company';
 import { type NeededAbility, recordWriteAbility } from '#shared/abilities';
-import { idOf, record, text } from '#shared/values';
+import { idOf, isRecord, record, text } from '#shared/values';
 import type { FactKey } from '#shared/vessel/facts';
 import { PARTICULARS_KIND } from './particulars';
 import { addPhoto, photoBytes } from './photos';
@@ -17,6 +17,8 @@ import { vesselProfile } from './profile';
 import { NOTHING_NEW, refreshTrack, type TrackRange } from './track/refresh';
 import { type DayRange, voyageDay, voyageTrack } from './voyage';
 import { whereAt } from './voyage/where-at';
+
+type TypedFacts = Partial<Record<FactKey, string>>;
 
 const LONGEST_TYPED = 200;
 const PHOTO_FILTER = { name: 'Photos', extensions: ['jpg', 'jpeg', 'png', 'webp', 'heic'] };
@@ -51,12 +53,16 @@ async function addChosenPaper(sender: Sender, mcId: number) {
   return { title: document.name, changed: vessel?.changed ?? changed, flagged: vessel?.flagged ?? 0, parseError };
 }
 
-function saveTyped(mcId: number, typed: unknown) {
-  assertMayChange(mcId, recordWriteAbility(PARTICULARS_KIND));
-  const entries = Object.entries(record(typed)).flatMap(([key, value]) =>
+function typedFacts(given: unknown): Record<string, string> {
+  const entries = Object.entries(record(given)).flatMap(([key, value]) =>
     typeof value === 'string' ? [[key, value.slice(0, LONGEST_TYPED)]] : [],
   );
-  return saveTypedParticulars(mcId, Object.fromEntries(entries));
+  return Object.fromEntries(entries);
+}
+
+function saveTyped(mcId: number, typed: unknown, opened: unknown) {
+  assertMayChange(mcId, recordWriteAbility(PARTICULARS_KIND));
+  return saveTypedParticulars(mcId, typedFacts(typed), { opened: isRecord(opened) ? typedFacts(opened) : null });
 }
 
 function isRange(value: unknown): boolean {
@@ -75,8 +81,8 @@ export const vesselOperations = {
   vesselPhoto: perCompany((_sender: Sender, id: number, ref: string) => photoBytes(idOf(id), text(ref))),
   vesselAddPhoto: perCompany((sender: Sender, id: number) => addChosenPhoto(sender, idOf(id))),
   vesselAddPaper: perCompany((sender: Sender, id: number) => addChosenPaper(sender, idOf(id))),
-  vesselSaveTyped: perCompany((_sender: Sender, id: number, typed: Partial<Record<FactKey, string>>) =>
-    saveTyped(idOf(id), typed),
+  vesselSaveTyped: perCompany((_sender: Sender, id: number, typed: TypedFacts, opened?: TypedFacts) =>
+    saveTyped(idOf(id), typed, opened),
   ),
   vesselTrack: perCompany((_sender: Sender, id: number, range: DayRange) =>
     isRange(range) ? voyageTrack(idOf(id), range) : null,

@@ -1,10 +1,11 @@
 /** The vessel's papers among the company's documents. */
 import { type CompanyDocument, listCompanyDocuments } from '#core/company/papers/documents';
 import { uniqueBy } from '#shared/collections';
-import { dayParts, isDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { isDay } from '#shared/days';
 import { compareText } from '#shared/text';
 import { record, text } from '#shared/values';
 import { PAPER_TITLE, paperKindOf } from '#shared/vessel/papers';
+import { shortMonthText } from '#shared/written-days';
 
 export interface VesselPaper {
   ref: string;
@@ -19,10 +20,7 @@ export interface VesselPaper {
 }
 
 function monthWords(date: string): string {
-  const day = date.slice(0, 10);
-  if (!isDay(day)) return date;
-  const { year, month } = dayParts(day);
-  return `${SHORT_MONTH_NAMES[month - 1]} ${year}`;
+  return isDay(date.slice(0, 10)) ? shortMonthText(date) : date;
 }
 
 function paperOf(document: CompanyDocument): VesselPaper | [] {

@@ -1,6 +1,7 @@
 /** Times as the account screens write them, in the Mac's own zone. */
 import { now } from '#shared/clock';
-import { dayParts, daysBetween, localDay, localTime, SHORT_MONTH_NAMES } from '#shared/days';
+import { daysBetween, localDay, localTime } from '#shared/days';
+import { dayAndMonth, nearDayText, shortDayText } from '#shared/written-days';
 
 type When = string | number | null | undefined;
 
@@ -28,7 +29,7 @@ export function clockTime(when: When): string {
 export function fmtDay(when: When, at = now(), withYear = false): string {
   const time = parseWhen(when);
   if (!time) return '';
-  return withYear || !isSameYear(time, at) ? `${dayAndMonth(time)} ${time.getFullYear()}` : dayAndMonth(time);
+  return withYear ? shortDayText(localDay(time)) : nearDayText(localDay(time), localDay(at));
 }
 
 /** "today 14:05", "yesterday 14:05", "3 Feb 14:05" or "3 Feb 2025". */
@@ -37,7 +38,7 @@ export function fmtWhen(when: When, at = now()): string {
   if (!time) return '';
   const near = ['today', 'yesterday'][daysAgo(time, at)];
   if (!near && !isSameYear(time, at)) return fmtDay(when, at);
-  return `${near ?? dayAndMonth(time)} ${localTime(time)}`;
+  return `${near ?? dayAndMonth(localDay(time))} ${localTime(time)}`;
 }
 
 /** The short form beside a menu entry: "14:05", "yesterday 14:05" or "3 Oct 14:05". */
@@ -46,12 +47,7 @@ export function whenOf(iso: When, at = now()): string {
   if (!time) return '';
   const days = daysAgo(time, at);
   if (days <= 0) return localTime(time);
-  return `${days === 1 ? 'yesterday' : dayAndMonth(time)} ${localTime(time)}`;
-}
-
-export function dayAndMonth(time: Date): string {
-  const { month, date } = dayParts(localDay(time));
-  return `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
+  return `${days === 1 ? 'yesterday' : dayAndMonth(localDay(time))} ${localTime(time)}`;
 }
 
 function daysAgo(time: Date, at: number): number {

@@ -4,17 +4,9 @@ import type { AskDisplayRow } from '#core/ask/display';
 import { chartLine, money, totalLine } from '#shared/ask-words';
 import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
-import {
-  dayParts,
-  daysBetween,
-  isDay,
-  isoWeekday,
-  localDay,
-  localTime,
-  SHORT_MONTH_NAMES,
-  SHORT_WEEKDAY_NAMES,
-} from '#shared/days';
+import { daysBetween, localDay, localTime } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
 
 export const STARTERS = [
   { question: 'Where did the money go this month?', line: 'By category, with the biggest payments' },
@@ -30,9 +22,7 @@ const LOWEST_BAR = 3;
 
 /** "5 May". */
 export function shortDate(day: string | null): string {
-  if (!isDay(day)) return day || '—';
-  const { month, date } = dayParts(day);
-  return `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
+  return day ? dayAndMonth(day) : '—';
 }
 
 export function lastUsedWords(at: string, moment = now()): string {
@@ -40,7 +30,7 @@ export function lastUsedWords(at: string, moment = now()): string {
   if (Number.isNaN(used)) return '';
   const day = localDay(used);
   const recent = ['today', 'yesterday'][daysBetween(day, localDay(moment))];
-  return recent ? `${recent} ${localTime(used)}` : `${SHORT_WEEKDAY_NAMES[isoWeekday(day) - 1]} ${shortDate(day)}`;
+  return recent ? `${recent} ${localTime(used)}` : `${shortWeekdayName(day)} ${shortDate(day)}`;
 }
 
 export function signedMoney({ amount, currency }: Pick<AskDisplayRow, 'amount' | 'currency'>): string {

@@ -9,6 +9,7 @@ test.each([
   [['ACME YACHTS LTD SEPA', 'ACME YACHTS LTD SWIFT'], 'ACME YACHTS LTD'],
   [['Operating', 'Open account'], null],
   [['Main'], null],
+  [['Operating EUR'], null],
   [['40012345 - EUR'], null],
   [[], null],
 ])('accounts named %j are held by %s', (names, holder) => {

@@ -41,8 +41,8 @@ function defaultTitle({ view, win, fy, st }: BudgetContext): string {
   return fy === st.currentFy ? 'Budget' : `Budget ${fy}`;
 }
 
-export function statusChip({ report, failure }: BudgetContext): HTMLElement | null {
-  if (!report) return failure ? null : chip('No budget yet');
+export function statusChip({ report, failure, ui }: BudgetContext): HTMLElement | null {
+  if (!report) return (failure ?? ui.deptError) ? null : chip('No budget yet');
   const { plan } = report;
   if (!plan.carried) return chip(statusWords(plan), STATUS_TONES[plan.status], { dot: true });
   const title = `The Budget beta’s plan, shown as v2 until ${SERVICE_NAME} has carried it over`;

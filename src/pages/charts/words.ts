@@ -1,17 +1,17 @@
-import { dayParts, longDayText, monthName } from '#shared/days';
-import { MINUS, toCents } from '#shared/money';
-import { currencyFormat, shortMinor } from '#shared/short-money';
+import { toCents } from '#shared/money';
+import { dayAndMonth, longDayText, longMonthText, shortMonthName } from '#shared/written-days';
+import { inCurrency, MINUS, shortMinor } from '#shared/written-money';
 
 export const NOT_KNOWN = 'not known yet';
 
 /** "€1,235" */
 export function wholeMoney(amount: number, ccy: string): string {
-  return currencyFormat(ccy, 0)?.format(amount) ?? `${ccy} ${Math.round(amount)}`;
+  return inCurrency(amount, ccy || 'EUR', 0) ?? `${ccy} ${Math.round(amount)}`;
 }
 
 /** "€1,234.50" */
 export function exactMoney(amount: number, ccy: string): string {
-  return currencyFormat(ccy, 2)?.format(amount) ?? `${ccy} ${amount.toFixed(2)}`;
+  return inCurrency(amount, ccy || 'EUR', 2) ?? `${ccy} ${amount.toFixed(2)}`;
 }
 
 /** "+€1,235" or "−€1,235" */
@@ -49,17 +49,17 @@ export function share1(part: number, total: number): string {
 
 /** "Oct" */
 export function monthShort(day: string): string {
-  return monthName(day).slice(0, 3);
+  return shortMonthName(day);
 }
 
 /** "October 2026" */
 export function monthLong(day: string): string {
-  return `${monthName(day)} ${dayParts(day).year}`;
+  return longMonthText(day);
 }
 
 /** "2 Oct" */
 export function dayShort(day: string): string {
-  return `${dayParts(day).date} ${monthShort(day)}`;
+  return dayAndMonth(day);
 }
 
 /** "2 October 2026" */

@@ -8,7 +8,7 @@ import { checkbox } from '#pages/kit/choice';
 import { el } from '#pages/kit/el';
 import { amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
-import { onlyTouched } from '#pages/kit/opened';
+import { onlyTouched, sinceOpened } from '#pages/kit/opened';
 import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/rules';
@@ -142,11 +142,15 @@ export function openReserve(options: RulesSheet): void {
     monthly.textContent = minor === null ? AMOUNT_MISSING : `${each} a month, moved on the last day of each month.`;
   }
 
+  // An account that is only proposed counts as chosen.
+  const stored = reserve && { target_annual_minor: current, ...(reserve.account && { account: reserve.account }) };
+  const values = sinceOpened(stored, () => ({
+    target_annual_minor: target() ?? current,
+    account: choice.value || null,
+  }));
+
   async function save() {
-    const saved = await bridge.reserve(mcId, {
-      target_annual_minor: target() ?? current,
-      account: choice.value || null,
-    });
+    const saved = await bridge.reserve(mcId, values());
     if (!saved.ok) return saved.error;
     toast('Reserve saved');
     onSaved();

@@ -14,8 +14,8 @@ import { muted, toned } from '#pages/kit/text';
 import { betaPace } from '#shared/budget/by-category';
 import { pctOf } from '#shared/budget/words/formats';
 import { range, sum, sumBy } from '#shared/collections';
-import { MINUS } from '#shared/money';
 import { plural } from '#shared/text';
+import { MINUS } from '#shared/written-money';
 import type { Panel } from './context';
 import { budgetInput, lineActions } from './editors';
 import {

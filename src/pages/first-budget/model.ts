@@ -7,10 +7,11 @@ import { SPENDING_CATEGORIES } from '#shared/budget/heads';
 import type { Category } from '#shared/categories';
 import { range, sum } from '#shared/collections';
 import { asPlainCell } from '#shared/csv';
-import { addMonths, dayParts, makeDay, SHORT_MONTH_NAMES, shortDayText } from '#shared/days';
-import { MINUS } from '#shared/money';
+import { addMonths, makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
+import { shortDayText, shortMonthText } from '#shared/written-days';
+import { MINUS } from '#shared/written-money';
 
 export type Report = Awaited<ReturnType<Bridge['budgetReport']>>;
 export type Suggestion = Awaited<ReturnType<Bridge['budgetSuggest']>>[number];
@@ -108,10 +109,8 @@ export function notesSentence({ excludedInternalCents, otherCurrencies, plan }: 
 
 /** The twelve fiscal months, "Jan 2026" and on, whatever periods the report has. */
 export function monthLabels({ fiscalYear, startMonth }: Pick<Plan, 'fiscalYear' | 'startMonth'>): string[] {
-  return range(12).map((index) => {
-    const { year, month } = dayParts(addMonths(makeDay(fiscalYear, startMonth, 1), index));
-    return `${SHORT_MONTH_NAMES[month - 1]} ${year}`;
-  });
+  const first = makeDay(fiscalYear, startMonth, 1);
+  return range(12).map((index) => shortMonthText(addMonths(first, index)));
 }
 
 export function withLine(lines: readonly Line[], category: string, change: Partial<Line>): Line[] {

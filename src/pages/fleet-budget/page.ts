@@ -10,6 +10,7 @@ import type {
   FleetItem,
   FleetRow,
 } from '#shared/budget/service-reports/fleet';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 
@@ -33,7 +34,7 @@ function yachtCells(row: FleetRow, reporting: string): CellDecl[] {
   if (!row.budget_on) {
     const sub = row.kind === 'vessel' ? 'Vessel' : 'Company';
     const rest = ['—', '—', '—', '—', '—', '—'].map((text) => ({ text }));
-    return [{ text: row.name, strong: true, sub }, { text: row.words || 'Budget not switched on' }, ...rest];
+    return [{ text: row.name, strong: true, sub }, { text: row.words || word0250('phase3.fleet.budget_off') }, ...rest];
   }
   const money = (figure: Figure) => m0(...figureOf(row, figure, reporting));
   const next = row.next_cash;

@@ -9,6 +9,7 @@ import type {
   PreviewedCompany,
   SetValues,
 } from '#shared/budget/service-reports/fleet';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { dayParts } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { joinPresent, plural } from '#shared/text';
@@ -92,7 +93,7 @@ function companyFields({ fleet, ...answer }: FleetAnswer, { companies }: SetStat
       `Budget ${fleet.fiscal_year} ${row.plan.words.toLowerCase()}`,
       row.currency,
     ];
-    const without = (budget_on && row && !row.budget_on && row.words) || 'Budget not switched on';
+    const without = (budget_on && row && !row.budget_on && row.words) || word0250('phase3.fleet.budget_off');
     const value = companies.has(uid) ? '1' : '';
     return { id: `co:${uid}`, label: name, kind: 'check', value, sub: plan ? joinPresent(plan) : without };
   });

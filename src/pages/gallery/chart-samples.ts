@@ -1,6 +1,7 @@
 import type { BudgetV2YearFacts, BudgetYearFacts } from '#pages/charts/cards/budget';
 import type { ChartFacts } from '#shared/chart-facts';
-import { addDays, dayRange, MONTH_NAMES } from '#shared/days';
+import { addDays, dayRange } from '#shared/days';
+import { MONTH_NAMES } from '#shared/written-days';
 
 export const SAMPLE_TODAY = '2026-10-19';
 

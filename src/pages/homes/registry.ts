@@ -1,5 +1,7 @@
 /** The homes that stand in place of the overview for a person's role, and what each is drawn from. */
 import type { HomeKind } from '#core/homes/records';
+import { fill } from '#pages/kit/el';
+import { skeletonRows } from '#pages/kit/progress';
 import type { Surface } from '#pages/kit/surfaces';
 import type { Mount } from '#pages/navigation/modules';
 import type { AppFlavor } from '#shared/edition';
@@ -25,6 +27,7 @@ const homes = new Map<HomeKind, HomeDrawing>();
 /** The home's code loads when it is first drawn. */
 export function registerHome(kind: HomeKind, load: () => Promise<HomeDrawing>): void {
   homes.set(kind, async (surface, context) => {
+    if (surface.root.childElementCount === 0) fill(surface.root, skeletonRows());
     const draw = await load();
     const answer = context.signal.aborted ? undefined : await draw(surface, context);
     return typeof answer === 'function' ? answer : undefined;

@@ -1,38 +1,16 @@
 import { groupIban } from '#shared/iban';
-
-const moneyFormats = new Map<string, Intl.NumberFormat>();
-
-/** Making a formatter costs far more than using one, and a ledger writes thousands of amounts. */
-function moneyFormat(currency: string): Intl.NumberFormat {
-  let format = moneyFormats.get(currency);
-  if (!format) {
-    format = new Intl.NumberFormat('en-GB', {
-      style: 'currency',
-      currency,
-      maximumFractionDigits: 2,
-      signDisplay: 'negative',
-    });
-    moneyFormats.set(currency, format);
-  }
-  return format;
-}
+import { shortDayText } from '#shared/written-days';
+import { inCurrency } from '#shared/written-money';
 
 /** An amount in major units, as in €12.50 or -€3.00. No currency means euro. */
 export function fmtMoney(amount: number, currency?: string | null): string {
   const code = currency || 'EUR';
-  if (!/^[a-z]{3}$/i.test(code)) return `${code} ${amount.toFixed(2)}`;
-  return moneyFormat(code).format(amount);
+  return inCurrency(amount, code) ?? `${code} ${amount.toFixed(2)}`;
 }
-
-let dayFormat: Intl.DateTimeFormat | undefined;
 
 /** The day as it is written in the value, whatever the time zone: 19 Oct 2026. */
 export function dayWord(value: string | null | undefined): string {
-  if (!value) return '—';
-  const noon = new Date(`${value.slice(0, 10)}T12:00:00`);
-  if (Number.isNaN(noon.getTime())) return value;
-  dayFormat ??= new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short', year: 'numeric' });
-  return dayFormat.format(noon);
+  return value ? shortDayText(value) : '—';
 }
 
 /** Two days as a period, naming a shared year once: 3 Mar – 19 Oct 2026. */

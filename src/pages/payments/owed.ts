@@ -1,5 +1,6 @@
 /** What a person's companies owe them, and the company cash they hold. Nothing in the answer is trusted. */
-import { isDay, shortDayText } from '#shared/days';
+
+import { isDay } from '#shared/days';
 import { currencyDecimals, fromMinor } from '#shared/money';
 import { isCurrencyCode } from '#shared/payment-requests/records';
 import { compareText, joinPresent, plural } from '#shared/text';
@@ -14,6 +15,8 @@ import {
   text,
   textOrNull,
 } from '#shared/values';
+import { shortDayText } from '#shared/written-days';
+import { inCurrency } from '#shared/written-money';
 
 const SOURCES = ['bill', 'receipt', 'advance'] as const;
 const LONGEST = { name: 191, what: 120, invoiceNumber: 40 };
@@ -66,9 +69,7 @@ export function minorText(amountMinor: number, currency?: string | null): string
   const code = (currency || 'EUR').toUpperCase();
   const decimals = currencyDecimals(code);
   const major = fromMinor(amountMinor, code);
-  if (!isCurrencyCode(code)) return `${text(code)} ${major.toFixed(decimals)}`;
-  const digits = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
-  return major.toLocaleString('en-GB', { style: 'currency', currency: code, ...digits });
+  return inCurrency(major, code, decimals) ?? `${text(code)} ${major.toFixed(decimals)}`;
 }
 
 function moneyText(amounts: readonly Money[]): string {

@@ -9,7 +9,7 @@ import { abilityState, changeCount, editAbility, editSeat, noEdits, seatOf } fro
 import { switchSentences } from './departments/words';
 import { deviceWords, lastSeenWords, managersRows, standingWords } from './list/model';
 import { memberOf, peopleListOf } from './members';
-import { assignableRoles, canSummary, roleSummary } from './roles';
+import { assignableRoles, canSummary, otherGivers, roleSummary } from './roles';
 import { initials } from './words';
 
 function listed(name: string, role: string, more: JsonRecord = {}): JsonRecord {
@@ -35,6 +35,12 @@ test('a role is given only by someone who holds all of it', () => {
   expect(assignableRoles(roleDefaults('manager'))).toEqual(['manager', 'crew', 'accountant', 'operator']);
   expect(assignableRoles(roleDefaults('owner'))).toEqual(['owner', 'crew']);
   expect(assignableRoles(roleDefaults('operator'))).toEqual([]);
+  const owner = memberOf(
+    listed('Helena', 'owner', { abilities: [...roleDefaults('manager'), ...roleDefaults('owner')] }),
+  );
+  expect(otherGivers(roleDefaults('manager'), [owner])).toBe(
+    'Helena can invite an owner. Tolvik can invite a captain.',
+  );
   expect(roleSummary('owner')).toBe('19 abilities · manage people, approve payments, edit the budget …');
 });
 

@@ -1,7 +1,8 @@
 /** What the people screens offer and say about roles. The network service decides on every change. */
 import { ABILITIES, type Ability, ROLES, type Role, roleDefaults, selfOnly } from '#shared/abilities';
+import { withArticle } from '#shared/activity-words';
 import { roleWord } from '#shared/role-words';
-import { capitalize } from '#shared/text';
+import { capitalize, joinWords } from '#shared/text';
 import type { Member, Switch } from './members';
 
 export const ABILITY_LABEL = new Map(ABILITIES.map(({ id, label }) => [id, label]));
@@ -37,6 +38,31 @@ export function roleLabel(role: string | null): string {
 export function assignableRoles(held: readonly string[]): Role[] {
   if (!held.includes('people.admin')) return [];
   return ROLES.filter((role) => roleDefaults(role).every((ability) => selfOnly(ability) || held.includes(ability)));
+}
+
+/** Names, for each role that somebody with these abilities may not give, those who may. */
+export function otherGivers(held: readonly string[], members: readonly Member[]): string {
+  const own = assignableRoles(held);
+  const active = members.filter(({ status }) => status === 'active');
+  const byGivers = Map.groupBy(
+    ROLES.filter((role) => !own.includes(role)),
+    (role) => {
+      const givers = active.filter(({ abilities }) => assignableRoles(abilities).includes(role));
+      return (
+        joinWords(
+          givers.map(({ person }) => person.name || (person.emails[0]?.email ?? '')),
+          'or',
+        ) || 'Tolvik'
+      );
+    },
+  );
+  const sentences = [...byGivers].map(([givers, roles]) => {
+    return `${givers} can invite ${joinWords(
+      roles.map((role) => withArticle(roleWord(role).toLowerCase())),
+      'or',
+    )}.`;
+  });
+  return sentences.join(' ');
 }
 
 export function maySwitchOn(held: readonly string[], ability: string): boolean {

@@ -84,6 +84,7 @@ export async function boot(): Promise<void> {
   initIdentity();
   bridge.onStepUpOpen(openStepUpSheet);
   bridge.onPaymentKeyWanted(openPaymentKeySheet);
+  bridge.onRecordsWanted((mcId) => navigate({ mcId, module: 'documents', params: { tab: 'library' } }));
   setSignInOpener(signInAgain);
   const firstSignIn = await signInIfSignedOut();
 

@@ -68,6 +68,7 @@ const CHANGE_WORDS = {
   'prov.count': 'A stock count',
   'prov.prefs': 'A guest preference sheet',
   'prov.allergens': 'A trip’s allergies',
+  'doc.figures': 'A document’s figures',
   company_settings: 'The company’s accountant',
   company_profile: 'The company’s details',
   company_documents: 'A company paper',
@@ -80,6 +81,7 @@ const CHANGE_WORDS = {
   payroll_providers: 'A payroll company',
   payroll_contracts: 'An employment contract',
   payroll_pay_items: 'A pay item',
+  payroll_payslips: 'A payslip',
   payroll_certificates: 'A crew certificate',
 };
 

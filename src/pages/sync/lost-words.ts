@@ -1,8 +1,9 @@
 /** What a change was that gave way to one that others had made first, and what stands in its place. */
 import type { LostEntry } from '#core/sync/status/record';
-import { formatNumber, fromMinor } from '#shared/money';
+import { fromMinor } from '#shared/money';
 import { capitalize, clip, joinPresent } from '#shared/text';
-import { isPresent } from '#shared/values';
+import { isOneOf, isPresent } from '#shared/values';
+import { formatNumber } from '#shared/written-money';
 import { changeWords } from './change-words';
 
 const LONGEST_VALUE = 80;
@@ -55,7 +56,10 @@ export function lostLines({
   fields,
 }: Pick<LostEntry, 'wasDeleted' | 'fields'> & Partial<LostEntry>): string[] {
   if (wasDeleted) return ['You removed it while somebody else changed it, so it is still there'];
-  if (fields.length === 0 && type === 'payroll_pay_items') {
+  // Each person has a layout of their own.
+  if (type === 'rec.dashboard_layout')
+    return ['You arranged it on another computer first, so it stands as it is there'];
+  if (fields.length === 0 && isOneOf(type, ['payroll_pay_items', 'payroll_payslips'])) {
     return ['The month’s pay was approved or issued before this arrived, so it is left out'];
   }
   if (fields.length === 0) return ['You changed it after somebody else had removed it'];

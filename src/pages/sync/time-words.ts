@@ -1,17 +1,8 @@
 /** Times as the status screens write them: local, on the 24-hour clock. */
 import { now } from '#shared/clock';
-import {
-  DAY_MS,
-  dayParts,
-  daysBetween,
-  HOUR_MS,
-  localDay,
-  localTime,
-  MINUTE_MS,
-  SECOND_MS,
-  SHORT_MONTH_NAMES,
-} from '#shared/days';
-import { MONTH_WORDS, parseStamp } from '#shared/stamps';
+import { DAY_MS, dayParts, daysBetween, HOUR_MS, localDay, localTime, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
+import { dayAndMonth, MONTH_WORDS } from '#shared/written-days';
 
 type Stamp = string | null | undefined;
 
@@ -76,7 +67,7 @@ export function ago(stamp: Stamp, at = now()): string {
 
 /** "3 Jun", as lists write a day. */
 export function listDay(time: number): string {
-  return new Date(time).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
+  return dayAndMonth(localDay(time));
 }
 
 /** When an item of a list was made: "09:05" for today, "yesterday 09:05", "3 Jun 09:05". */
@@ -106,6 +97,5 @@ export function updatedWords(at: string | null | undefined, now: number): string
   if (minutes < 1) return 'updated just now';
   if (minutes < 60) return `updated ${minutes} min ago`;
   if (localDay(time) === localDay(now)) return `updated at ${localTime(time)}`;
-  const day = new Date(time);
-  return `updated ${day.getDate()} ${SHORT_MONTH_NAMES[day.getMonth()]}`;
+  return `updated ${listDay(time)}`;
 }

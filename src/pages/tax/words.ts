@@ -1,5 +1,7 @@
 /** Words and formats that the VAT and tax screens share. */
-import { dayWord, fmtMoney } from '#pages/kit/format';
+
+import { dayAndMonth } from '#shared/written-days';
+import { moneyWord } from '#shared/written-money';
 
 export const DASH = '—';
 
@@ -49,13 +51,12 @@ export function countryName(code: string | null | undefined): string {
 
 /** A run writes a currency that it does not know as a dash; like a missing one, that is shown as euros. */
 export function money(amount: number, currency?: string | null): string {
-  if (!currency || currency === DASH) return fmtMoney(amount);
-  return /^[a-z]{3}$/i.test(currency) ? fmtMoney(amount, currency) : `${amount.toFixed(2)} ${currency}`;
+  return moneyWord(amount, !currency || currency === DASH ? 'EUR' : currency);
 }
 
 /** 19 Oct. */
 export function shortDay(day: string | null): string {
-  return dayWord(day).replace(/ \d{4}$/, '');
+  return day ? dayAndMonth(day) : '—';
 }
 
 export function fileNameOf(path: string): string {

@@ -3,8 +3,9 @@ import type { DayRange, VoyageTrack } from '#core/vessel/voyage';
 import { bridge } from '#pages/kit/bridge';
 import { repeat } from '#pages/kit/lifetime';
 import { navigate } from '#pages/navigation/routes';
-import { addDays, dayAndMonth, localDay, localTime } from '#shared/days';
+import { addDays, localDay, localTime } from '#shared/days';
 import { TRACK_EVERY_MS } from '#shared/vessel/track';
+import { dayAndMonth } from '#shared/written-days';
 import type { MapData } from './map/drawing';
 
 export const RELOAD_AFTER_MS = 300;

@@ -115,6 +115,9 @@ describe('a detail', () => {
       type: 'sepa',
       beneficiaryIban: 'MT84',
     });
+    // The service counts hundredths of a yen as well.
+    const yen = { amount: '500000', currency: 'JPY' };
+    expect(billPaymentDraft(detail({ money: yen, payee }))).toMatchObject({ amount: 5000, currency: 'JPY' });
     expect(billPaymentDraft(detail({ money }))).toBeNull();
     expect(billPaymentDraft(detail({ money: { currency: 'USD' }, payee }))).toBeNull();
   });

@@ -3,7 +3,10 @@ import { type BillCounts, ISSUER, isBillId, MAIL_TRUSTS, VERDICTS } from './voca
 import { billStateOf, blockOf, countOf, drafterOf, flagOf, minorOf, orderLinkOf, revisionOf, textOf } from './wire';
 
 /** A bill in a list. */
-export type BillRow = NonNullable<ReturnType<typeof billRowOf>>;
+export type BillRow = NonNullable<ReturnType<typeof billRowOf>> & {
+  /** The service still calls it paid, and its bank has given the money back. */
+  cameBack?: boolean;
+};
 
 export type BillsPage = {
   bills: BillRow[];

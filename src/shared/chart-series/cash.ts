@@ -1,6 +1,6 @@
 import type { ChartFacts } from '#shared/chart-facts';
 import { dayRange } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { banksHolding } from './facts';
 
 /** One value per point of a chart; null where it is not known, which is never drawn as zero. */
@@ -27,7 +27,7 @@ export function walkBack(
     .toReversed()
     .map((day, daysAgo) => {
       const known = daysAgo === 0 || (historyFrom !== null && day >= historyFrom);
-      const closing = known ? round2(balance) : null;
+      const closing = known ? roundMoney(balance) : null;
       balance -= net.get(day) ?? 0;
       return closing;
     })
@@ -48,7 +48,7 @@ function totalOf(parts: Values): number | null {
     if (part === null) return null;
     total += part;
   }
-  return round2(total);
+  return roundMoney(total);
 }
 
 /** One bank's closing balance on each day of the range. */

@@ -1,5 +1,5 @@
 /** The bars of a category chart, on screen and on paper. */
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 
 /** Names the colour of a series: the total, one of the six fixed colours (2 to 7), or the rest. */
 export type Slot = 'total' | 'other' | number;
@@ -45,7 +45,7 @@ export function foldCategories(
 ): CategoryRow[] {
   const hasSlot = (category: string) => Object.hasOwn(slots, category);
   const spent = [...current]
-    .map(([category, { a, n }]): CategoryMember => ({ category, value: round2(a), count: n }))
+    .map(([category, { a, n }]): CategoryMember => ({ category, value: roundMoney(a), count: n }))
     .filter(({ value }) => value > 0)
     .sort((a, b) => b.value - a.value || a.category.localeCompare(b.category));
 
@@ -55,7 +55,7 @@ export function foldCategories(
       key: category,
       label: category,
       value,
-      prev: previous && round2(previous.get(category) ?? 0),
+      prev: previous && roundMoney(previous.get(category) ?? 0),
       count,
       slot: slots[category] ?? 'other',
     }));
@@ -63,7 +63,7 @@ export function foldCategories(
   if (members.length === 0) return named;
 
   const foldedBefore = previous && [...previous].filter(([category]) => !hasSlot(category));
-  return [...named, foldedRow(members, foldedBefore && round2(foldedBefore.reduce((sum, [, a]) => sum + a, 0)))];
+  return [...named, foldedRow(members, foldedBefore && roundMoney(foldedBefore.reduce((sum, [, a]) => sum + a, 0)))];
 }
 
 function foldedRow(members: CategoryMember[], prev: number | null): CategoryRow {
@@ -71,7 +71,7 @@ function foldedRow(members: CategoryMember[], prev: number | null): CategoryRow 
   return {
     key: OTHER_KEY,
     label: only?.category ?? `Other · ${members.length} categories`,
-    value: round2(members.reduce((sum, member) => sum + member.value, 0)),
+    value: roundMoney(members.reduce((sum, member) => sum + member.value, 0)),
     prev,
     count: members.reduce((sum, member) => sum + member.count, 0),
     slot: 'other',

@@ -5,6 +5,12 @@ import type { ColumnMapping, DateOrder, DecimalStyle, DocumentSide, Platform, Re
 export type ImportDocumentType = 'invoice' | 'receipt' | 'credit_note' | 'proforma' | 'other';
 export type PaidWith = 'cash' | 'own' | 'card' | 'bank';
 
+/** What the person has written of a line where the file's own could not be read. */
+export interface TypedFacts {
+  date?: string;
+  total?: number;
+}
+
 /** One document of an export. Amounts are decimals in main units, to the cent and never negative for a credit note. */
 export interface ImportLine {
   /** Its place among the lines, from 0. The person counts from 1. */
@@ -35,6 +41,7 @@ export interface ImportLine {
   notes: string | null;
   /** What could not be read. */
   problems: string[];
+  typed?: TypedFacts;
 }
 
 export interface DateDetection {
@@ -49,6 +56,12 @@ export interface DateDetection {
 export interface DecimalDetection {
   style: DecimalStyle;
   /** The file does not settle it. */
+  ambiguous: boolean;
+  why: string;
+}
+
+/** Whether the file has too few amounts below zero to tell what their minus stands for. */
+export interface MinusDetection {
   ambiguous: boolean;
   why: string;
 }
@@ -86,6 +99,7 @@ export interface ImportReadAnswer {
   options: ReadOptions;
   date: DateDetection;
   decimal: DecimalDetection;
+  minus: MinusDetection;
   /** The first lines, as they would be imported. */
   preview: ImportLine[];
   lines: number;

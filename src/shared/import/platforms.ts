@@ -48,6 +48,8 @@ export type ColumnMapping = Partial<Record<ImportField, number>>;
 export type DateOrder = 'dmy' | 'mdy' | 'ymd';
 export type DecimalStyle = 'dot' | 'comma';
 export type DocumentSide = 'purchase' | 'sales';
+/** What an amount below zero stands for: money given back, or spent. */
+export type MinusMeaning = 'credit' | 'spent';
 
 export interface ReadOptions {
   dateOrder: DateOrder;
@@ -56,4 +58,6 @@ export interface ReadOptions {
   defaultCurrency: string | null;
   /** For lines whose type does not say. */
   defaultSide: DocumentSide;
+  /** Heard only where the file has too few amounts to tell. */
+  minus?: MinusMeaning;
 }

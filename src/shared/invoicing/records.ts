@@ -10,6 +10,9 @@ export const INVOICE_KINDS = ['vessel', 'supplier', 'shore'] as const;
 /** What a company is when it issues invoices. */
 export type InvoiceKind = (typeof INVOICE_KINDS)[number];
 
+/** Why a line to a yacht in commercial use has 0% VAT. */
+export const EXEMPT_148A = 'Exempt, art. 148(a) — supplies to a vessel used for commercial navigation';
+
 /** The forms for each kind of company. Only a supplier gets orders; only a vessel has charters. */
 export const FORMS_OF_KIND: Record<InvoiceKind, readonly InvoiceForm[]> = {
   vessel: ['apa_topup', 'owner_charter', 'bills', 'manual'],

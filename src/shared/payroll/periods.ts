@@ -1,5 +1,7 @@
 /** A pay period is a calendar month, written "YYYY-MM". */
-import { dayParts, daysInMonth, MONTH_NAMES, pad2 } from '../days';
+
+import { monthName } from '#shared/written-days';
+import { dayParts, daysInMonth, pad2 } from '../days';
 
 /** By its form alone. */
 export function isPeriod(value: unknown): value is string {
@@ -14,6 +16,6 @@ export function periodBounds(period: string): { start: string; end: string; days
 
 /** "March 2026". A text that is no period is answered as it is. */
 export function periodLabel(period: string): string {
-  const month = MONTH_NAMES[dayParts(period).month - 1];
+  const month = monthName(period);
   return month ? `${month} ${period.slice(0, 4)}` : period;
 }

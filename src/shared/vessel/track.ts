@@ -2,7 +2,7 @@
 import { now } from '../clock';
 import { sumBy } from '../collections';
 import { MINUTE_MS } from '../days';
-import { MINUS } from '../money';
+import { MINUS, moneyWord } from '../written-money';
 
 /** In degrees. */
 export interface Point {
@@ -56,6 +56,5 @@ export function meanPoint(points: readonly Point[]): Point {
 
 /** "−€1,250.00". */
 export function fmtAmount(amount: number, currency: string): string {
-  if (!/^[a-z]{3}$/i.test(currency)) return `${amount.toFixed(2)} ${currency}`;
-  return amount.toLocaleString('en-GB', { style: 'currency', currency }).replace('-', MINUS);
+  return moneyWord(amount, currency).replace('-', MINUS);
 }

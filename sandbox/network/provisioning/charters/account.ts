@@ -16,11 +16,13 @@ import {
   type Statement,
   trueUpOf,
 } from '#shared/provisioning/charter';
+import { orderDay } from '#shared/provisioning/order/budget-money';
 import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import type { Bill } from '../../bills/bills';
+import { inCurrency } from '../../budget/money';
 import { hashHex } from '../../crypto';
 import { refuse } from '../../refusals';
 import type { Books } from '../books';
@@ -52,19 +54,40 @@ function isOpen({ body }: OrderRow): boolean {
   return isOneOf(body.state, [...UNDELIVERED, 'part_received']);
 }
 
+/** An order's amounts in the plan's currency. What has no rate is left out, as in the budget. */
+function reckoner(books: Books) {
+  const { budget } = books.office;
+  const plan = budget.inputOf(books.company.uid, books.year())?.plan.body.currency ?? 'EUR';
+  return (minor: number, { body }: OrderRow, currency = body.currency) =>
+    inCurrency(
+      minor,
+      currency,
+      plan,
+      orderDay(body, (time) => books.dayOf(time), books.today()),
+    ) ?? 0;
+}
+
+type Reckon = ReturnType<typeof reckoner>;
+
 /** A delivered order is its bills, and until they come an estimate. */
-function linesOfOrder(books: Books, { qzid, body }: OrderRow): SpendLine[] {
+function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[] {
+  const { qzid, body } = order;
   const what = joinPresent([body.number, supplierOf(books, body)]);
   const common = { what, group: GROUP_OF_DEPARTMENT[body.dept] ?? 'other', target: qzid, alloc: allocOf(qzid) };
   const bills = books.billsOf(qzid).filter(({ state }) => COUNTED_BILLS.has(state));
   if (bills.length > 0) {
     return bills.map(({ body: { money }, createdAt }) => {
       const on = money.issue_date ?? books.dayOf(createdAt);
-      return { ...common, on, amount_minor: Number(money.amount), evidence: 'receipt' };
+      return {
+        ...common,
+        on,
+        amount_minor: reckon(Number(money.amount), order, money.currency ?? undefined),
+        evidence: 'receipt',
+      };
     });
   }
   const on = books.dayOf(books.receiptsOf(qzid).at(-1)?.body.at ?? books.now());
-  return [{ ...common, on, amount_minor: body.received_minor ?? body.est_minor, evidence: 'estimate' }];
+  return [{ ...common, on, amount_minor: reckon(body.received_minor ?? body.est_minor, order), evidence: 'estimate' }];
 }
 
 /** An order, its bill and the payment of a bill are each counted through something else. */
@@ -100,16 +123,17 @@ export function accountOf(books: Books, period: string, except: string | null = 
   const charter = books.find('rec.period', period)?.body ?? refuse(404, 2878, 'No such charter.');
   const advance = books.find('apa.charter', advanceIdOf(period));
   const orders = ordersOnAdvance(books, period).filter(({ qzid }) => qzid !== except);
-  const delivered = orders.filter((order) => !isOpen(order)).flatMap((order) => linesOfOrder(books, order));
+  const reckon = reckoner(books);
+  const delivered = orders.filter((order) => !isOpen(order)).flatMap((order) => linesOfOrder(books, order, reckon));
   const lines = [...otherLines(books, period, charter.starts_on), ...delivered];
   return {
     period: { ...charter, qzid: period },
     apa: advance && { ...advance.body, qzid: advance.qzid },
     lines: lines.sort((one, other) => compareText(one.on ?? '', other.on ?? '')),
-    open_orders: orders.filter(isOpen).map(({ qzid, body }) => ({
-      order: qzid,
-      number: body.number ?? null,
-      amount_minor: body.est_minor - (body.credit?.requested_minor ?? 0),
+    open_orders: orders.filter(isOpen).map((order) => ({
+      order: order.qzid,
+      number: order.body.number ?? null,
+      amount_minor: reckon(order.body.est_minor - (order.body.credit?.requested_minor ?? 0), order),
     })),
   };
 }
@@ -118,6 +142,7 @@ function figuresOfAccount(books: Books, account: CharterAccount, except: string 
   const { period, apa, lines, open_orders } = account;
   const total = (amounts: readonly SpendLine[]) => sumBy(amounts, ({ amount_minor }) => amount_minor ?? 0);
   const estimated = total(lines.filter(({ evidence }) => evidence === 'estimate'));
+  const reckon = reckoner(books);
   const counting = ordersOnAdvance(books, period.qzid).filter(
     ({ qzid, body }) => qzid !== except && body.state !== 'closed',
   );
@@ -127,7 +152,7 @@ function figuresOfAccount(books: Books, account: CharterAccount, except: string 
     spent_minor: total(lines) - estimated,
     committed_minor: total(open_orders) + estimated,
     allowance_bp: period.charter?.allowance_bp,
-    used_minor: sumBy(counting, ({ body }) => body.est_minor),
+    used_minor: sumBy(counting, (order) => reckon(order.body.est_minor, order)),
     rules: books.office.budget.rulesOf(books.company.uid),
   });
 }

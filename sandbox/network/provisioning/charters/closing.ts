@@ -1,7 +1,7 @@
 /** The close of a charter's advance: statement, acknowledgement, refund, and a true-up when a late bill comes. */
 import { NETWORK_URL } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
-import { addDays, DAY_MS, shortDayText } from '#shared/days';
+import { addDays, DAY_MS } from '#shared/days';
 import {
   type Acknowledgement,
   type Advance,
@@ -14,6 +14,7 @@ import {
 } from '#shared/provisioning/charter';
 import { hasEmailShape } from '#shared/text';
 import { integerOrNull, type JsonRecord, text, trimmedOrNull } from '#shared/values';
+import { shortDayText } from '#shared/written-days';
 import type { Bill } from '../../bills/bills';
 import { hashHex, randomToken } from '../../crypto';
 import { refuse } from '../../refusals';

@@ -1,9 +1,9 @@
 /** The rows of an imported file, and which of its columns holds which field. */
 
-import { SHORT_MONTH_NAMES } from '#shared/days';
 import { csvLines, isWorkbook, separatorOf, splitCsv } from '#shared/provisioning/list-file';
 import { stripAccents } from '#shared/text';
 import { isKeyOf, type JsonRecord, text } from '#shared/values';
+import { SHORT_MONTH_NAMES } from '#shared/written-days';
 
 /** Beside the field's own key: in English, French, Italian and Spanish. */
 const COLUMN_NAMES: Record<string, string> = {

@@ -106,6 +106,7 @@ function approved(books: Books, order: OrderBody, routing: Routing, given: Appro
   const approval: Approval = {
     ...books.stamp(),
     ...given,
+    received_at: books.now(),
     role: books.viewer.role,
     rule: routing.rule,
     limit_minor: routing.limit_minor,

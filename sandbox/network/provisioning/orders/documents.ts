@@ -6,10 +6,10 @@ import { MAKER_DOMAIN } from '#shared/addresses';
 import { moneyIn } from '#shared/budget/words/document-money';
 import { dayIn, grouped, timeIn } from '#shared/budget/words/formats';
 import type { OrderBody, OrderLine } from '#shared/provisioning/records';
-import { docWords } from '#shared/provisioning/words/order-sheet';
 import { collapseSpaces } from '#shared/text';
 import { isKeyOf, record, text } from '#shared/values';
 import type { Books } from '../books';
+import { docWords } from './order-sheet';
 
 type Words = ReturnType<typeof docWords>;
 type Group = keyof Words['groups'];

@@ -101,6 +101,7 @@ export function routingDataOf(books: Books): RoutingData {
       const converted = inCurrency(minor, from, currency, day);
       return converted === null ? null : [converted, day];
     },
+    toEuros: (minor, from, day) => inCurrency(minor, from, 'EUR', day),
     memberOf(uid) {
       const { role = 'crew', department } = books.seatOf(uid) ?? {};
       return { role, lead: department?.lead ? department.dept : null };

@@ -6,7 +6,7 @@ import { transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { round6 } from '#shared/money';
-import { isPresent } from '#shared/values';
+import { isPresent, type JsonRecord } from '#shared/values';
 import { type AiReadBody, fitForEntry } from './entry';
 import { companyKeyOf, getResult, isSuccess, putResult } from './index';
 import { type OnceTask, TASK_VERSION } from './jobs';
@@ -28,6 +28,8 @@ export interface RunResult<Out> {
   usd?: number;
   /** Shared in place of an `out` that is too large. */
   ref?: unknown;
+  /** What a person corrected. */
+  madeOn?: JsonRecord;
 }
 
 export interface Ran<Out> {
@@ -37,7 +39,7 @@ export interface Ran<Out> {
   model: string | null;
 }
 
-function share(mcId: number, body: AiReadBody, { out, ref }: RunResult<unknown>): void {
+function share(mcId: number, body: AiReadBody, { out, ref, madeOn }: RunResult<unknown>): void {
   const about = `[ai] ${body.task} ${body.subject.slice(0, 24)}`;
   const fitted = fitForEntry(body.task, out);
   if (!fitted && body.state === 'ok') {
@@ -46,7 +48,7 @@ function share(mcId: number, body: AiReadBody, { out, ref }: RunResult<unknown>)
     );
   }
   try {
-    queueAiRead(mcId, { ...body, ...(fitted ?? (isPresent(ref) ? { ref } : {})) });
+    queueAiRead(mcId, { ...body, ...(fitted ?? (isPresent(ref) ? { ref } : {})) }, madeOn);
   } catch (error) {
     log.warn(`${about}: the result was not queued for Tolvik: ${errorText(error, 120)}`);
   }

@@ -1,9 +1,10 @@
 /** Totals and charts. The model names a query, and the figures come from the records. */
 import { unique } from '#shared/collections';
-import { addMonths, dayParts, monthOf, SHORT_MONTH_NAMES, startOfMonth } from '#shared/days';
+import { addMonths, dayParts, monthOf, startOfMonth } from '#shared/days';
 import { round2 } from '#shared/money';
 import { collapseSpaces, joinPresent, plural } from '#shared/text';
 import { type JsonRecord, oneOf } from '#shared/values';
+import { shortMonthName } from '#shared/written-days';
 import { type AskContext, rowsFor } from '../records';
 import { type AskFilter, currencyCode } from '../records/filter';
 import { type AskRow, newestFirst, units } from '../records/row';
@@ -58,7 +59,7 @@ function monthBars(byMonth: readonly AskGroup[], direction: Direction, { dateFro
   if (months.length < 2 || months.length > MAX_BARS) return [];
   const spansYears = unique(months.map((month) => dayParts(month).year)).length > 1;
   return months.map((month) => ({
-    label: joinPresent([SHORT_MONTH_NAMES[dayParts(month).month - 1], spansYears && month.slice(2, 4)], ' '),
+    label: joinPresent([shortMonthName(month), spansYears && month.slice(2, 4)], ' '),
     value: units(centsIn.get(month) ?? 0),
   }));
 }

@@ -1,8 +1,8 @@
 /** An answer as it is returned, stored and drawn. */
 import { chartLine, money, totalLine } from '#shared/ask-words';
 import { nowIso } from '#shared/clock';
-import { shortDayText } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
 import type { AskDisplayRow } from '../display';
 import type { AskCoverage } from '../facts';
 import type { AskFilter } from '../records/filter';

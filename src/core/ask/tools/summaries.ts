@@ -1,11 +1,12 @@
 /** The three tools that hand over what another feature has worked out, so that an answer agrees with its screens. */
 
+import { attempt } from '#core/base/background';
 import { buildReport } from '#core/budget/by-category/report';
 import { pilotOnSoon } from '#core/budget/network/pilot';
 import { report } from '#core/budget/service';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { glanceVatRun } from '#core/vat/runs';
+import { glanceVatRun, judgeDocuments } from '#core/vat/runs';
 import type { ReportLine, ReportTotals } from '#shared/budget/report/records';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import { dayParts, localDay } from '#shared/days';
@@ -131,6 +132,7 @@ export function budgetReport({ mcId }: AskContext, input: JsonRecord) {
 export async function vatSummary({ mcId }: AskContext, input: JsonRecord) {
   const { dateFrom, dateTo } = queryFrom(input);
   if (!dateFrom || !dateTo) return { error: 'date_from and date_to are needed (YYYY-MM-DD).' };
+  await attempt('[ask] judging documents', () => judgeDocuments(mcId, dateFrom, dateTo));
   const run = await glanceVatRun(mcId, dateFrom, dateTo);
   const { count, byScope, toType, undocumentedSupplies } = run.transactions;
   return {

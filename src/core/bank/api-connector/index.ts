@@ -10,7 +10,7 @@ import {
 } from '#core/ledger/transactions';
 import { keepStableNumbers, oneMainAccount } from '#core/ledger/wallet-identity';
 import { loadWalletAccounts } from '#core/ledger/wallets';
-import { followRead } from '#core/payments/settle';
+import { firstReturnableDay, followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
 import type { BankKind } from '#shared/bank-kinds';
 import type {
@@ -37,7 +37,7 @@ import { cardIdOf, compareTxnDesc, daysAgo, ibanCountry, SEPA_IBAN_COUNTRIES } f
 const FIRST_SYNC_DAYS = 365;
 /** Banks still change recent rows, so each sync reads some days again. */
 const RESYNC_OVERLAP_DAYS = 14;
-/** A held card payment or an unpaid transfer may take weeks to be paid or called off, and is read again until then. */
+/** A held card payment or an unpaid transfer may take weeks to be paid or called off, and a paid one to come back. */
 const UNSETTLED_DAYS = 60;
 const LIVE_WINDOW_DAYS = 89;
 const PAGE_SIZE = 100;
@@ -47,6 +47,8 @@ export abstract class ApiConnector implements BankConnector {
   abstract readonly kind: BankKind;
   protected abstract readonly chain: RequestChain;
   readonly #syncInFlight = new SingleFlights<number, Bank.HistorySync>();
+  /** The day on which each client's payments were last read again, since a returned one may only change its old row. */
+  readonly #lookedBack = new Map<number, string>();
 
   abstract capabilities(mcId: number): Promise<Bank.BankCapabilities>;
   abstract status(mcId: number): Promise<Bank.ConnectorStatus>;
@@ -59,13 +61,7 @@ export abstract class ApiConnector implements BankConnector {
   abstract logout(mcId: number): Promise<void>;
   abstract getProfile(mcId: number): Promise<unknown>;
   abstract getFundingInstructions(mcId: number, accountNumber: string): Promise<Bank.FundingInstruction[]>;
-  abstract submitPayment(
-    mcId: number,
-    draft: PaymentDraft,
-    idempotencyKey: string,
-    verificationToken?: string | null,
-    existingTransferId?: string | null,
-  ): Promise<Bank.PaymentSubmitResult>;
+  abstract submitPayment(mcId: number, order: Bank.PaymentOrder): Promise<Bank.PaymentSubmitResult>;
   abstract tracePayment(mcId: number, payment: Bank.PaymentInDoubt): Promise<Bank.PaymentTrace>;
   protected abstract fetchAccounts(mcId: number): Promise<WalletAccount[]>;
   /** The rows between two days, both included. */
@@ -171,9 +167,12 @@ export abstract class ApiConnector implements BankConnector {
 
   syncHistory(mcId: number): Promise<Bank.HistorySync> {
     return this.#syncInFlight.run(mcId, async () => {
-      const read = await this.fetchTransactions(mcId, firstDayToSync(mcId), utcDay());
+      const today = utcDay();
+      const from = firstDayToSync(mcId, { looksBack: this.#lookedBack.get(mcId) !== today });
+      const read = await this.fetchTransactions(mcId, from, today);
       upsertTransactions(mcId, read);
       followRead(mcId, read);
+      this.#lookedBack.set(mcId, today);
       const count = countStored(mcId);
       // The next sync starts where the last one ended, and would never come back for what this one lacked.
       if (!this.wasCutShort(mcId)) setSyncState(mcId, count);
@@ -229,10 +228,15 @@ function belongsTo({ accountName, walletLabel }: BankTransaction, accountNumber:
   return accountNumber !== '' && [accountName, walletLabel].some((name) => name?.startsWith(accountNumber));
 }
 
-function firstDayToSync(mcId: number): string {
+function firstDayToSync(mcId: number, { looksBack }: { looksBack: boolean }): string {
   const { syncedAt } = getSyncState(mcId);
   const earliest = daysAgo(FIRST_SYNC_DAYS);
   const usual = syncedAt ? addDays(syncedAt, -RESYNC_OVERLAP_DAYS) : earliest;
-  const waiting = [rereadFrom(mcId, earliest), firstUnsettledDay(mcId, daysAgo(UNSETTLED_DAYS), usual)];
+  const unsettledSince = daysAgo(UNSETTLED_DAYS);
+  const waiting = [
+    rereadFrom(mcId, earliest),
+    firstUnsettledDay(mcId, unsettledSince, usual),
+    looksBack ? firstReturnableDay(mcId, unsettledSince) : null,
+  ];
   return [usual, ...waiting.filter(isPresent)].sort()[0] ?? usual;
 }

@@ -15,12 +15,12 @@ import { connectionDescriptor } from '#core/store/companies/connections';
 import { get, list } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
-import { isPortalKind } from '#shared/bank-kinds';
 import { nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
 import { type JsonRecord, record, text } from '#shared/values';
 import { recordAccessEvent } from '../access-events';
+import { isPortalBank } from '../capabilities';
 import { asBackground, setServerStop } from '../request-budget';
 import { isLoggedIn, logoutFromBank } from '../router';
 import { deviceLeasesOn, dropLocalLock, lockKeyOf, otherLocalHolder, writeLocalLock } from './local-lock';
@@ -265,10 +265,16 @@ export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: 
       counts.elsewhere += 1;
       if (state.safeguard !== 'network' || state.shared) return;
       // It was taken over while the app was closed, and the session that outlived it would be a second one.
-      if (wasHeld && isPortalKind(get(mcId)?.bank_kind)) await lost(mcId, state.heldBy);
+      if (wasHeld && isPortalBank(mcId)) await lost(mcId, state.heldBy);
       else storedLease(mcId).clear();
     });
   }
   if (list().some(({ id }) => heldNetworkLeaseId(id))) startRenewal();
   return counts;
+}
+
+/** As at launch: nothing was renewed without a sign-in, so a colleague may hold by now what this computer held. */
+export async function checkLeasesAfterSignIn(): Promise<void> {
+  await reclaimLeasesAtLaunch();
+  await renewAll();
 }

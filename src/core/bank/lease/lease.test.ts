@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
 import { updateSession } from '#core/identity/session-store';
 import { deviceId } from '#core/network/installation';
@@ -71,6 +72,23 @@ test('with an expired sign-in no bank is connected, as a colleague may hold it',
     error: 'Sign in again to Tolvik Online, then connect the bank.',
   });
   expect(core.sandbox.requests('/api/client/token')).toHaveLength(0);
+});
+
+test('a bank that was connected when the sign-in expired rests until the person is back', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  updateSession({ state: 'expired' });
+  await expect(core.clock.run(core.bridge.bankCardBlock(id, 1))).rejects.toThrow('Sign in again to Tolvik');
+
+  // The lease lapsed meanwhile, and a colleague connected.
+  await core.clock.advance(31 * MINUTE_MS);
+  const device = await startDevice(core);
+  const second = await signIn(device, core.sandbox, 'operator');
+  await device.bridge.bankLeaseTakeover(second.mcId);
+  await signIn(core, core.sandbox);
+  await core.clock.run(backgroundIdle());
+  expect(bankLeaseState(id)).toMatchObject({ status: 'held-elsewhere' });
+  expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
 });
 
 test('a takeover event counts only when it names our lease', async () => {

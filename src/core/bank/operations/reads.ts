@@ -8,6 +8,7 @@ import { isDay } from '#shared/days';
 import { idOf, text } from '#shared/values';
 import { withBankDeadline } from '../deadline';
 import { hasBankCode } from '../errors';
+import { getStaleness } from '../read-cache';
 import type { BankId, ListParams } from '../records';
 import * as router from '../router';
 
@@ -97,5 +98,5 @@ export const bankReadOperations = {
     keepFunding(idOf(id), text(accountNumber), instructions);
     return instructions;
   },
-  bankCacheStaleness: (_sender: Sender, id: number) => router.getCacheStaleness(idOf(id)),
+  bankCacheStaleness: (_sender: Sender, id: number) => getStaleness(idOf(id)),
 } satisfies Operations;

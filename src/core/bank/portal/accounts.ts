@@ -10,6 +10,7 @@ import {
 } from '#core/ledger/wallets';
 import type { BankMoney, WalletAccount, WalletCard } from '#shared/bank-records';
 import { now, nowIso } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
 import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { listed, WebbankError } from '../errors';
 import { extractHolderIdentity } from '../holder-identity';
@@ -21,6 +22,7 @@ import { call } from './session';
 
 const PROFILE_BODY_TTL_MS = 60_000;
 const PRIMED_TTL_MS = 60_000;
+const KNOWN_CARDS_MS = 10 * MINUTE_MS;
 
 const sessionReads = perRun(() => ({
   profileIdCache: new Map<number, string>(),
@@ -133,6 +135,12 @@ export async function getCards(mcId: number): Promise<WalletCard[]> {
   } catch (error) {
     return copyOrThrow(mcId, error, readCache().cardsByClient.find(mcId) ?? loadWalletCards(mcId));
   }
+}
+
+/** For what only has to know which cards there are, as they change seldom. */
+export async function getKnownCards(mcId: number): Promise<WalletCard[]> {
+  const known = readCache().cardsByClient.get(mcId);
+  return known && now() - known.fetchedAt < KNOWN_CARDS_MS ? known.value : getCards(mcId);
 }
 
 function normalizeCard(raw: JsonRecord): WalletCard {

@@ -13,7 +13,7 @@ import { numberOr, record } from '#shared/values';
 import { listed } from '../errors';
 import { copyOrThrow, readCache, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams } from '../records';
-import { ensureProfileId, getCards } from './accounts';
+import { ensureProfileId, getKnownCards } from './accounts';
 import { combineRows } from './combine';
 import { fmtBankDate, toBankDate } from './dates';
 import { normalizeTransaction } from './normalize';
@@ -141,7 +141,7 @@ async function buildCombinedList(mcId: number, params: ListParams, onLive?: OnLi
   const rows = await getAllTransactions(mcId, firstPage, onLive)
     .catch(async () => (await getTransactions(mcId, firstPage, onLive)).transfers)
     .catch(() => []);
-  return combineRows(rows, await getCards(mcId).catch(() => null));
+  return combineRows(rows, await getKnownCards(mcId).catch(() => null));
 }
 
 /** The first page reads the whole list anew; the later ones cost no request. */

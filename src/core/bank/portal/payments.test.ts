@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { startCore } from '#testing/core';
+import { bankOrder } from '#testing/fixtures/payments';
 import { connectPortal, EUR_ACCOUNT, USD_ACCOUNT } from '#testing/fixtures/portal';
 import type { PaymentSubmitResult } from '../records';
 import * as router from '../router';
@@ -23,8 +24,13 @@ async function setUp() {
   const core = await startCore();
   const { id, holder } = await connectPortal(core);
   const run = core.clock.run.bind(core.clock);
-  const submit = (draft: PaymentDraft, token?: string | null, transferId?: string | null) =>
-    run(router.submitPayment(id, draft, 'key-1', token, transferId));
+  const submit = (draft: PaymentDraft, verificationToken: string | null = null, transferId: string | null = null) =>
+    run(
+      router.submitPayment(
+        id,
+        bankOrder(draft, { idempotencyKey: 'key-1', verificationToken, existingTransferId: transferId }),
+      ),
+    );
   async function authorise(draft: PaymentDraft, { challenge, bankTransferId }: PaymentSubmitResult) {
     if (!challenge) throw new Error('The bank asked for no code.');
     return submit(draft, await run(router.confirmCardChallengeOtp(id, challenge, PORTAL_CODE)), bankTransferId);

@@ -2,7 +2,8 @@
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { paymentRefusal } from '#core/ledger/company-rules';
-import { isTransferOfAnother } from '#core/payments/intents';
+import { canBePaidBy } from '#core/payments/booked';
+import { isNamedByBank, isTransferOfAnother, noteNamedByBank } from '#core/payments/intents';
 import { type BankTransaction, isSettledState } from '#shared/bank-records';
 import { addDays } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -11,7 +12,7 @@ import type { PaymentDraft } from '#shared/payment-draft';
 import { numberOrNull, record, text } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
 import { bankStatusOf, isDefiniteRejection, WebbankError } from '../errors';
-import type { BankChallenge, PaymentInDoubt, PaymentSubmitResult, PaymentTrace } from '../records';
+import type { BankChallenge, PaymentInDoubt, PaymentOrder, PaymentSubmitResult, PaymentTrace } from '../records';
 import { getTransferAttachments, uploadTransferAttachment } from './attachments';
 import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
 import { verification } from './cards';
@@ -38,13 +39,13 @@ function refusal(sentence: string, code: string): WebbankError {
   return new WebbankError(sentence, 0, code);
 }
 
-/** With `existingTransferId` nothing is created: the transfer is authorised with the token, or its code asked again. */
+/**
+ * With an `existingTransferId` of the payment's own nothing is created: the transfer is authorised with the token, or its
+ * code asked again.
+ */
 export async function submitPayment(
   mcId: number,
-  draft: PaymentDraft,
-  idempotencyKey: string,
-  verificationToken?: string | null,
-  existingTransferId?: string | null,
+  { draft, idempotencyKey, verificationToken, existingTransferId }: PaymentOrder,
 ): Promise<PaymentSubmitResult> {
   const denied = paymentRefusal(mcId, draft);
   if (denied) throw refusal(denied, 'PAYMENTS_DISABLED');
@@ -53,13 +54,16 @@ export async function submitPayment(
     throw refusal(sentence, 'ROUTE_NOT_AVAILABLE');
   }
   const route = draft.type === 'internal' ? 'internal' : 'outgoing';
-  if (existingTransferId) {
+  if (existingTransferId && isNamedByBank(idempotencyKey, existingTransferId)) {
     const transfer: Transfer = { route, id: existingTransferId };
     return namingTransfer(transfer, async () => {
       const resumed = await resumeUnlessPaid(mcId, transfer, verificationToken);
       if (!resumed.executed) await attachIfMissing(mcId, transfer, draft.documentPath);
       return resumed;
     });
+  }
+  if (existingTransferId && (await isBookedAs(mcId, draft, existingTransferId))) {
+    return { executed: true, bankTransferId: existingTransferId, challenge: null };
   }
 
   const created = await create(mcId, draft, idempotencyKey);
@@ -68,6 +72,20 @@ export async function submitPayment(
     const document = await attachDocument(mcId, transfer, draft.documentPath, created.needsDocument);
     return { ...(await resumeUnlessPaid(mcId, transfer)), ...document };
   });
+}
+
+/**
+ * Another device named the transfer, and could name any. Before it is authorised the portal does not show whom it pays, but
+ * asked for the payment's own key it answers the payment's own transfer.
+ */
+async function isBookedAs(mcId: number, draft: PaymentDraft, transferId: string): Promise<boolean> {
+  try {
+    const booked = await readTransaction(mcId, transferId);
+    return isSettledState(booked.state) && canBePaidBy(draft, booked);
+  } catch (error) {
+    if (bankStatusOf(error) === 404) return false;
+    throw error;
+  }
 }
 
 /** Once the transfer exists, every failure must name it, or the retry would make a second one. */
@@ -130,7 +148,9 @@ async function unnamedTransfer(
 }
 
 export async function tracePayment(mcId: number, payment: PaymentInDoubt): Promise<PaymentTrace> {
-  const transferId = payment.transferId ?? text((await unnamedTransfer(mcId, payment))?.id);
+  const { draft, idempotencyKey, transferId: named } = payment;
+  const isOwn = named && (isNamedByBank(idempotencyKey, named) || (await isBookedAs(mcId, draft, named)));
+  const transferId = isOwn ? named : text((await unnamedTransfer(mcId, payment))?.id);
   if (!transferId) return { state: 'unpaid' };
   try {
     const { state } = await readTransaction(mcId, transferId);
@@ -179,6 +199,7 @@ async function create(mcId: number, draft: PaymentDraft, idempotencyKey: string)
   const answer = await write(mcId, 'POST', path, body, { 'Idempotency-Key': idempotencyKey });
   const id = pickStr(answer, 'id', 'transferId', 'transfer_id');
   if (!id) throw refusal('Bank: transfer create returned no id', 'NO_TRANSFER_ID');
+  noteNamedByBank(idempotencyKey, id);
   return { id, needsDocument: record(answer).is_documents_mandatory === true };
 }
 

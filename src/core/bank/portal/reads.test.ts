@@ -74,6 +74,9 @@ describe('history', () => {
       walletLabel: 'Debit Visa · 4111 **** 4417',
       cardTypeLocator: 'Visa',
     });
+    // Requests are few, and cards change seldom.
+    await run(router.syncBankHistory(id));
+    expect(core.sandbox.requests('cards/active')).toHaveLength(1);
   });
 
   test('a page that fails leaves the first; with nothing read live the sync time stays', async () => {

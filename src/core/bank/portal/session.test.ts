@@ -5,7 +5,7 @@ import { startCore } from '#testing/core';
 import { connectPortal, PORTAL_PASSWORD } from '#testing/fixtures/portal';
 import { bankSaidStop } from '../errors';
 import { getStaleness } from '../read-cache';
-import { asBackground, bankBudgetStatus, resumeBankRequests, setServerStop } from '../request-budget';
+import { asBackground, asPaying, bankBudgetStatus, resumeBankRequests, setServerStop } from '../request-budget';
 import { getCards } from './accounts';
 import { logoutFromBank, programmaticLogin, sha512Hex } from './login';
 import { call, pingSession } from './session';
@@ -62,9 +62,10 @@ describe('portal requests', () => {
 
   test('the 121st request in an hour never reaches the bank, even after a restart', async () => {
     const { core, id, outcome } = await setUp();
-    await core.clock.run(Promise.all(range(120).map((index) => call(id, `${PROFILE}?n=${index}`))));
+    const read = (path: string) => asPaying(() => call(id, path));
+    await core.clock.run(Promise.all(range(120).map((index) => read(`${PROFILE}?n=${index}`))));
     await core.restart();
-    expect(await outcome(call(id, PROFILE))).toMatchObject({ code: 'BUDGET_CAP_HOUR', status: 429 });
+    expect(await outcome(read(PROFILE))).toMatchObject({ code: 'BUDGET_CAP_HOUR', status: 429 });
     expect(core.sandbox.requests(PROFILE)).toHaveLength(120);
   }, 60_000);
 

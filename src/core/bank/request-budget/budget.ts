@@ -13,8 +13,8 @@ export interface BankBudgetDeps {
   /** From 0 to 1. */
   random(): number;
   idleSeconds(): number;
-  /** The sentence with which the network service has paused this managed client's requests. */
-  serverStop(mcId: number): string | null;
+  /** Why this managed client's bank may not be asked now, whatever the budget allows. */
+  serverStop(mcId: number, kind: RequestKind): string | null;
   load(host: string): unknown;
   save(host: string, state: HostBudget): void;
   notify(notice: BudgetNotice): void;
@@ -138,7 +138,7 @@ export class BankBudget {
   #refusalOf(budget: HostBudget, mcId: number, kind: RequestKind, origin: RequestOrigin): Refusal | null {
     const now = this.#deps.now();
     const session = sessionOf(budget, mcId);
-    const serverStop = this.#deps.serverStop(mcId);
+    const serverStop = this.#deps.serverStop(mcId, kind);
     if (serverStop) return refusals.serverStop(serverStop);
     const { stop } = budget;
     if (stop) return refusals.bankStopped(stop.status, now < stop.until ? stop.until : null);

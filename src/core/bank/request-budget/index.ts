@@ -5,21 +5,26 @@ import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { signInExpiredFor } from '#core/identity/access';
 import { updateGateOn } from '#core/network/registry';
 import { get } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { WebbankError } from '../errors';
-import { BankBudget, type BudgetStatus, type RequestKind } from './budget';
+import { BankBudget, type BudgetStatus, type RequestKind, type RequestOrigin } from './budget';
 import { BUDGET, type BudgetNotice } from './refusals';
 import type { HostBudget } from './state';
 
 export const BUDGET_KEY = 'bank_budget:';
 const UPDATE_FIRST = 'Tolvik paused bank requests from this version — update the app to continue.';
+const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME} to read the bank. Your data stays on screen from this Mac’s copy.`;
+const KEPT_FOR_PAYING =
+  'Tolvik keeps its last requests to the bank for payments. Bank data shows from this Mac’s copy for now.';
 
 const budgetSetting = (bankHost: string) => jsonSetting<HostBudget>(`${BUDGET_KEY}${bankHost}`);
 
-const origin = new AsyncLocalStorage<'background'>();
+const origin = new AsyncLocalStorage<RequestOrigin>();
 const serverStops = perRun(() => new Map<number, string>());
 
 export const bankBudget = perRun(
@@ -28,7 +33,7 @@ export const bankBudget = perRun(
       now,
       random: Math.random,
       idleSeconds: () => host().system.idleSeconds(),
-      serverStop: (mcId) => (updateGateOn() ? UPDATE_FIRST : serverStopOf(mcId)),
+      serverStop: stopOf,
       load: (bankHost) => budgetSetting(bankHost).get(),
       // What could not be saved stays in memory and goes with the next change.
       save: (bankHost, state) => background('[bank-budget] saving', () => budgetSetting(bankHost).set(state)),
@@ -36,13 +41,26 @@ export const bankBudget = perRun(
     }),
 );
 
+function stopOf(mcId: number, kind: RequestKind): string | null {
+  if (updateGateOn()) return UPDATE_FIRST;
+  // The lease cannot be renewed then, so a colleague may be connected by now. Leaving the bank is always right.
+  if (kind !== 'logout' && signInExpiredFor(mcId)) return SIGN_IN_FIRST;
+  return serverStopOf(mcId);
+}
+
 /** Managed clients at the same address share one budget. */
 export function budgetHost(mcId: number): string {
   return URL.parse(get(mcId)?.bank_url ?? '')?.host.toLowerCase() || 'unknown';
 }
 
+/** Whatever else reads the bank, a person who pays still can. */
+function isKeptForPaying(mcId: number, kind: RequestKind): boolean {
+  return kind === 'read' && currentOrigin() !== 'user' && bankRequestsLeft(mcId) <= BUDGET.keptForPaying;
+}
+
 /** Answers the host under which the request must then be settled, exactly once. */
 export function admitOrThrow(mcId: number, kind: RequestKind): string {
+  if (isKeptForPaying(mcId, kind)) throw new WebbankError(KEPT_FOR_PAYING, 429, 'BUDGET_KEPT');
   const bankHost = budgetHost(mcId);
   const refusal = bankBudget().admit(bankHost, mcId, { kind, origin: currentOrigin() });
   if (refusal)
@@ -71,7 +89,12 @@ export function asBackground<Result>(work: () => Result): Result {
   return origin.run('background', work);
 }
 
-export function currentOrigin(): 'background' | null {
+/** The same for a payment that a person makes, which may use up the budget. */
+export function asPaying<Result>(work: () => Result): Result {
+  return origin.run('user', work);
+}
+
+export function currentOrigin(): RequestOrigin {
   return origin.getStore() ?? null;
 }
 

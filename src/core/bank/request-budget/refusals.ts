@@ -4,6 +4,8 @@ import { DAY_MS, localTime, MINUTE_MS, SECOND_MS } from '#shared/days';
 export const BUDGET = {
   perHour: 120,
   perDay: 600,
+  /** Enough to sign in and pay. */
+  keptForPaying: 20,
   /** The least time between the starts of two background windows of one managed client. */
   backgroundGapMs: 15 * MINUTE_MS,
   backgroundWindowMs: 2 * MINUTE_MS,

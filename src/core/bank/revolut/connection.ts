@@ -6,7 +6,6 @@ import { clearConnectorSecrets } from '#core/store/secret-files';
 import { REVOLUT_REDIRECT_URI } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { localDay, MINUTE_MS } from '#shared/days';
-import type { PaymentDraft } from '#shared/payment-draft';
 import { joinPresent } from '#shared/text';
 import { ApiConnector } from '../api-connector';
 import { WebbankError } from '../errors';
@@ -192,19 +191,12 @@ export class RevolutConnector extends ApiConnector {
     return this.#ledger.fetchTransactions(mcId, from, to);
   }
 
-  submitPayment(
-    mcId: number,
-    draft: PaymentDraft,
-    idempotencyKey: string,
-    _verificationToken?: string | null,
-    existingTransferId?: string | null,
-    inDoubtSince?: string | null,
-  ) {
-    return submitPayment(this.#api, this.#ledger, { mcId, draft, idempotencyKey, inDoubtSince }, existingTransferId);
+  submitPayment(mcId: number, order: Bank.PaymentOrder) {
+    return submitPayment(this.#api, this.#ledger, mcId, order);
   }
 
-  tracePayment(mcId: number, { draft, idempotencyKey, transferId, createdAt }: Bank.PaymentInDoubt) {
-    return tracePayment(this.#api, { mcId, draft, idempotencyKey, inDoubtSince: createdAt }, transferId);
+  tracePayment(mcId: number, payment: Bank.PaymentInDoubt) {
+    return tracePayment(this.#api, mcId, payment);
   }
 
   checkWaitingPayment(mcId: number, ref: string, hints: Bank.WaitingPaymentHints) {

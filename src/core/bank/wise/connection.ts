@@ -193,14 +193,8 @@ export class WiseConnector extends ApiConnector {
     return getPaymentQuote(this.#api, mcId, draft);
   }
 
-  submitPayment(
-    mcId: number,
-    draft: PaymentDraft,
-    idempotencyKey: string,
-    _verificationToken?: string | null,
-    existingTransferId?: string | null,
-  ) {
-    return submitPayment(this.#api, this.#balances, { mcId, draft, idempotencyKey }, existingTransferId);
+  submitPayment(mcId: number, order: Bank.PaymentOrder) {
+    return submitPayment(this.#api, this.#balances, mcId, order);
   }
 
   ledgerIdOf(mcId: number, draft: PaymentDraft, transferId: string) {

@@ -1,6 +1,7 @@
 /** The first budget's year: its months, quarters and how much of each has passed. */
 import { range } from '#shared/collections';
-import { addMonths, dayParts, daysBetween, endOfMonth, makeDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { addMonths, daysBetween, endOfMonth, makeDay } from '#shared/days';
+import { shortMonthText } from '#shared/written-days';
 
 export type Granularity = 'year' | 'quarter' | 'month';
 
@@ -54,8 +55,5 @@ export function periodDefs(year: Year, granularity: Granularity): Period[] {
     const yearWords = startMonth === 1 ? `${fiscalYear}` : `FY${fiscalYear}`;
     return range(4).map((index) => period(`Q${index + 1}`, `Q${index + 1} ${yearWords}`, 3 * index, 3));
   }
-  return range(12).map((index) => {
-    const first = dayParts(spanOf(year, index).from);
-    return period(`M${index + 1}`, `${SHORT_MONTH_NAMES[first.month - 1]} ${first.year}`, index, 1);
-  });
+  return range(12).map((index) => period(`M${index + 1}`, shortMonthText(spanOf(year, index).from), index, 1));
 }

@@ -1,4 +1,5 @@
 /** Spreads the years of a plan's lines over the months by the yacht's calendar, and saves her seasons and her pattern. */
+import { transaction } from '#core/store/db';
 import { isoOf, planBounds } from '#shared/budget/engine/calendar';
 import { BudgetError, no } from '#shared/budget/engine/checks';
 import { phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
@@ -14,6 +15,7 @@ import { isOneOf, record, text } from '#shared/values';
 import { attempt, editablePlan, moneyGate } from '../edits/gates';
 import { CURVE_METHODS, movedMonths } from '../edits/line-figures';
 import { changedLines } from '../edits/lines';
+import { planFromForm } from '../edits/plan-from-form';
 import { linesOf } from '../store';
 import { writePlan } from '../store/writers';
 import { type Calendar, monthsOfHeads } from './curves';
@@ -125,9 +127,16 @@ export function shape(mcId: number, fy: number, dry: boolean) {
 }
 
 /** Seasons and the pattern move no money: they may be saved whatever the plan's status, and nothing is reshaped. */
-function changePlan(mcId: number, fy: number, change: (plan: PlanBody) => Partial<PlanBody>) {
-  const { qzid, body } = editablePlan(mcId, fy);
-  writePlan(mcId, { qzid, body: { ...body, ...change(body) } });
+function changePlan(
+  mcId: number,
+  fy: number,
+  change: (plan: PlanBody) => Partial<PlanBody>,
+  opened: Partial<PlanBody> | null = null,
+) {
+  const plan = editablePlan(mcId, fy);
+  transaction(() => {
+    writePlan(mcId, { qzid: plan.qzid, body: planFromForm(mcId, plan, change(plan.body), opened) });
+  });
   return { ok: true as const };
 }
 
@@ -149,13 +158,13 @@ function checkedSeasons(given: readonly unknown[]): Season[] {
   }
 }
 
-export function saveSeasons(mcId: number, fy: number, given: readonly unknown[]) {
-  return attempt(() =>
-    changePlan(mcId, fy, () => {
-      const seasons = checkedSeasons(given);
-      return { seasons, season: firstWindow(seasons) };
-    }),
-  );
+/** `opened` are the seasons that the form was opened with. */
+export function saveSeasons(mcId: number, fy: number, given: readonly unknown[], opened: Season[] | null = null) {
+  return attempt(() => {
+    const seasons = checkedSeasons(given);
+    const seen = opened && { seasons: opened, season: firstWindow(opened) };
+    return changePlan(mcId, fy, () => ({ seasons, season: firstWindow(seasons) }), seen);
+  });
 }
 
 export function savePattern(mcId: number, fy: number, pattern: string) {

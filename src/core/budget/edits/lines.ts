@@ -8,7 +8,7 @@ import { BudgetError, no } from '#shared/budget/engine/checks';
 import type { PhasingPlan } from '#shared/budget/engine/phasing';
 import { phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
 import type { LineBody, LineRow, PlanRow, TotalScope } from '#shared/budget/plan/records';
-import { rate } from '#shared/budget/words/formats';
+import { say0250 } from '#shared/budget/words/screen-formats';
 import { now } from '#shared/clock';
 import { indexBy, sumBy } from '#shared/collections';
 import { stableStringify } from '#shared/stable-json';
@@ -206,7 +206,7 @@ export function setTotal(mcId: number, fy: number, target: number, scope: TotalS
     const result = reachTotal(asked);
     if (result.refused) {
       const { code, movable_minor } = result;
-      const sentence = `Only ${rate(movable_minor, plan.body.currency)} can move without unlocking a line.`;
+      const sentence = say0250('refusals.2884_total', { movable_minor }, plan.body.currency);
       return { ...refusal(sentence, code), movable_minor };
     }
 

@@ -7,15 +7,16 @@ import { lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies
 import type { Funding, Keyed, LineBody, PlanBody, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { money0 } from '#shared/minor-money';
 import { stableStringify } from '#shared/stable-json';
-import { isOneOf, type JsonRecord, texts } from '#shared/values';
+import { isOneOf, type JsonRecord, record, texts } from '#shared/values';
+import { money0 } from '#shared/written-money';
 import { BUDGET_CODES } from '../network/refusals';
 import { type BudgetRefusal, BudgetWriteError, refusal } from '../refusal';
 import { lineOf, linesOf, planOfLine } from '../store';
 import { writeAlloc, writePlan } from '../store/writers';
 import { attempt, CARRIED_UNTIL_SYNC, editablePlan } from './gates';
 import { changedLines } from './lines';
+import { planFromForm } from './plan-from-form';
 import { checkFigures, writeLine } from './write-line';
 
 const NOTE_LENGTH = 2000;
@@ -108,7 +109,8 @@ export function saveMatch(mcId: number, fiscalYear: number, lineQzid: string, se
 export function saveUse(mcId: number, fiscalYear: number, use: PlanUse): Saved {
   return attempt((): Saved => {
     const plan = editablePlan(mcId, fiscalYear, CARRIED_UNTIL_SYNC);
-    const body = { ...plan.body, use: { ...plan.body.use, ...use } };
+    const done = use.done ? { done: { ...record(plan.body.use?.done), ...record(use.done) } } : {};
+    const body = { ...plan.body, use: { ...plan.body.use, ...use, ...done } };
     const stored = linesOf(mcId, plan.qzid);
     const figured = withFigures(stored, body);
     if (moneyEditable(body)) {
@@ -138,8 +140,14 @@ function withSeason(plan: PlanBody, { from, to }: SeasonWindow): PlanBody {
   return { ...plan, season: { from, to }, seasons };
 }
 
-/** `phasing` is twelve shares in basis points. */
-export function savePhasing(mcId: number, fiscalYear: number, phasing: unknown, season: SeasonWindow | null): Saved {
+/** `phasing` is twelve shares in basis points, and `opened` those that the form was opened with. */
+export function savePhasing(
+  mcId: number,
+  fiscalYear: number,
+  phasing: unknown,
+  season: SeasonWindow | null,
+  opened: unknown = null,
+): Saved {
   return attempt((): Saved => {
     const plan = editablePlan(mcId, fiscalYear, CARRIED_UNTIL_SYNC);
     if (!moneyEditable(plan.body)) {
@@ -147,7 +155,10 @@ export function savePhasing(mcId: number, fiscalYear: number, phasing: unknown, 
     }
     if (phasing !== null && !isCurve(phasing))
       return refusal('The twelve months must add up to 100%', BUDGET_CODES.badFigures);
-    const phased = phasing ? { ...plan.body, phasing_bp: phasing, phasing_from: 'person' } : plan.body;
+    const seen = isCurve(opened) ? { phasing_bp: opened } : null;
+    const phased = phasing
+      ? planFromForm(mcId, plan, { phasing_bp: phasing, phasing_from: 'person' }, seen)
+      : plan.body;
     const body = season ? withSeason(phased, season) : phased;
     const stored = linesOf(mcId, plan.qzid);
     // Written again as it was, a line would undo what a colleague changes on it meanwhile.

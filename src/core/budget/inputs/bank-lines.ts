@@ -77,16 +77,19 @@ function* tieRefunds(
     supplierOf,
   );
   const untied = refunds.filter((refund) => {
-    const purchase = maxBy(bought.get(supplierOf(refund)) ?? [], ({ date }) => (date <= refund.date ? dayOf(date) : 0));
+    const before = (bought.get(supplierOf(refund)) ?? []).filter(({ date }) => date <= refund.date);
+    const purchase = maxBy(before, ({ date }) => dayOf(date));
     Object.assign(refund, purchase && { refunds: purchase.target, category: purchase.category });
     return !purchase;
   });
   if (untied.length === 0) return;
-  const categories = new Map<string, string | null>();
+  const earlier = new Map<string, Pick<MoneyItem, 'date' | 'category'>>();
   yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, ({ row, txn }) => {
-    categories.set(nameKey(txn.partnerName ?? ''), row.category);
+    const supplier = nameKey(txn.partnerName ?? '');
+    // The company's banks come one after the other.
+    if (row.date >= (earlier.get(supplier)?.date ?? '')) earlier.set(supplier, row);
   });
-  for (const refund of untied) refund.category = categories.get(supplierOf(refund)) ?? refund.category;
+  for (const refund of untied) refund.category = earlier.get(supplierOf(refund))?.category ?? refund.category;
 }
 
 /** `boxed` are the withdrawals that went into a cash box. */
@@ -103,7 +106,7 @@ export function* txnsOf(
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
   const unseen = paymentsNamed(window, billPaidBy);
-  const wages = wageDays(primary);
+  const wages = wageDays(primary, window);
   for (const [payment, day] of wages) if (window.from <= day && day <= window.to) unseen.set(payment, payment);
   const items: MoneyItem[] = [];
   const take = ({ mcId, row, txn, stayedInCompany, split }: PaymentOut, move?: 'refund_in') => {

@@ -124,7 +124,8 @@ export async function inputOf(
     as_of_at: `${nowIso().slice(0, 19)}Z`,
     time_zone: timeZoneOf(primary),
     against: changesBaseOf(primary, view),
-    roster_year_minor: isVessel ? payrollYear(primary) : null,
+    // The roster's year is in euros.
+    roster_year_minor: isVessel && plan.body.currency === 'EUR' ? payrollYear(primary) : null,
     // Last, so that all of the above is of the same moment as the money's snapshot.
     money: await moneyOf(primary, { ...windowOf(plan.body), currency: plan.body.currency, reserve, lines }),
   };

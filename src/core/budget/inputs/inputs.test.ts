@@ -125,6 +125,8 @@ test('what a supplier gives back lowers the line of the purchase, and cash in a 
   pay(core, 'back', 'Refunds', { amount: 250, direction: 'in', partnerName: 'SAILS', date: '2026-04-02' });
   pay(core, 'policy', 'Insurance', { amount: -300, partnerName: 'Insurer', date: '2025-11-02' });
   pay(core, 'unused', 'Refunds', { amount: 40, direction: 'in', partnerName: 'Insurer', date: '2026-01-09' });
+  // What the same supplier sold after the refund has nothing to do with it.
+  pay(core, 'survey', REPAIRS, { amount: -100, partnerName: 'Insurer', date: '2026-05-09' });
 
   pay(core, 'atm', 'Cash & ATM', { amount: -200 });
   const atm = await targetOf('atm');
@@ -139,7 +141,7 @@ test('what a supplier gives back lowers the line of the purchase, and cash in a 
   });
   await core.sync();
   const report = await bridge.budget2Report(mcId, 2026);
-  expect(report?.lines).toMatchObject([{ paid_minor: -4000 }, { paid_minor: 70_000 }]);
+  expect(report?.lines).toMatchObject([{ paid_minor: -4000 }, { paid_minor: 80_000 }]);
 });
 
 test('a cost on a charter’s days is the yacht’s own until a person puts it on the advance', async () => {
@@ -209,8 +211,13 @@ test('cash moves, unpaid payroll, the roster and the maintenance jobs', async ()
     const slip = { run_id: id, contract_id: id, period: `2026-0${id}`, net_cents: 250_000, currency: 'EUR' };
     insertRow('payroll_payslips', { ...own, ...slip, status: id === 1 ? 'paid' : 'computed' });
   }
+  // What a colleague earns in dollars is owed at the day's rate, and not in the roster's euros.
+  insertRow('payroll_contracts', { ...own, id: 3, employee_name: 'Crew', monthly_amount: 900, currency: 'USD' });
+  const dollars = { run_id: 2, contract_id: 3, period: '2026-02', net_cents: 70_000, currency: 'USD' };
+  insertRow('payroll_payslips', { ...own, ...dollars, status: 'computed' });
   expect((await moneyOf(core)).map(({ what, amount_minor }) => [what, amount_minor])).toEqual([
     ['Payroll · February 2026', 250_000],
+    ['Payroll · February 2026', 64_173],
     ['Cash spent', 4500],
     ['Refund', 1200],
     ['Count difference', -300],

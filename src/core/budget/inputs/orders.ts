@@ -3,6 +3,7 @@ import { listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps'
 import { eachRow, itemOf, orderOf, type RowOf, receiptsOf } from '#core/provisioning/store/records';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
+import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
@@ -18,7 +19,6 @@ import {
   orderPlacement,
   planLookups,
 } from '#shared/provisioning/order/budget-money';
-import { LANDED_KINDS } from '#shared/provisioning/order/rules';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
@@ -90,8 +90,10 @@ export function orderDays(mcId: number, orders: readonly OrderRow[]) {
   };
 }
 
-function isLanded({ landed }: MoneyItem): boolean {
-  return isOneOf(landed, LANDED_KINDS);
+type Landed = MoneyItem & { landed: (typeof LANDED_KINDS)[number] };
+
+function isLanded(item: MoneyItem): item is Landed {
+  return isOneOf(item.landed, LANDED_KINDS);
 }
 
 /** A bill that no person has placed lands where its order does. */

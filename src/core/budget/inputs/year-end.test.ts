@@ -163,12 +163,17 @@ test('wages stay in the year of their run when they are paid after it, and count
   sql("UPDATE payroll_settlements SET status = 'paid', transfer_id = 'agency'").run();
   const wages = { date: '2026-01-03', currency: 'EUR' };
   upsertTransactions(mcId, [
-    bankTransaction({ id: 'mate', ...wages, amount: -3000 }),
-    bankTransaction({ id: 'TRANSFER-agency', ...wages, amount: -4200 }),
+    bankTransaction({ id: 'mate', ...wages, amount: -3000, reference: 'Salary December 2025 QZY-1-202512-2' }),
+    bankTransaction({ id: 'TRANSFER-agency', ...wages, amount: -4200, reference: 'Payroll QZS-1-202512-1' }),
   ]);
   for (const id of ['mate', 'TRANSFER-agency']) setCategory(mcId, id, 'Payroll & crew', 'manual');
-  expect(await totals()).toEqual([
+  const inTheYearOfTheRun = [
     [720_000, 720_000],
     [0, 0],
-  ]);
+  ];
+  expect(await totals()).toEqual(inTheYearOfTheRun);
+
+  // A captain's computer has no payroll.
+  for (const table of ['payslips', 'settlements', 'runs']) sql(`DELETE FROM payroll_${table}`).run();
+  expect(await totals()).toEqual(inTheYearOfTheRun);
 });

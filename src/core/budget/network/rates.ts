@@ -61,11 +61,16 @@ export function toPlan(
 }
 
 /** Brings money into the plan's currency at the rate of its day. Without a rate it keeps its own amount, and says so. */
-export function inPlan(item: MoneyItem, ownCurrency: string | null, planCurrency: string): MoneyItem {
+export function inPlan(
+  item: MoneyItem,
+  ownCurrency: string | null,
+  planCurrency: string,
+  rateDay = item.date,
+): MoneyItem {
   const currency = (ownCurrency || planCurrency).toUpperCase();
   if (currency === planCurrency.toUpperCase()) return item;
   const original = { minor: item.amount_minor, currency };
-  const [converted] = toPlan(item.amount_minor, currency, planCurrency, item.date) ?? [];
+  const [converted] = toPlan(item.amount_minor, currency, planCurrency, rateDay) ?? [];
   return converted === undefined
     ? { ...item, original, unconverted: true }
     : { ...item, original, amount_minor: converted };

@@ -7,6 +7,8 @@ import { KEY_STEP_CODE } from '#core/identity/payment-key';
 import { type FullAnswer, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { NeedsSignIn } from '#core/network/errors';
+import { SERVICE_NAME } from '#shared/addresses';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isOneOf, isRecord, type JsonRecord, record, textOrNull } from '#shared/values';
@@ -15,6 +17,7 @@ import { rememberPilot } from './pilot';
 import { BUDGET_CODES, budgetCodeSentence, refusalOfCode } from './refusals';
 
 const TIMEOUT_MS = 30 * SECOND_MS;
+const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME} — this needs it.`;
 const CONFIRM_WITH_KEY = 'Confirm it with your payment key — Face ID, Touch ID or your passkey';
 
 /** On a conditional read the service words these refusals itself. */
@@ -33,8 +36,9 @@ export type CallResult<Fields> = ({ ok: true } & Fields) | CallFailure;
 
 type Method = 'GET' | 'POST';
 
-export function unreachable(): CallFailure {
-  return { ...refusal(budgetCodeSentence(null)), offline: true };
+/** `why` is what kept the call from going out. */
+export function unreachable(why?: unknown): CallFailure {
+  return { ...refusal(why instanceof NeedsSignIn ? SIGN_IN_FIRST : budgetCodeSentence(null)), offline: true };
 }
 
 export function syncInBackground(mcId: number): void {
@@ -60,7 +64,7 @@ async function exchange(
     return { ok: true, ...answer };
   } catch (error) {
     log.info(`[budget] mc=${mcId} ${method} ${route.split('?')[0]}: ${errorText(error, 120)}`);
-    return unreachable();
+    return unreachable(error);
   }
 }
 

@@ -7,8 +7,9 @@ import { spreadBy, spreadEven, spreadWeights } from '#shared/budget/engine/sprea
 import { headShapeOf } from '#shared/budget/plan/patterns';
 import type { LineBody, LineRow } from '#shared/budget/plan/records';
 import { sumBy } from '#shared/collections';
-import { daysInMonth, SHORT_MONTH_NAMES } from '#shared/days';
+import { daysInMonth } from '#shared/days';
 import { isOneOf } from '#shared/values';
+import { SHORT_MONTH_NAMES } from '#shared/written-days';
 import { bodiesBesides, type Calendar, curveByRule, inShapingOrder } from '../calendar/curves';
 import { CURVE_METHODS, FIXED_METHODS } from '../edits/line-figures';
 import { inKeyOrder } from './amounts';

@@ -3,8 +3,8 @@ import { big, rhu } from '#shared/budget/engine/exact';
 import type { LineBody } from '#shared/budget/plan/records';
 import { money0 } from '#shared/budget/words/formats';
 import { sumBy, unique } from '#shared/collections';
-import { formatNumber } from '#shared/money';
 import { isPresent } from '#shared/values';
+import { formatNumber } from '#shared/written-money';
 import type { LastYear, LastYearEntry } from './last-year';
 import type { SeedFlag } from './records';
 

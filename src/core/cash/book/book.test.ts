@@ -33,7 +33,8 @@ async function withBox(as: DemoPersonName = 'manager') {
 
 describe('reading', () => {
   test('callers share one read, and the kept copy answers only when the service does not', async () => {
-    const { bridge, sandbox, mcId, box, moves, core } = await withBox();
+    const { bridge, sandbox, mcId, box, books, moves, core } = await withBox();
+    books.open(AURELIA, { currency: 'JPY', opening_minor: 5000 });
     expect(await bridge.cashSwitches()).toEqual({});
     const [first, second] = await Promise.all([bridge.cashBook(mcId), bridge.cashBook(mcId)]);
     expect(second).toEqual(first);
@@ -45,10 +46,10 @@ describe('reading', () => {
     await backgroundIdle();
 
     sandbox.setOffline(true);
-    expect(await bridge.cashBook(mcId)).toMatchObject({ stale: true, book: { boxes: [{ balanceMinor: 98_750 }] } });
+    expect(await bridge.cashBook(mcId)).toMatchObject({ stale: true, book: { boxes: [{ balanceMinor: 98_750 }, {}] } });
     expect(await bridge.cashMoves(mcId, box)).toMatchObject({ stale: true, items: [{ balanceAfterMinor: 98_750 }] });
     expect(await bridge.cashCounts(mcId, box)).toMatchObject({ error: expect.stringContaining('did not answer') });
-    expect(await bridge.cashFleet()).toMatchObject([{ mcId, byCurrency: { EUR: 98_750 }, boxes: 1 }]);
+    expect(await bridge.cashFleet()).toMatchObject([{ mcId, byCurrency: { EUR: 98_750, JPY: 5000 }, boxes: 2 }]);
 
     sandbox.setOffline(false);
     sandbox.network.features.delete('cash_book');

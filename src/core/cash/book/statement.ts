@@ -4,9 +4,10 @@ import { exportHistory } from '#core/statements/export';
 import type { AccountHolder, CashBookMove, StatementRequest, StatementTransaction } from '#core/statements/records';
 import { listEntities } from '#core/store/companies';
 import { kindWords } from '#shared/cash/move-kinds';
-import { dayParts, endOfMonth, isDay, MONTH_NAMES } from '#shared/days';
+import { endOfMonth, isDay } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
+import { longMonthText } from '#shared/written-days';
 import { monthOf, withBalances } from './balances';
 import { bookUidOf } from './client/kept';
 import { book, moves } from './client/reads';
@@ -88,7 +89,6 @@ export function cashBookRequest({ mcId, companyLabel, bookName, box, moves, mont
   const listed = withBalances(period.opening, byDay);
   const closing = fromMinor(period.closing, currency);
   const from = `${month}-01`;
-  const first = dayParts(from);
   return {
     managedClientId: mcId,
     format: 'pdf',
@@ -98,7 +98,7 @@ export function cashBookRequest({ mcId, companyLabel, bookName, box, moves, mont
     transactions: listed.filter(isPosted).map((move) => moveAsLine(move, box)),
     from,
     to: endOfMonth(month),
-    rangeLabel: `${MONTH_NAMES[first.month - 1]} ${first.year}`,
+    rangeLabel: longMonthText(from),
     clientLabel: companyLabel,
     walletLabel: walletLabelOf(box),
     ...(holder && { accountHolder: holder }),

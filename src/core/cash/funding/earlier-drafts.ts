@@ -1,8 +1,9 @@
 /** One request for the same weeks: which drafts a newer one replaces, and which come too late. */
 import { type CashCall, isAsked, isSameDues, isSameNeed } from '#shared/cash/forecast';
-import { localDay, shortDayText } from '#shared/days';
-import { money2 } from '#shared/minor-money';
+import { localDay } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
+import { shortDayText } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import { parseCashCalls } from '../forecast/records';
 import { callService } from '../forecast/service';
 

@@ -1,4 +1,5 @@
 /** When a notice may be shown, and how its amounts are written. */
+
 import { host } from '#core/base/host';
 import { transaction } from '#core/store/db';
 import { hasFired, recordFired } from '#core/store/notifications-log';
@@ -7,6 +8,7 @@ import { now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import type { Settings } from '#shared/settings';
 import { list } from '#shared/values';
+import { inCurrency, moneyWord } from '#shared/written-money';
 
 export interface Notice extends DesktopNotification {
   /** A key is shown once, ever. */
@@ -49,11 +51,9 @@ export function weekKey(): string {
 }
 
 export function wholeEuros(amount: number | null): string {
-  return amount?.toLocaleString('en-GB', { style: 'currency', currency: 'EUR', maximumFractionDigits: 0 }) ?? '—';
+  return (amount !== null && inCurrency(amount, 'EUR', 0)) || '—';
 }
 
 export function moneyText(amount: number, currency: string | null): string {
-  const code = currency || 'EUR';
-  if (!/^[a-z]{3}$/i.test(code)) return `${amount.toFixed(2)} ${code}`;
-  return amount.toLocaleString('en-GB', { style: 'currency', currency: code });
+  return moneyWord(amount, currency || 'EUR');
 }

@@ -20,7 +20,7 @@ import { type Cancel, now } from '#shared/clock';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { addDays, addMonths, localDay, SECOND_MS, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
-import { round2, toCents } from '#shared/money';
+import { roundMoney, toCents } from '#shared/money';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { guarded, guardedSteps } from './guarded';
@@ -75,7 +75,7 @@ export function historyFrom(mcId: number): string | null {
 function chartBank(client: ManagedClient): ChartBank {
   const balances: Balances = {};
   for (const { currency, amount } of guarded('the accounts', () => accountBalances(client.id)) ?? []) {
-    balances[currency] = round2((balances[currency] ?? 0) + amount);
+    balances[currency] = roundMoney((balances[currency] ?? 0) + amount, currency);
   }
   return {
     key: String(client.id),

@@ -1,8 +1,9 @@
 /** The dates that a company should have in mind. */
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { addDays, dayParts, MONTH_NAMES, makeDay } from '#shared/days';
+import { addDays, dayParts, makeDay } from '#shared/days';
 import { compareText, plural } from '#shared/text';
+import { monthName } from '#shared/written-days';
 import { endingPapers } from '../papers/ending';
 import { guarded } from './guarded';
 import { countRows, type OverviewNeeds } from './needs';
@@ -36,19 +37,19 @@ function openPayroll(mcId: number): ComingItem[] {
   ).get(...scope.args);
   if (!run || !/^\d{4}-(0[1-9]|1[0-2])$/.test(run.period)) return [];
   const date = `${run.period}-28`;
-  return [
-    { label: `Payroll ${MONTH_NAMES[dayParts(date).month - 1]} · ${run.status}`, date, kind: 'payroll', tone: 'none' },
-  ];
+  return [{ label: `Payroll ${monthName(date)} · ${run.status}`, date, kind: 'payroll', tone: 'none' }];
 }
 
-/** A year's claims are due on 30 September of the next. */
-function refundClaims(mcId: number, year: number): ComingItem[] {
+/** A year's claims are due on 30 September of the next, and cannot be made after that. */
+function refundClaims(mcId: number, year: number, today: string): ComingItem[] {
+  const date = makeDay(year + 1, 9, 30);
+  if (date < today) return [];
   const condition = `
     iif(json_valid(body), body ->> 'date', NULL) BETWEEN ? AND ? AND status = 'refund' AND instr(body, '"refund-8th"')`;
   const count = countRows(mcId, 'vat_determinations', condition, makeDay(year, 1, 1), makeDay(year, 12, 31));
   if (count === 0) return [];
   const label = `EU VAT refund claims for ${year} · ${plural(count, 'document')}`;
-  return [{ label, date: `${year + 1}-09-30`, kind: 'refund', tone: 'none' }];
+  return [{ label, date, kind: 'refund', tone: 'none' }];
 }
 
 function dueVatRun(run: OverviewNeeds['vatRun'], today: string): ComingItem[] {
@@ -63,7 +64,7 @@ export function comingItems(mcId: number, today: string, vatRun: OverviewNeeds['
   guarded('what is coming', () => {
     items.push(...expiringDocuments(mcId, today));
     items.push(...openPayroll(mcId));
-    items.push(...refundClaims(mcId, year - 1), ...refundClaims(mcId, year));
+    items.push(...refundClaims(mcId, year - 1, today), ...refundClaims(mcId, year, today));
     items.push(...dueVatRun(vatRun, today));
   });
   return items.sort((a, b) => compareText(a.date, b.date)).slice(0, MAX_ITEMS);

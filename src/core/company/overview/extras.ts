@@ -1,6 +1,7 @@
 /** The figures that a company's dashboard draws. Each is worked out on its own, and is null when it cannot be. */
 import type { Steps } from '#core/base/steps';
 import { companyBanks, scopeIds } from '#core/store/companies';
+import { keptFilings } from '#core/vat/frozen-runs';
 import { glanceFilings } from '#core/vat/runs';
 import { bankName } from '#shared/bank-kinds';
 import type { ChartFacts } from '#shared/chart-facts';
@@ -104,14 +105,17 @@ function balanceLine(facts: ChartFacts, currency: string): BalanceLine {
   return { currency, points: values.map((value) => (value === null ? null : toCents(value))), accounts };
 }
 
-function* vatGlance(mcId: number, time: number, kept: boolean): Steps<VatGlance> {
-  const { label, from, to } = lastQuarter(time);
-  const { returns, refunds } = yield* glanceFilings(mcId, from, to);
+/** Of a run that was kept, what it files: a document that came since is in the next one, or corrects it. */
+function* vatGlance(mcId: number, time: number): Steps<VatGlance> {
+  const quarter = lastQuarter(time);
+  const { label, from, to } = quarter;
+  const kept = keptFilings(scopeIds(mcId), quarter);
+  const { returns, refunds } = kept ?? (yield* glanceFilings(mcId, from, to));
   return {
     period: label,
     returns: returns.map(({ country, currency, netDue }) => ({ country, currency, netDue })),
     refunds: refunds.map(({ country, currency, vat }) => ({ country, currency, vat })),
-    kept,
+    kept: kept !== null,
   };
 }
 
@@ -145,7 +149,7 @@ export function* overviewExtras(mcId: number, charts: ChartFacts | null): Steps<
   const time = now();
   const today = localDay(time);
   const needs = overviewNeeds(mcId, time);
-  const vat = yield* guardedSteps('the VAT glance', () => vatGlance(mcId, time, needs?.vatRun?.kept ?? false));
+  const vat = yield* guardedSteps('the VAT glance', () => vatGlance(mcId, time));
   const currency = guarded('the main currency', () => mainCurrency(scopeIds(mcId)));
   function inMainCurrency<Figure>(what: string, build: (facts: ChartFacts, currency: string) => Figure): Figure | null {
     return charts && currency ? guarded(what, () => build(charts, currency)) : null;

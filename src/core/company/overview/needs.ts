@@ -7,7 +7,7 @@ import type { Balances } from '#shared/balances';
 import { now } from '#shared/clock';
 import { hasVatRun } from '#shared/company-kind';
 import { addDays, addMonths, dayParts, localDay, makeDay } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { accountProfile } from '../account-profile';
 import { guarded } from './guarded';
 
@@ -61,7 +61,7 @@ function waitingPayments(mcId: number): Pick<OverviewNeeds, 'paymentsWaiting' | 
   payments.push(...approvedWaitingToSend(scope.args));
   const paymentsAmount: Balances = {};
   for (const { amount, currency } of payments)
-    paymentsAmount[currency] = round2((paymentsAmount[currency] ?? 0) + amount);
+    paymentsAmount[currency] = roundMoney((paymentsAmount[currency] ?? 0) + amount, currency);
   return { paymentsWaiting: payments.length, paymentsAmount };
 }
 

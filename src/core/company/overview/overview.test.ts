@@ -8,6 +8,7 @@ import { startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
 import { chartFactsOf, FACTS_DAYS, sharedChartFacts } from './chart-facts';
+import { comingItems } from './coming';
 import { overviewExtras } from './extras';
 import { lastQuarter, overviewNeeds } from './needs';
 import { overviewSummary } from './summary';
@@ -112,6 +113,8 @@ test('the dashboard’s figures', () => {
     '2026-07-16 Licence (none)',
     '2026-09-30 EU VAT refund claims for 2025 · 1 document (none)',
   ]);
+  // Past its day a claim is lost, and comes no more.
+  expect(comingItems(mcId, '2026-10-01', null).map(({ kind }) => kind)).toEqual(['payroll']);
   expect(extras).toMatchObject({
     needs: { paymentsWaiting: 2, paymentsAmount: { EUR: 0.2 } },
     spend: { period: 'Q2 2026', rows: [{ cents: 10_000 }] },

@@ -113,15 +113,17 @@ export function editableParticulars(mcId: number, edited: readonly string[] = FA
   return { ...body, sources: Object.fromEntries(sources) };
 }
 
+/** `opened` are the facts with which the form was opened. */
 export function saveTypedParticulars(
   mcId: number,
   typed: RawFacts,
-  by = recordAuthorLabel(),
+  { opened = null, by = recordAuthorLabel() }: { opened?: RawFacts | null; by?: string } = {},
 ): { changed: FactKey[]; refused: FactKey[] } {
   const held = editableParticulars(mcId, Object.keys(typed));
   const { body, changed, refused } = applyTypedFacts(held, typed, by, nowIso());
   if (changed.length > 0) {
-    saveRecord(mcId, PARTICULARS_KIND, { body });
+    const seen = opened && applyTypedFacts(held, opened, by, nowIso()).body;
+    saveRecord(mcId, PARTICULARS_KIND, { body, opened: seen });
     emit('vesselChanged', mcId);
   }
   return { changed, refused };

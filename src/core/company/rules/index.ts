@@ -6,6 +6,8 @@ import { reserveOf } from '#core/budget/store';
 import { accessOf } from '#core/identity/access';
 import { walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
+import { savedFrom } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
 import { dayOf } from '#shared/budget/words/formats';
@@ -129,14 +131,30 @@ export async function cashRules(mcId: number, given: JsonRecord): Promise<{ ok: 
   return { ok: true, cash: cashOf(Object.keys(record(answered.cash)).length > 0 ? answered : body) };
 }
 
+export interface ReserveForm {
+  target_annual_minor: number | null;
+  account: string | null;
+}
+
+/** What others have changed while the form was open stays. */
+function reserveToSend(mcId: number, typed: ReserveForm, opened: ReserveForm | null): JsonRecord {
+  const stored = reserveOf(mcId);
+  const now = stored && { target_annual_minor: stored.body.target_annual_minor, account: stored.body.account ?? null };
+  const thing = { companyUid: companyUidOf(mcId), kind: 'rec.reserve', object: stored?.qzid ?? '' };
+  return savedFrom(thing, { opened: opened && { ...opened }, typed: { ...typed }, now });
+}
+
 export async function reserve(
   mcId: number,
-  { target_annual_minor: target, account }: { target_annual_minor: number | null; account: string | null },
+  typed: ReserveForm,
+  opened: ReserveForm | null = null,
 ): Promise<{ ok: true; reserve: JsonRecord } | Refusal> {
-  if (target === null || !Number.isSafeInteger(target) || target < 0) {
+  const given = typed.target_annual_minor;
+  if (given === null || !Number.isSafeInteger(given) || given < 0) {
     return refusal('Write the amount a year in euros', NOT_AN_AMOUNT);
   }
-  const body = { target_annual_minor: target, ...(account && { account }) };
+  const { target_annual_minor: target, account } = reserveToSend(mcId, typed, opened);
+  const body = { target_annual_minor: target, ...(account ? { account } : {}) };
   const sent = await callSettings(mcId, 'POST', 'budget/reserve', { body });
   if (!sent.ok) return sent;
   await catchUp(primaryOf(mcId));

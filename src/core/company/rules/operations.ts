@@ -1,8 +1,12 @@
 import type { Operations, Sender } from '#bridge/operations';
 import type { CashRules } from '#shared/company/rules';
-import { numberOrNull, record, textOrNull } from '#shared/values';
-import { accounts, cashRules, reserve, rules } from '.';
+import { isRecord, type JsonRecord, numberOrNull, record, textOrNull } from '#shared/values';
+import { accounts, cashRules, type ReserveForm, reserve, rules } from '.';
 import { codeRefusal, managesPeople, memberCompany, NOT_MEMBER, RULES_NEED_ADMIN, refusal } from './source';
+
+function reserveOf({ target_annual_minor: target, account }: JsonRecord): ReserveForm {
+  return { target_annual_minor: numberOrNull(target), account: textOrNull(account) || null };
+}
 
 export const rulesOperations = {
   rules: async (_sender: Sender, id: number) => {
@@ -14,12 +18,16 @@ export const rulesOperations = {
     if (company === null) return NOT_MEMBER;
     return managesPeople(company) ? cashRules(company, record(cash)) : codeRefusal(RULES_NEED_ADMIN);
   },
-  reserve: async (_sender: Sender, id: number, body: { target_annual_minor: number; account?: string | null }) => {
+  reserve: async (
+    _sender: Sender,
+    id: number,
+    body: Partial<ReserveForm> & { opened?: Partial<ReserveForm> | null },
+  ) => {
     const company = memberCompany(id);
     if (company === null) return NOT_MEMBER;
     if (!managesPeople(company)) return refusal('The reserve is set by a person who manages people', RULES_NEED_ADMIN);
-    const { target_annual_minor: target, account } = record(body);
-    return reserve(company, { target_annual_minor: numberOrNull(target), account: textOrNull(account) || null });
+    const { opened, ...typed } = record(body);
+    return reserve(company, reserveOf(typed), isRecord(opened) ? reserveOf(opened) : null);
   },
   accounts: (_sender: Sender, id: number) => {
     const company = memberCompany(id);

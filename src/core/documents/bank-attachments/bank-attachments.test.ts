@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { bankBudgetStatus } from '#core/bank/request-budget';
+import { keep } from '#core/budget/network/rates';
 import { sql } from '#core/store/db';
 import { invoicePdf } from '#sandbox/model/samples';
 import { range } from '#shared/collections';
@@ -147,6 +148,24 @@ test('two invoices that make up one payment both stay, though one of them came f
 });
 
 test.each([
+  ['a copy in dollars of an invoice in euros', 92, { currency: 'USD' }, { total: 92 }, 'payment_proof'],
+  ['an invoice in dollars that makes up the payment with another', 194, { currency: 'USD' }, {}, 'invoice'],
+  ['a copy of one sum, paid in forints', 40_000, {}, {}, 'payment_proof', 'HUF'],
+  ['an invoice of a currency without a rate', 400, { currency: 'TRY' }, {}, 'payment_proof'],
+])('%s', async (_name, paid, copy, supplied, role, currency = 'EUR') => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const day = '2026-06-10';
+  keep({ latest: day, tables: { [day]: { USD: '1.08', HUF: '400' } } });
+  addPayment(mcId, 't', paid, { currency, date: day });
+  linkDocument(addDocument(mcId, { source: 'bank_attachment', ...copy }), 't', { by: 'auto' });
+  linkDocument(addDocument(mcId, supplied), 't');
+  demoteDuplicateBankPrimaries(mcId);
+  expect(rolesOn(mcId, 't')).toContain(`bank_attachment ${role}`);
+});
+
+test.each([
+  { currency: 'USD', invoice_number: null },
   { document_type: 'proforma', invoice_number: null },
   { document_type: 'credit_note', invoice_number: null },
   { invoice_number: "next month's" },

@@ -1,8 +1,7 @@
 /** What the bank was asked about each transfer, and whether it may be asked about more. */
-import { bankKindOf } from '#core/bank/capabilities';
+import { isPortalBank } from '#core/bank/capabilities';
 import { bankRequestsLeft } from '#core/bank/request-budget';
 import { sql } from '#core/store/db';
-import { isPortalKind } from '#shared/bank-kinds';
 
 /** For a payday: asking about a whole ledger would use up the request budget, and then nobody could pay. */
 const REQUESTS_KEPT_BACK = 60;
@@ -49,7 +48,7 @@ export function writeProbe(mcId: number, transferId: string, count: number): voi
 }
 
 export function holdsAttachments(mcId: number): boolean {
-  return isPortalKind(bankKindOf(mcId));
+  return isPortalBank(mcId);
 }
 
 export function mustLeaveRequests(mcId: number): boolean {

@@ -2,21 +2,18 @@
 import { sql } from '#core/store/db';
 import { round6 } from '#shared/money';
 import { oneOf } from '#shared/values';
-import { isOverAllocated } from '../compliance/decide';
+import { isPaidTogether, type PaidSum } from '../as-paid';
 import { normInvoiceNo } from '../consolidate/keys';
 import { linkDocument } from '../links';
 import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';
 import { type DocumentRow, documentRow, type LinkRole, type LinkRow } from '../rows';
 
-type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> &
-  Pick<DocumentRow, 'vendor_name' | 'total' | 'invoice_number'>;
-
-type UnlinkedDocument = Pick<DocumentRow, 'id' | 'document_type' | 'vendor_name' | 'invoice_number'> & {
-  total: number;
-};
+type Invoice = Pick<DocumentRow, 'vendor_name' | 'total' | 'currency' | 'invoice_number'>;
+type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> & Invoice;
+type UnlinkedDocument = Pick<DocumentRow, 'id' | 'document_type'> & Invoice & { total: number };
 
 const BANK_PRIMARIES = `
-  SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total, doc.invoice_number
+  SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total, doc.currency, doc.invoice_number
   FROM document_links AS link
   CROSS JOIN parsed_invoices AS doc INDEXED BY idx_parsed_invoices_from_bank ON doc.id = link.invoice_id
   WHERE link.managed_client_id = @mcId AND link.status = 'active' AND link.role IN ('invoice', 'receipt')
@@ -32,15 +29,19 @@ function relink(mcId: number, transferId: string, invoiceId: number, role: LinkR
 
 /** Whether the payment is large enough for the bank's document and the others on it, so that it repeats none of them. */
 function isPaidBesideOthers(mcId: number, transferId: string, invoiceId: number): boolean {
-  const sums = sql<{ paid: number | null; asked: number }>(`
-    SELECT abs(txn.amount) AS paid, total(abs(coalesce(link.allocated_amount, doc.total))) AS asked
+  const sums = sql<PaidSum>(`
+    SELECT coalesce(link.allocated_amount, doc.total) AS total, coalesce(link.allocated_currency, doc.currency) AS currency,
+      txn.amount AS paid, txn.currency AS paid_in, txn.date AS paid_on
     FROM parsed_invoices AS doc
     LEFT JOIN document_links AS link ON link.invoice_id = doc.id AND link.managed_client_id = @mcId
       AND link.transfer_id = @transferId AND link.status = 'active'
-    JOIN bank_transactions AS txn ON txn.managed_client_id = @mcId AND txn.transfer_id = @transferId
-    WHERE doc.id = @invoiceId OR link.role IN ('invoice', 'receipt')
-  `).get({ mcId, transferId, invoiceId });
-  return sums !== undefined && sums.paid !== null && !isOverAllocated(sums.asked, sums.paid);
+    LEFT JOIN bank_transactions AS txn ON txn.managed_client_id = @mcId AND txn.transfer_id = @transferId
+    WHERE doc.id = @invoiceId OR doc.id IN (
+      SELECT invoice_id FROM document_links WHERE managed_client_id = @mcId AND transfer_id = @transferId
+        AND status = 'active' AND role IN ('invoice', 'receipt')
+    )
+  `).all({ mcId, transferId, invoiceId });
+  return isPaidTogether(sums);
 }
 
 export function roleRespectingPrimary(mcId: number, transferId: string, invoiceId: number, wanted: LinkRole): LinkRole {
@@ -76,8 +77,9 @@ export function demoteDuplicateBankPrimaries(mcId: number, onlyTransferId?: stri
 /** A supplier's monthly invoices often have one total, and then only their numbers tell them apart. */
 function mayBeTwins(copy: BankPrimary, doc: UnlinkedDocument): boolean {
   const numbers = [copy, doc].map((each) => normInvoiceNo(each.invoice_number)).filter(Boolean);
+  const currencies = [copy, doc].map(({ currency }) => currency).filter(Boolean);
   const difference = Math.abs(Math.abs(doc.total) - Math.abs(copy.total ?? 0));
-  return round6(difference) <= 0.01 && new Set(numbers).size <= 1;
+  return round6(difference) <= 0.01 && [numbers, currencies].every((known) => new Set(known).size <= 1);
 }
 
 /**
@@ -88,7 +90,7 @@ export function restoreUnlinkedTwins(mcId: number): number {
   const copies = sql<BankPrimary>(BANK_PRIMARIES).all({ mcId });
   if (copies.length === 0) return 0;
   const unlinked = sql<UnlinkedDocument>(`
-    SELECT id, document_type, vendor_name, invoice_number, total FROM parsed_invoices AS doc
+    SELECT id, document_type, vendor_name, invoice_number, total, currency FROM parsed_invoices AS doc
     WHERE managed_client_id = ? AND source IS NOT 'bank_attachment' AND linked_transfer_id IS NULL AND total IS NOT NULL
       AND NOT EXISTS (SELECT 1 FROM document_links WHERE invoice_id = doc.id AND status = 'active')
       AND id NOT IN (${RETIRED_DOCUMENTS}) AND linked_by IS NOT 'dismissed'

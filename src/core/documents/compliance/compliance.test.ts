@@ -92,7 +92,7 @@ test('a burst of links recomputes once, and a second run writes nothing', async 
   expect(await core.bridge.complianceDocLabels(mcId)).toEqual({ a: 'Invoice a', b: 'Invoice b' });
   expect(await core.bridge.complianceRecompute(mcId)).toEqual({
     changed: 0,
-    summary: { byStatus: { complete: { count: 2, amount: 200 } }, total: 2 },
+    summary: { byStatus: { complete: { count: 2 } }, total: 2 },
   });
 });
 

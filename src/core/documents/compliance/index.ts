@@ -5,7 +5,6 @@ import { backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { atOnce, eachInSteps, inTurns, type Steps } from '#core/base/steps';
-import { ecbTables } from '#core/budget/network/rates';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql, transaction } from '#core/store/db';
@@ -13,12 +12,11 @@ import * as managed from '#core/store/managed-clients';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { SerialQueues } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
-import { convert } from '#shared/budget/engine/convert';
 import type { Cancel } from '#shared/clock';
 import { chunk, getOrCreate, sumBy } from '#shared/collections';
-import { currencyDecimals } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, records, text, trimmedOrNull } from '#shared/values';
+import { type PaidSum, totalAsPaid } from '../as-paid';
 import { setLinksChangedListener } from '../links/notices';
 import { type VerdictColumns, verdictOfRow } from '../links/verdict';
 import type { DocumentRow, LinkRow } from '../rows';
@@ -36,16 +34,11 @@ import { getTxnCompliance, type TxnCompliance } from './reports';
 
 const RECOMPUTE_DELAY_MS = 500;
 const ROWS_PER_STEP = 1000;
-/** Of an exchanged payment, the bank's margin and fee. */
-const EXCHANGE_MARGIN = 0.04;
 
 type CoverRow = VerdictColumns &
+  PaidSum &
   Pick<LinkRow, 'transfer_id' | 'invoice_id' | 'role' | 'allocated_amount' | 'verify_status'> &
-  Pick<DocumentRow, 'total' | 'currency' | 'fiscal_flags' | 'ai_discrepancies'> & {
-    paid: number | null;
-    paid_in: string | null;
-    paid_on: string | null;
-  };
+  Pick<DocumentRow, 'fiscal_flags' | 'ai_discrepancies'>;
 
 type JudgedRow = Case['row'] &
   Pick<TransactionRow, 'transfer_id' | 'compliance_status' | 'compliance_detail'> & {
@@ -80,16 +73,6 @@ function findOverAllocatedInvoices(mcId: number): Set<number> {
   return new Set(documents.filter(({ allocated, total }) => isOverAllocated(allocated, total)).map(({ id }) => id));
 }
 
-/** By the rate of the day. Where that nearly makes the payment, the rest is what the bank takes for the exchange. */
-function totalAsPaid({ total, currency, paid, paid_in: paidIn, paid_on: paidOn }: CoverRow): number | null {
-  if (total === null || paid === null || !currency || !paidIn || !paidOn || currency === paidIn) return total;
-  const minor = Math.round(Math.abs(total) * 10 ** currencyDecimals(currency));
-  const { amount_minor: converted } = convert(minor, currency, paidIn, paidOn, ecbTables());
-  if (converted === null) return total;
-  const amount = converted / 10 ** currencyDecimals(paidIn);
-  return Math.abs(amount - Math.abs(paid)) <= Math.abs(paid) * EXCHANGE_MARGIN ? paid : amount;
-}
-
 function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
   const overAllocated = findOverAllocatedInvoices(mcId);
   const rows = sql<CoverRow>(`
@@ -106,7 +89,7 @@ function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
     getOrCreate(byTransfer, row.transfer_id, () => []).push({
       role: row.role,
       allocated: row.allocated_amount,
-      total: totalAsPaid(row),
+      total: totalAsPaid(row) ?? row.total,
       verdict: verdictOfRow(row, row.fiscal_flags),
       failed: row.verify_status === 'failed' || overAllocated.has(row.invoice_id),
       hasHighDiscrepancy: records(parseJson(row.ai_discrepancies)).some(({ severity }) => severity === 'high'),

@@ -6,7 +6,6 @@ import { placeholders, sql } from '#core/store/db';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { minBy } from '#shared/collections';
 import { addDays, daysBetween, utcDay } from '#shared/days';
-import { round6 } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isKeyOf, parseJson, recordOrNull } from '#shared/values';
 import { type DocumentLinkDto, listLinksForTransfer } from '../links/lists';
@@ -55,8 +54,8 @@ export interface CompliancePeriod {
 }
 
 export interface ComplianceSummary {
-  /** `amount` adds up absolute amounts. */
-  byStatus: Partial<Record<ComplianceStatus, { count: number; amount: number }>>;
+  /** Without sums, as the transactions may be in several currencies. */
+  byStatus: Partial<Record<ComplianceStatus, { count: number }>>;
   total: number;
 }
 
@@ -138,16 +137,15 @@ export function primaryDocLabelByTransfer(mcId: number, from: string | null = nu
 }
 
 function summarize(mcIds: number[], period: CompliancePeriod | null | undefined): ComplianceSummary {
-  const groups = sql<{ status: ComplianceStatus; count: number; amount: number }>(`
-    SELECT compliance_status AS status, count(*) AS count, total(abs(amount)) AS amount FROM bank_transactions
+  const groups = sql<{ status: ComplianceStatus; count: number }>(`
+    SELECT compliance_status AS status, count(*) AS count FROM bank_transactions
     WHERE managed_client_id IN (${placeholders(mcIds)}) AND compliance_status IS NOT NULL AND ${IN_PERIOD}
     GROUP BY managed_client_id, compliance_status
   `).all(...mcIds, { from: period?.from || null, to: period?.to || null });
   const summary: ComplianceSummary = { byStatus: {}, total: 0 };
   // By bank, as the index has them: to group them by status alone, SQLite would sort every transaction.
-  for (const { status, count, amount } of groups) {
-    const before = summary.byStatus[status] ?? { count: 0, amount: 0 };
-    summary.byStatus[status] = { count: before.count + count, amount: round6(before.amount + amount) };
+  for (const { status, count } of groups) {
+    summary.byStatus[status] = { count: (summary.byStatus[status]?.count ?? 0) + count };
     summary.total += count;
   }
   return summary;

@@ -7,7 +7,7 @@ import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
-import { linkDocument } from '../links';
+import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { listLinksForInvoice } from '../links/lists';
 import { documentRow } from '../rows';
 import { mergeDocumentInto } from './fold';
@@ -138,4 +138,24 @@ test('a person takes a folded document out again, with all that was its own, and
   expect(column('SELECT invoice_id FROM vat_doc_overrides')).toEqual([other]);
   expect([foldedPapers(kept), resolveDocRef(mcId, 'bank-att:7')]).toEqual([[], other]);
   expect((await consolidateNow()).merged).toBe(0);
+});
+
+test('what a person said of one copy is not held against the payment of the other, and holds again once they part', async () => {
+  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+  const kept = addDocument(mcId, invoice);
+  const other = addDocument(mcId, { ...invoice, source: 'bank_attachment' });
+  const paymentsOf = (id: number) => listLinksForInvoice(id).map(({ transferId }) => transferId);
+  linkDocument(kept, 't', { by: 'auto' });
+  for (const transferId of ['t', 'u']) linkDocument(other, transferId, { by: 'auto', force: true });
+  for (const { id } of listLinksForInvoice(other)) unlinkDocument(id);
+  dismissDocument(other);
+  await consolidateNow();
+  const relink = (id: number, transferId: string) => {
+    for (const link of listLinksForInvoice(id)) unlinkDocument(link.id, 'auto');
+    return linkDocument(id, transferId, { by: 'auto', force: true }).ok;
+  };
+  expect([paymentsOf(kept), relink(kept, 'u'), relink(kept, 't')]).toEqual([['t'], false, true]);
+
+  undoFold(kept, foldedPapers(kept)[0]?.foldId ?? 0);
+  expect([relink(other, 't'), documentRow(other)?.linked_by, paymentsOf(kept)]).toEqual([false, 'dismissed', ['t']]);
 });

@@ -3,6 +3,7 @@ import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { linksOf, syncAliasColumns } from '../links';
+import { type DecisionRow, liftContradicted } from '../links/decisions';
 import { type DocumentRow, documentRow, type LinkRow, READING_COLUMNS, roleRank, updateDocument } from '../rows';
 import { recordAlias } from './identity';
 import { networkDocRef } from './keys';
@@ -89,11 +90,6 @@ function moveReferences({ id: keeperId, managed_client_id }: DocumentRow, merged
     `tolvik-pair:${mergedId}`,
   );
   sql('UPDATE vat_doc_overrides SET managed_client_id = ? WHERE invoice_id = ?').run(managed_client_id, keeperId);
-  // A copy is often dismissed because the other is linked.
-  sql(`
-    DELETE FROM document_decisions WHERE invoice_id = @keeperId AND decision = 'dismissed'
-      AND EXISTS (SELECT 1 FROM document_links WHERE invoice_id = @keeperId AND status = 'active')
-  `).run({ keeperId });
   return moved;
 }
 
@@ -160,18 +156,20 @@ interface Fold {
   merged: DocumentRow;
   links: LinkRow[];
   moved: MovedReference[];
+  lifted: DecisionRow[];
   reason: string;
 }
 
 /** With all that it takes to undo the fold. */
-function logFold({ keeper, merged, links, moved, reason }: Fold): void {
+function logFold({ keeper, merged, links, moved, lifted, reason }: Fold): void {
   const intoRef = networkDocRef({ ...keeper, capability_id: keeper.capability_id || merged.capability_id });
   const fromRefs = unique([merged, keeper].map(networkDocRef)).filter((ref) => ref !== null && ref !== intoRef);
   const jsonOrNull = (entries: unknown[]) => (entries.length > 0 ? JSON.stringify(entries) : null);
   sql(`
     INSERT INTO document_merge_log
-      (keeper_id, merged_id, reason, merged_row, links, managed_client_id, net_from_refs, net_into_ref, keeper_row, moved)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+      (keeper_id, merged_id, reason, merged_row, links, managed_client_id, net_from_refs, net_into_ref, keeper_row, moved,
+       lifted)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
   `).run(
     keeper.id,
     merged.id,
@@ -183,6 +181,7 @@ function logFold({ keeper, merged, links, moved, reason }: Fold): void {
     intoRef,
     JSON.stringify(keeper),
     jsonOrNull(moved),
+    jsonOrNull(lifted),
   );
 }
 
@@ -194,13 +193,14 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     if (!keeper || !merged || keeperId === mergedId) return false;
     const links = linksOf(mergedId);
     moveLinks(keeperId, links);
+    const lifted = liftContradicted(keeperId, mergedId);
     const moved = moveReferences(keeper, mergedId);
     moveHosting(keeper, merged);
     takeFileAndReading(keeper, merged);
     for (const ref of referencesOf(merged)) {
       if (ref !== keeper.qzid) recordAlias(merged.managed_client_id, ref, keeperId, reason);
     }
-    logFold({ keeper, merged, links, moved, reason });
+    logFold({ keeper, merged, links, moved, lifted, reason });
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(mergedId);
     syncAliasColumns(keeperId);
     return true;

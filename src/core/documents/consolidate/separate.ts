@@ -3,12 +3,12 @@ import { queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { isRecord, parseJson, record, records, text } from '#shared/values';
 import { syncAliasColumns } from '../links';
-import { recordDecision } from '../links/decisions';
+import { type DecisionRow, recordDecision } from '../links/decisions';
 import { type DocumentColumns, type DocumentRow, documentRow, type LinkRow, updateDocument } from '../rows';
 import { referencesOf, TAKEN_COLUMNS } from './fold';
 import { afterFold, SAME_FILE } from './index';
 
-/** A row of `document_merge_log`. Folds of earlier releases have neither of the last two. */
+/** A row of `document_merge_log`. Folds of earlier releases have none of the last three. */
 interface FoldRow {
   id: number;
   keeper_id: number;
@@ -17,6 +17,8 @@ interface FoldRow {
   links: string | null;
   keeper_row: string | null;
   moved: string | null;
+  /** What people had said of either that did not hold for both. */
+  lifted: string | null;
 }
 
 /** A paper that a document stands for as well. */
@@ -97,6 +99,7 @@ function undo(fold: FoldRow): number {
   insertAgain('parsed_invoices', isAddressTaken ? { ...row, capability_id: null, capability_url: null } : row);
   restoreLinks(keeper.id, row.id, records(parseJson(fold.links)) as unknown as LinkRow[]);
   restoreReferences(fold, row);
+  for (const decision of records(parseJson(fold.lifted))) recordDecision(decision as unknown as DecisionRow);
   sql('DELETE FROM document_merge_log WHERE id = ?').run(fold.id);
   const { id: invoice_id, managed_client_id } = row;
   recordDecision({ managed_client_id, invoice_id, transfer_id: '', decision: 'separate' });

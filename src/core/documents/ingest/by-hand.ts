@@ -13,11 +13,16 @@ import { isIssuedPayslip } from '#core/ai-jobs/reread/documents';
 import { background } from '#core/base/background';
 import { unreadableWords } from '#core/base/files';
 import { isSha, sha256Hex } from '#core/base/hash';
-import { documentRow } from '#core/documents/rows';
+import { type DocumentRow, documentRow, readingOfRow } from '#core/documents/rows';
+import { differences } from '#core/sharing/join';
+import { DOCUMENT_FIGURES } from '#core/sharing/join-rules';
+import { savedFrom } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
+import { transaction } from '#core/store/db';
 import { isDay } from '#shared/days';
 import { round2 } from '#shared/money';
-import { numberOrNull, parseJson, record, text, trimmedOrNull } from '#shared/values';
+import { type JsonRecord, numberOrNull, record, recordOrNull, text, trimmedOrNull } from '#shared/values';
 import { parseAndStore } from './index';
 import { getInvoice, type StoredDocument } from './stored';
 import { writeReading } from './write-reading';
@@ -30,6 +35,8 @@ export interface TypedFigures {
   total: number;
   currency: string;
   vatAmount: number | null;
+  /** Those with which the form was opened. */
+  opened?: JsonRecord | null;
 }
 
 /** Throws for figures that a page must not send. */
@@ -65,21 +72,40 @@ function readingWith({ vendor, ...figures }: TypedFigures, earlier: ParsedDocume
   });
 }
 
-function keep(mcId: number, sha: string, out: ParsedDocument): void {
-  recordSuccess({ mcId, task: 'read.doc', subject: docSubject(sha) }, { out, version: TYPED_VERSION });
+function keep(mcId: number, sha: string, out: ParsedDocument, madeOn?: JsonRecord): void {
+  recordSuccess({ mcId, task: 'read.doc', subject: docSubject(sha) }, { out, version: TYPED_VERSION, madeOn });
 }
 
-export function setFigures(invoiceId: number, given: unknown): StoredDocument | null {
-  const figures = figuresFrom(given);
+/** A reading's figures as the form shows them. */
+export function shownFigures(reading: ParsedDocument): JsonRecord {
+  const { vendor, invoiceNumber, issueDate, total, currency, vatAmount } = reading;
+  return { vendor: vendor.name, invoiceNumber, issueDate, total, currency, vatAmount };
+}
+
+/** `now` is what others have made of them, where the document does not show it. */
+function writeFigures(row: DocumentRow, given: unknown, now: JsonRecord | null): void {
+  const earlier = validate(readingOfRow(row));
+  const shown = shownFigures(earlier);
+  const sha = docKeyOf(row);
+  const thing = { companyUid: companyUidOf(row.managed_client_id), kind: DOCUMENT_FIGURES, object: sha };
+  const opened = recordOrNull(record(given).opened) ?? undefined;
+  const figures = figuresFrom(savedFrom(thing, { opened, typed: { ...figuresFrom(given) }, now: now ?? shown }));
+  const isTheirs = opened && differences(shown, { ...figures }).length === 0;
+  if (isTheirs) return;
+  const reading = readingWith(figures, earlier);
+  if (isSha(sha)) keep(row.managed_client_id, sha, reading, shown);
+  writeReading(row.id, reading, TYPED_VERSION);
+}
+
+/** `given` are the figures, and with `opened` those that the form was opened with. */
+export function setFigures(invoiceId: number, given: unknown, now: JsonRecord | null = null): StoredDocument | null {
+  figuresFrom(given);
   const row = documentRow(invoiceId);
   if (!row) throw new Error('That document is not here any more.');
   if (row.source === 'network_invoice' || isIssuedPayslip(row)) {
     throw new Error('This document keeps the figures with which it was issued.');
   }
-  const reading = readingWith(figures, validate(parseJson(row.parsed_json)));
-  const sha = docKeyOf(row);
-  if (isSha(sha)) keep(row.managed_client_id, sha, reading);
-  writeReading(invoiceId, reading, TYPED_VERSION);
+  transaction(() => writeFigures(row, given, now));
   background('[documents] after typed figures', () => afterReading(row.managed_client_id));
   return getInvoice(invoiceId);
 }

@@ -2,8 +2,8 @@
 import type { LineItem, StoredReading } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
 import { isOlderReading } from '#core/ai/reading/version';
-import { type DocumentRow, documentRow } from '#core/documents/rows';
-import { list, numberOrNull, oneOf, parseJson, record, text } from '#shared/values';
+import { type DocumentRow, documentRow, readingOfRow } from '#core/documents/rows';
+import { type JsonRecord, list, numberOrNull, oneOf, parseJson, record, text } from '#shared/values';
 
 const FISCAL_VERDICTS = ['valid', 'invalid', 'review'] as const;
 
@@ -59,8 +59,7 @@ function storedLine(value: unknown): StoredLine {
 }
 
 /** Rows that were never read, and those of other channels, hold only some of a reading's members. */
-function filledReading(json: string | null): FilledReading {
-  const stored = record(parseJson(json));
+function filledReading(stored: JsonRecord): FilledReading {
   return {
     ...emptyParsed(),
     ...stored,
@@ -80,9 +79,9 @@ export function storedList(json: string | null): unknown[] | null {
   return Array.isArray(stored) ? stored : null;
 }
 
-export function rowToStored(row: DocumentRow): StoredDocument {
+function storedWith(reading: JsonRecord, row: DocumentRow): StoredDocument {
   return {
-    ...filledReading(row.parsed_json),
+    ...filledReading(reading),
     id: row.id,
     managedClientId: row.managed_client_id,
     filePath: row.file_path,
@@ -115,6 +114,15 @@ export function rowToStored(row: DocumentRow): StoredDocument {
     fiscalConfidence: row.fiscal_confidence,
     fiscalFlags: storedList(row.fiscal_flags)?.map(String) ?? null,
   };
+}
+
+export function rowToStored(row: DocumentRow): StoredDocument {
+  return storedWith(readingOfRow(row), row);
+}
+
+/** For matching with payments: without the figures that only a colleague’s entry tells. */
+export function rowAsRead(row: DocumentRow): StoredDocument {
+  return storedWith(record(parseJson(row.parsed_json)), row);
 }
 
 export function getInvoice(invoiceId: number): StoredDocument | null {

@@ -44,7 +44,10 @@ test('no pass links what a person has unlinked, until a person links it again', 
 
 test('a dismissed document stays so, and a role set by hand outlasts every pass', () => {
   const dismissed = addDocument(mcId);
+  // It was shown as open, and a pass has linked it since.
+  linkDocument(dismissed, 't', { by: 'auto' });
   reconcileResolve(dismissed, null);
+  expect(rolesOf(dismissed)).toEqual([]);
   expect(linkDocument(dismissed, 't', { by: 'auto' }).ok).toBe(false);
   expect(documentRow(dismissed)?.linked_by).toBe('dismissed');
 

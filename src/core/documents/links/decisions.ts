@@ -60,6 +60,21 @@ export function forgetKeptOff(invoiceId: number, mcId: number, transferId: strin
   sql(query).run({ invoiceId, mcId, transferId });
 }
 
+/**
+ * Of two copies that become one, a person often kept one off the payment because the other is there. That says nothing
+ * against the links of both, which the keeper must have by now. Answers what no longer holds.
+ */
+export function liftContradicted(keeperId: number, copyId: number): DecisionRow[] {
+  return sql<DecisionRow>(`
+    DELETE FROM document_decisions WHERE invoice_id IN (@keeperId, @copyId) AND decision <> 'separate' AND EXISTS (
+      SELECT 1 FROM document_links AS link WHERE link.invoice_id = @keeperId AND link.status = 'active' AND (
+        decision = 'dismissed' OR (link.managed_client_id, link.transfer_id) =
+          (document_decisions.managed_client_id, document_decisions.transfer_id)
+      )
+    ) RETURNING managed_client_id, invoice_id, transfer_id, decision
+  `).all({ keeperId, copyId });
+}
+
 /** The payments, by `txnKey`, that a person has taken each of the company's documents off. */
 export function unlinkedPayments(mcId: number): Map<number, Set<string>> {
   const scope = scopeSql(mcId);

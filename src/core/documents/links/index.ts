@@ -138,17 +138,21 @@ export function linkDocument(invoiceId: number, transferId: string, opts: LinkOp
   }
 
   const role = opts.role ?? roleForDocumentType(document.document_type);
-  const by = opts.by ?? 'manual';
+  let by = opts.by ?? 'manual';
   if (by !== 'manual') {
     if (isPersons(invoiceId, txnMc, transferId)) return { ok: true };
-    if (!opts.isSentFor && isKeptOff(invoiceId, txnMc, transferId)) return { ok: false, error: KEPT_OFF };
+    if (isKeptOff(invoiceId, txnMc, transferId)) {
+      if (!opts.isSentFor) return { ok: false, error: KEPT_OFF };
+      // Whoever pays a document after all has decided anew, and other devices only take that from a person.
+      by = 'manual';
+    }
   }
   const isGuarded = isOneOf(role, PRIMARY_ROLES) && (by === 'auto' || by === 'tolvik') && !opts.force;
   const existingInvoiceId = isGuarded ? otherPrimaryOn(txnMc, transferId, invoiceId) : null;
   if (existingInvoiceId !== null) return { ok: false, conflict: { existingInvoiceId } };
 
   changeLinks(() => {
-    if (by === 'manual' || opts.isSentFor) forgetKeptOff(invoiceId, txnMc, transferId);
+    if (by === 'manual') forgetKeptOff(invoiceId, txnMc, transferId);
     return sql<LinkRow>(`
       INSERT INTO document_links
         (managed_client_id, invoice_id, transfer_id, role, allocated_amount, allocated_currency, created_by)
@@ -186,13 +190,14 @@ export function unlinkAllForInvoice(invoiceId: number, { isDeleted = false } = {
   removeLinks('invoice_id', invoiceId, 'manual', !isDeleted);
 }
 
-/** A person says that the document belongs to no payment. */
+/** A person says that the document belongs to no payment. A pass may have linked it since they were shown it. */
 export function dismissDocument(invoiceId: number): void {
   const document = documentRow(invoiceId);
   if (!document) return;
   const { managed_client_id } = document;
   transaction(() => {
     recordDecision({ managed_client_id, invoice_id: invoiceId, transfer_id: '', decision: 'dismissed' });
+    removeLinks('invoice_id', invoiceId, 'auto');
     syncAliasColumns(invoiceId);
     queueDoc(invoiceId);
   });

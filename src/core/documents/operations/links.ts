@@ -1,7 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
 import type { BankId } from '#core/bank/records';
-import { revealClientFolder } from '#core/bank/router';
+import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
+import { clientFolder } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { clip } from '#shared/text';
 import { idOf, isOneOf, isPresent, list, numberOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
@@ -42,6 +43,11 @@ function linkOptions(opts: LinkOptions | null | undefined): LinkOptions {
     allocatedAmount: numberOrNull(opts?.allocatedAmount),
     allocatedCurrency: trimmedOrNull(opts?.allocatedCurrency),
   };
+}
+
+/** Opens the folder of the company's files in the file manager. */
+async function revealClientFolder(mcId: number): Promise<void> {
+  await host().shell.openPath(ensureDir(clientFolder(mcId, 'files')));
 }
 
 async function chooseAndAttach(

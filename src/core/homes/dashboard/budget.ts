@@ -5,14 +5,9 @@ import { yearAsItStands } from '#core/budget/service/report';
 import { movesOf } from '#core/budget/store';
 import { guardedAnswer } from '#core/company/overview/guarded';
 import { nextTurn } from '#shared/async';
-import { dayParts, SHORT_MONTH_NAMES } from '#shared/days';
+import { shortMonthText } from '#shared/written-days';
 import { currentFiscalYear } from '../reads/budget';
 import type { BudgetWidget } from './records';
-
-function monthLabel(month: string): string {
-  const { year, month: number } = dayParts(month);
-  return `${SHORT_MONTH_NAMES[number - 1]} ${year}`;
-}
 
 /** Of the budget by lines; null for a company that has none. */
 async function budgetV2Widget(mcId: number, fiscalYear: number): Promise<BudgetWidget | null> {
@@ -30,7 +25,7 @@ async function budgetV2Widget(mcId: number, fiscalYear: number): Promise<BudgetW
     expectedCents: totals.plan_to_date_minor,
     projectedCents: totals.projected_minor,
     elapsed: plan.elapsed_bp / 10_000,
-    monthLabels: months.map(({ month }) => monthLabel(month)),
+    monthLabels: months.map(({ month }) => shortMonthText(month)),
     monthlyActualCents: months.map(({ paid_minor }) => paid_minor),
     monthlyBudgetCents: months.map(({ budget_minor }) => budget_minor),
     hasPlan: totals.budget_minor > 0,

@@ -5,7 +5,7 @@ import type { Balances } from '#shared/balances';
 import { type Values, walkBack } from '#shared/chart-series/cash';
 import { getOrCreate, range } from '#shared/collections';
 import { addDays, dayRange } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import {
   daysBounds,
   eachMove,
@@ -29,7 +29,7 @@ export interface RecentMoney {
 }
 
 export function addAmount(totals: Balances, currency: string, amount: number): void {
-  totals[currency] = round2((totals[currency] ?? 0) + amount);
+  totals[currency] = roundMoney((totals[currency] ?? 0) + amount, currency);
 }
 
 /** Moves within the company change the balances, but neither came in nor went out. */
@@ -53,7 +53,7 @@ export function* recentMoneyOf(company: HomeCompany, cash: HomeCash | null, toda
     if (day < firstFlowDay || staysInCompany(move, ownTransfers)) return;
     const flow = getOrCreate(flows, currency, () => ({ in: range(FLOW_DAYS).fill(0), out: range(FLOW_DAYS).fill(0) }));
     const place = flowDays.indexOf(day);
-    flow[direction][place] = round2((flow[direction][place] ?? 0) + amount);
+    flow[direction][place] = roundMoney((flow[direction][place] ?? 0) + amount, currency);
     if (direction === 'in' || day < firstPaidDay) return;
     addAmount(paid, currency, amount);
     paidCount += 1;

@@ -9,8 +9,9 @@ import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { sumBy } from '#shared/collections';
 import { COMPANY_THREAD } from '#shared/company/thread';
-import { addDays, addMonths, dayParts, endOfMonth, localDay, MONTH_NAMES, startOfMonth } from '#shared/days';
+import { addDays, addMonths, endOfMonth, localDay, startOfMonth } from '#shared/days';
 import { maxIso, parseStamp } from '#shared/stamps';
+import { monthName } from '#shared/written-days';
 import { arrivalOf, bankAtOf, homeCompanies } from '../reads/companies';
 import { vatOf } from '../reads/vat';
 import type {
@@ -35,7 +36,7 @@ interface Conversation {
 
 function previousMonth(time: number): CloseMonth {
   const from = addMonths(startOfMonth(localDay(time)), -1);
-  return { from, to: endOfMonth(from), name: MONTH_NAMES[dayParts(from).month - 1] ?? '' };
+  return { from, to: endOfMonth(from), name: monthName(from) };
 }
 
 /** Midnight on this Mac's clock, as the database writes it. */

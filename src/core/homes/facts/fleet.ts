@@ -48,6 +48,7 @@ function holderOf(ids: readonly number[]): string | null {
   return null;
 }
 
+/** The payments that lack a document. One whose document is still to be checked has it, and money received needs no receipt. */
 function* undocumentedOf(ids: readonly number[]): Steps<FleetCompanyFacts['undocumented']> {
   const found: FleetCompanyFacts['undocumented'] = { count: 0, byCurrency: {}, cards: 0, oldest: null };
   const count = ({ date, amount, currency, wallet_kind }: UndocumentedRow) => {
@@ -59,7 +60,7 @@ function* undocumentedOf(ids: readonly number[]): Steps<FleetCompanyFacts['undoc
   for (const id of ids.filter((bank) => mayRead(bank, 'txn.read'))) {
     const rows = sql<UndocumentedRow>(`
       SELECT date, amount, currency, wallet_kind FROM bank_transactions
-      WHERE managed_client_id = ? AND compliance_status IN ('missing', 'partial', 'unverified')
+      WHERE managed_client_id = ? AND direction = 'out' AND compliance_status IN ('missing', 'partial')
     `);
     yield* eachInSteps(rows.iterate(id), ROWS_PER_STEP, count);
   }

@@ -2,6 +2,7 @@
 import { promptly, type Steps } from '#core/base/steps';
 import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { lastQuarter } from '#core/company/overview/needs';
+import { hasDecider } from '#core/payments/approval/deciders';
 import { receiptNumber } from '#core/reconcile/receipt-match/payload';
 import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
 import { addDays, localDay } from '#shared/days';
@@ -101,6 +102,7 @@ function* companyFacts(company: HomeCompany, time: number, since: number | null)
     mcId,
     label,
     ...arrivalOf(mcId),
+    ...(!hasDecider(mcId) && { hasNoDecider: true }),
     toPay: yield* toPayOf(ids, today),
     crew: crewReceipts(ids, today),
     payroll: payrollOf(ids, time),

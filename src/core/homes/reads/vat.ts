@@ -6,34 +6,17 @@ import { type Quarter, vatRunOf } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import { placeholders, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
+import { keptFilings } from '#core/vat/frozen-runs';
 import { glanceFilings } from '#core/vat/runs';
-import { listOf, shaped } from '#shared/shapes';
-import { numberOr, parseJson, text } from '#shared/values';
 import type { DaySpan, HomeCompany, VatGlance } from '../records';
 
 const ANSWERS_PER_STEP = 500;
-
-const amount = (value: unknown) => numberOr(value, 0);
-
-/** Also for the summary of a kept run, which an older release may have written. */
-const filingsOf = shaped<Pick<VatGlance, 'returns' | 'refunds'>>({
-  returns: listOf(shaped({ country: text, currency: text, netDue: amount })),
-  refunds: listOf(shaped({ country: text, currency: text, vat: amount })),
-});
 
 /** Whether a bundle for exactly these days was made on this Mac. Its folder is named after them. */
 export function preparedFor(ids: readonly number[], { from, to }: DaySpan): boolean {
   const folders = ids.map((id) => clientFolder(id, 'accountant')).filter((folder) => existsSync(folder));
   const bundles = folders.flatMap((folder) => guarded('the bundles', () => readdirSync(folder)) ?? []);
   return bundles.some((name) => name.startsWith(`${from}_${to}_`));
-}
-
-function frozenRun(ids: readonly number[], { from, to }: DaySpan) {
-  const query = `
-    SELECT summary, signature FROM vat_runs
-    WHERE managed_client_id IN (${placeholders(ids)}) AND period_from = ? AND period_to = ?
-    ORDER BY created_at DESC LIMIT 1`;
-  return guarded('the VAT run', () => sql<{ summary: string; signature: string | null }>(query).get(...ids, from, to));
 }
 
 function* countToCheck(ids: readonly number[], { from, to }: DaySpan): Steps<number> {
@@ -52,10 +35,10 @@ function* countToCheck(ids: readonly number[], { from, to }: DaySpan): Steps<num
 export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = false } = {}): Steps<VatGlance | null> {
   if (!vatRunOf(mcId)) return null;
   const { label: period, from, to } = quarter;
-  const run = frozenRun(ids, quarter);
-  const filings = run
-    ? parseJson(run.summary)
-    : glance && (yield* guardedSteps('the VAT of the quarter', () => glanceFilings(mcId, from, to)));
+  const run = guarded('the VAT run', () => keptFilings(ids, quarter));
+  const filings =
+    run ?? (glance && (yield* guardedSteps('the VAT of the quarter', () => glanceFilings(mcId, from, to))));
+  const { returns = [], refunds = [] } = (mayRead(mcId, 'txn.read') && filings) || {};
   return {
     period,
     from,
@@ -63,7 +46,8 @@ export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = 
     toCheck: (yield* guardedSteps('the documents to check', () => countToCheck(ids, quarter))) ?? 0,
     prepared: preparedFor(ids, quarter),
     kept: Boolean(run),
-    signed: Boolean(run?.signature),
-    ...filingsOf(mayRead(mcId, 'txn.read') ? filings : null),
+    signed: run?.signed ?? false,
+    returns: returns.map(({ country, currency, netDue }) => ({ country, currency, netDue })),
+    refunds: refunds.map(({ country, currency, vat }) => ({ country, currency, vat })),
   };
 }

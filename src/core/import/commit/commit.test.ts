@@ -286,13 +286,15 @@ describe('with the network service', () => {
     expect(documents()).toEqual([]);
 
     // What To Pay does not take is not lost.
+    core.sandbox.failNext('POST /bills', { status: 422 });
+    const refused = await putInToPay({ number: 'KM-3' });
     core.sandbox.setOffline(true);
-    expect((await putInToPay({ number: 'KM-3' })).result).toMatchObject({
-      toPay: 0,
-      imported: 1,
-      noPayment: 1,
-      problems: [expect.stringMatching(/^Line 1: not put in To Pay — .* \(it is in Records, unlinked\)$/)],
-    });
+    for (const { result } of [refused, await putInToPay({ number: 'KM-3' })])
+      expect(result).toMatchObject({
+        toPay: 0,
+        noPayment: 1,
+        problems: [expect.stringMatching(/^Line 1: not put in To Pay — .* \(it is in Records, unlinked\)$/)],
+      });
     expect(documents()).toMatchObject([{ invoice_number: 'KM-1', download_status: 'ok' }]);
   });
 

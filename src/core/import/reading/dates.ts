@@ -1,8 +1,10 @@
 /** Days as people write them: in figures, with the month's name, or as a spreadsheet's serial number. */
-import { addDays, isDay, MONTH_NAMES, pad2, SHORT_MONTH_NAMES } from '#shared/days';
+
+import { addDays, isDay, pad2 } from '#shared/days';
 import type { DateDetection } from '#shared/import/lines';
 import type { DateOrder } from '#shared/import/platforms';
 import { collapseSpaces } from '#shared/text';
+import { MONTH_NAMES, SHORT_MONTH_NAMES } from '#shared/written-days';
 
 const MOST_SAMPLES = 4;
 const FIRST_YEAR = 1900;

@@ -1,15 +1,15 @@
 /** Makes the rows of an export into import lines, one for each document. */
 import { sha256Hex } from '#core/base/hash';
-import { getOrCreate, sum, unique } from '#shared/collections';
+import { getOrCreate, sum, sumBy, unique } from '#shared/collections';
 import { expectedPaymentDirection } from '#shared/document-kinds';
-import type { ImportDocumentType, ImportLine } from '#shared/import/lines';
+import type { ImportDocumentType, ImportLine, MinusDetection, TypedFacts } from '#shared/import/lines';
 import type { ColumnMapping, DocumentSide, ImportField, Platform, ReadOptions } from '#shared/import/platforms';
 import { round2 } from '#shared/money';
-import { collapseSpaces } from '#shared/text';
+import { collapseSpaces, plural, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { currencyOf, parseAmount } from './amounts';
 import { parseDate } from './dates';
-import { normHeader } from './headers';
+import { listedName, normHeader } from './headers';
 import { type Preset, presetOf } from './presets';
 import { cell, isDocumentRow, kindOfType, paidWithOf } from './values';
 
@@ -41,7 +41,7 @@ type Amounts = Pick<ImportLine, 'total' | 'net' | 'vat'>;
 
 const REF_LENGTH = 24;
 
-/** Fewer documents below zero may all be credit notes. */
+/** Fewer documents below zero may all be credit notes, and only the person knows. */
 const LEAST_BELOW_ZERO = 3;
 
 /** Columns that hold a part for each row, where others repeat the document's amount. */
@@ -71,7 +71,7 @@ function noteColumnsOf({ columns }: Preset, mapping: ColumnMapping, headers: rea
   if (notes === undefined) return [];
   const mapped = Object.values(mapping);
   const others = headers.flatMap((header, column) =>
-    !mapped.includes(column) && columns.notes?.includes(normHeader(header)) ? column : [],
+    !mapped.includes(column) && columns.notes?.includes(listedName(header)) ? column : [],
   );
   return [notes, ...others];
 }
@@ -144,18 +144,18 @@ function kindOf(rows: readonly Row[], { mapping, options, platform }: Reading) {
   return { side: side ?? options.defaultSide, docType };
 }
 
-/** The sides whose documents are mostly below zero: there, the file writes money out with a minus. */
-function sidesBelowZero(groups: readonly RowGroup[], reading: Reading): DocumentSide[] {
+/** The sides whose documents are mostly below zero: there, the file may write money out with a minus. */
+function sidesBelowZero(groups: readonly RowGroup[], reading: Reading): { side: DocumentSide; below: number }[] {
   const signs = groups.flatMap(({ rows }) => {
     const { side, docType } = kindOf(rows, reading);
     const { total } = amountsOf(rows, reading, []);
     return total && docType !== 'credit_note' ? { side, isBelow: total < 0 } : [];
   });
   const sides: DocumentSide[] = ['purchase', 'sales'];
-  return sides.filter((wanted) => {
+  return sides.flatMap((wanted) => {
     const own = signs.filter(({ side }) => side === wanted);
     const below = own.filter(({ isBelow }) => isBelow).length;
-    return below >= LEAST_BELOW_ZERO && below > own.length / 2;
+    return below > own.length / 2 ? { side: wanted, below } : [];
   });
 }
 
@@ -214,20 +214,41 @@ function lineOf(
   };
 }
 
+/** The problems that end once the person has written the fact. */
+const SOLVED_BY: Record<keyof TypedFacts, RegExp> = {
+  date: /^(no date$|the date “)/,
+  total: /^(no amount$|the total “)/,
+};
+
+export function withTyped(line: ImportLine, typed: TypedFacts | undefined): ImportLine {
+  if (!typed) return line;
+  const solved = (['date', 'total'] as const).filter((fact) => typed[fact] !== undefined);
+  const problems = line.problems.filter((problem) => !solved.some((fact) => SOLVED_BY[fact].test(problem)));
+  return { ...line, ...typed, problems, typed };
+}
+
+export interface ReadLines {
+  lines: ImportLine[];
+  minus: MinusDetection;
+}
+
 /** What cannot be read is left empty and named in the line's problems; no row makes the file fail. */
-export function buildLines(
+export function readLines(
   rows: readonly Row[],
   mapping: ColumnMapping,
   options: ReadOptions,
   platform: Platform,
   { firstRow = 2, headers = [] }: Position = {},
-): ImportLine[] {
+): ReadLines {
   const preset = presetOf(platform);
   const reading = { mapping, options, platform, headers, noteColumns: noteColumnsOf(preset, mapping, headers) };
   const indexByRef = new Map<string, number>();
   const groups = groupRows(rows, reading, preset, firstRow);
-  const belowZero = sidesBelowZero(groups, reading);
-  return groups.map((group, index) => {
+  const mostlyBelow = sidesBelowZero(groups, reading);
+  const unclear = mostlyBelow.filter(({ below }) => below < LEAST_BELOW_ZERO);
+  const known = options.minus === 'spent' ? mostlyBelow : mostlyBelow.filter((each) => !unclear.includes(each));
+  const belowZero = known.map(({ side }) => side);
+  const lines = groups.map((group, index) => {
     const line = lineOf(group, reading, belowZero);
     const ref = refOf(platform, line);
     const earlier = indexByRef.get(ref);
@@ -238,4 +259,7 @@ export function buildLines(
     const problems = [...line.problems, `the same document as line ${earlier + 1} of this file`];
     return { index, ref: `${ref}#${group.numbers[0]}`, ...line, problems };
   });
+  const below = sumBy(unclear, (each) => each.below);
+  const why = `${plural(below, 'amount')} in the file ${pluralWord(below, 'is', 'are')} below zero`;
+  return { lines, minus: { ambiguous: unclear.length > 0, why } };
 }

@@ -11,11 +11,11 @@ import {
   platformOf,
 } from '#shared/import/platforms';
 import { round2 } from '#shared/money';
-import { normHeader } from './headers';
+import { listedName } from './headers';
 
 export interface Preset {
   platform: Platform;
-  /** In order of preference, in the form of `normHeader`. */
+  /** In order of preference, in the form of `listedName`. */
   columns: Partial<Record<ImportField, readonly string[]>>;
   /** Names that only this platform's exports tend to have. */
   marks: readonly string[];
@@ -163,20 +163,76 @@ const PRESETS: readonly Preset[] = [
     dateHint: 'dmy',
     columns: {
       id: ['id', 'document id'],
-      date: ['date', 'invoice date', 'document date', 'issue date', 'receipt date', 'transaction date', 'datum'],
-      dueDate: ['due date', 'due'],
-      supplier: ['supplier', 'vendor', 'merchant', 'payee', 'company', 'counterparty', 'name', 'customer', 'issuer'],
-      number: ['invoice number', 'invoice no', 'number', 'receipt number', 'reference', 'ref', 'document number', 'no'],
-      total: ['total', 'amount', 'gross', 'total amount', 'gross amount', 'amount incl vat', 'sum'],
-      net: ['net', 'net amount', 'subtotal', 'amount excl vat'],
-      vat: ['vat', 'tax', 'vat amount', 'tax amount'],
-      currency: ['currency', 'ccy', 'currency code'],
+      date: [
+        'date',
+        'invoice date',
+        'document date',
+        'issue date',
+        'receipt date',
+        'transaction date',
+        'datum',
+        'datum racuna',
+        'datum izdavanja',
+        'datum dokumenta',
+      ],
+      dueDate: ['due date', 'due', 'datum dospijeca', 'dospijece'],
+      supplier: [
+        'supplier',
+        'vendor',
+        'merchant',
+        'payee',
+        'company',
+        'counterparty',
+        'name',
+        'customer',
+        'issuer',
+        'dobavljac',
+        'partner',
+        'trgovac',
+        'prodavatelj',
+        'izdavatelj',
+        'naziv',
+      ],
+      number: [
+        'invoice number',
+        'invoice no',
+        'number',
+        'receipt number',
+        'reference',
+        'ref',
+        'document number',
+        'no',
+        'broj racuna',
+        'br racuna',
+        'racun br',
+        'broj dokumenta',
+        'racun',
+        'broj',
+      ],
+      total: [
+        'total',
+        'amount',
+        'gross',
+        'total amount',
+        'gross amount',
+        'amount incl vat',
+        'sum',
+        'ukupno',
+        'ukupan iznos',
+        'ukupno s pdv om',
+        'iznos s pdv om',
+        'za platiti',
+        'iznos',
+      ],
+      net: ['net', 'net amount', 'subtotal', 'amount excl vat', 'osnovica', 'neto', 'iznos bez pdv a'],
+      vat: ['vat', 'tax', 'vat amount', 'tax amount', 'pdv', 'iznos pdv a'],
+      currency: ['currency', 'ccy', 'currency code', 'valuta'],
       type: ['type', 'document type', 'direction', 'kind'],
-      payment: ['payment method', 'paid with', 'paid by', 'payment', 'method'],
+      payment: ['payment method', 'paid with', 'paid by', 'payment', 'method', 'nacin placanja'],
       fileLink: ['link', 'url', 'file url', 'document url', 'image', 'image url'],
       fileName: ['file', 'file name', 'filename', 'document', 'attachment'],
-      category: ['category', 'account'],
-      notes: ['description', 'notes', 'note', 'memo', 'comment'],
+      category: ['category', 'account', 'kategorija', 'konto'],
+      notes: ['description', 'notes', 'note', 'memo', 'comment', 'opis', 'napomena'],
     },
     marks: [],
   },
@@ -196,7 +252,7 @@ export function presetOf(platform: unknown): Preset {
 
 /** Each field takes the first of its names that is there and free, and of equal names the leftmost. */
 export function mapWith({ columns }: Preset, headers: readonly string[]): ColumnMapping {
-  const names = headers.map(normHeader);
+  const names = headers.map(listedName);
   const mapping: ColumnMapping = {};
   const taken = new Set<number>();
   for (const field of IMPORT_FIELDS) {
@@ -221,7 +277,7 @@ function scoreOf({ platform, columns, marks }: Preset, names: ReadonlySet<string
 
 /** Best first, with the plain spreadsheet last. */
 export function scorePresets(headers: readonly string[]): PresetScore[] {
-  const names = new Set(headers.map(normHeader).filter(Boolean));
+  const names = new Set(headers.map(listedName).filter(Boolean));
   const scores = PRESETS.map((preset) => ({
     platform: preset.platform,
     label: PLATFORM_LABELS[preset.platform],

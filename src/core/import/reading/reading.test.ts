@@ -5,7 +5,7 @@ import type { ColumnMapping, Platform, ReadOptions } from '#shared/import/platfo
 import { currencyOf, decimalOf, detectDecimal, parseAmount } from './amounts';
 import { detectDateOrder, parseDate } from './dates';
 import { findHeaderRow } from './headers';
-import { buildLines, linksOf } from './lines';
+import { linksOf, readLines } from './lines';
 import { detectPlatform, KNOWN_HEADERS, mapWith, missingFields, presetOf } from './presets';
 import { decodeText, detectDelimiter, parseDelimited, readTable } from './table';
 import { isDocumentRow, kindOfType, paidWithOf } from './values';
@@ -137,6 +137,15 @@ describe('an export file becomes a table', () => {
     );
   });
 
+  test.each([
+    ['an archive', zipSync({ 'export.csv': Buffer.from('a,b') }), 'Unpack it'],
+    ['a letter', zipSync({ '[Content_Types].xml': Buffer.from('<a/>') }), 'no list of documents'],
+    ['a scan', Buffer.from('%PDF-1.4'), 'no list of documents'],
+    ['a damaged text', Buffer.from('a,b\n\0\0'), 'no list of documents'],
+  ])('%s is refused in words that help', async (_name, bytes, words) => {
+    await expect(readTable(bytes)).rejects.toThrow(words);
+  });
+
   test('the header row may lie under a title', () => {
     const title = [['Expenses'], ['May 2026', 'EUR'], ['']];
     expect(findHeaderRow([...title, ['Date', 'Supplier', 'Total']], KNOWN_HEADERS)).toBe(3);
@@ -170,6 +179,19 @@ test.each<[platform: Platform, headers: string, mapping: ColumnMapping]>([
   const headers = names.split(',');
   expect(detectPlatform(headers)).toMatchObject({ platform, confident: platform !== 'csv' });
   expect(mapWith(presetOf(platform), headers)).toEqual(mapping);
+});
+
+test('a Croatian list is understood, under its title and without its sum', () => {
+  const table = [
+    ['Troškovi 2026', 'M/Y Aurelia'],
+    ['R.br.', 'Datum računa', 'Dobavljač', 'Osnovica', 'PDV', 'Ukupno'],
+    ['1', '08.01.2026.', 'Čačić d.o.o.', '100,00', '25,00', '125,00'],
+    ['', '', 'UKUPNO', '100,00', '25,00', '125,00'],
+  ];
+  const at = findHeaderRow(table, KNOWN_HEADERS);
+  const mapping = mapWith(presetOf('csv'), table[at] ?? []);
+  expect([at, mapping]).toEqual([1, { date: 1, supplier: 2, net: 3, vat: 4, total: 5 }]);
+  expect(table.slice(at + 1).map((row) => isDocumentRow(row, mapping))).toEqual([true, false]);
 });
 
 test('a mapping needs a date, and a total or a net amount', () => {
@@ -304,7 +326,7 @@ describe('import lines', () => {
   function read(platform: Platform, text: string, options: Partial<ReadOptions> = {}) {
     const [headers = [], ...rows] = parseDelimited(text, ',');
     const mapping = mapWith(presetOf(platform), headers);
-    return buildLines(rows, mapping, { ...OPTIONS, ...options }, platform, { headers });
+    return readLines(rows, mapping, { ...OPTIONS, ...options }, platform, { headers }).lines;
   }
 
   test('the rows of one bill make one line, with their parts summed', () => {
@@ -346,6 +368,19 @@ describe('import lines', () => {
     const [purchase, sale] = read('csv', 'Date,Net,VAT,Type\n1/2/2026,-100,-25,\n1/2/2026,-8,,Sale');
     expect(purchase).toMatchObject({ docType: 'credit_note', total: 125, net: 100, vat: 25, direction: 'in' });
     expect(sale).toMatchObject({ docType: 'credit_note', total: 8, side: 'sales', direction: 'out' });
+  });
+
+  test('of one or two purchases below zero, the person says whether they are credit notes', () => {
+    const file = 'Date,Total\n1/2/2026,-100\n1/2/2026,-25';
+    const kinds = (options?: Partial<ReadOptions>) => read('csv', file, options).map(({ docType }) => docType);
+    expect([kinds(), kinds({ minus: 'spent' })]).toEqual([
+      ['credit_note', 'credit_note'],
+      ['invoice', 'invoice'],
+    ]);
+    // One among others needs no question.
+    expect(read('csv', `${file.replace('-100', '100')}\n1/2/2026,7`, { minus: 'spent' })[1]?.docType).toBe(
+      'credit_note',
+    );
   });
 
   test('where the purchases are below zero, the refund is the one that is not', () => {

@@ -3,7 +3,7 @@ import { countBy, maxBy } from '#shared/collections';
 import { BYTE_ORDER_MARK } from '#shared/csv';
 import { type CodePage, codePageOf } from './code-page';
 import { isBlankCell } from './headers';
-import { isWorkbook, readWorkbook, TOO_MUCH } from './workbook';
+import { isWorkbook, NO_TABLE, readWorkbook, TOO_MUCH } from './workbook';
 
 const DELIMITERS = [',', ';', '\t', '|'] as const;
 type Delimiter = (typeof DELIMITERS)[number];
@@ -136,9 +136,15 @@ export function parseDelimited(text: string, delimiter: string): string[][] {
   return rows;
 }
 
+/** A PDF, a photo or a damaged file. */
+function isText(text: string): boolean {
+  return !text.startsWith('%PDF-') && !text.includes('\0');
+}
+
 export async function readTable(bytes: Uint8Array): Promise<ExportTable> {
   if (isWorkbook(bytes)) return { ...(await readWorkbook(bytes)), delimiter: null, encoding: 'xlsx' };
   const { text, encoding } = decodeText(bytes);
+  if (!isText(text)) throw new Error(NO_TABLE);
   const delimiter = detectDelimiter(text);
   return { rows: parseDelimited(text, delimiter), delimiter, sheet: null, encoding };
 }

@@ -71,6 +71,6 @@ export function isDocumentRow(row: Row, { date, total, net }: ColumnMapping): bo
   const first = row.find((each) => !isBlankCell(each));
   if (first === undefined) return false;
   if (/\d/.test(cell(row, date))) return true;
-  if (/^(totals?|grand total|subtotal|sum)\b/.test(first.trim().toLowerCase())) return false;
+  if (/^(totals?|grand total|subtotal|sum|(sve)?ukupno)\b/.test(first.trim().toLowerCase())) return false;
   return cell(row, total) !== '' || cell(row, net) !== '';
 }

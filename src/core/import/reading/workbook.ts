@@ -18,6 +18,10 @@ const MOST_SHEETS = 30;
 
 export const TOO_MUCH = 'That file holds more than can be read at once — export a shorter period.';
 
+export const NO_TABLE =
+  'That file is no list of documents. Choose the .csv or .xlsx that the other platform has exported.';
+const ARCHIVE = 'That file is an archive. Unpack it, and choose the list of the documents (.csv or .xlsx) in it.';
+
 /** Its cells take several times as much memory. */
 const LARGEST_UNPACKED = 64 * 1024 * 1024;
 
@@ -68,6 +72,10 @@ function filledRows(cells: readonly (readonly (CellObject | undefined)[])[], tex
   });
 }
 
+const EXCEL = /^\/?xl\//i;
+/** Of Word and PowerPoint, beside Excel. */
+const OFFICE = /^\/?\[content_types\]\.xml$/i;
+
 /** Of OpenDocument and Numbers. */
 const OTHER_PROGRAMS = /(meta-inf.manifest\.xml|objectdata\.xml|document\.iwa|index\.zip)$/i;
 
@@ -84,6 +92,8 @@ async function assertReadable(bytes: Uint8Array): Promise<void> {
   });
   if (!files) throw new Error(TOO_MUCH);
   if (files.some((name) => OTHER_PROGRAMS.test(name))) throw unreadable(null);
+  if (files.some((name) => EXCEL.test(name))) return;
+  throw new Error(files.some((name) => OFFICE.test(name)) ? NO_TABLE : ARCHIVE);
 }
 
 function open(bytes: Uint8Array, excel: Excel, which: ParsingOptions): WorkBook {

@@ -8,8 +8,8 @@ import { isPresent } from '#shared/values';
 import { LEAST_OF_CLEAR } from '../candidates/payments';
 import { documentedKeys } from './company-records';
 import { claimedKeys, surroundingsOf, viewOf } from './line-view';
-import { type Ledger, ledgerFor, loadBills } from './memo';
-import { decisionFrom } from './page-input';
+import { type Ledger, ledgerFor, loadBills, memoOf } from './memo';
+import { decisionFrom, typedFrom } from './page-input';
 import { lineAt, linesOf, openSession, type SessionRow } from './session';
 import { summaryOf } from './summary';
 import { decisionOf, lineRows, upsertLine } from './tables';
@@ -54,6 +54,17 @@ export function decide(
   const checked = isPresent(decision) ? checkDecision(session, line.index, decision) : null;
   upsertLine(session.id, line.index, { decision: checked });
   return { next: nextUndecided(session, line.index), summary: summaryOf(session.id) };
+}
+
+/** Writes what the file lacks, or what of it could not be read. It stands in the place of what was written before. */
+export function fillInLine(sessionId: string, lineIndex: number, given: unknown): void {
+  const session = openSession(sessionId);
+  const line = lineAt(session, lineIndex);
+  if (!line) throw new Error('No such line.');
+  const typed = typedFrom(given);
+  if (Object.keys(typed).length === 0) throw new Error('Write the date or the amount first.');
+  upsertLine(session.id, line.index, { typed: { ...line.typed, ...typed } });
+  memoOf(session.id).lines = null;
 }
 
 /**

@@ -1,8 +1,10 @@
 /** What the import window sends, and what was stored of it: whatever does not fit is left out. */
 
-import type { ReadOverride } from '#shared/import/lines';
+import { isDay } from '#shared/days';
+import type { ReadOverride, TypedFacts } from '#shared/import/lines';
 import { type ColumnMapping, IMPORT_FIELDS, PLATFORM_LABELS, type ReadOptions } from '#shared/import/platforms';
 import { IMPORT_ACTIONS, type LineDecision } from '#shared/import/sessions';
+import { round2 } from '#shared/money';
 import {
   integerOrNull,
   isKeyOf,
@@ -33,12 +35,14 @@ export function optionsFrom(value: unknown): Partial<ReadOptions> {
   const dateOrder = oneOf(given.dateOrder, ['dmy', 'mdy', 'ymd']);
   const decimal = oneOf(given.decimal, ['dot', 'comma']);
   const defaultSide = oneOf(given.defaultSide, ['purchase', 'sales']);
+  const minus = oneOf(given.minus, ['credit', 'spent']);
   return {
     ...(dateOrder && { dateOrder }),
     ...(decimal && { decimal }),
     // Null is a choice too: lines that name no currency get none.
     ...(given.defaultCurrency !== undefined && { defaultCurrency: currencyFrom(given.defaultCurrency) }),
     ...(defaultSide && { defaultSide }),
+    ...(minus && { minus }),
   };
 }
 
@@ -52,6 +56,14 @@ export function overrideFrom(value: unknown): ReadOverride {
     ...(isKeyOf(platform, PLATFORM_LABELS) && { platform }),
     ...(isRecord(mapping) && { mapping: mappingFrom(mapping) }),
     options: optionsFrom(options),
+  };
+}
+
+export function typedFrom(value: unknown): TypedFacts {
+  const { date, total } = record(value);
+  return {
+    ...(isDay(date) && { date }),
+    ...(typeof total === 'number' && total > 0 && Number.isFinite(total) && { total: round2(total) }),
   };
 }
 

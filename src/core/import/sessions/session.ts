@@ -6,8 +6,9 @@ import type { ImportLine } from '#shared/import/lines';
 import type { Platform } from '#shared/import/platforms';
 import type { ImportSummary } from '#shared/import/sessions';
 import { integerOrNull, text } from '#shared/values';
+import { withTyped } from '../reading/lines';
 import { memoOf } from './memo';
-import { ensureTables } from './tables';
+import { ensureTables, typedFacts } from './tables';
 
 export interface SessionRow {
   id: string;
@@ -76,11 +77,16 @@ export async function whileCommitting<Result>(
   }
 }
 
-/** They never change, so they are read once. */
+/** They only change where the person writes what the file lacks, so they are read once. */
 export function linesOf({ id }: Pick<SessionRow, 'id'>): ImportLine[] {
   const memo = memoOf(id);
-  memo.lines ??= JSON.parse(sql<string>('SELECT lines_json FROM import_sessions WHERE id = ?').pluck().get(id) ?? '[]');
-  return memo.lines ?? [];
+  if (!memo.lines) {
+    const stored = sql<string>('SELECT lines_json FROM import_sessions WHERE id = ?').pluck().get(id);
+    const lines: ImportLine[] = JSON.parse(stored ?? '[]');
+    const typed = typedFacts(id);
+    memo.lines = typed.size > 0 ? lines.map((line) => withTyped(line, typed.get(line.index))) : lines;
+  }
+  return memo.lines;
 }
 
 /** The line that a page names by its index. */

@@ -10,7 +10,7 @@ import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { temporaryFolder } from '#testing/folder';
 import { addBank, COMPANY_UID } from '#testing/ledger';
-import { decide, setAutoAccept, setUnpaidToPay } from './decisions';
+import { decide, fillInLine, setAutoAccept, setUnpaidToPay } from './decisions';
 import { lineView, searchPayments } from './line-view';
 import { sessionRow, stagingDir, whileCommitting } from './session';
 import { discardSession, listSessions, readImportFile, startSession } from './start';
@@ -276,4 +276,18 @@ test('an import under way goes on when the company’s first bank is removed, an
     0,
     false,
   ]);
+});
+
+test('the person writes what could not be read of a line, which then finds its payment', async () => {
+  addPayment(mcId, 'berth', 45, { date: '2026-06-10', partnerName: 'Kalkara' });
+  const { id } = await start(['soon,Kalkara,K-1,n/a,card', '10/06/2026,Marina,M-1,7,card']);
+  const problems = (await lineView(id, 0)).line.problems;
+  expect(problems).toEqual(['the total “n/a” is not an amount', 'the date “soon” could not be read', 'no amount']);
+  expect(() => fillInLine(id, 0, { date: '2026-02-30', total: 0 })).toThrow('Write the date or the amount first.');
+  fillInLine(id, 0, { date: '2026-06-09' });
+  fillInLine(id, 0, { total: 45 });
+  await core.restart();
+  const { line, candidates, suggested } = await lineView(id, 0);
+  expect(line).toMatchObject({ date: '2026-06-09', total: 45, problems: [] });
+  expect([candidates[0]?.label, suggested]).toEqual(['Kalkara', 'match']);
 });

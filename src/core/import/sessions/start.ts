@@ -16,7 +16,7 @@ import type { ImportSummary } from '#shared/import/sessions';
 import { idOf, isPresent, text } from '#shared/values';
 import { writtenLines } from '../commit/take-back';
 import { findHeaderRow, isBlankCell } from '../reading/headers';
-import { buildLines } from '../reading/lines';
+import { type ReadLines, readLines } from '../reading/lines';
 import { detectPlatform, KNOWN_HEADERS, mapWith, missingFields, presetOf } from '../reading/presets';
 import { readTable } from '../reading/table';
 import { detectFor } from '../reading/values';
@@ -86,8 +86,8 @@ async function parseFile(path: string): Promise<ParsedFile> {
   return { headers, headerRow, data, sheet, signature: signatureOf(headers), sha: sha256Hex(bytes) };
 }
 
-function linesFrom({ data, headerRow, headers }: ParsedFile, { mapping, options, platform }: Reading): ImportLine[] {
-  return buildLines(data, mapping, options, platform, { firstRow: headerRow + 2, headers });
+function linesFrom({ data, headerRow, headers }: ParsedFile, { mapping, options, platform }: Reading): ReadLines {
+  return readLines(data, mapping, options, platform, { firstRow: headerRow + 2, headers });
 }
 
 /** The person's own columns, else those remembered for such a file, else the platform's. */
@@ -135,7 +135,8 @@ export async function readImportFile(path: string, override: ReadOverride = {}):
     defaultSide: given.defaultSide ?? remembered.defaultSide ?? 'purchase',
   };
   const confirmed = { ...remembered, ...given };
-  const lines = linesFrom(file, { platform, mapping, options });
+  if (confirmed.minus) options.minus = confirmed.minus;
+  const { lines, minus } = linesFrom(file, { platform, mapping, options });
   return {
     path: text(path),
     fileName: basename(text(path)),
@@ -153,6 +154,7 @@ export async function readImportFile(path: string, override: ReadOverride = {}):
     options,
     date: { ...date, ambiguous: date.ambiguous && !confirmed.dateOrder },
     decimal: { ...decimal, ambiguous: decimal.ambiguous && !confirmed.decimal },
+    minus: { ...minus, ambiguous: minus.ambiguous && !confirmed.minus },
     preview: lines.slice(0, PREVIEW_LINES),
     lines: lines.length,
     problems: problemsOf(mapping, lines),
@@ -170,7 +172,7 @@ export async function startSession(
   const primaryId = companyFor(mcId);
   const file = await parseFile(text(path));
   const reading = { platform: platformOf(platform), mapping: mappingFrom(mapping), options: allOptionsFrom(options) };
-  const lines = linesFrom(file, reading);
+  const { lines } = linesFrom(file, reading);
   if (lines.length === 0) throw new Error(NO_LINES);
   const missing = missingFields(reading.mapping);
   if (missing.length > 0) throw new Error(`Choose the column with the ${missing.join(' and ')} first.`);

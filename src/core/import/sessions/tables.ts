@@ -3,9 +3,9 @@ import { perRun } from '#core/base/lifecycle';
 import { db, sql } from '#core/store/db';
 import { addColumns } from '#core/store/migrations/guards';
 import { indexBy } from '#shared/collections';
-import type { ImportLine } from '#shared/import/lines';
+import type { ImportLine, TypedFacts } from '#shared/import/lines';
 import type { LineDecision, StagedFile } from '#shared/import/sessions';
-import { isRecord, parseJson } from '#shared/values';
+import { isRecord, parseJson, record } from '#shared/values';
 
 /** What is recorded for one line. A line without a row is undecided and has no files. */
 export interface LineRow {
@@ -64,6 +64,7 @@ const TABLES = `
     receipt_id TEXT,
     bill_uid TEXT,
     enriched TEXT,
+    typed_json TEXT,
     PRIMARY KEY (session_id, line_index)
   );
 
@@ -80,6 +81,7 @@ const TABLES = `
 const tables = perRun(() => {
   db().exec(TABLES);
   addColumns(db(), 'import_mappings', { headers_json: 'TEXT' });
+  addColumns(db(), 'import_session_lines', { typed_json: 'TEXT' });
   return { made: true };
 });
 
@@ -132,10 +134,11 @@ interface LinePatch {
   /** Null clears what is stored, as it does for the files. */
   decision?: LineDecision | null;
   files?: StoredFile[] | null;
+  typed?: TypedFacts;
 }
 
-/** Records a decision or files for a line. What the patch leaves out stays as it is. */
-export function upsertLine(sessionId: string, index: number, { decision, files }: LinePatch): void {
+/** Records a decision, files or typed facts for a line. What the patch leaves out stays as it is. */
+export function upsertLine(sessionId: string, index: number, { decision, files, typed }: LinePatch): void {
   const stored = (value: unknown) => value && JSON.stringify(value);
   const line = [sessionId, index];
   sql('INSERT OR IGNORE INTO import_session_lines (session_id, line_index) VALUES (?, ?)').run(line);
@@ -144,7 +147,16 @@ export function upsertLine(sessionId: string, index: number, { decision, files }
     sql(`UPDATE import_session_lines SET decision_json = ? ${where}`).run(stored(decision), line);
   }
   if (files !== undefined) sql(`UPDATE import_session_lines SET file_json = ? ${where}`).run(stored(files), line);
+  if (typed !== undefined) sql(`UPDATE import_session_lines SET typed_json = ? ${where}`).run(stored(typed), line);
   touch(sessionId);
+}
+
+/** What the person has written of the lines, by their index. */
+export function typedFacts(sessionId: string): Map<number, TypedFacts> {
+  const query =
+    'SELECT line_index, typed_json FROM import_session_lines WHERE session_id = ? AND typed_json IS NOT NULL';
+  const rows = sql<{ line_index: number; typed_json: string }>(query).all(sessionId);
+  return new Map(rows.map((row) => [row.line_index, record(parseJson(row.typed_json))]));
 }
 
 /** What the commit made of a line. */

@@ -3,7 +3,7 @@ import { mayStillRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { unique } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { numberOr, parseJson, record, text } from '#shared/values';
 import type { TransactionRow } from '../transactions';
 import type { Counterparty, PaymentStats } from './records';
@@ -31,7 +31,7 @@ export function relationshipIn(payments: Payment[]): Relationship {
   const totals: Record<string, number> = {};
   for (const { txn } of payments) {
     const currency = text(txn.currency) || 'EUR';
-    totals[currency] = round2((totals[currency] ?? 0) + Math.abs(numberOr(txn.amount, 0)));
+    totals[currency] = roundMoney((totals[currency] ?? 0) + Math.abs(numberOr(txn.amount, 0)), currency);
   }
   const days = payments.flatMap(({ date }) => date || []).sort();
   const incoming = payments.filter(({ txn }) => txn.direction === 'in').length;

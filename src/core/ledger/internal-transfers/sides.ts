@@ -2,7 +2,7 @@
 import { reportedKind } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { collapseSpaces } from '#shared/text';
 import { text } from '#shared/values';
 import { parseStoredOrNull, type TransactionRow } from '../transactions';
@@ -51,7 +51,7 @@ export function readSides(): TransferSide[] {
     if (txn?.type !== 'INTERNAL') return [];
     return {
       ...row,
-      amount: round2(Math.abs(amount ?? 0)),
+      amount: roundMoney(Math.abs(amount ?? 0), currency || 'EUR'),
       currency: currency || 'EUR',
       narrative: collapseSpaces(text(txn.narrative)),
       partnerMc: owners.get(digitsOf(txn.partnerAccount)) ?? null,

@@ -1,6 +1,9 @@
 /** What the repair of one connection did, and the sentence that tells a person. */
-import { formatNumber } from '#shared/money';
+
+import { utcDay } from '#shared/days';
 import { joinWords, pluralWord } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
+import { formatNumber } from '#shared/written-money';
 
 export interface RepairCounts {
   /** Thin rows found. */
@@ -50,8 +53,7 @@ const FIELD_WORDS: Record<string, string[]> = {
 };
 
 export function backupWords(writtenAt: number): string {
-  const day = new Date(writtenAt).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', timeZone: 'UTC' });
-  return `the ${day} backup`;
+  return `the ${dayAndMonth(utcDay(writtenAt))} backup`;
 }
 
 function fieldWords(keys: RepairCounts['keys']): string {

@@ -84,6 +84,11 @@ test('an asked payment goes out only after an approval of the very version that 
     error: 'Tolvik Online could not be reached — try again in a moment.',
   });
   core.sandbox.setOffline(false);
+  const results = [{ status: 'refused', reason: 'Someone has decided.' }];
+  core.sandbox.failNext('POST /records', { status: 200, body: { data: { results } } });
+  core.sandbox.failNext('POST /records', { status: 403, body: { message: 'Not yours.' } });
+  for (const error of ['Someone has decided.', 'Tolvik Online did not take the decision (403) Not yours.'])
+    expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({ ok: false, error });
   expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({ ok: true });
   expect(await refusal()).toBe('This payment is waiting for the owner.');
   await ownerSays('declined');
@@ -208,6 +213,22 @@ test('the owner approves on one device what the operator then sends from another
     { state: 'sent', decisions: [{ decision: 'approved', by: DEMO_PEOPLE.owner.name, current: true }] },
   ]);
 });
+
+test.each([{ beneficiaryName: 'Another' }, { beneficiaryBic: 'ABNANL2A' }])(
+  'an approval covers only the payee that the owner was asked about: %j',
+  async (other) => {
+    const { holder, row, recordId, ownerSays, send } = await startAsked();
+    const { idempotency_key, beneficiary_name, beneficiary_bic } = row;
+    const asked = { idempotency_key, beneficiary_name, beneficiary_bic, state: 'draft', app_status: 'awaiting_owner' };
+    logOf(AURELIA).receive('pay', payQzid(recordId), asked);
+    await ownerSays('approved');
+    const { beneficiaryName = beneficiary_name, beneficiaryBic = beneficiary_bic } = other;
+    sql('UPDATE outgoing_payments SET beneficiary_name = ?, beneficiary_bic = ?').run(beneficiaryName, beneficiaryBic);
+    const error = expect.stringContaining('not the one the owner was asked about');
+    expect(await send({ ...FUEL_PAYMENT, ...other })).toMatchObject({ status: 'failed', error });
+    expect(holder.state.transfers).toEqual([]);
+  },
+);
 
 test.each([{ state: 'approved' }, { state: 'approved', bank_transfer_id: '7', error: 'No answer.' }])(
   'a colleague’s word that a payment is approved sends nothing: %j',

@@ -1,6 +1,8 @@
 /** A recorded payment goes to the bank only as it is stored, and an asked one only as the owner approved it. */
+import { isSharedFromHere, loggedPayment } from '#core/sharing/outbox/hooks/payments';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { text } from '#shared/values';
+import { appStatusOfBody, rowPayState } from '#shared/payment-states';
+import { isOneOf, text } from '#shared/values';
 import { paymentRow } from '../intents';
 import { type PaymentRow, type Refused, refused } from '../records';
 import { listApprovals } from '.';
@@ -10,6 +12,8 @@ import { asciiUpper, serverCents, serverTrim } from './fingerprint';
 const NOT_THE_ONE_ASKED = 'This payment is not the one the owner was asked about — ask the owner again.';
 const CHANGED_SINCE_STARTED =
   'This payment was changed after it was started — send it as it was, or cancel it and start a new one.';
+const NOT_BORNE_OUT =
+  'Nothing but its entry in the list shows that somebody who may pay began this payment — cancel it, and pay anew what is owed.';
 const WAITING = 'This payment is waiting for the owner.';
 
 /** The fields that say where the money goes, each with its column. */
@@ -29,6 +33,9 @@ const ROUTING = [
   ['scheduleStart', 'schedule_start'],
   ['scheduleEnd', 'schedule_end'],
 ] as const satisfies [keyof PaymentDraft, keyof PaymentRow][];
+
+/** Those of them that decide who gets the money. The service words an order's reference as it likes. */
+const PAYEE = ROUTING.filter(([field]) => isOneOf(field, ['currency', 'beneficiaryIban', 'toAccount', 'toCardId']));
 
 type SendCheck = { ok: true; draft: PaymentDraft } | Refused;
 
@@ -61,6 +68,17 @@ export function mayBeAtBank({ error, bank_transfer_id, bank_ref }: PaymentRow): 
   return (error ?? bank_transfer_id ?? bank_ref) !== null;
 }
 
+/**
+ * The service makes the fingerprint too, and it names neither the payee nor the BIC. Both stand in the log as they were
+ * when the owner was asked, while the row may have come from a colleague's device.
+ */
+function isPayeeAsAsked(row: PaymentRow): boolean {
+  const asked = loggedPayment(row);
+  const isAsAsked = (column: 'beneficiary_name' | 'beneficiary_bic') =>
+    !asked || !(column in asked) || serverTrim(asked[column]) === serverTrim(row[column]);
+  return isAsAsked('beneficiary_name') && isAsAsked('beneficiary_bic');
+}
+
 /** Reads the decisions afresh when it can, so that one given a moment ago counts. */
 export async function approvedSend(id: number, form: PaymentDraft): Promise<SendCheck> {
   const before = paymentRow(id);
@@ -71,12 +89,28 @@ export async function approvedSend(id: number, form: PaymentDraft): Promise<Send
   const items = await listApprovals(before.managed_client_id);
   const row = paymentRow(id);
   if (!row || !items.some(({ paymentId }) => paymentId === row.id)) return refused(WAITING);
+  if (!isPayeeAsAsked(row)) return refused(NOT_THE_ONE_ASKED);
   // The approval and the form are judged against one and the same reading of the row.
   const state = stateOf(row, storedDecisions(row));
   return state === 'approved' ? storedDraft(row, form) : refused(NOT_APPROVED[state] ?? WAITING);
 }
 
+/**
+ * Whoever prepares payments can write a payment's row in the vault. The log tells of those that others began, and on what
+ * terms.
+ */
+function isBorneOut(row: PaymentRow): boolean {
+  if (isSharedFromHere(row)) return true;
+  const told = loggedPayment(row);
+  if (!told || rowPayState(appStatusOfBody(told)) === 'draft') return false;
+  const isAsTold = PAYEE.every(
+    ([field, column]) => !(column in told) || comparable(field, told[column]) === comparable(field, row[column]),
+  );
+  return isAsTold && (!('amount' in told) || serverCents(Number(told.amount)) === serverCents(row.amount));
+}
+
 export function resumedSend(id: number, form: PaymentDraft): SendCheck {
   const row = paymentRow(id);
-  return row?.status === 'pending' ? storedDraft(row, form, CHANGED_SINCE_STARTED) : { ok: true, draft: form };
+  if (row?.status !== 'pending') return { ok: true, draft: form };
+  return isBorneOut(row) ? storedDraft(row, form, CHANGED_SINCE_STARTED) : refused(NOT_BORNE_OUT);
 }

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { READER_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { documentRow } from '#core/documents/rows';
@@ -160,7 +161,7 @@ describe('paying', () => {
     async (bank) => {
       const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: true });
       answerWithPage(core.sandbox, reading);
-      expect(await press()).toMatchObject(refusal('cannot be asked now'));
+      expect(await press()).toMatchObject(refusal('did not say what became of it'));
       expect(await press()).toMatchObject(refusal('€1,180.00 was paid from'));
       expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'executed' }]);
       expect(await press()).toMatchObject(refusal('€1,180.00 was paid from'));
@@ -372,7 +373,7 @@ describe('filing', () => {
     expect(sql('SELECT total, vat_scheme FROM parsed_invoices').all()).toEqual([
       { total: 500, vat_scheme: 'reverse_charge' },
     ]);
-    const { runId } = freezeVatRun(core.mcId, preview, null);
+    const { runId } = await freezeVatRun(core.mcId, preview, null);
     await core.clock.advance(1);
     await backgroundIdle();
     expect(bill).toMatchObject({ state: 'filed', body: { filing: { vat_run: runId, period: '2026-Q2' } } });
@@ -414,6 +415,17 @@ describe('filing', () => {
     const again = sql<number>('SELECT id FROM parsed_invoices WHERE external_ref = ?').pluck().get(lost.id) ?? 0;
     expect(mergeDocumentInto(own, again, 'the same invoice')).toBe(true);
     expect(await bring()).toEqual({ bills: 2, added: 0 });
+  });
+
+  test('a bill that a colleague filed keeps what was read from its file', async () => {
+    const core = await startSignedIn();
+    const bill = await paidBill(core);
+    const parsed_json = JSON.stringify({ buyer: { name: 'Aurelia Yachting Ltd' } });
+    const reading = { parsed_json, reader_version: READER_VERSION, vat_amount: 7 };
+    const filed = addDocument(core.mcId, { source: 'bill', file_hash: bill.docs[0]?.sha256, ...reading });
+    await core.bridge.billsList(core.mcId);
+    expect(await core.clock.run(bringPaidBills(core.mcId))).toEqual({ bills: 1, added: 1 });
+    expect(documentRow(filed)).toMatchObject(reading);
   });
 
   test('a paid bill without file and VAT is read again only as a later revision', async () => {

@@ -6,6 +6,8 @@ import { primaryOf } from '#core/store/companies';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { unique } from '#shared/collections';
 import { idOf, isPositiveInteger, type JsonRecord, list, record, text, textOrNull, texts } from '#shared/values';
+import { billCautions } from '../inbox/companies';
+import { orderBook } from '../to-pay/facts/orders';
 import { type BillsQuery, getBill, listBills, mailAddress } from './client';
 import { askablePeople } from './client/people';
 import { refreshSummary, type SummaryRow, summaryRows } from './client/summary';
@@ -13,6 +15,7 @@ import { payBillFromMac, takeStep } from './confirmed';
 import { BILL_MIME } from './file-rules';
 import { type AddOptions, addFiles, billDocument } from './files';
 import { tryFilingBillDocument } from './filing/documents';
+import { moneyBackWords } from './money-back';
 import type { PayInput } from './pay';
 
 function company(id: unknown): number {
@@ -41,6 +44,24 @@ async function toRecords(mcId: number, bill: string): Promise<{ ok: boolean; inv
   return { ok: invoiceId !== null, invoiceId };
 }
 
+async function shownBill(primary: number, id: string) {
+  const read = await getBill(primary, id);
+  return read.ok ? { ...read, moneyBack: moneyBackWords(primary, read.bill) } : read;
+}
+
+async function shownBills(primary: number, query: BillsQuery) {
+  const read = await listBills(primary, query);
+  if (!read.ok) return read;
+  return { ...read, bills: read.bills.map((row) => ({ ...row, cameBack: moneyBackWords(primary, row) !== null })) };
+}
+
+/** What whoever pays the bill is told first. */
+async function cautionsAgainst(primary: number, id: string): Promise<string[]> {
+  const read = await getBill(primary, id);
+  if (!read.ok) throw new Error(read.error);
+  return billCautions(primary, read.bill, await orderBook(primary));
+}
+
 async function summary(mcIds: number[], refresh: boolean): Promise<SummaryRow[]> {
   if (refresh) return refreshSummary(mcIds, true);
   background('[bills] summary', () => refreshSummary(mcIds));
@@ -48,8 +69,9 @@ async function summary(mcIds: number[], refresh: boolean): Promise<SummaryRow[]>
 }
 
 export const billOperations = {
-  billsList: (_sender: Sender, id: number, query?: BillsQuery) => listBills(company(id), query ?? {}),
-  billGet: (_sender: Sender, id: number, bill: string) => getBill(company(id), text(bill)),
+  billsList: (_sender: Sender, id: number, query?: BillsQuery) => shownBills(company(id), query ?? {}),
+  billGet: (_sender: Sender, id: number, bill: string) => shownBill(company(id), text(bill)),
+  billCautions: (_sender: Sender, id: number, bill: string) => cautionsAgainst(company(id), text(bill)),
   billAddFiles: (_sender: Sender, id: number, paths: string[], options?: AddOptions) =>
     addFiles(idOf(id), texts(paths), { channel: text(options?.channel), note: text(options?.note) }),
   billAct: (_sender: Sender, id: number, bill: string, action: BillAction, body?: JsonRecord) =>

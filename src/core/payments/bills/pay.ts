@@ -18,6 +18,7 @@ import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
 import { validateDraft } from '../drafts';
+import { movePayment } from '../from-log';
 import { getOutgoing, insertIntent, nameBill, paymentRowOfKey } from '../intents';
 import { type OutgoingPayment, toOutgoing } from '../records';
 import { orderedFrom, rememberOrdering } from '../to-pay/kept';
@@ -76,7 +77,7 @@ export function orderRow(
     const key = { managed_client_id: payMc, kind: 'payment', local_id: String(payment.id), record_id: order.recordId };
     const at = nowIso();
     saveRecordState({ ...blankState(key, at), rev: 1, synced_rev: 1, synced_at: at });
-    catchUpWithLog(payment.id);
+    catchUpWithLog(payment.id, movePayment);
     return getOutgoing(payment.id) ?? payment;
   });
 }

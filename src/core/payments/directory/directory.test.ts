@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { saveWalletAccounts } from '#core/ledger/wallets';
 import { jsonSetting } from '#core/store/settings';
 import { startOfflineCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
 import { EUR_ACCOUNT, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
+import { walletAccount } from '#testing/ledger';
 import { startWithOlderKeys } from '#testing/older-keys';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, HOLDING } from '#testing/sync-log';
@@ -63,7 +65,8 @@ test('the sealed entry adds the other banks’ accounts, and opens with the uid 
   await startOfflineCore();
   const [first, second] = [addBank(), addBank('Second')];
   const funding = [{ iban: IBAN }, { iban: 'de89 3704 0044 0532 0130 00', currency: 'EUR' }];
-  jsonSetting(`lanternwick_funding:${second}`).set({ 1: funding });
+  saveWalletAccounts(second, [walletAccount({ number: '1' })]);
+  jsonSetting(`lanternwick_funding:${second}`).set({ 1: funding, 2: [{ iban: 'NL91ABNA0417164300' }] });
   const sealed = sealOwnEntry(first, COMPANY_UID, { holderName: 'Aurora', accounts: [{ iban: IBAN }] });
   expect(openOwnEntry(COMPANY_UID.toUpperCase(), sealed)).toMatchObject({
     holderName: 'Aurora',

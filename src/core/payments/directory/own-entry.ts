@@ -4,6 +4,7 @@
  */
 import { scryptSync } from 'node:crypto';
 import { sha256, sha256Hex } from '#core/base/hash';
+import { walletAccounts } from '#core/ledger/wallets';
 import { decryptJsonWithKey, type Envelope, encryptJsonWithKey, normUid } from '#core/network/keys';
 import { entityMcIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
@@ -31,9 +32,10 @@ function readKey(uid: string): Buffer {
   return scryptSync(normUid(uid), salt, READ_KEY_BYTES, READ_KEY_COST);
 }
 
-/** From the funding instructions that this Mac keeps, so that the bank is not asked. */
+/** From the funding instructions that this Mac keeps for the bank's accounts, so that the bank is not asked. */
 function keptAccounts(client: ManagedClient): ReceivingAccount[] {
-  const kept = Object.values(record(jsonSetting(`lanternwick_funding:${client.id}`).get())).flatMap(records);
+  const funding = record(jsonSetting(`lanternwick_funding:${client.id}`).get());
+  const kept = walletAccounts(client.id).flatMap(({ number }) => records(funding[number]));
   return kept.flatMap((funding) => {
     const iban = publishableIban(funding.iban);
     const bank = funding.bankName || bankName(reportedKind(client));

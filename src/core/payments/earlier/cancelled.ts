@@ -3,45 +3,51 @@
  * device may have been sending it at that moment. So before the same thing is paid anew, the bank is asked.
  */
 import type { PaymentTrace } from '#core/bank/records';
-import { tracePayment } from '#core/bank/router';
+import { cancelWaitingPayment, tracePayment } from '#core/bank/router';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { errorText } from '#shared/errors';
-import { markExecuted } from '../intents';
+import { markCancelledAtBank, markExecuted } from '../intents';
 import { linkDocumentOnce } from '../link-document';
 import { type PaymentRow, toOutgoing } from '../records';
 
-/** Keeps the payment as executed if it was paid. Throws when the bank cannot be asked. */
-async function settleAtBank(row: PaymentRow): Promise<PaymentTrace['state']> {
-  const trace = await tracePayment(row.managed_client_id, {
-    draft: toOutgoing(row),
-    idempotencyKey: row.idempotency_key,
-    transferId: row.bank_transfer_id,
-    ref: row.bank_ref,
-    createdAt: row.created_at,
-  });
-  if (trace.state === 'paid') {
-    markExecuted(row.id, trace.transferId);
-    linkDocumentOnce(toOutgoing(row), trace.transferId);
-    markDirtyLazy(row.managed_client_id, 'payments');
-  }
-  return trace.state;
-}
-
 export interface Fate {
   row: PaymentRow;
+  /** "waiting" could not be withdrawn at its bank, where a person may still release it. */
   state: PaymentTrace['state'] | 'unknown';
-  /** Why its bank could not be asked. */
+  /** Why its bank could not be asked, or did not withdraw it. */
   error?: string;
+}
+
+/** What waits at the bank is withdrawn there, and what was paid all the same is kept as executed. */
+export async function endAtBank(row: PaymentRow): Promise<Fate> {
+  const { id, managed_client_id: mcId } = row;
+  let trace: PaymentTrace | undefined;
+  try {
+    trace = await tracePayment(mcId, {
+      draft: toOutgoing(row),
+      idempotencyKey: row.idempotency_key,
+      transferId: row.bank_transfer_id,
+      ref: row.bank_ref,
+      createdAt: row.created_at,
+    });
+    if (trace.state === 'waiting') {
+      await cancelWaitingPayment(mcId, trace.ref);
+      markCancelledAtBank(id, null);
+      trace = { state: 'unpaid' };
+    }
+  } catch (error) {
+    return { row, state: trace?.state ?? 'unknown', error: errorText(error) };
+  }
+  if (trace.state === 'paid') {
+    markExecuted(id, trace.transferId);
+    linkDocumentOnce(toOutgoing(row), trace.transferId);
+    markDirtyLazy(mcId, 'payments');
+  }
+  return { row, state: trace.state };
 }
 
 export async function fatesOf(cancelled: readonly PaymentRow[]): Promise<Fate[]> {
   const fates: Fate[] = [];
-  for (const row of cancelled) {
-    const fate = await settleAtBank(row).then(
-      (state): Fate => ({ row, state }),
-      (error): Fate => ({ row, state: 'unknown', error: errorText(error) }),
-    );
-    fates.push(fate);
-  }
+  for (const row of cancelled) fates.push(await endAtBank(row));
   return fates;
 }

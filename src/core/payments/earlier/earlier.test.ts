@@ -3,17 +3,19 @@ import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import type { PaymentOutcome } from '#core/payments/records';
 import { sql } from '#core/store/db';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { startDevice } from '#testing/device';
-import { connectBank, signInToBank } from '#testing/fixtures/bank';
+import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { logOf } from '#testing/fixtures/log';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
-import { recordIntent } from '../intents';
+import { companyPaymentRows, markReleased, recordIntent } from '../intents';
 
 const FROM_BANK = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
 
@@ -83,11 +85,68 @@ describe('an invoice that was paid', () => {
 
     // What a colleague asked without a connection, and what both were answered.
     recordIntent(id, invoice, 'theirs', '{}');
-    sql("UPDATE outgoing_payments SET status = 'pending', approval_request_json = NULL").run();
+    for (const row of companyPaymentRows(id)) markReleased(row.id);
+    sql('UPDATE outgoing_payments SET approval_request_json = NULL').run();
     sql("UPDATE outgoing_payments SET status = 'executed' WHERE idempotency_key <> 'theirs'").run();
     expect(await pay(core, core, id, invoice, 'theirs')).toMatchObject({ status: 'paid_before' });
     expect(sent()).toEqual([]);
   });
+});
+
+test('a colleague’s payment of which only the log tells stops a doubling, but not the next month’s fee', async () => {
+  const { core, id, sent } = await startPaying();
+  const { receive } = logOf(DEMO_COMPANIES.aurelia.uid);
+  const fee = { ...FUEL_PAYMENT, reference: 'Management fee' };
+  const invoice = { ...FUEL_PAYMENT, reference: 'Invoice RB-2026/17' };
+  function beginElsewhere(day: string): void {
+    for (const { reference, amount, currency, beneficiaryIban: beneficiary_iban } of [fee, invoice]) {
+      const state = { amount, currency, reference, beneficiary_iban, created_at: `${day} 09:00:00`, state: 'approved' };
+      receive('pay', `qz:pay:${reference} ${day}`, { idempotency_key: reference + day, ...state });
+    }
+  }
+
+  beginElsewhere('2026-05-15');
+  expect(await pay(core, core, id, fee)).toMatchObject({ status: 'executed' });
+  const asked = await pay(core, core, id, invoice);
+  expect(asked).toMatchObject({ earlier: expect.stringContaining('was begun') });
+  expect(await pay(core, core, id, invoice, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+
+  beginElsewhere('2026-06-15');
+  for (const draft of [fee, invoice])
+    expect(await pay(core, core, id, draft)).toMatchObject({ problems: [expect.stringContaining('another device')] });
+  expect(sent()).toHaveLength(2);
+});
+
+test('an invoice that a colleague began to pay a moment ago is not paid from another bank', async () => {
+  const { core, id, sent } = await startPaying();
+  const device = await startDevice(core);
+  const { mcId } = await signIn(device, core.sandbox, 'operator');
+  const invoice = { ...FUEL_PAYMENT, reference: 'Invoice RB-2026/17' };
+  expect(await device.bridge.paymentAskOwner(mcId, invoice)).toMatchObject({ ok: true });
+  await core.clock.run(device.bridge.syncLogNow(null));
+  expect(await pay(core, core, id, invoice)).toMatchObject({ problems: [expect.stringContaining('another device')] });
+  expect(sent()).toEqual([]);
+});
+
+test('of two people who pay one invoice at two banks within a second, one pays', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { holder } = await addCompanyHolder(core);
+  const { business } = addCompanyBusiness(core);
+  const revolut = await connectRevolut(core, core.mcId, business);
+  const device = await startDevice(core);
+  const { mcId } = await signIn(device, core.sandbox, 'operator');
+  await signInToBank(core, device, mcId, holder);
+
+  const invoice = { ...FUEL_PAYMENT, reference: 'Invoice RB-2026/17' };
+  const atBank = core.sandbox.hold('POST /v2/transfer/outgoing');
+  const first = pay(core, device, mcId, invoice);
+  await atBank.arrived;
+  const second = await pay(core, core, revolut, { ...invoice, fromAccount: REVOLUT_IBAN });
+  atBank.release();
+  await first;
+  expect(holder.state.transfers).toHaveLength(1);
+  expect(second).toMatchObject({ status: 'invalid' });
+  expect(business.state.transactions).toEqual([]);
 });
 
 test('an invoice whose payment waits for the bank’s code is not paid anew beside it', async () => {
@@ -133,7 +192,7 @@ describe('a bill whose payment was cancelled', { timeout: 60_000 }, () => {
     if (!ordered.ok || !ordered.payment || !opened.ok || !opened.payment)
       throw new Error('The bill is not being paid.');
 
-    const held = core.sandbox.hold('POST /v2/transfer/outgoing');
+    const held = core.sandbox.hold('PATCH /authorize');
     const sending = pay(core, core, id, ordered.payment, ordered.payment.idempotencyKey);
     await held.arrived;
     await core.clock.run(device.bridge.paymentCancel(mcId, opened.payment.id));
@@ -141,7 +200,7 @@ describe('a bill whose payment was cancelled', { timeout: 60_000 }, () => {
     held.release();
     expect(await sending).toMatchObject({ status: 'executed' });
 
-    expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('cannot be asked now') });
+    expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('did not say what became of it') });
     await core.clock.run(device.bridge.bankLeaseTakeover(mcId));
     await signInToBank(core, device, mcId, holder);
     expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('was paid from') });

@@ -6,10 +6,11 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy, uniqueBy } from '#shared/collections';
+import { addDays, utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { round2 } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
-import { isKeyOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
+import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
 import { payingBankName, paymentRowOfKey } from '../intents';
 import { type PaymentRow, wasReturned } from '../records';
 import { type LedgerPayment, matchedTo, namingInvoice, withoutOwn } from './ledger';
@@ -33,8 +34,11 @@ export interface Owed extends Paying {
 export interface EarlierPayment {
   /** Another once the payment stands otherwise, since the person then decides on something else. */
   id: string;
-  /** "asked" waits for the owner; "unsure" was cancelled, and may have been made all the same. */
-  standing: 'paid' | 'open' | 'asked' | 'unsure';
+  /**
+   * "asked" waits for the owner; "unsure" was cancelled, and may have been made all the same; "unheard" was begun on
+   * another device, from which nothing has come since.
+   */
+  standing: 'paid' | 'open' | 'asked' | 'unsure' | 'unheard';
   amount: number;
   currency: string;
   /** "YYYY-MM-DD" */
@@ -117,20 +121,31 @@ function recordedFor(owed: Owed): PaymentRow[] {
   );
 }
 
+/**
+ * Whether the log tells of a payment that may still be under way. An older one that is alike is last month's rent, and of
+ * one whose row never came no end would be heard here. A bill's order has no date, but names its invoice.
+ */
+function isNews(createdAt: string): boolean {
+  return createdAt === '' || createdAt.slice(0, 10) >= addDays(utcDay(), -1);
+}
+
 /** The log tells of another device's payment at once, but its row comes minutes later, by the vault. */
 function loggedFor(owed: Owed): EarlierPayment[] {
   const companyUid = companyUidOf(owed.mcId);
   if (!companyUid) return [];
   return keptStates(companyUid, 'pay').flatMap(({ object, state }) => {
-    const { amount, currency, reference, beneficiary_iban, executed_at, idempotency_key } = state;
+    const { amount, currency, reference, beneficiary_iban, executed_at, created_at, idempotency_key } = state;
     const standing = machineStateOfBody(state);
     const isItself = object === owed.ordered || text(idempotency_key) === owed.key;
     if (!isKeyOf(standing, LOGGED) || isItself || paymentRowOfKey(text(idempotency_key))) return [];
     const sum = { amount: numberOr(amount, 0), currency: text(currency) };
     const paying = { ...sum, reference: textOrNull(reference), beneficiaryIban: textOrNull(beneficiary_iban) };
-    if (!isSameInvoice(owed, paying) && !isAlike(owed, paying)) return [];
-    const day = textOrNull(executed_at)?.slice(0, 10) ?? null;
-    return [{ ...sum, id: `${object} ${standing}`, standing: LOGGED[standing], day, how: ELSEWHERE }];
+    const isNew = isNews(text(created_at));
+    if (!isSameInvoice(owed, paying) && !(isNew && isAlike(owed, paying))) return [];
+    const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
+    const told = LOGGED[standing];
+    const isUnheard = !isNew && isOneOf(told, ['open', 'asked']);
+    return [{ ...sum, id: `${object} ${standing}`, standing: isUnheard ? 'unheard' : told, day, how: ELSEWHERE }];
   });
 }
 

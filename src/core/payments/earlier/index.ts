@@ -1,6 +1,6 @@
 /** The guard against paying one thing twice. Whatever is sent, ordered or put before the owner passes it first. */
 import { documentRow } from '#core/documents/rows';
-import { paidBesidesRefusal, paidMeanwhileRefusal, UNDER_WAY } from '#core/payroll/paid';
+import { paidBesidesRefusal, paidElsewhereRefusal, paidMeanwhileRefusal, UNDER_WAY } from '#core/payroll/paid';
 import { unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
@@ -14,6 +14,8 @@ import { earlierWords, moneyWords } from './words';
 export type EarlierVerdict = { refusal: string } | PaidBefore;
 
 const STILL_MAKING = 'The bank is still making a payment for this that was cancelled — wait until it has ended there';
+const STILL_WAITING =
+  'A payment for this that was cancelled still waits at its bank, which did not withdraw it — delete it there first';
 const UNDER_WAY_ELSEWHERE =
   'This is being paid from another device — the payment will show here in a few minutes, under “Payments…” in Banking';
 
@@ -51,13 +53,21 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   return ask(owed, payments, told);
 }
 
+/** The same for a payment that was recorded a moment ago. Of what others began just then, only the log can tell. */
+export function begunMeanwhile(owed: Owed, told: readonly string[] = []): EarlierVerdict | null {
+  const refusal = paidElsewhereRefusal(owed.mcId, owed);
+  return refusal ? { refusal } : paidBefore(owed, told);
+}
+
 /** Asks the banks about the payments for it that were cancelled. One that was made counts as paid from then on. */
 export async function cancelledBefore(owed: Owed, told: readonly string[] = []): Promise<EarlierVerdict | null> {
   const { cancelled } = earlierPayments(owed);
   const fates = await fatesOf(cancelled.filter((row) => !told.includes(ofRow(row).id)));
   if (fates.some(({ state }) => state === 'on_its_way')) return { refusal: STILL_MAKING };
+  const waiting = fates.find(({ state }) => state === 'waiting');
+  if (waiting) return { refusal: `${STILL_WAITING} (${waiting.error})` };
   const unknown = fates.filter(({ state }) => state === 'unknown');
-  const why = `Its bank cannot be asked now: ${unknown[0]?.error}`;
+  const why = `Its bank did not say what became of it: ${unknown[0]?.error}`;
   const payments = unknown.map(({ row }) => ofRow(row));
   return ask(owed, payments, told, why);
 }

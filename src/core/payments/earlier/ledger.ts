@@ -5,6 +5,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { round2 } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { isPresent, parseJson, record, text } from '#shared/values';
+import { ledgerIdsOf } from '../booked';
 import type { PaymentRow } from '../records';
 import { isSameInvoice, type Paying } from './same-invoice';
 
@@ -58,11 +59,6 @@ export function namingInvoice(mcId: number, owed: Paying): LedgerPayment[] {
     const reference = joinPresent([txn.narrative, txn.reference]);
     return isSameInvoice(owed, { amount, currency, reference, beneficiaryIban: txn.partnerAccount });
   });
-}
-
-/** By what a bank's ledger may know a transfer: Wise writes its id within a reference. */
-export function ledgerIdsOf(transferId: string): string[] {
-  return [transferId, `TRANSFER-${transferId}`];
 }
 
 /** An API bank's rows have ids of our making. */

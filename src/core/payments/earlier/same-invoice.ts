@@ -58,7 +58,7 @@ export function isSameInvoice(one: Paying, other: Paying): boolean {
   return (isSameSum(one, other) && sharesNumber(one, other)) || namesInvoice(one, other) || namesInvoice(other, one);
 }
 
-/** Enough of a likeness only between payments of the same hour: a rent is paid under the same words each month. */
+/** Enough of a likeness only between payments of one day: a rent is paid under the same words each month. */
 export function isAlike(one: Paying, other: Paying): boolean {
   return isSamePayee(one, other) && isSameSum(one, other) && text(one.reference) === text(other.reference);
 }

@@ -1,7 +1,7 @@
-import { shortDayText } from '#shared/days';
-import { money2 } from '#shared/minor-money';
 import { toCents } from '#shared/money';
 import { capitalize, joinPresent } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import type { EarlierPayment } from './find';
 
 const VERBS: Record<EarlierPayment['standing'], string> = {
@@ -9,6 +9,7 @@ const VERBS: Record<EarlierPayment['standing'], string> = {
   open: 'is being paid',
   asked: 'waits for the owner',
   unsure: 'was cancelled and may have been paid',
+  unheard: 'was begun and may have been paid',
 };
 /** A list of more would not be read. */
 const MOST_TOLD = 4;

@@ -1,7 +1,7 @@
 /** How the inbox tells of what was decided, each time in the company's own zone. */
 import { timeIn } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
-import { money0 } from '#shared/minor-money';
+import { money0 } from '#shared/written-money';
 
 export const timeWords = timeIn;
 

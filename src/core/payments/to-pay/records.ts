@@ -93,6 +93,8 @@ export interface ToPayBill {
   iban: string | null;
   /** The accounts to which the payee was paid until now. */
   accountsBefore?: readonly string[];
+  /** Said of a paid bill whose money came back. */
+  moneyBack?: string | null;
   mailFrom: string | null;
   mailTrust: BillDetail['mailTrust'];
   addedBy: { uid: string; name: string; isMe: boolean } | null;

@@ -7,6 +7,7 @@ import { lockRows } from '#sandbox/network/budget/locks';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { connectBank } from '#testing/fixtures/bank';
+import { logPlan } from '#testing/fixtures/budget';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { type SignedInCore, signIn } from '#testing/sign-in';
@@ -106,6 +107,25 @@ describe('the view', () => {
     expect(await reviewed('iban_changed', 'stop')).toBe('iban_changed!');
     expect(await reviewed('duplicate', 'check')).toBe('duplicate!');
     expect(await reviewed('due', 'check')).toBeNull();
+  });
+
+  test('holds a bill against the year that it is for, also while its order is still under way', async () => {
+    const core = await startProvisioning('manager');
+    const { aboard, bridge, clock, mcId, sandbox, sync } = core;
+    logPlan(
+      sandbox,
+      { O03: { annual_minor: 400_000 } },
+      { fiscal_year: 2025, status: 'approved', approved_version: 1 },
+    );
+    const order = await core.order(100_000);
+    const captain = aboard('captain');
+    captain.put('prov.order', order, { ...captain.order(order).body, deliver: { from: '2025-12-23T09:00:00Z' } });
+    await sync();
+    const money = { amount: '140000', currency: 'EUR', issue_date: '2025-12-28' };
+    const bill = receive(core, '', { money, budget: { order } });
+    await sync();
+    const read = succeeded(await clock.run(bridge.toPayBill(mcId, bill.id)));
+    expect(read.bill.check).toMatchObject({ addsMinor: 40_000, pctAfter: 35 });
   });
 
   test('tells what an order in another currency did to its line in the plan’s', async () => {

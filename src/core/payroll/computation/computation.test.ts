@@ -1,31 +1,9 @@
 import { expect, test } from 'vitest';
-import { getRulePack, type RulePack } from '../rules/packs';
+import { packOf, payslipUnder } from '#testing/fixtures/payroll';
 import { suggestPack } from '../rules/suggest-pack';
 import { oneOffFor } from '.';
 import { coveredDays, dailyRateCents } from './days';
-import { computePayslip } from './payslip';
 import type { Terms } from './records';
-
-function packOf(id: string): RulePack {
-  const pack = getRulePack(id);
-  if (!pack) throw new Error(`No pack ${id}`);
-  return pack;
-}
-
-function compute(pack: string | RulePack, monthlyAmount: number, more: Partial<Terms> = {}, period = '2026-03') {
-  const terms: Terms = {
-    basis: 'gross',
-    monthlyAmount,
-    currency: 'EUR',
-    startDate: '2026-01-01',
-    endDate: null,
-    allowances: [],
-    deductions: [],
-    ruleParams: {},
-    ...more,
-  };
-  return computePayslip(typeof pack === 'string' ? packOf(pack) : pack, terms, period, { verified: true });
-}
 
 const BONUS = { id: 1, kind: 'bonus', label: 'Season', amount: 500, taxable: true } as const;
 const TAXI = { id: 2, kind: 'reimbursement', label: 'Taxi', amount: 80, taxable: false } as const;
@@ -56,12 +34,12 @@ test.each<[string, number, Partial<Terms>, Record<string, number>]>([
   ['seafarer-gross', 4500, { basis: 'net', oneOff: oneOffFor([BONUS]) }, { BASE: 4500, NET: 5000 }],
   ['seafarer-gross', 4500, { basis: 'net', oneOff: oneOffFor([ADVANCE]) }, { BASE: 4500, NET: 4400 }],
 ])('%s, %d a month, case %#', (pack, amount, terms, expected) => {
-  const { lines } = compute(pack, amount, terms);
+  const { lines } = payslipUnder(pack, amount, terms);
   expect(Object.fromEntries(lines.map(({ code, amountCents }) => [code, amountCents / 100]))).toMatchObject(expected);
 });
 
 test('a tax line says how it was reached', () => {
-  const detail = (pack: string, amount: number) => compute(pack, amount).lines.find((line) => line.detail)?.detail;
+  const detail = (pack: string, amount: number) => payslipUnder(pack, amount).lines.find((line) => line.detail)?.detail;
   expect(detail('hr-2026', 12_000)).toBe('5000.00 @ 23% + 4008.40 @ 33%');
   expect(detail('hr-2026', 500)).toBe('500.00 less a reduction of 300.00');
   expect(detail('mt-2026', 2000)).toBe('2000.00 × 25% − 283.33');
@@ -75,7 +53,7 @@ test.each<[Partial<Terms>, string, string]>([
   [{ endDate: '2026-02-28' }, '2026-03', 'Contract is not active in 2026-03.'],
   [{ basis: 'net', ruleParams: { lowRate: 200, highRate: 200 } }, '2026-03', 'Gross-up did not converge'],
 ])('%o is refused for %s', (terms, period, sentence) => {
-  expect(() => compute('hr-2026', 3000, terms, period)).toThrow(sentence);
+  expect(() => payslipUnder('hr-2026', 3000, terms, period)).toThrow(sentence);
 });
 
 test.each([

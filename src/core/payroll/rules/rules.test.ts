@@ -3,8 +3,21 @@ import { sql } from '#core/store/db';
 import { MATE } from '#testing/fixtures/payroll';
 import { startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
+import { RULE_PACKS } from './packs';
 
 const SPLIT = { lowRate: 20, highRate: 30 };
+
+test('whoever confirms a new year’s figures can enter all of them', () => {
+  const ending = RULE_PACKS.filter(({ effectiveTo }) => effectiveTo);
+  const fixed = ending.flatMap(({ id, lines }) => {
+    const figures = lines.flatMap(({ rate, amount, baseCap, baseFloor, baseRelief, brackets = [] }) => {
+      const ofBrackets = brackets.flatMap(({ upTo, rate, minus }) => [upTo, rate, minus]);
+      return [rate, amount, baseCap, baseFloor, ...Object.values(baseRelief ?? {}), ...ofBrackets];
+    });
+    return figures.filter((figure) => figure && !String(figure).startsWith('$')).map((figure) => `${id}: ${figure}`);
+  });
+  expect([ending.length, fixed]).toEqual([3, []]);
+});
 
 test('a new year’s payslips wait for its figures, which then hold on every device', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();

@@ -110,6 +110,12 @@ function readRun(run: RunRow): PayRun {
   return assembleRun(run, slipsForRun(mcId, id), settlementsForRun(mcId, id), contractsById(mcId));
 }
 
+/** Who is under contract in the month, and has no payslip in its run. */
+export function lackedIn(mcId: number, period: string): BlockedContract[] {
+  const run = runOfPeriod(mcId, period);
+  return run ? readRun(run).blocked : [];
+}
+
 /** The newest first. */
 export function listRuns(mcId: number): PayRun[] {
   const payslips = Map.groupBy(listPayslips(mcId), (payslip) => payslip.runId);

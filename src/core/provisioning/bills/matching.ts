@@ -1,5 +1,6 @@
 /** The order that a bill names, or the one that it most likely pays. Nothing here links them. */
 import { perRun } from '#core/base/lifecycle';
+import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { big } from '#shared/budget/engine/exact';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
 import { nameKey } from '#shared/budget/rules/default-placement';
@@ -7,7 +8,7 @@ import { money2 } from '#shared/budget/words/formats';
 import { indexBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
-import { currencyOf, LANDED_KINDS } from '#shared/provisioning/order/rules';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';

@@ -16,6 +16,7 @@ import { budgetParts } from '#core/identity/features';
 import { type FullAnswer, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { NeedsSignIn } from '#core/network/errors';
 import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -98,10 +99,11 @@ export async function send<Fields extends object>(
   try {
     answer = await personRequest(method, companyUrl(uid, path), uid, payload, { headers, timeoutMs: TIMEOUT_MS });
     if (answer.status === 0) throw new Error(answer.message);
+    if (answer.status === 401 && method === 'GET') throw new NeedsSignIn('The sign-in has expired.');
   } catch (error) {
     log.info(`[prov] mc=${mcId} ${method} ${route}: ${errorText(error, 120)}`);
     const stale = last();
-    return stale ? { ok: true, ...read(stale.data), stale_at: stale.at } : unreachable();
+    return stale ? { ok: true, ...read(stale.data), stale_at: stale.at } : unreachable(error);
   }
 
   if (answer.status === 304 && held) return { ok: true, ...read(held.data) };

@@ -3,7 +3,7 @@ import { sha256Hex } from '#core/base/hash';
 import { canonicalJson } from '#core/network/canonical-json';
 import { type StoredRules, supplierEdit } from '#shared/budget/rules/approvals';
 import { bareUid } from '#shared/provisioning/ids';
-import { approvedMinor, approversOf, fingerprinted } from '#shared/provisioning/order/approval';
+import { approvedMinor, approversOf, fingerprinted, standingApproval } from '#shared/provisioning/order/approval';
 import { type CoverData, fits } from '#shared/provisioning/order/routing';
 import type { OrderBody, Viewer } from '#shared/provisioning/records';
 
@@ -20,7 +20,7 @@ export function decides(data: CoverData, viewer: Viewer, approver: string, body:
 
 /** A supplier may lower the amount, or raise it a little, without a new approval. */
 export function approvalStale(body: OrderBody, rules?: StoredRules): boolean {
-  const approval = body.approvals?.at(-1);
+  const approval = standingApproval(body);
   if (!approval || approval.fingerprint === orderFingerprint(body)) return false;
   return body.supplier_changes?.length ? supplierEdit(approvedMinor(body), body.est_minor, rules).reapprove : true;
 }

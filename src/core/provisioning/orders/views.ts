@@ -1,4 +1,6 @@
 /** All that is known of one order, as one person may see it. */
+
+import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sumBy } from '#shared/collections';
 import { addDays, daysBetween } from '#shared/days';
@@ -6,7 +8,7 @@ import { draftAccess, isAuthor, listedFor, mayReadAllergens } from '#shared/prov
 import { approversOf, lacksSecond, quoteRule, quotesReceived } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
 import { needs } from '#shared/provisioning/order/routing';
-import { currencyOf, LANDED_KINDS } from '#shared/provisioning/order/rules';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderCheck, OrderRow, Viewer } from '#shared/provisioning/records';
@@ -128,9 +130,10 @@ function goodsValue(data: RecordData, body: OrderBody): number {
 function landedOf(data: RecordData, { qzid, body }: OrderRow) {
   const bills = data
     .billsNaming(qzid)
-    .filter((bill) => isOneOf(bill.landed, LANDED_KINDS) && isLive(bill))
-    .map((row) => {
+    .filter(isLive)
+    .flatMap((row) => {
       const { bill, landed: kind, payee, amount_minor, state } = row;
+      if (!isOneOf(kind, LANDED_KINDS)) return [];
       return { bill, kind, payee, amount_minor, currency: currencyOf(row), state, kind_words: pw(`landed.${kind}`) };
     });
   if (bills.length === 0 && !body.intl) return null;

@@ -206,7 +206,7 @@ function suggestion(view: ItemView, reorder: NonNullable<ItemView['suggest']>) {
     ...reorder,
     pack,
     why,
-    words: pw(`suggest.why_${why}`, facts),
+    words: why && pw(`suggest.why_${why}`, facts),
     last_price_minor: view.last_price?.minor ?? null,
     supplier,
   };

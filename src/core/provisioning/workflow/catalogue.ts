@@ -156,7 +156,11 @@ export function itemSave(mcId: number, qzid: string, change: ParChange, opened: 
       return isPresent(min_milli) || isPresent(max_milli) ? { ...stored.par, min_milli, max_milli } : null;
     };
     const form = { opened: opened && { par: parOf(opened) }, typed: { ...stored, par: parOf(change) }, now: stored };
-    const { rev } = transaction(() => writeItem(mcId, qzid, readItem(bodyFrom(mcId, 'prov.item', qzid, form))));
+    const { rev } = transaction(() => {
+      const item = readItem(bodyFrom(mcId, 'prov.item', qzid, form));
+      assertPar({ par_min_milli: item.par?.min_milli ?? null, par_max_milli: item.par?.max_milli ?? null });
+      return writeItem(mcId, qzid, item);
+    });
     syncSoon(mcId);
     return { ok: true, rev } as const;
   });

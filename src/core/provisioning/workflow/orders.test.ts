@@ -33,11 +33,15 @@ async function flourOnHand({ bridge, mcId }: Yacht) {
 }
 
 test('the chef’s €4,000 is approved at once and numbered on another device; €6,000 waits for the captain', async () => {
-  const { bridge, mcId, clock, order, detail, secondDevice } = await startProvisioning('chef');
+  const { bridge, mcId, clock, order, detail, secondDevice, setOnline } = await startProvisioning('chef');
   const [small, large] = [await order(400_000), await order(600_000)];
   expect((await detail(small)).answer.order).toMatchObject({ approvals: [{ rule: 'hod' }], send: { by: 'tolvik' } });
-  const own = await clock.run(bridge.provApprove(mcId, large, { seen: (await detail(large)).answer.fingerprint }));
-  expect(own).toMatchObject({ code: 2875, error: 'Not approved: it needs the captain' });
+  const seen = (await detail(large)).answer.fingerprint;
+  const approve = () => clock.run(bridge.provApprove(mcId, large, { seen }));
+  expect(await approve()).toMatchObject({ code: 2875, error: 'Not approved: it needs the captain' });
+  setOnline(false);
+  expect(await approve()).toMatchObject({ ok: false, code: 2875 });
+  setOnline(true);
 
   const captain = await secondDevice('captain');
   expect(await captain.bridge.provOrders(captain.mcId)).toMatchObject([
@@ -181,6 +185,8 @@ test('7 of 10 kg asks €6.00 credit and adds 7 kg to stock', async () => {
   expect(await bridge.provPhoto(mcId, qzid, { b64: '', mime: 'image/png' })).toMatchObject({ code: 2901 });
   const { doc } = succeeded(await clock.run(bridge.provPhoto(mcId, qzid, { b64: 'cGljdHVyZQ==', mime: 'IMAGE/PNG' })));
 
+  yacht.sandbox.failNext('POST /receive', { status: 409, body: { error: { innererror: { code: 2891 } } } });
+  expect(await clock.run(bridge.provReceive(mcId, qzid, SEVEN_OF_TEN))).toMatchObject({ ok: false, code: 2891 });
   const answer = await clock.run(bridge.provReceive(mcId, qzid, SEVEN_OF_TEN, { photos: [doc, 'qz:doc:ABC'] }));
   expect(answer).toEqual({ ok: true, credit_minor: 600, to_follow_minor: 0, committed_after_minor: 1400 });
   expect(await flourOnHand(yacht)).toBe(7000);
@@ -445,4 +451,22 @@ test('above the manager’s limit an order waits until a second person has appro
   expect(second).not.toHaveProperty('waits');
   await yacht.sync();
   expect((await detail(qzid)).answer.order).toMatchObject({ state: 'approved', approvals: [{}, {}] });
+});
+
+test('one of two approvals does not make a dearer order approved, however often its supplier replies', async () => {
+  const yacht = await startProvisioning('manager');
+  const { bridge, mcId, clock, detail } = yacht;
+  const qzid = await yacht.order(10_000);
+  const reply = async (price_minor: number) => {
+    succeeded(await clock.run(bridge.provStep(mcId, qzid, 'supplier-reply', { lines: [{ n: 1, price_minor }] })));
+    return (await detail(qzid)).answer;
+  };
+  const { fingerprint: seen } = await reply(600_000);
+  expect(await clock.run(bridge.provApprove(mcId, qzid, { seen, reason: 'The refit' }))).toMatchObject({
+    ok: true,
+    waits: true,
+  });
+  expect((await detail(qzid)).stale).toBe(true);
+  expect((await reply(600_100)).order).toMatchObject({ est_minor: 6_001_000, reapproval: { state: 'asked' } });
+  expect(await clock.run(bridge.provReceive(mcId, qzid, []))).toMatchObject({ code: 2891 });
 });

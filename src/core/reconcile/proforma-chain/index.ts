@@ -104,17 +104,22 @@ async function checkAllocation(run: Run, { documentId, transferId }: PendingAllo
   return verdictFor(run, document.sha, transferId, (id) => judgeAllocation(document, counterparty, id));
 }
 
-/** The final document takes over the pro forma's payments, each at its own bank. Links it already has stay as they are. */
+/**
+ * The final document takes over the pro forma's payments, each at its own bank. Links it already has stay as they are. A
+ * payment that a person has taken it off keeps the pro forma.
+ */
 function takeOver({ proformaId, finalId }: PendingPair): void {
-  const payments = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
-    SELECT managed_client_id, transfer_id FROM document_links WHERE invoice_id = ? AND status = 'active'
-    EXCEPT SELECT managed_client_id, transfer_id FROM document_links WHERE invoice_id = ? AND status = 'active'
-  `).all(proformaId, finalId);
+  const payments = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'> & { isTaken: number }>(`
+    SELECT managed_client_id, transfer_id, (managed_client_id, transfer_id) IN (
+      SELECT managed_client_id, transfer_id FROM document_links WHERE invoice_id = ? AND status = 'active'
+    ) AS isTaken FROM document_links WHERE invoice_id = ? AND status = 'active'
+  `).all(finalId, proformaId);
   transaction(() => {
-    supersedeProforma(proformaId, finalId);
-    for (const { managed_client_id: txnMc, transfer_id } of payments) {
-      linkDocument(finalId, transfer_id, { role: 'invoice', by: 'auto', force: true, txnMc });
-    }
+    const taken = payments.filter(({ managed_client_id: txnMc, transfer_id, isTaken }) => {
+      return isTaken || linkDocument(finalId, transfer_id, { role: 'invoice', by: 'auto', force: true, txnMc }).ok;
+    });
+    const transferIds = taken.map(({ transfer_id }) => transfer_id);
+    supersedeProforma(proformaId, finalId, transferIds);
   });
 }
 

@@ -145,8 +145,8 @@ function waitingDocuments(mcId: number, only: number | undefined): DocumentToMat
 
 /**
  * A link of which somebody knows better than the model: a person, the network service, the bank that holds the file for that
- * payment, a crew member who named it, or this app, which sent the payment. So does one for a part, or one beside the
- * payment's own document.
+ * payment, a crew member who named it, or this app, which sent the payment. So does one for a part, one beside the payment's
+ * own document, or one that has taken the place of a pro forma, which would leave the payment with nothing.
  */
 const KNOWN_LINK = `
   SELECT 1 FROM document_links AS link WHERE invoice_id = ? AND status = 'active' AND (
@@ -158,6 +158,11 @@ const KNOWN_LINK = `
     )
     OR EXISTS (
       SELECT 1 FROM outgoing_payments WHERE source_invoice_id = link.invoice_id AND status IN ('executed', 'posted')
+    )
+    OR EXISTS (
+      SELECT 1 FROM document_links AS retired
+      WHERE retired.superseded_by_invoice_id = link.invoice_id AND retired.status = 'superseded'
+        AND retired.managed_client_id = link.managed_client_id AND retired.transfer_id = link.transfer_id
     )
   )`;
 

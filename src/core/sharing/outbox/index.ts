@@ -13,7 +13,7 @@ import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { syncType } from '#shared/log-types';
 import { normalizeCompanyUid } from '#shared/managed-client';
-import { isUuid } from '#shared/values';
+import { isUuid, type JsonRecord } from '#shared/values';
 import { loggedObject } from '../objects';
 
 export const SYNC_LIMITS = {
@@ -50,7 +50,7 @@ export interface OutboxRow {
   created_at: string;
   /** When the service last answered. */
   sent_at: string | null;
-  /** Where the latest wins: the revision that the change was made on, and the state, as JSON text where it is known. */
+  /** The revision that the change was made on, where the latest wins, and the state, as JSON text where it is known. */
   made_on: number | null;
   base: string | null;
 }
@@ -69,6 +69,8 @@ export interface EntryChange {
   state: unknown;
   blob?: string | null;
   offline?: boolean;
+  /** What the change was made on, for a type where the log does not tell. */
+  madeOn?: JsonRecord | null;
 }
 
 type HashedBody = Pick<OutboxRow, 'body' | 'body_sha'>;
@@ -264,7 +266,8 @@ export function queueForCompany(
     if (newest.evt === null) return rewriteUnsigned(newest, { ...content, rev });
   }
   const rev = Math.max((newest?.rev ?? 0) + 1, givenRev ?? nextRev(companyUid, object));
-  return insertRow(companyUid, input, rev, content, latestWins ? originOf(companyUid, object, rev, newest) : NO_ORIGIN);
+  const given = { ...NO_ORIGIN, base: input.madeOn ? JSON.stringify(input.madeOn) : null };
+  return insertRow(companyUid, input, rev, content, latestWins ? originOf(companyUid, object, rev, newest) : given);
 }
 
 function countOf(status: OutboxStatus, companyUid?: string | null): number {

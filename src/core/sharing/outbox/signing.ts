@@ -34,6 +34,15 @@ export function entryIdentity(): EntryIdentity | null {
   return actor && device ? { actor, device, publicKey: signer.publicKey, sign: entrySigner(signer.key) } : null;
 }
 
+/** Entries can be applied without a readable key: none of them is then taken for this Mac's own. */
+export function identityIfReadable(): EntryIdentity | null {
+  try {
+    return entryIdentity();
+  } catch {
+    return null;
+  }
+}
+
 function signRow(row: OutboxRow, identity: EntryIdentity): LogEntry {
   const { object, type, op, rev, body, body_sha, blob, at, actor, device, evt, sig } = row;
   const fields = { entity: `qz:entity:${row.company_uid}`, object, type, op, rev, body, blob, at };

@@ -2,7 +2,14 @@
 import { type JsonRecord, jsonOrText, parseJson, textOrNull } from '#shared/values';
 
 /** The columns of a payment that the log does not carry. */
-export const PAY_OMIT = ['managed_client_id', 'document_path', 'approval_json', 'bank_checked_at', 'bill_id'] as const;
+export const PAY_OMIT = [
+  'managed_client_id',
+  'document_path',
+  'approval_json',
+  'bank_checked_at',
+  'bill_id',
+  'own_transfer_id',
+] as const;
 
 /** Columns of later releases. Leaving them out while empty keeps an older row's body, and so its revision, unchanged. */
 const LEFT_OUT_WHEN_NULL = ['bank_ref', 'bank_state'];

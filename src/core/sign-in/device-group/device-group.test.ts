@@ -9,7 +9,7 @@ import { base64url } from '#core/base/hash';
 import { newDeviceKey } from '#core/identity/device-key';
 import { serverNowSec, updateSession } from '#core/identity/session-store';
 import { DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
 import { temporaryFolder } from '#testing/folder';
 import { signIn } from '#testing/sign-in';
@@ -87,6 +87,23 @@ test.each([true, false])(
     expect([readShared().status, group?.ended]).toEqual(['none', online]);
   },
 );
+
+test('an app that was deleted while signed in does not keep the sign-in for ever', async () => {
+  const core = await startMac(WITH_KEYCHAIN);
+  joinAsSister();
+  await core.clock.jump(31 * DAY_MS);
+  await backgroundIdle();
+  await core.bridge.sessionSignOut();
+  expect([readShared().status, await joinOffer()]).toEqual(['none', null]);
+
+  await signIn(core, core.sandbox);
+  await backgroundIdle();
+  joinAsSister();
+  await core.bridge.sessionSignOut();
+  expect(await joinOffer()).toMatchObject({ fromApp: 'quendrill' });
+  await core.clock.jump(31 * DAY_MS);
+  expect(await joinOffer()).toBeNull();
+});
 
 test('a second sign-in is in the group too, so that signing the Mac out from elsewhere holds', async () => {
   const core = await startMac(WITH_KEYCHAIN);

@@ -1,6 +1,6 @@
 /** One sign-in for all the maker's editions on a Mac: making the device group, and signing the Mac out of it. */
 
-import { background } from '#core/base/background';
+import { background, backgroundEvery } from '#core/base/background';
 import { base64url, fromBase64url } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -13,13 +13,13 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { type AppFlavor, appFlavor } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
 import { askHolder, startSharedSocket, stopSharedSocket } from '../shared-socket';
 import { groupKeyFromSeed, newGroupSeed } from './keys';
-import { deleteShared, readShared, type SharedItem, writeShared } from './shared-item';
+import { appsInUse, deleteShared, readShared, type SharedItem, writeShared } from './shared-item';
 import {
   clearGroup,
   type DeviceGroup,
@@ -86,6 +86,7 @@ function shareInKeychain(person: Person, group: HeldGroup, attached: SharedItem 
     platform: 'mac',
     apps: unique([...(attached?.apps ?? []), appFlavor()]),
     holder_app: attached?.holder_app ?? appFlavor(),
+    seen: attached?.seen ?? {},
     updated_at: nowIso(),
   });
   if (status === 'ok') return 'keychain';
@@ -137,7 +138,7 @@ async function rejoin(group: DeviceGroup): Promise<void> {
   // The group had ended, and the service has made another for the same key.
   saveGroup({ ...group, group_uid: registered.uid, label: registered.label });
   const { item } = readShared();
-  if (item?.group_pub === group.group_pub) writeShared({ ...item, group_uid: registered.uid, updated_at: nowIso() });
+  if (item?.group_pub === group.group_pub) writeShared({ ...item, group_uid: registered.uid });
 }
 
 async function ensure(signInAnswer: unknown): Promise<GroupOutcome> {
@@ -149,6 +150,8 @@ async function ensure(signInAnswer: unknown): Promise<GroupOutcome> {
   const stored = loadGroup();
   if (stored?.person_uid === session.person.uid) {
     if (signInAnswer !== undefined) await rejoin(stored);
+    const item = sharedItemOf(stored);
+    if (item) writeShared(item);
     if (stored.group_seed && stored.via === 'socket') await startSharedSocket();
     return 'kept';
   }
@@ -166,6 +169,7 @@ export function ensureDeviceGroup(signInAnswer?: unknown): Promise<GroupOutcome>
 /** Sets the group up now, and follows its switch from then on. */
 export function startDeviceGroup(): void {
   background('[one-login] device group', () => ensureDeviceGroup());
+  backgroundEvery(DAY_MS, '[one-login] device group', () => ensureDeviceGroup());
   onFeaturesChanged((flags, previous) => {
     if (flags.device_sessions === previous.device_sessions) return;
     return flags.device_sessions ? ensureDeviceGroup() : stopSharedSocket();
@@ -183,8 +187,8 @@ function sharedItemOf(group: DeviceGroup | null): SharedItem | null {
   return item && item.group_uid === group?.group_uid ? item : null;
 }
 
-function otherApps({ apps }: SharedItem): AppFlavor[] {
-  return apps.filter((app) => app !== appFlavor());
+function otherApps(item: SharedItem): AppFlavor[] {
+  return appsInUse(item).filter((app) => app !== appFlavor());
 }
 
 /** Ends the shared sign-in at the service when no other app uses it. Answers whether that has signed this app out. */
@@ -198,7 +202,7 @@ export async function endUnsharedGroup(): Promise<boolean> {
 export function forgetGroupOnSignOut(): void {
   const item = sharedItemOf(loadGroup());
   const apps = item ? otherApps(item) : [];
-  if (item && apps.length > 0) writeShared({ ...item, apps, updated_at: nowIso() });
+  if (item && apps.length > 0) writeShared({ ...item, apps });
   else if (item) deleteShared();
   stopSharedSocket();
   clearGroup();

@@ -10,14 +10,13 @@ import { loadSession, serverNowSec } from '#core/identity/session-store';
 import { type Answer, postJson, statusWords } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { deviceId, deviceLabel } from '#core/network/installation';
-import { nowIso } from '#shared/clock';
 import { type AppFlavor, appFlavor } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { isKeyOf, isRecord, type JsonRecord, oneOf, parseJson, record, textOrNull } from '#shared/values';
 import { finishSignIn, type SignedIn } from '../session';
 import { askHolder } from '../shared-socket';
 import { groupKeyFromSeed, MAC_APPS, signJoinProof } from './keys';
-import { readShared, type SharedItem, writeShared } from './shared-item';
+import { appsInUse, readShared, type SharedItem, writeShared } from './shared-item';
 import { type DeviceGroup, deviceGroupOf, type GroupVia, rememberJoinedGroup } from './store';
 
 const NOT_OPEN = 2688;
@@ -69,12 +68,17 @@ function demoOffer(json: string): JoinOffer | null {
   };
 }
 
+function itemInUse(): SharedItem | null {
+  const { item } = readShared();
+  return item && appsInUse(item).length > 0 ? item : null;
+}
+
 async function findOffer(): Promise<JoinOffer | null> {
   const demo = host().app.isPackaged ? undefined : process.env.TOLVIK_DEMO_JOIN_OFFER;
   if (demo) return demoOffer(demo);
-  const { item } = readShared();
+  const item = itemInUse();
   if (item) {
-    const fromApp = [item.holder_app, ...item.apps].find((app) => app !== appFlavor()) ?? null;
+    const fromApp = appsInUse(item).find((app) => app !== appFlavor()) ?? null;
     return { name: item.name, email: item.email, fromApp, via: 'keychain' };
   }
   const answer = await askHolder({ v: 1, kind: 'offer', app: appFlavor() });
@@ -163,14 +167,14 @@ function recordJoin(signIn: JsonRecord, { group }: Vouching, item: SharedItem | 
   const app = appFlavor();
   const known = deviceGroupOf(signIn.device_group);
   if (known) rememberJoinedGroup({ ...group, group_uid: known.uid, label: known.label });
-  if (item && !item.apps.includes(app)) writeShared({ ...item, apps: [...item.apps, app], updated_at: nowIso() });
+  if (item && !item.apps.includes(app)) writeShared({ ...item, apps: [...item.apps, app] });
   log.info(`[one-login] ${app} joined the sign-in on this Mac (${group.via})`);
 }
 
 export async function join(): Promise<SignedIn | JoinRefusal> {
   if (isKnownOff()) return refusal(JOIN_WORDS[NOT_OPEN], NOT_OPEN);
   if (isSignedIn()) return refusal('This app is already signed in.');
-  const { item } = readShared();
+  const item = itemInUse();
   const unconfirmed = await touchIdRefusal(item?.name || 'the person signed in to Tolvik on this Mac');
   if (unconfirmed) return unconfirmed;
 

@@ -1,13 +1,17 @@
 /** The one keychain item that all the editions on a Mac can read. */
 import { nativePasskeys } from '#core/base/native-addon';
 import { publicKeyB64 } from '#core/network/ed25519';
+import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
-import type { AppFlavor } from '#shared/edition';
+import { DAY_MS } from '#shared/days';
+import { type AppFlavor, appFlavor } from '#shared/edition';
 import { isUuid, list, parseJson, record, textOrNull } from '#shared/values';
 import { isMacApp, keyOfStoredSeed, validKey } from './keys';
 import type { GroupPerson } from './store';
 
 const UNSUPPORTED = 'unsupported';
+/** An edition that was deleted while signed in never takes itself out of the item. */
+const GONE_AFTER_MS = 30 * DAY_MS;
 
 export interface SharedItem extends GroupPerson {
   v: 1;
@@ -19,6 +23,8 @@ export interface SharedItem extends GroupPerson {
   apps: AppFlavor[];
   /** The edition that made the group. */
   holder_app: AppFlavor;
+  /** When each edition last ran while signed in. Older versions do not say. */
+  seen: Partial<Record<AppFlavor, string>>;
   updated_at: string;
 }
 
@@ -41,6 +47,9 @@ export function parseSharedItem(json: string | undefined): SharedItem | null {
     platform: 'mac',
     apps: unique(list(given.apps).filter(isMacApp)),
     holder_app: isMacApp(holder_app) ? holder_app : 'quendrill',
+    seen: Object.fromEntries(
+      Object.entries(record(given.seen)).filter(([app, at]) => isMacApp(app) && typeof at === 'string'),
+    ),
     updated_at: textOrNull(given.updated_at) ?? '',
   };
 }
@@ -57,7 +66,20 @@ export function readShared(): { status: string; item: SharedItem | null } {
   return { status: item ? 'ok' : 'none', item };
 }
 
-export function writeShared(item: SharedItem): string {
+function seenAt({ seen, updated_at }: SharedItem, app: AppFlavor): string {
+  return seen[app] ?? updated_at;
+}
+
+/** The editions that still use the sign-in. */
+export function appsInUse(item: SharedItem): AppFlavor[] {
+  return item.apps.filter((app) => now() - Date.parse(seenAt(item, app)) < GONE_AFTER_MS);
+}
+
+/** Writing also says that this edition is in use. */
+export function writeShared(given: SharedItem): string {
+  const at = nowIso();
+  const seen = Object.fromEntries(given.apps.map((app) => [app, app === appFlavor() ? at : seenAt(given, app)]));
+  const item = { ...given, seen, updated_at: at };
   return nativePasskeys()?.sharedItemWrite?.(encodeSharedItem(item)).status ?? UNSUPPORTED;
 }
 

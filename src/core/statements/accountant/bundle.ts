@@ -142,7 +142,7 @@ async function vatRunOf(mcId: number, { from, to }: TaxPack, folder: string): Pr
     const prepared = await prepareVatRun(mcId, from, to);
     const { inputsHash } = prepared.summary;
     const frozen = listVatRuns(mcId).find((run) => run.from === from && run.to === to && run.inputsHash === inputsHash);
-    const { runId, signature, gaps } = frozen ?? freezeVatRun(mcId, prepared, 'accountant bundle');
+    const { runId, signature, gaps } = frozen ?? (await freezeVatRun(mcId, prepared, 'accountant bundle'));
     const paths = exportVatRun(runId, folder);
     const path = paths.find((each) => each.endsWith('.json')) ?? paths[0] ?? folder;
     const reason = `${gaps.length} things were not ready and are listed in the run (${gaps[0]})`;

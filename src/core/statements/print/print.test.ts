@@ -146,6 +146,25 @@ test('reclaimable VAT in two currencies is never added up', async () => {
   expect(words).toContain('Reclaimable input VAT of 15.00 EUR awaits');
 });
 
+test('VAT has the decimals of its currency', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const addPurchase = (currency: string, subtotal: number, vatAmount: number) => {
+    const reading = { currency, subtotal, vatAmount, vatRate: 10, issueDate: '2025-03-05' };
+    const claim = { vat_claim_status: 'claimable', vat_claimable: vatAmount } as const;
+    addDocument(mcId, { parsed_json: JSON.stringify(reading), currency, linked_transfer_id: 'p', ...claim });
+  };
+  addPurchase('JPY', 5000, 500);
+  addPurchase('TND', 12.34, 1.234);
+  const vat = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
+  const { words } = await pageOf(statementRequest({ docType: 'vat' }), statementData({ vat }));
+  expect(words).toContain('Input 10.00% JPY 5,000 500 1');
+  expect(words).toContain('Input 10.00% TND 12.340 1.234 1');
+  expect(words).toContain('Mar 2025 0 0 5,000 500 0 0');
+  expect(words).toContain('Reclaimable input VAT · JPY 500 ');
+  expect(words).toContain('Reclaimable input VAT · TND 1.234 ');
+});
+
 test('the official frame escapes each text once, and names an unnamed issuer', async () => {
   const request = statementRequest();
   const data = statementData({ logoB64: '', issuer: { ...statementData().issuer, legalName: '' } });

@@ -17,7 +17,7 @@ const RETURN_CSS = `${A4_CSS}
 `;
 
 function amountIn({ currency }: VatReturnWorksheet, amount: number): string {
-  return `${currency} ${fmtNum(amount)}`;
+  return `${currency} ${fmtNum(amount, currency)}`;
 }
 
 function headOf(sheet: VatReturnWorksheet): Html {

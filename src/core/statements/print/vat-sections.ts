@@ -14,7 +14,7 @@ import {
 } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { monthOf } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText, joinPresent, plural, pluralWord } from '#shared/text';
 import { issueDate } from '../fingerprint';
 import type { StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';
@@ -51,31 +51,33 @@ function sideTotals(rows: readonly VatRow[], side: Side): { net: number; tax: nu
   return { net: sumBy(amounts, ({ net }) => net), tax: sumBy(amounts, ({ tax }) => tax) };
 }
 
-function monthCells(rows: readonly VatRow[], { withNets }: { withNets: boolean }): Content {
+function monthCells(currency: string, rows: readonly VatRow[], { withNets }: { withNets: boolean }): Content {
   const [sales, purchases] = [sideTotals(rows, 'output'), sideTotals(rows, 'input')];
   const [due, deducted] = [
     sumBy(rows, ({ filed }) => filed?.due ?? 0),
     sumBy(rows, ({ filed }) => filed?.deducted ?? 0),
   ];
   return [
-    numCell(withNets && signed(sales.net)),
-    numCell(signed(due), FLOWS.output.tone),
-    numCell(withNets && signed(purchases.net)),
-    numCell(signed(purchases.tax), FLOWS.input.tone),
-    numCell(signed(deducted)),
-    netCell(round2(due - deducted)),
+    numCell(withNets && signed(sales.net, currency)),
+    numCell(signed(due, currency), FLOWS.output.tone),
+    numCell(withNets && signed(purchases.net, currency)),
+    numCell(signed(purchases.tax, currency), FLOWS.input.tone),
+    numCell(signed(deducted, currency)),
+    netCell(roundMoney(due - deducted, currency), currency),
   ];
 }
 
 function monthTable(currency: string, rows: readonly VatRow[]): Html {
   const months = [...Map.groupBy(rows, (row) => monthOf(vatDayOf(row)))]
     .sort(([left], [right]) => compareText(right, left))
-    .map(([month, held]) => html`<tr><td>${monthLabel(month)}</td>${monthCells(held, { withNets: true })}</tr>`);
+    .map(
+      ([month, held]) => html`<tr><td>${monthLabel(month)}</td>${monthCells(currency, held, { withNets: true })}</tr>`,
+    );
   return table({
     caption: currency,
     heads: ['Month'],
     figures: ['Sales net', 'Output VAT', 'Purchases net', 'Input VAT', 'Deductible', 'Net VAT due'],
-    rows: [months, html`<tr class="total"><td>Total</td>${monthCells(rows, { withNets: false })}</tr>`],
+    rows: [months, html`<tr class="total"><td>Total</td>${monthCells(currency, rows, { withNets: false })}</tr>`],
   });
 }
 
@@ -89,13 +91,27 @@ function headlineCard(label: string, figure: string, tone: string, line = ''): H
   return html`<div class="card">${block('label', label)}${block(`figure ${tone}`, figure)}${block('sub', line)}</div>`;
 }
 
+interface VatClaim {
+  currency: string | null;
+  /** The currency as it is shown: null while there is only one. */
+  code: string | null;
+  claimable: number;
+  pending: number;
+}
+
 /** The input VAT to reclaim. Claims in several currencies cannot be added, so each then stands under its `code`. */
-function claimsOf(summary: VatSummary): { code: string | null; claimable: number; pending: number }[] {
+function claimsOf(summary: VatSummary): VatClaim[] {
   const claims = Object.entries(summary.claimableByCurrency)
-    .map(([code, { deductible, refund, pending }]) => ({ code, claimable: deductible + refund, pending }))
+    .map(([code, { deductible, refund, pending }]) => ({
+      currency: code,
+      code,
+      claimable: deductible + refund,
+      pending,
+    }))
     .filter(({ claimable, pending }) => claimable !== 0 || pending !== 0);
   if (claims.length > 1) return claims.sort((left, right) => compareText(left.code, right.code));
-  return [{ code: null, claimable: summary.claimableTotal, pending: summary.claimablePending }];
+  const currency = claims[0]?.currency ?? null;
+  return [{ currency, code: null, claimable: summary.claimableTotal, pending: summary.claimablePending }];
 }
 
 /** The net is that of the company's own returns: what another state charged comes back by refund, or not at all. */
@@ -103,23 +119,28 @@ export function renderVatHeadline(summary: VatSummary, positions: readonly VatPo
   const met = [...positions, ...summary.output.buckets, ...summary.input.buckets];
   const cards = byCurrency(met, vatCurrency).map(([currency]) => {
     const { output = 0, purchases, netDue = 0 } = positions.find((position) => position.currency === currency) ?? {};
-    const line = `Output ${signed(output)} − Deductible ${signed(purchases?.vat ?? 0)}`;
-    return headlineCard(`Net VAT due · ${currency}`, signed(netDue), netTone(netDue), line);
+    const line = `Output ${signed(output, currency)} − Deductible ${signed(purchases?.vat ?? 0, currency)}`;
+    return headlineCard(`Net VAT due · ${currency}`, signed(netDue, currency), netTone(netDue), line);
   });
   if (cards.length === 0) cards.push(headlineCard('Net VAT', 'No VAT recorded', 'dim'));
 
-  for (const { code, claimable, pending } of claimsOf(summary).filter((claim) => claim.claimable > 0)) {
-    const waiting = pending !== 0 && `${signed(pending)} pending confirmation`;
+  for (const { currency, code, claimable, pending } of claimsOf(summary).filter((claim) => claim.claimable > 0)) {
+    const waiting = pending !== 0 && `${signed(pending, currency)} pending confirmation`;
     const line = joinPresent(['Conservative · fiscal-invoice backed', waiting]);
-    cards.push(headlineCard(joinPresent(['Reclaimable input VAT', code]), fmtNum(claimable), 'good', line));
+    cards.push(headlineCard(joinPresent(['Reclaimable input VAT', code]), fmtNum(claimable, currency), 'good', line));
   }
   return html`<section class="cards">${cards}</section>`;
 }
 
-function bucketCells(buckets: readonly VatBucket[], side: Side): Html[] {
+function bucketCells(currency: string, buckets: readonly VatBucket[], side: Side): Html[] {
   return [
-    numCell(signed(sumBy(buckets, (bucket) => bucket.taxable))),
-    numCell(signed(taxOf(buckets)), FLOWS[side].tone),
+    numCell(
+      signed(
+        sumBy(buckets, (bucket) => bucket.taxable),
+        currency,
+      ),
+    ),
+    numCell(signed(taxOf(buckets), currency), FLOWS[side].tone),
     numCell(sumBy(buckets, (bucket) => bucket.count)),
   ];
 }
@@ -131,10 +152,10 @@ function flowRows(group: CountryVatGroup, side: Side): Html[] {
       .sort((left, right) => left.rate - right.rate)
       .map(
         (bucket) => html`<tr>
-          <td>${name}</td><td>${fmtNum(bucket.rate)}%</td><td>${currency}</td>${bucketCells([bucket], side)}
+          <td>${name}</td><td>${fmtNum(bucket.rate)}%</td><td>${currency}</td>${bucketCells(currency, [bucket], side)}
         </tr>`,
       ),
-    html`<tr class="total"><td colspan="2">${name} total</td><td>${currency}</td>${bucketCells(buckets, side)}</tr>`,
+    html`<tr class="total"><td colspan="2">${name} total</td><td>${currency}</td>${bucketCells(currency, buckets, side)}</tr>`,
   ]);
 }
 
@@ -143,7 +164,7 @@ function reclaimableRows(purchases: readonly VatRow[]): Html[] {
     const claimable = sumBy(held, chargedAndReclaimable);
     if (claimable === 0) return [];
     return html`<tr class="reclaimable">
-      <td colspan="2">Reclaimable input VAT</td><td>${currency}</td><td></td>${numCell(signed(claimable))}<td></td>
+      <td colspan="2">Reclaimable input VAT</td><td>${currency}</td><td></td>${numCell(signed(claimable, currency))}<td></td>
     </tr>`;
   });
 }
@@ -178,14 +199,14 @@ export function renderVatNotices(summary: VatSummary, positions: readonly VatPos
     needsDate > 0 &&
       `${plural(needsDate, 'parsed invoice has', 'parsed invoices have')} no issue date and cannot be placed in any VAT period.`,
     ...waiting.map(
-      ({ code, pending }) =>
-        `Reclaimable input VAT of ${joinPresent([signed(pending), code], ' ')} awaits fiscal-invoice confirmation and is not yet counted in the totals above.`,
+      ({ currency, code, pending }) =>
+        `Reclaimable input VAT of ${joinPresent([signed(pending, currency), code], ' ')} awaits fiscal-invoice confirmation and is not yet counted in the totals above.`,
     ),
     ...positions
       .filter(({ selfAssessed }) => selfAssessed !== 0)
       .map(
         ({ currency, selfAssessed }) =>
-          `VAT of ${signed(selfAssessed)} ${currency} is self-assessed on purchases under reverse charge and is in the output VAT above. No invoice shows it; the part that may be deducted is counted as reclaimable.`,
+          `VAT of ${signed(selfAssessed, currency)} ${currency} is self-assessed on purchases under reverse charge and is in the output VAT above. No invoice shows it; the part that may be deducted is counted as reclaimable.`,
       ),
   ];
   const lines = notices.filter(Boolean).map((notice) => html`<div>• ${notice}</div>`);

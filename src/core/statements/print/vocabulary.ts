@@ -1,7 +1,8 @@
 /** The words, labels and colours that printed pages share. */
 import { INCOME_SLOTS, type Slot, SPEND_SLOTS } from '#shared/chart-series/categories';
-import { makeDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { makeDay } from '#shared/days';
 import { isKeyOf, text } from '#shared/values';
+import { SHORT_MONTH_NAMES } from '#shared/written-days';
 import type { StatementMeta, StatementRequest } from '../records';
 import { DASH, fmtNum, withoutSpaces } from '../vocabulary';
 import { block, type Content, Html, html } from './html';

@@ -132,7 +132,7 @@ test('the printed pack keeps currencies apart, and a credit note negative', asyn
   expect(ref).toBe('QTP-12-HR-20260501-20260531');
   expect(words).toContain('Total EUR 1,000.00 250.00 1 Total USD −200.00 −50.00 1');
   expect(words).toContain('USD Output VAT 0.00 Input VAT −50.00');
-  expect(words).toContain('invoices span EUR, USD');
+  expect(words).toMatch(/invoices span EUR, USD.*has no return worksheet: the VAT report exports it/);
   expect((await printed(await packOf(mcId, 'MT'))).words).toContain('Gross pay 6,000.00 EUR 3,000.00 USD');
 });
 

@@ -4,7 +4,7 @@ import { EU } from '#core/vat/law/countries';
 import { type Filings, positionsOf } from '#core/vat/runs/filings';
 import { accumulate, emptyVatGroup, type VatBucket, type VatRow } from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { round2, roundMoney } from '#shared/money';
 import { buildVatReturn, type VatReturnWorksheet } from '../vat-return';
 import type { PlacedDocument } from './entries';
 import type { TaxPackVat, TaxPackVatSide } from './records';
@@ -17,7 +17,10 @@ function sideOf(rows: readonly VatRow[]): TaxPackVatSide {
 }
 
 function taxIn(buckets: readonly VatBucket[], currency: string): number {
-  return round2(sumBy(buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0)));
+  return roundMoney(
+    sumBy(buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0)),
+    currency,
+  );
 }
 
 function rowsOf(documents: readonly PlacedDocument[], bucket: VatRow['bucket']): VatRow[] {
@@ -62,8 +65,8 @@ export function vatOf(
       output: position?.output ?? 0,
       selfAssessed: position?.selfAssessed,
       input: taxIn(input.byRate, currency),
-      claimable: round2((position?.purchases.vat ?? 0) + refund),
-      claimablePending: round2(pending.get(currency) ?? 0),
+      claimable: roundMoney((position?.purchases.vat ?? 0) + refund, currency),
+      claimablePending: roundMoney(pending.get(currency) ?? 0, currency),
     };
   });
   return {

@@ -250,6 +250,7 @@ export function migrateDocumentIdentity(connection: Connection): void {
     net_sent_at: 'TEXT',
     keeper_row: 'TEXT',
     moved: 'TEXT',
+    lifted: 'TEXT',
   });
   connection.exec(DECISION_TABLES);
   repairOnce(connection, 'decisions_copied', COPY_DECISIONS);

@@ -93,6 +93,7 @@ const PAYMENT_COLUMNS: Columns = {
   bank_state: 'TEXT',
   bank_checked_at: 'TEXT',
   bill_id: 'TEXT',
+  own_transfer_id: 'TEXT',
 };
 
 const TRANSACTION_INDEXES = `

@@ -103,5 +103,9 @@ export function migrateVault(connection: Connection): void {
     addColumns(connection, table, { vault_uid: 'TEXT' }, index);
   }
   connection.exec(VAULT_TABLES);
-  addColumns(connection, 'vault_shadow', { state: 'TEXT', sent_here: 'INTEGER NOT NULL DEFAULT 0' });
+  addColumns(connection, 'vault_shadow', {
+    state: 'TEXT',
+    sent_here: 'INTEGER NOT NULL DEFAULT 0',
+    made_on: 'TEXT',
+  });
 }

@@ -11,7 +11,9 @@ import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
 import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
+import { deviceId } from '#core/network/installation';
 import type { CompanyContext } from '#core/sharing/context';
+import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { scopeIds } from '#core/store/companies';
 import { localTransfer } from '#core/store/companies/connections';
 import { databaseNow, placeholders, sql } from '#core/store/db';
@@ -173,9 +175,16 @@ const FEATURE_WRITERS: Partial<Record<OnceTask, (reading: Reading) => void>> = {
   'read.company_doc': writeCompanyPaperFacts,
 };
 
-/** Of two results of one generation the earlier stays, so that every device ends with the same one. */
-function beats(stored: AiResultRow, gen: number, at: string): boolean {
-  return stored.state.startsWith('failed') || gen > stored.gen || (gen === stored.gen && at < stored.at);
+/**
+ * Of two results of one generation the earlier stays, so that every device ends with the same one. The log has only one
+ * under the name that both go by, and one made here that it did not take reaches nobody else.
+ */
+function beats(stored: AiResultRow, { companyUid }: CompanyContext, object: string, gen: number, at: string): boolean {
+  if (stored.state.startsWith('failed')) return true;
+  if (gen !== stored.gen) return gen > stored.gen;
+  const isInOurPlace =
+    stored.by_device === deviceId() && object === aiReadObject(companyUid, stored.task, stored.subject, gen);
+  return isInOurPlace || at < stored.at;
 }
 
 export function applyReading(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
@@ -185,7 +194,8 @@ export function applyReading(ctx: CompanyContext, entry: LogEntry, state: EntryS
   if (!isOnceTask(task) || !subject || !isPositiveInteger(gen)) return BAD_BODY;
   const at = textOrNull(body.at) || nowIso();
   const stored = getResult(ctx.companyUid, task, subject);
-  if (stored && !beats(stored, gen, at)) return `kept: generation ${stored.gen} is here (this one is ${gen})`;
+  if (stored && !beats(stored, ctx, entry.object, gen, at))
+    return `kept: generation ${stored.gen} is here (this one is ${gen})`;
   const found = body.state !== 'none';
   if (found && !isPresent(out)) return NO_RESULT;
 

@@ -37,3 +37,20 @@ export function onlySendsReceipts({ companyUid, primaryId }: CompanyContext, { a
   );
   return more.get(companyUid, actor, JSON.stringify(crewTypes())) === undefined;
 }
+
+/** Nobody writes them without holding a bank of the company. */
+const BANK_FACTS = Object.keys(SYNC_TYPES).filter((type) => SYNC_TYPES[type]?.conflict === 'bank-wins');
+
+/**
+ * Whether the signer can know what a bank did with a payment: people who may pay do, and so does whoever has held a bank
+ * of the company, whatever their role is now.
+ */
+export function mayHavePaid({ companyUid, primaryId }: CompanyContext, entry: LogEntry): boolean {
+  const { actor } = entry;
+  const member = primaryId === null ? null : memberOf(primaryId, actor);
+  if (mayBeService(entry) || roleDefaults(member?.role ?? '').includes('payments.execute')) return true;
+  const held = sql(
+    'SELECT 1 FROM sync_entries WHERE company_uid = ? AND actor = ? AND type IN (SELECT value FROM json_each(?))',
+  );
+  return held.get(companyUid, actor, JSON.stringify(BANK_FACTS)) !== undefined;
+}

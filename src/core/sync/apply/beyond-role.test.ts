@@ -2,11 +2,17 @@
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
+import { rememberServerDevice } from '#core/network/registry';
+import { getOutgoing, recordIntent } from '#core/payments/intents';
+import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { payQzid } from '#core/sharing/program-ids';
 import { db } from '#core/store/db';
 import { ROLES, type Role, roleDefaults } from '#shared/abilities';
 import { SYNC_TYPES, syncType, typeOfObject } from '#shared/log-types';
+import { payStateOf } from '#shared/payment-states';
 import type { JsonRecord } from '#shared/values';
 import { startWithLog } from '#testing/fixtures/log';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { column, insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
@@ -14,6 +20,8 @@ import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
 const TYPES = Object.keys(SYNC_TYPES);
 const IBAN = 'DE89370400440532013000';
 const KEY = 'salary';
+const DECIDING =
+  /^(outgoing_payments|payroll_.*|vat_runs|statement_archive|managed_clients|bank_uid_alias|bank_wallets)$/;
 
 const BODIES: Record<string, JsonRecord> = {
   pay: { idempotency_key: KEY, state: 'draft', app_status: 'awaiting_owner', beneficiary_iban: IBAN, amount: 2500 },
@@ -66,6 +74,35 @@ test.each(ROLES)('no type that the %s may write changes an object that the role 
   expect(changedTables()).toEqual([]);
 });
 
+/** What a payment's bank may have done with it, and where the money would go. */
+const FORGED_PAYMENTS = [
+  { state: 'sent', app_status: 'executed' },
+  { state: 'posted', app_status: 'posted' },
+  { state: 'failed', app_status: 'failed' },
+  { state: 'approved', app_status: 'awaiting_bank' },
+].map((claim) => ({
+  ...{ idempotency_key: KEY, amount: 9, from_account: '7', beneficiary_name: 'Another', beneficiary_bic: 'ABNANL2A' },
+  ...{ bank_transfer_id: '7', bank_ref: '7', bank_state: 'COMPLETED', executed_at: '2026-06-15 10:00:00' },
+  ...claim,
+}));
+
+test.each(ROLES.filter((role) => !roleDefaults(role).includes('payments.execute')))(
+  'nothing that the %s may write, on its own objects too, pays or changes a payment, wages, banks or signed papers',
+  async (role) => {
+    const { receive, changedTables } = await startWithAll();
+    rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+    const actor = 'qz:person:00000000-0000-4000-8000-000000000007';
+    for (const type of writtenBy(role, true)) {
+      const forged = { ...stateOf(type), iban: 'NL91ABNA0417164300', status: 'paid' };
+      for (const state of type === 'pay' ? FORGED_PAYMENTS : [forged, null]) {
+        receive(type, objectOf(type), state, { actor });
+        receive(type, `${objectOf(type)}0`, state, { actor });
+      }
+    }
+    expect(changedTables().filter((name) => DECIDING.test(String(name)))).toEqual([]);
+  },
+);
+
 test('a record is not reached by another name of its object', async () => {
   const { receive, changedTables } = await startWithAll();
   const renamed = (type: string, prefix: string) => objectOf(type).replace(/^qz:\w+:/, prefix);
@@ -73,6 +110,19 @@ test('a record is not reached by another name of its object', async () => {
   receive('rec.dashboard_layout', renamed('rec.relation', ''), { body: {} });
   receive('pay', renamed('rec.relation', 'qz:pay:'), { state: 'draft' });
   expect(changedTables()).toEqual([]);
+});
+
+test('an entry moves no payment of which another object tells', async () => {
+  const { mcId, receive } = await startWithLog();
+  const { id } = recordIntent(mcId, FUEL_PAYMENT, KEY);
+  const recordId = paymentRecordIdOf({ id, managed_client_id: mcId, idempotency_key: KEY }) ?? expect.unreachable();
+  const tell = (object: string, app_status: string) =>
+    receive('pay', object, { idempotency_key: KEY, state: payStateOf(app_status), app_status }).result.note;
+  tell(payQzid(recordId), 'pending');
+  expect(tell('qz:pay:another', 'cancelled')).toContain('another object tells');
+  expect(getOutgoing(id)?.status).toBe('pending');
+  tell(payQzid(recordId), 'cancelled');
+  expect(getOutgoing(id)?.status).toBe('cancelled');
 });
 
 test('the service takes none of these from a device', async () => {

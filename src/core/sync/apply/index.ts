@@ -19,11 +19,12 @@ import { isOverreach } from '../appliers/records/crew';
 import { keepsPositionState } from '../appliers/records/positions';
 import { isStillHeld } from '../launch/absent';
 import { decide, skip, type Verdict } from './conflicts';
-import { strayNote, withSettledTerms } from './gate';
+import { asItCounts, strayNote } from './gate';
 import { holdEntry } from './held';
 import { hashAt, recordOutcome } from './outcomes';
 import { isOwnWork } from './own-entries';
 import { type ApplyResult, type EntryState, type Judgement, keptAsState, stateOf } from './result';
+import { typeAgain } from './typed-figures';
 import { runApplier, writeStanding } from './write';
 
 /** What only the engine knows. */
@@ -112,10 +113,10 @@ function carryOn(ctx: CompanyContext, { object }: LogEntry, { note }: Judgement)
 
 function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType, hooks: ApplyHooks): Judgement {
   const logged = loggedObject(ctx.companyUid, verified.object);
-  const entry = withSettledTerms(verified, logged);
+  const entry = asItCounts(ctx, verified, logged);
   const state = stateOf(entry);
   const written = verdictIfOwn(ctx.companyUid, entry, state, hooks);
-  const stray = written ? null : strayNote(entry, logged);
+  const stray = written ? null : strayNote(ctx, entry, logged);
   if (stray) return { applied: 'skipped', note: stray };
   const own = written && isStillHeld(ctx.companyUid, entry) ? written : null;
   // What this Mac sent is noted as the log's state, even while the company was not here.
@@ -160,6 +161,7 @@ function judge(ctx: CompanyContext, entry: LogEntry, hooks: ApplyHooks): Judgeme
   if (flaw) return { applied: 'failed', note: flaw };
   const judgement = applyVerified(ctx, entry, rules, hooks);
   if (rules.conflict === 'lww') carryOn(ctx, entry, judgement);
+  if (entry.type === 'ai.read' && judgement.applied === 'applied') typeAgain(ctx, entry);
   return judgement;
 }
 

@@ -6,7 +6,7 @@ import { readsBankHere } from '#core/ledger/wallets';
 import { deviceId, isOnline } from '#core/network/installation';
 import { serverDevice, updateGateOn } from '#core/network/registry';
 import { companiesOnThisMac } from '#core/sharing/context';
-import { entryIdentity } from '#core/sharing/outbox/signing';
+import { identityIfReadable } from '#core/sharing/outbox/signing';
 import { getOrCreate } from '#shared/collections';
 import { bankAccountFor } from '../appliers/bank';
 import type { ApplyHooks } from '../apply';
@@ -46,18 +46,9 @@ export function mayCallService(): boolean {
   return deps().online() && !updateGateOn();
 }
 
-function signingIdentity() {
-  try {
-    return entryIdentity();
-  } catch {
-    // Entries can be applied without a readable key: none of them is then taken for this Mac's own.
-    return null;
-  }
-}
-
 /** What the appliers may ask about this Mac. Made for one batch, so that no entry reads the keys or a bank's lease again. */
 export function applyHooks(): ApplyHooks {
-  const own = signingIdentity();
+  const own = identityIfReadable();
   const origins = [deviceId()];
   const service = serverDevice();
   const readHere = new Map<number, boolean>();

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { updateSession } from '#core/identity/session-store';
 import { setUpdateGate } from '#core/network/registry';
 import { cursorOf, pulledOnce, pulledOnceNow } from '#core/sharing/cursors';
 import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -82,6 +83,13 @@ test.each([
   await bridge.syncLogNow(null);
   await pass(HEADS_EVERY_MS);
   expect(headsAsked()).toBe(3);
+});
+
+test('knows after a restart that the sign-in is over', async () => {
+  const core = await startEngine();
+  updateSession({ state: 'expired' });
+  await core.restart();
+  expect((await core.bridge.syncLogStatus()).state).toBe('signin');
 });
 
 test('stands still while an update is required', async () => {

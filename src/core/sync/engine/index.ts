@@ -114,6 +114,9 @@ export async function syncNow(mcId: number | null = null): Promise<void> {
   // Where a pull was already under way, ours is the one that follows it.
   await memory().pulling;
   await push('check now');
+  // What others sent just before ours is read as well, and may have been answered here.
+  await memory().pulling;
+  if (companiesWithQueued().length > 0) await push('after reading');
 }
 
 export function resumeAfterSignIn(): void {

@@ -1,6 +1,7 @@
 /** Gathers what every part of the core knows of one managed client into its status. */
 
 import { pendingAccessEvents } from '#core/bank/access-events';
+import { isPortalBank } from '#core/bank/capabilities';
 import { bankAnswered } from '#core/bank/entity/answered';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import { bankLeaseState } from '#core/bank/lease/state';
@@ -80,6 +81,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     bankAt: answered.at,
     bankWhere: whereTheBankIs(lease, answered.here),
     bankLive: live === true,
+    takesOneSignIn: isPortalBank(mcId),
     heldElsewhere,
     mayHoldBank: canAct(mcId, 'bank.hold'),
     mayReadBank: mayStillRead(mcId, 'bank.read'),

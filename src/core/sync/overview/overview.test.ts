@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { recordLeaseState } from '#core/bank/lease/state';
 import { saveRecord } from '#core/sharing/records/local';
 import * as managed from '#core/store/managed-clients';
 import { DAY_MS } from '#shared/days';
 import { insertRow } from '#testing/fixtures/store';
+import { startWithWise } from '#testing/fixtures/wise';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout } from '#testing/sync-log';
 import { decideTruth, decideVerdict, type TruthFacts } from './truth';
@@ -14,6 +16,7 @@ const ALL_WELL: TruthFacts = {
   bankAt: localIso(15, 0),
   bankWhere: 'this Mac',
   bankLive: false,
+  takesOneSignIn: true,
   heldElsewhere: false,
   mayHoldBank: true,
   mayReadBank: true,
@@ -108,6 +111,15 @@ test('a bank that has not answered is not called fresh after days without a conn
   sandbox.setOffline(true);
   await clock.jump(4 * DAY_MS);
   expect((await bridge.syncOverview()).accounts[0]).toMatchObject({ bankFresh: false });
+});
+
+test('a bank read with keys is no second sign-in while a colleague holds it', async () => {
+  const { core, connect } = await startWithWise();
+  const id = await connect({ sca: false });
+  recordLeaseState(id, { status: 'held-elsewhere', safeguard: 'network' });
+  const { accounts } = await core.bridge.syncOverview();
+  const wise = accounts.find(({ managedClientId }) => managedClientId === id);
+  expect(wise).toMatchObject({ bank: { live: true }, level: expect.not.stringMatching('bad') });
 });
 
 test('a company is as well as its worst bank, which it names', async () => {

@@ -12,6 +12,8 @@ export interface TruthFacts {
   bankAt: string | null;
   bankWhere: string | null;
   bankLive: boolean;
+  /** Two sign-ins at such a bank lock the account. A bank read with keys answers each Mac that has them. */
+  takesOneSignIn: boolean;
   heldElsewhere: boolean;
   mayHoldBank: boolean;
   /** Whoever may not see the bank is not told that its data is old: nothing would ever bring it here. */
@@ -99,7 +101,8 @@ interface Troubles {
 
 function alarm(facts: TruthFacts, { documents }: Troubles): string | null {
   if (documents.lost > 0) return `${plural(documents.lost, 'document')} not kept safe yet — Tolvik is fixing it`;
-  return facts.heldElsewhere && facts.bankLive ? 'The bank is signed in on another Mac' : null;
+  const isSignedInTwice = facts.takesOneSignIn && facts.heldElsewhere && facts.bankLive;
+  return isSignedInTwice ? 'The bank is signed in on another Mac' : null;
 }
 
 function firstWarning(facts: TruthFacts, truth: SyncTruth, troubles: Troubles): string | null {

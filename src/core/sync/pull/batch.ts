@@ -1,10 +1,12 @@
 /** One company's page of entries: verified, applied in one transaction, then told to the windows and the consumers. */
 import { emit } from '#bridge/events';
+import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { type ChainWalk, walkChain } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
+import { settleFromLedger } from '#core/payments/settle';
 import { type CompanyContext, ctxOf, shortUid } from '#core/sharing/context';
 import { type Cursor, saveCursor } from '#core/sharing/cursors';
 import { transaction } from '#core/store/db';
@@ -52,7 +54,10 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
     for (const mcId of mcIds) emit('bankSyncState', mcId);
   }
   // Whether a payment is documented does not travel in the log: each device works it out.
-  if (types.has('txn')) scheduleComplianceRecompute(primaryId);
+  if (types.has('txn')) {
+    scheduleComplianceRecompute(primaryId);
+    background('[payments] settling from the ledger', () => settleFromLedger(primaryId));
+  }
   if (types.has('doc')) {
     emit('docChecked', primaryId);
     emit('reconcileChanged', primaryId);

@@ -7,6 +7,7 @@ import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, writeVessels } from '#testing/sync-log';
+import { syncNow } from '../engine';
 import { setEngineDeps } from '../engine/deps';
 import { checkHeads } from '../engine/heads';
 import { absentSkip } from '../launch/absent';
@@ -143,7 +144,7 @@ test('a company that leaves this Mac is skipped, and read from its first entry w
   await bridge.syncLogNow(null);
   remove(mcId);
   writeVessels(sandbox, AURELIA, 1);
-  await bridge.syncLogNow(null);
+  await syncNow();
   expect([recorded(AURELIA), absentSkip(AURELIA)]).toEqual([[], 3]);
 
   managed.add({ label: 'Aurelia', crm_email: 'office@example.com', tolvik_uid: AURELIA });

@@ -12,7 +12,7 @@ import { errorText } from '#shared/errors';
 import { maxIso } from '#shared/stamps';
 import { pushStatus } from '../pass/status';
 import { pullVault } from '../vault/pull';
-import { isBankReady, type RefreshSteps, refreshSteps } from './steps';
+import { isBankReady, type RefreshSteps, readCompanies, refreshSteps } from './steps';
 
 const ALL = -1;
 
@@ -123,6 +123,7 @@ async function refreshOne(primaryId: number): Promise<RefreshResult> {
 }
 
 async function refreshAll(): Promise<void> {
+  await readCompanies();
   const active = managed.list().filter(({ id }) => !isInactive(id));
   const results: RefreshResult[] = [];
   for (const primaryId of unique(active.map(({ id }) => primaryOf(id)))) results.push(await refreshOne(primaryId));

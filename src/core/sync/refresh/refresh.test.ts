@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { startOfflineCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
 import { addBank } from '#testing/fixtures/store';
@@ -19,6 +20,22 @@ test('neither a refresh nor "sync all" shows ok after the log failed to sync', a
   expect(results).toMatchObject([{ ok: false, note: expect.stringMatching(/^Tolvik Online: .*HTTP 500/) }]);
   expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ managedClientId: null, at: null, ok: false });
   expect(await bridge.companyRefreshStatus(mcId)).toMatchObject({ at: good.at, ok: false });
+});
+
+test('whatever syncs all companies brings one that was opened elsewhere', async () => {
+  const { bridge, clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+  const { directory } = sandbox.network;
+  const waysToSync = {
+    boreas: () => bridge.companyRefresh(null),
+    holding: () => bridge.syncAllNow({ banks: true }),
+    management: () => bridge.syncLogNow(null),
+  };
+  for (const [name, sync] of Object.entries(waysToSync)) {
+    const company = directory.addCompany(DEMO_COMPANIES[name as keyof typeof waysToSync]);
+    directory.addMember(DEMO_PEOPLE.manager, company, 'manager');
+    await clock.run<unknown>(sync());
+    expect(await bridge.listManagedClients()).toContainEqual(expect.objectContaining({ label: company.name }));
+  }
 });
 
 test('until a company is read for the first time, the homes say that it still arrives', async () => {

@@ -1,8 +1,10 @@
 /** What a company refresh and "sync all" both do for a managed client. */
 
 import { bankLeaseState } from '#core/bank/lease/state';
+import { getStaleness } from '#core/bank/read-cache';
 import * as router from '#core/bank/router';
 import { attempt } from '#core/base/background';
+import { refreshCompanies } from '#core/company/roster';
 import { isOnline } from '#core/network/installation';
 import { syncLogEnabled, updateGateOn } from '#core/network/registry';
 import { cursorOf } from '#core/sharing/cursors';
@@ -30,7 +32,7 @@ async function refreshBank(mcId: number): Promise<void> {
   const startedAt = now();
   await router.syncBankHistory(mcId);
   await router.getAccounts(mcId);
-  const { lastError, lastErrorAt } = await router.getCacheStaleness(mcId);
+  const { lastError, lastErrorAt } = getStaleness(mcId);
   if (lastErrorAt !== null && lastErrorAt >= startedAt) throw new Error(lastError ?? 'The bank did not answer');
 }
 
@@ -67,4 +69,9 @@ export function refreshSteps(): RefreshSteps {
 /** A bank that cannot say is passed over like one that is not signed in. */
 export function isBankReady(steps: RefreshSteps, mcId: number): Promise<boolean> {
   return steps.bankReady(mcId).catch(() => false);
+}
+
+/** Whoever syncs everything also means the companies that were opened elsewhere since. */
+export function readCompanies(): Promise<void> {
+  return attempt('[identity] companies refresh', refreshCompanies);
 }

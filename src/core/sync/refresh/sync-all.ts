@@ -9,7 +9,7 @@ import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isPresent } from '#shared/values';
-import { isBankReady, type RefreshSteps, refreshSteps } from './steps';
+import { isBankReady, type RefreshSteps, readCompanies, refreshSteps } from './steps';
 
 /** One slow bank must not hold up the rest. */
 const STEP_TIMEOUT_MS = 90 * SECOND_MS;
@@ -90,6 +90,7 @@ async function syncAccount(account: Account, banks: boolean): Promise<void> {
 }
 
 async function syncAll(banks: boolean): Promise<SyncAllState> {
+  await readCompanies();
   const clients = managed.list().filter(({ id }) => !isInactive(id));
   report({ ...IDLE, running: true, total: clients.length, startedAt: nowIso(), banks });
   try {

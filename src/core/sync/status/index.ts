@@ -5,6 +5,7 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { orElse } from '#core/base/or-else';
 import { isInactive } from '#core/identity/access';
+import { loadSession, sessionActive } from '#core/identity/session-store';
 import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/registry';
 import { shortUid } from '#core/sharing/context';
 import { allCursors, type Cursor } from '#core/sharing/cursors';
@@ -105,6 +106,10 @@ function stateWord(status: Omit<SyncLogStatus, 'state'>): SyncLogState {
   return knowsNothingYet ? 'checking' : 'uptodate';
 }
 
+function hasLapsed(): boolean {
+  return loadSession() !== null && !sessionActive();
+}
+
 /** Only reads: it never starts a pull or a push. */
 export function syncLogStatus(): SyncLogStatus {
   const { online, running, bringing, prefer, answeredAt, needsSignIn, registryRefused, lastError } = engineState();
@@ -132,7 +137,8 @@ export function syncLogStatus(): SyncLogStatus {
       failures,
       retryAt: isoUtc(retryAt),
     })),
-    needsSignIn,
+    // After a restart nothing is asked while the sign-in is over, so the engine has not heard of it.
+    needsSignIn: needsSignIn || hasLapsed(),
     registryRefused,
     registryBehind: registryRefused || registryBehind(),
     lastError,

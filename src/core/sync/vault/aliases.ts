@@ -2,16 +2,15 @@
 import { defer } from '#core/base/background';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
-import { sharedAccounts } from '#core/company/roster/local';
 import type { ManifestContents } from '#core/network/vault/manifest';
 import { mergedParts, type VaultContext } from '#core/network/vault/state';
 import { companyBanks, entityOf } from '#core/store/companies';
 import { aliasesOf, canonicalUid, isRetired, recordAlias } from '#core/store/companies/aliases';
 import { reportedKind } from '#core/store/companies/connections';
-import { type SameBankEvidence, sameBankHere } from '#core/store/companies/placing';
+import { sameBankHere } from '#core/store/companies/placing';
 import { isPresent, textOrNull } from '#shared/values';
 import { evidenceOf, sameBank } from '../merge-banks/find';
-import { evidenceParts, isKnownBank, type PartReader, readEvidence } from './banks';
+import { evidenceParts, isKnownBank, type PartReader, seenElsewhere } from './banks';
 import { encodePart, type PartRecord, parsePartName, partName } from './parts';
 
 const ALIASES = { area: 'ledger', table: 'bank_aliases', bank: null };
@@ -33,19 +32,6 @@ export function aliasPart(ctx: VaultContext): PartRecord | null {
   return encodePart(partName(ALIASES, 'all'), { ...ALIASES, rows });
 }
 
-/** Of a bank that is not here. Only who holds a bank writes its accounts into the log, so that goes before the vault. */
-async function seenElsewhere(
-  ctx: VaultContext,
-  manifest: ManifestContents,
-  bank: string,
-  read: PartReader,
-): Promise<SameBankEvidence | null> {
-  const logged = sharedAccounts(ctx.uid, bank).map(({ number }) => number);
-  if (logged.length > 0) return { accounts: logged };
-  const seen = await readEvidence(evidenceParts(ctx, manifest, bank), read);
-  return seen.accounts.length + seen.transfers.length > 0 ? seen : null;
-}
-
 /**
  * Whether the two are one bank. Whoever reads the ledger can write an alias, and one that is taken merges banks for good,
  * so it needs the evidence that a merge needs.
@@ -63,10 +49,11 @@ async function isOneBank(
   const [one, other] = [retired, kept].map((client) => all.find(({ mc }) => mc === client?.id));
   if (one && other) return sameBank(one, other, all) !== null;
 
-  const seen = await seenElsewhere(ctx, manifest, retired ? canonical : alias, read);
+  const elsewhere = retired ? canonical : alias;
+  const seen = await seenElsewhere(ctx, manifest, elsewhere, read);
   const here = retired ?? kept;
   // No version holds rows of a retired bank any more, so nothing is left that the alias could merge.
-  if (!seen && !retired) return true;
+  if (!seen && !retired && evidenceParts(ctx, manifest, elsewhere).length === 0) return true;
   if (one?.blank) return isKnownBank(ctx, canonical);
   return (
     here !== undefined && sameBankHere({ ...entityOf(here.id), mcIds: [here.id] }, reportedKind(here), seen) !== null

@@ -3,14 +3,17 @@
  * each of the vault's banks among the company's managed clients.
  */
 import { log } from '#core/base/log';
+import { sharedAccounts } from '#core/company/roster/local';
+import { syncLogEnabled } from '#core/network/registry';
 import type { ManifestBank, ManifestContents, ManifestPart } from '#core/network/vault/manifest';
 import type { VaultContext } from '#core/network/vault/state';
+import { cursorOf } from '#core/sharing/cursors';
 import { keptStates } from '#core/sharing/objects';
 import { companyBanks, lite } from '#core/store/companies';
 import { canonicalUid, isRetired, recordAlias } from '#core/store/companies/aliases';
 import { reportedKind } from '#core/store/companies/connections';
 import { networkBanks } from '#core/store/companies/network-banks';
-import { accountForConnection, type SeenTransfer } from '#core/store/companies/placing';
+import { accountForConnection, type SameBankEvidence, type SeenTransfer } from '#core/store/companies/placing';
 import * as managed from '#core/store/managed-clients';
 import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
@@ -97,6 +100,23 @@ export async function readEvidence(parts: ManifestPart[], read: PartReader) {
   return { accounts, transfers };
 }
 
+/**
+ * What shows which bank is meant by a uid that is not here. Whoever reads the ledger can write its rows in the vault, but
+ * only who holds a bank writes its accounts into the log.
+ */
+export async function seenElsewhere(
+  ctx: VaultContext,
+  manifest: ManifestContents,
+  bank: string,
+  read: PartReader,
+): Promise<SameBankEvidence | null> {
+  const accounts = sharedAccounts(ctx.uid, bank).map(({ number }) => number);
+  if (accounts.length > 0) return { accounts };
+  if (syncLogEnabled()) return null;
+  const seen = await readEvidence(evidenceParts(ctx, manifest, bank), read);
+  return seen.accounts.length + seen.transfers.length > 0 ? seen : null;
+}
+
 /** A primary that never held anything is only a placeholder for the one bank of its kind that the vault has. */
 function replacePlaceholder(ctx: VaultContext, manifest: ManifestContents): void {
   const primary = managed.get(ctx.primaryId);
@@ -111,6 +131,11 @@ function replacePlaceholder(ctx: VaultContext, manifest: ManifestContents): void
   managed.setConnectionUid(primary.id, uid);
 }
 
+/** Without the log, there is no more to read. */
+export function isLogRead({ uid }: Pick<VaultContext, 'uid'>): boolean {
+  return !syncLogEnabled() || cursorOf(uid).seq > 0;
+}
+
 /** The banks of the version that have no place here and can be given one. */
 export function unplacedBanks(ctx: VaultContext, manifest: ManifestContents): ManifestBank[] {
   if (!isThistlecomb()) return [];
@@ -119,8 +144,8 @@ export function unplacedBanks(ctx: VaultContext, manifest: ManifestContents): Ma
   const kinds = new Set(clients.map(reportedKind));
   return manifest.banks.filter(({ connection_uid, kind }) => {
     if (here.has(connection_uid) || isRetired(ctx.uid, connection_uid)) return false;
-    // Without rows nothing would tell it from the bank of its kind that is here. A later version may.
-    const canBeTold = !kinds.has(kind) || evidenceParts(ctx, manifest, connection_uid).length > 0;
+    // Without rows nothing would tell it from the bank of its kind that is here. A later version may, or the log.
+    const canBeTold = !kinds.has(kind) || (isLogRead(ctx) && evidenceParts(ctx, manifest, connection_uid).length > 0);
     return canBeTold && isKnownBank(ctx, connection_uid);
   });
 }
@@ -128,7 +153,7 @@ export function unplacedBanks(ctx: VaultContext, manifest: ManifestContents): Ma
 async function placeBank(ctx: VaultContext, manifest: ManifestContents, bank: ManifestBank, read: PartReader) {
   const { connection_uid, kind } = bank;
   const hasKind = companyBanks(ctx.primaryId).some((client) => reportedKind(client) === kind);
-  const evidence = hasKind ? await readEvidence(evidenceParts(ctx, manifest, connection_uid), read) : null;
+  const evidence = hasKind ? await seenElsewhere(ctx, manifest, connection_uid, read) : null;
   try {
     accountForConnection(ctx.primaryId, { connection_uid, bank_kind: kind }, evidence);
   } catch (error) {

@@ -2,23 +2,37 @@ import { gzipSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { recordIdFor } from '#core/network/keys';
 import { MANIFEST_SCHEMA } from '#core/network/vault/manifest';
 import { AREAS, requireCtx } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
+import { markPaidByDocuments } from '#core/payroll/paid';
+import { payQzid } from '#core/sharing/program-ids';
 import { companyBanks } from '#core/store/companies';
+import { isRetired } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
+import { rememberNetworkBanks } from '#core/store/companies/network-banks';
 import { sql } from '#core/store/db';
-import { add, update } from '#core/store/managed-clients';
+import * as managed from '#core/store/managed-clients';
 import { textSetting } from '#core/store/settings';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { ROLES, type Role, roleDefaults } from '#shared/abilities';
+import { unique } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
-import { isOneOf, type JsonRecord, text } from '#shared/values';
+import { isOneOf, type JsonRecord, records, text, texts } from '#shared/values';
+import { connectBank } from '#testing/fixtures/bank';
 import { addPayment } from '#testing/fixtures/documents';
-import { insertRow } from '#testing/fixtures/store';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { column, insertRow } from '#testing/fixtures/store';
+import { walletAccount } from '#testing/ledger';
+import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { FROM_COLLEAGUE } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
 import { buildVersion } from './build';
-import { decodePart, encodePart, type PartBody, type PartRecord, partName } from './parts';
+import { decodePart, encodePart, keyOf, type PartBody, type PartRecord, partName } from './parts';
+import { pullVault } from './pull';
+import { pushVault } from './push';
 import { recordShadow } from './shadow';
 import { specOf } from './tables';
 import { BANK, SPECS, type TableSpec } from './tables/specs';
@@ -55,10 +69,41 @@ function watch(tables: readonly string[]): () => string[] {
   return () => tables.filter((table) => read(table) !== before.get(table));
 }
 
+/** Commits the parts as the service would take them from somebody of that role, and pulls them here. */
+async function receiveAs(
+  { sandbox, clock, mcId }: SignedInCore,
+  role: Role,
+  parts: readonly PartRecord[],
+  banks: readonly JsonRecord[] = [],
+): Promise<void> {
+  const { directory, vault } = sandbox.network;
+  const { uid } = DEMO_COMPANIES.aurelia;
+  const membership = directory.membership(directory.person(DEMO_PEOPLE.manager.uid), directory.company(uid));
+  const base = vault.latest(uid) ?? expect.unreachable();
+  for (const { area, body } of parts) vault.putFile(uid, body, area);
+  const sent = parts.map(({ body, table, bank, ...part }) => part);
+  const names = new Set(sent.map((part) => part.name));
+  const version = {
+    ...base,
+    schema: MANIFEST_SCHEMA,
+    version_id: crypto.randomUUID(),
+    base_version_id: base.version_id,
+    areas: unique([...AREAS, ...texts(base.areas)]),
+    banks: [...records(base.banks), ...banks],
+    parts: [...base.parts.filter((part) => !names.has(text(part.name))), ...sent],
+  };
+  const own = membership.abilities;
+  membership.abilities = roleDefaults(role);
+  const answer = await clock.run(networkTransport(mcId).commit(version as never));
+  membership.abilities = own;
+  expect(answer.ok).toBe(role !== 'crew');
+  await clock.run(pullVault(mcId));
+}
+
 /** The manager's second Mac, with a row of every table that came by the vault. */
 async function startAsColleague() {
   const devices = await startVaultDevices();
-  const { core, mcId, uid, vault, on, push, pull } = devices;
+  const { core, mcId, uid, on, push, pull } = devices;
   const fund = (number: string) => ({ [number]: [{ iban: `${number}-IBAN`, currency: 'EUR' }] });
   const funding = textSetting(`lanternwick_funding:${mcId}`);
   for (const spec of TABLES) insertRow(spec.table, anyRow(spec, mcId));
@@ -68,8 +113,8 @@ async function startAsColleague() {
   await pull();
 
   const { uid: another, name } = DEMO_COMPANIES.boreas;
-  update(mcId, { legal_name: 'Aurelia Yachting Ltd' });
-  add({ label: name, crm_email: 'office@boreas.example', tolvik_uid: another });
+  managed.update(mcId, { legal_name: 'Aurelia Yachting Ltd' });
+  managed.add({ label: name, crm_email: 'office@boreas.example', tolvik_uid: another });
   for (const spec of SPECS.filter(({ table }) => SHARED.includes(table))) {
     const row = anyRow(spec, mcId);
     insertRow(spec.table, row);
@@ -80,38 +125,12 @@ async function startAsColleague() {
   await core.clock.advance(MINUTE_MS);
   await backgroundIdle();
 
-  const { directory } = core.sandbox.network;
-  const membership = directory.membership(directory.person(DEMO_PEOPLE.manager.uid), directory.company(uid));
-
-  /** Commits the parts as the service would take them from somebody of that role, and pulls them here. */
-  async function receiveFrom(role: Role, parts: PartRecord[], banks: JsonRecord[] = []): Promise<void> {
-    const transport = networkTransport(mcId);
-    const base = vault.latest(uid) ?? expect.unreachable();
-    for (const { area, body } of parts) vault.putFile(uid, body, area);
-    const sent = parts.map(({ body, table, bank, ...part }) => part);
-    const names = new Set(sent.map((part) => part.name));
-    const version = {
-      ...base,
-      schema: MANIFEST_SCHEMA,
-      version_id: crypto.randomUUID(),
-      base_version_id: base.version_id,
-      areas: [...AREAS],
-      banks: [...(base.banks as JsonRecord[]), ...banks],
-      parts: [...base.parts.filter((part) => !names.has(text(part.name))), ...sent],
-    };
-    const own = membership.abilities;
-    membership.abilities = roleDefaults(role);
-    const answer = await core.clock.run(transport.commit(version as never));
-    membership.abilities = own;
-    expect(answer.ok).toBe(role !== 'crew');
-    await pull();
-  }
-
   const bodies = (await buildVersion(requireCtx(mcId))).parts.map(({ body }) => decodePart(body));
   const forgeries = bodies.map((body): PartBody => {
     const spec = specOf(body.table) ?? expect.unreachable();
     return { ...body, rows: body.rows.map(({ k, v }) => ({ k, v: forged(spec, v ?? {}) })) };
   });
+  const receiveFrom = (role: Role, parts: PartRecord[], banks?: JsonRecord[]) => receiveAs(core, role, parts, banks);
   return { ...devices, receiveFrom, forgeries, bodies, funding };
 }
 
@@ -144,6 +163,106 @@ describe.each(ROLES)('from a colleague who is %s', (role) => {
   });
 });
 
+test.each(['captain', 'accountant'] as const)('what the %s adds changes nothing that is here', async (role) => {
+  const { receiveFrom, bodies } = await startAsColleague();
+  const rowsOf = (table: string) =>
+    sql(`SELECT * FROM ${table}`)
+      .all()
+      .map((row) => JSON.stringify(row));
+  const before = new Map(TABLES.map(({ table }) => [table, rowsOf(table)]));
+  const parts = bodies.flatMap((body) => {
+    const spec = specOf(body.table) ?? expect.unreachable();
+    // The company has one such row, or each document has.
+    if (spec.key.every((name) => name === BANK || name in (spec.refs ?? {}))) return [];
+    const isFixed = (name: string, value: unknown) => name === BANK || name in (spec.refs ?? {}) || value === '{}';
+    const renew = ([name, value]: [string, unknown]) => {
+      if (isFixed(name, value)) return [name, value];
+      return [name, typeof value === 'number' ? 7 : `new ${name}`];
+    };
+    const rows = body.rows.map(({ v = {} }) => {
+      const row: JsonRecord = Object.fromEntries(Object.entries(v).map(renew));
+      return { k: keyOf(spec, row), v: row };
+    });
+    return encodePart(partName(body, 'more'), { ...body, rows });
+  });
+  await receiveFrom(role, parts);
+  const changed = TABLES.filter(({ table }) => before.get(table)?.some((row) => !rowsOf(table).includes(row)));
+  expect(changed.map(({ table }) => table)).toEqual([]);
+  expect(PAYROLL.filter((table) => rowsOf(table).length !== before.get(table)?.length)).toEqual([]);
+  expect(rowsOf('outgoing_payments').length).toBeGreaterThan(before.get('outgoing_payments')?.length ?? 0);
+});
+
+test('a new Mac hears from the service alone who is a member', async () => {
+  const { mcId, push, pull, on } = await startVaultDevices();
+  const spec = specOf('records') ?? expect.unreachable();
+  for (const kind of ['membership', 'relation', 'asset']) {
+    const body = JSON.stringify(kind === 'asset' ? {} : { kind: 'membership', person: 'p', role: 'manager' });
+    insertRow('records', { ...anyRow(spec, mcId), record_id: kind, kind, body });
+  }
+  await push();
+  on('B');
+  await pull();
+  expect(column('SELECT kind FROM records')).toEqual(['asset']);
+});
+
+test('no payment is paid, failed or prepared at its bank on the word of whoever wrote its row', async () => {
+  const { mcId, receiveFrom, bodies } = await startAsColleague();
+  sql("UPDATE payroll_payslips SET status = 'issued'").run();
+  const payments = bodies.find(({ table }) => table === 'outgoing_payments') ?? expect.unreachable();
+  const own = payments.rows[0]?.v ?? expect.unreachable();
+  const rows = ['executed', 'posted', 'failed', 'awaiting_bank', 'scheduled'].map((status) => {
+    const idempotency_key = `new ${status}`;
+    return { k: idempotency_key, v: { ...own, idempotency_key, status, bank_transfer_id: '7' } };
+  });
+  await receiveFrom('captain', [encodePart(partName(payments, 'all'), { ...payments, rows })]);
+  const arrived = "SELECT status FROM outgoing_payments WHERE idempotency_key LIKE 'new %' AND error NOTNULL";
+  expect(column(arrived)).toEqual(rows.map(() => 'pending'));
+  markPaidByDocuments(mcId);
+  expect(column('SELECT status FROM payroll_payslips')).toEqual(['issued']);
+});
+
+test.each([
+  { status: 'pending', error: 'No answer came.' },
+  { status: 'executed', __record: '00000000-0000-4000-8000-000000000001' },
+  { status: 'pending', app_status: 'pending', state: 'approved' },
+])('a payment that nobody who may pay began is not sent again: %j', async (claim) => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { id, holder } = await connectBank(core);
+  await core.clock.run(core.bridge.syncLogNow(null));
+  await core.clock.run(pushVault(id));
+  const form = { ...FUEL_PAYMENT, beneficiaryIban: 'NL91ABNA0417164300' };
+  const terms = { payment_type: 'sepa', from_account: form.fromAccount, amount: form.amount, currency: 'EUR' };
+  const payee = { beneficiary_name: form.beneficiaryName, beneficiary_iban: form.beneficiaryIban };
+  const v = { ...terms, ...payee, reference: form.reference, idempotency_key: 'k', ...claim };
+  const bank = managed.get(id)?.connection_uid ?? null;
+  const payments = { area: 'payments', table: 'outgoing_payments', bank, rows: [{ k: 'k', v }] };
+  if ('state' in claim) {
+    const object = payQzid(recordIdFor(DEMO_COMPANIES.aurelia.uid, 'payment', 'pay:k'));
+    const entry = { ...FROM_COLLEAGUE, personUid: DEMO_PEOPLE.captain.uid, type: 'pay', object, state: v };
+    core.sandbox.network.log.write(DEMO_COMPANIES.aurelia.uid, entry);
+    await core.clock.run(core.bridge.syncLogNow(null));
+  }
+  await receiveAs(core, 'captain', [encodePart(partName(payments, 'all'), payments)]);
+  expect(await pay(core, core, id, form, 'k')).toMatchObject({ problems: [expect.stringContaining('cancel it')] });
+  expect(holder.state.transfers).toEqual([]);
+});
+
+test('a payment pays no salary because a colleague names the payslip as its paper', async () => {
+  const { mcId, receiveFrom, bodies } = await startAsColleague();
+  sql("UPDATE payroll_payslips SET status = 'issued', net_cents = 250000, document_id = 1").run();
+  sql("UPDATE outgoing_payments SET status = 'executed', amount = 9, source_invoice_id = NULL").run();
+  const payments = bodies.find(({ table }) => table === 'outgoing_payments') ?? expect.unreachable();
+  const rows = payments.rows.map(({ k, v }) => ({ k, v: { ...v, reference: 'Salary' } }));
+  await receiveFrom('captain', [encodePart(partName(payments, 'all'), { ...payments, rows })]);
+  expect(column('SELECT source_invoice_id FROM outgoing_payments')).toEqual([1]);
+  const status = () => column('SELECT status FROM payroll_payslips');
+  markPaidByDocuments(mcId);
+  expect(status()).toEqual(['issued']);
+  sql('UPDATE outgoing_payments SET amount = 2500').run();
+  markPaidByDocuments(mcId);
+  expect(status()).toEqual(['paid']);
+});
+
 test('banks are neither merged nor added on the word of whoever wrote the version', async () => {
   const { mcId, receiveFrom } = await startAsColleague();
   const [first, second] = ['1', '2'].map((digit) => {
@@ -156,6 +275,32 @@ test('banks are neither merged nor added on the word of whoever wrote the versio
   const invented = { connection_uid: `bc_${'f'.repeat(24)}`, kind: 'revolut', primary: false };
   await receiveFrom('captain', [encodePart(partName(aliases, 'all'), aliases)], [invented]);
   expect(companyBanks(mcId).map(({ connection_uid }) => connection_uid)).toEqual([expect.anything(), first, second]);
+});
+
+test.each([
+  { told: 'an alias', isLogRead: true },
+  { told: 'an alias', isLogRead: false },
+  { told: 'a listed bank', isLogRead: true },
+  { told: 'a listed bank', isLogRead: false },
+])('no bank that is here is merged with another on rows that anybody could write: %j', async ({ told, isLogRead }) => {
+  const { core, mcId, uid, receiveFrom } = await startAsColleague();
+  if (isLogRead) await core.clock.run(core.bridge.syncLogNow(null));
+  const wise = addBankConnection(mcId, 'wise');
+  const number = 'BE68539007547034';
+  saveWalletAccounts(wise.id, [walletAccount({ id: '1', number })]);
+  const elsewhere = `bc_${'f'.repeat(24)}`;
+  const forgedRow = { accounts: JSON.stringify([{ id: '1', number, iban: number }]) };
+  const wallets = { area: 'ledger', table: 'bank_wallets', bank: elsewhere, rows: [{ k: elsewhere, v: forgedRow }] };
+  const alias = { alias_uid: wise.connection_uid, canonical_uid: elsewhere };
+  const aliases = { area: 'ledger', table: 'bank_aliases', bank: null, rows: [{ k: text(alias.alias_uid), v: alias }] };
+  const isAlias = told === 'an alias';
+  if (!isAlias) rememberNetworkBanks(uid, [{ connection_uid: elsewhere, bank_kind: 'wise', status: 'active' }]);
+  await receiveFrom(
+    'captain',
+    (isAlias ? [aliases, wallets] : [wallets]).map((body) => encodePart(partName(body, 'all'), body)),
+    isAlias ? [] : [{ connection_uid: elsewhere, kind: 'wise', primary: false }],
+  );
+  expect([wise.connection_uid, elsewhere].filter((each) => isRetired(uid, each))).toEqual([]);
 });
 
 test('a part that cannot be read holds up no other', async () => {

@@ -7,12 +7,13 @@ import { capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { readsBankHere } from '#core/ledger/wallets';
 import { syncLogEnabled } from '#core/network/registry';
-import { priorState } from '#core/sharing/objects';
-import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
-import { payQzid } from '#core/sharing/program-ids';
+import { loggedPayment } from '#core/sharing/outbox/hooks/payments';
 import { errorText } from '#shared/errors';
-import { isOneOf, type JsonRecord, parseJson, record, text } from '#shared/values';
+import { compactIban } from '#shared/iban';
+import { logTypeOfKind, syncType } from '#shared/log-types';
+import { isOneOf, type JsonRecord, parseJson, record, records, text } from '#shared/values';
 import { keepPaymentProgress } from './apply/conflicts';
+import { isLogRead } from './banks';
 import { canonical, decodePart, isEmpty, type PartBody, parsePartName } from './parts';
 import { isUsedElsewhere } from './shadow';
 import type { TableSpec } from './tables/specs';
@@ -36,6 +37,8 @@ const NOTHING: JsonRecord = {};
 const PAYMENT_NEWS = ['status', 'bank_transfer_id', 'bank_ref', 'bank_state', 'error', 'executed_at'];
 const PAYMENT_PAPERS = ['source_invoice_id', 'document_path', 'bill_id'];
 
+const NOT_CONFIRMED = 'A colleague’s device has sent it. What became of it is not known here yet.';
+
 /** What people and the app say of a bank's transaction. */
 const TRANSACTION_NOTES = ['category', 'category_source', 'counterparty_uid'];
 
@@ -53,14 +56,7 @@ function stands({ here, wanted }: Arrival): JsonRecord {
 }
 
 /** A new payment with the terms that the log told of it. */
-function asLogged({ uid, mcId, wanted }: Arrival): JsonRecord {
-  const recordId = paymentRecordIdOf({
-    id: 0,
-    managed_client_id: mcId,
-    idempotency_key: text(wanted.idempotency_key),
-  });
-  const logged = recordId && priorState(uid, payQzid(recordId));
-  if (!logged) return wanted;
+function withLoggedTerms(wanted: JsonRecord, logged: JsonRecord): JsonRecord {
   const request = logged.approval_request;
   const isSameRequest = canonical(request ?? null) === canonical(parseJson(text(wanted.approval_request_json)) ?? null);
   return {
@@ -70,15 +66,37 @@ function asLogged({ uid, mcId, wanted }: Arrival): JsonRecord {
   };
 }
 
-/** The log brings a payment's news, but for those after a cancellation that came too late for the bank: it takes no step then. */
+/**
+ * Whoever prepares payments can write their rows, so none says what a bank did. Until the log does, or the ledger shows
+ * the transfer, such a payment is in doubt: neither paid nor to be paid anew.
+ */
+function newPayment({ mcId, wanted }: Arrival): JsonRecord {
+  const logged = loggedPayment({ id: 0, managed_client_id: mcId, idempotency_key: text(wanted.idempotency_key) });
+  const values = logged ? withLoggedTerms(wanted, logged) : wanted;
+  const isOpen = isOneOf(wanted.status, ['draft', 'awaiting_owner', 'pending', 'cancelled']);
+  return {
+    ...values,
+    ...(!isOpen && { status: 'pending', error: wanted.error ?? NOT_CONFIRMED }),
+    // By this id, what waits at the bank is withdrawn.
+    ...(logged && { bank_ref: logged.bank_ref ?? null }),
+  };
+}
+
+/**
+ * The log brings a payment's news, but takes no step after a cancellation. Should the bank have paid all the same, its id
+ * leads this device to the transfer in the ledger.
+ */
 function ofPayment(arrival: Arrival): JsonRecord {
   const { mcId, here, wanted } = arrival;
-  if (!here) return asLogged(arrival);
+  if (!syncLogEnabled()) return here ? ofPaymentWithoutLog(here, wanted) : wanted;
+  if (!here) return newPayment(arrival);
+  const isLed = here.status === 'cancelled' && !readsBankHere(mcId);
+  const fillable = [...PAYMENT_PAPERS, ...(isLed ? ['bank_transfer_id'] : [])];
+  return pick(wanted, (column) => fillable.includes(column) && isEmpty(here[column]));
+}
+
+function ofPaymentWithoutLog(here: JsonRecord, wanted: JsonRecord): JsonRecord {
   const papers = pick(wanted, (column) => PAYMENT_PAPERS.includes(column) && isEmpty(here[column]));
-  const isPaidAfterAll = here.status === 'cancelled' && isOneOf(wanted.status, ['executed', 'posted']);
-  const isReturned =
-    isOneOf(here.status, ['cancelled', 'executed']) && wanted.status === 'failed' && !isEmpty(wanted.executed_at);
-  if (syncLogEnabled() && ((!isPaidAfterAll && !isReturned) || readsBankHere(mcId))) return papers;
   return { ...papers, ...pick(keepPaymentProgress(here, wanted), (column) => PAYMENT_NEWS.includes(column)) };
 }
 
@@ -87,13 +105,24 @@ function ofBank({ mcId, here, wanted }: Arrival): JsonRecord {
   return here && readsBankHere(mcId) ? pick(wanted, (column) => TRANSACTION_NOTES.includes(column)) : wanted;
 }
 
+/** Accounts show which banks are one, and once the log is read it brings them from whoever holds the bank. */
+function ofWallet(arrival: Arrival): JsonRecord {
+  return syncLogEnabled() && isLogRead(arrival) ? NOTHING : ofBank(arrival);
+}
+
+/** An IBAN has its account's number in it, so that nobody's own IBAN passes for that of a company's account. */
+function isOfAccount([number, funding]: [string, unknown]): boolean {
+  return records(funding).every(({ iban }) => !iban || compactIban(text(iban)).includes(compactIban(number)));
+}
+
 /** Statements print the accounts to which money is sent, so one that is known stands. */
 function ofBankSetting({ mcId, here, wanted }: Arrival): JsonRecord {
   if (!isOneOf(wanted.name, BANK_ANSWERS)) return wanted;
   if (readsBankHere(mcId)) return NOTHING;
-  if (!here || wanted.name !== FUNDING) return wanted;
-  const [known, told] = [here, wanted].map(({ value }) => record(parseJson(text(value))));
-  return { ...wanted, value: JSON.stringify({ ...told, ...known }) };
+  if (wanted.name !== FUNDING) return wanted;
+  const [known, told] = [here, wanted].map((row) => record(parseJson(text(row?.value))));
+  const sound = Object.fromEntries(Object.entries(record(told)).filter(isOfAccount));
+  return { ...wanted, value: JSON.stringify({ ...sound, ...known }) };
 }
 
 /** Papers print them, and the company's card brings their changes. */
@@ -115,12 +144,20 @@ function ofAllCompanies({ uid, spec, here, wanted }: Arrival): JsonRecord {
   return here && isUsedElsewhere(uid, spec.table, key) ? pick(wanted, (column) => isEmpty(here[column])) : wanted;
 }
 
+/** Only the service says who is a member, and in what role. Older apps shared that as a relation. */
+function ofRecord({ here, wanted }: Arrival): JsonRecord {
+  const kinds = [here?.kind, wanted.kind, record(parseJson(text(wanted.body))).kind].map(text);
+  const isServices = kinds.some((kind) => syncType(logTypeOfKind(kind))?.write.every((writer) => writer === 'server'));
+  return syncLogEnabled() && isServices ? NOTHING : wanted;
+}
+
 const RULES: Readonly<Record<string, Rule>> = {
   vat_runs: stands,
   statement_archive: stands,
   outgoing_payments: ofPayment,
+  records: ofRecord,
   bank_transactions: ofBank,
-  bank_wallets: ofBank,
+  bank_wallets: ofWallet,
   bank_settings: ofBankSetting,
   account_fields: ofCompanyFacts,
   parsed_invoices: ofDocument,

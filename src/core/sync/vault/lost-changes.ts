@@ -1,6 +1,7 @@
 /** Changes of the vault's tables that gave way to others', and what becomes of them when the person decides. */
 import { perRun } from '#core/base/lifecycle';
 import { mayWriteArea, requireCtx, vaultCtx } from '#core/network/vault/state';
+import { computeRun } from '#core/payroll/runs';
 import { assertItemsOpen } from '#core/payroll/runs/pay-items';
 import { markDirtyLazy, sharePayrollChange } from '#core/sharing/changed';
 import type { LostField, Row } from '#core/sharing/join';
@@ -71,7 +72,9 @@ function wishAt({ merge, origin: { spec }, local }: Place, { object, stands, wis
 
 export function wishInVault(change: LostChange): Wish {
   const place = placeOf(mergeToRead(change.companyUid), change);
-  return place ? wishAt(place, change) : { now: change.stands, wished: change.wished, fields: [] };
+  if (place) return wishAt(place, change);
+  const { kind, stands: now, wished } = change;
+  return { now, wished, fields: typedDifferences(kind, now, wished) };
 }
 
 function asOfNow({ spec: { table } }: Origin, row: JsonRecord): JsonRecord {
@@ -92,8 +95,17 @@ function put({ merge, origin, local }: Place, wished: Row): void {
   if (refusal) throw new Error(`This cannot be changed any more: ${refusal}`);
 }
 
+/** A payslip is computed, never sent. An approved run takes those that it lacks. */
+function addPayslips({ companyUid, wished }: LostChange): boolean {
+  const { primaryId } = requireCtx(primaryIdForUid(companyUid), false);
+  computeRun(primaryId, text(wished?.period));
+  sharePayrollChange(primaryId);
+  return true;
+}
+
 /** Makes the change again, on the row as it stands now. False when there is nothing left to change. */
 export function changeInVaultAgain(change: LostChange): boolean {
+  if (change.kind === 'payroll_payslips') return addPayslips(change);
   const place = placeOf(mergeOf(change.companyUid), change);
   const wish = place && wishAt(place, change);
   if (!place || !wish || wish.fields.length === 0) return false;

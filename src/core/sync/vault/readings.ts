@@ -1,11 +1,12 @@
 /** With the log on, documents come through it and only their readings through the vault. Either may arrive first. */
 
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { isSha } from '#core/base/hash';
 import { atOnce } from '#core/base/steps';
 import type { VaultContext } from '#core/network/vault/state';
 import { transaction } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
-import { betterReading, readingScore } from './apply/conflicts';
+import { betterReading, onlyReading, readingScore } from './apply/conflicts';
 import { countWrite, type Merge, type Origin, originOfForeign, startMerge } from './apply/merge';
 import { findLocal, type LocalRow, rowsWhere, takeVaultUid, writeRow } from './apply/rows';
 import { rowsOfClients } from './build/select';
@@ -72,11 +73,19 @@ function documentHere(merge: Merge, origin: Origin, incoming: JsonRecord): Local
   return isAnotherRow ? null : takeVaultUid(merge, spec, found, vault_uid);
 }
 
+function isTyped({ reader_version }: JsonRecord): boolean {
+  return reader_version === TYPED_VERSION;
+}
+
 function takesReading({ ctx, report }: Merge, key: string, local: JsonRecord, incoming: JsonRecord): boolean {
+  const only = onlyReading(local, incoming);
+  if (only) return only === incoming;
   const agreed = shadowOf(ctx.uid, READING_SHADOW, key)?.hash;
   if (agreed === rowHash(incoming)) return false;
   if (agreed !== rowHash(local)) {
     report.conflicts += 1;
+    // What people type also travels in the log, which knows whose came first.
+    if (isTyped(local) && isTyped(incoming)) return false;
     if (betterReading(local, incoming) === local) return false;
   }
   return everRead(incoming) || !everRead(local);
@@ -117,7 +126,9 @@ function adoptReading(merge: Merge, origin: Origin, key: string, parked: JsonRec
   const document = documentHere(merge, origin, parked);
   if (!document) return false;
   const { row } = document;
-  const localStays = everRead(row) && (!everRead(parked) || readingScore(row) > readingScore(parked));
+  const only = onlyReading(row, parked);
+  const isBetterHere = everRead(row) && (!everRead(parked) || readingScore(row) > readingScore(parked));
+  const localStays = only ? only === row : isBetterHere;
   if (!localStays && readingHash(row) !== readingHash(parked)) {
     writeRow(origin, readingOf(parked), document);
     merge.report.touchedDocs.push(Number(row.id));

@@ -26,8 +26,10 @@ export interface Shadow extends Omit<ShadowEntry, 'state'> {
   extras: JsonRecord | null;
   /** Of a deleted row, what it was when this device deleted it. */
   state: JsonRecord | null;
-  /** Whether this device brought the row, or its deletion, to the vault as it is. */
+  /** Whether this device brought the row to the vault, or a change of it, or its deletion. */
   isSentHere: boolean;
+  /** What this device's last change of the row was made on. */
+  madeOn: JsonRecord | null;
 }
 
 export interface ForeignRow {
@@ -39,15 +41,16 @@ export interface ForeignRow {
   reason: string | null;
 }
 
-type StoredShadow = ShadowEntry & { extras: string | null; sent_here: number };
+type StoredShadow = ShadowEntry & { extras: string | null; sent_here: number; made_on: string | null };
 type StoredForeign = Omit<ForeignRow, 'row'> & { row: string };
 
 const SHADOW_SQL =
-  'SELECT tbl, rkey, hash, bank, extras, state, sent_here FROM vault_shadow WHERE company_uid = ? AND tbl = ?';
+  'SELECT tbl, rkey, hash, bank, extras, state, sent_here, made_on FROM vault_shadow WHERE company_uid = ? AND tbl = ?';
 
-function readShadow({ extras, state, sent_here, ...stored }: StoredShadow): Shadow {
+function readShadow({ extras, state, sent_here, made_on, ...stored }: StoredShadow): Shadow {
   const rowOf = (json?: string | null) => recordOrNull(parseJson(json));
-  return { ...stored, extras: rowOf(extras), state: rowOf(state), isSentHere: Boolean(sent_here) };
+  const rows = { extras: rowOf(extras), state: rowOf(state), madeOn: rowOf(made_on) };
+  return { ...stored, ...rows, isSentHere: Boolean(sent_here) };
 }
 
 /** The row as this device and the vault last agreed on it; null where they agreed on none, or it was not kept. */
@@ -98,7 +101,7 @@ export function saveShadow(companyUid: string, entry: ShadowEntry, extras: JsonR
      VALUES (@companyUid, @tbl, @rkey, @hash, @bank, @extras, @state)
      ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank, extras = excluded.extras,
        state = iif(hash = excluded.hash, coalesce(excluded.state, state), excluded.state),
-       sent_here = sent_here AND hash = excluded.hash`,
+       sent_here = sent_here AND (hash = excluded.hash OR '${DEL}' NOT IN (hash, excluded.hash))`,
   ).run({ state: null, ...entry, companyUid, extras: json });
 }
 
@@ -108,7 +111,7 @@ export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]
     INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank, state, sent_here)
     VALUES (@companyUid, @tbl, @rkey, @hash, @bank, @state, 1)
     ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank, state = coalesce(excluded.state, state),
-      sent_here = sent_here OR hash <> excluded.hash
+      sent_here = sent_here OR hash <> excluded.hash, made_on = iif(hash = excluded.hash, made_on, state)
   `;
   const write = (rows: readonly ShadowEntry[]) => {
     for (const entry of rows) sql(upsert).run({ state: null, ...entry, companyUid });

@@ -176,6 +176,27 @@ test('what was lost can be sent again, and then nothing else is changed', async 
   expect(await bridge.taxesAccountantGet(mcId)).toMatchObject({ ...joined, email: 'c@petra.example' });
 });
 
+test('a lost change that has come about since is not told any more', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const save = (email: string) => bridge.taxesAccountantSet(mcId, { firm: 'Petra & Co', email });
+  await save('a@petra.example');
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  await save('b@petra.example');
+  await push();
+  on('B');
+  await save('c@petra.example');
+  await push();
+  expect((await bridge.syncLogStatus()).lostEntries).toHaveLength(1);
+  await save('c@petra.example');
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+  await save('d@petra.example');
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+});
+
 test('an edit undoes a deletion, and whoever deleted is told', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const { bridge } = core;
@@ -335,6 +356,67 @@ describe('pay for May', () => {
     await pull();
     expect(await state()).toEqual({ ...closed, told: ['bonus'] });
   });
+
+  test.each([
+    { seen: 'nothing of it', net: [4500], items: [], toldA: ['bonus'] },
+    { seen: 'it as it was first', net: [5500], items: ['bonus'], toldA: [] },
+  ])('is closed by somebody who saw $seen, and all who typed an item are told', async ({ net, items, toldA }) => {
+    const { mcId, bridge, on, push, pull, add, state, run } = await startPayroll();
+    const hasSeen = items.length > 0;
+    on('C');
+    if (!hasSeen) await pull();
+    on('A');
+    await add('bonus', 1000);
+    await push();
+    on('C');
+    if (hasSeen) await pull();
+    on('B');
+    await pull();
+    edit('payroll_pay_items', { amount: 1200 });
+    await push();
+    on('A');
+    await pull();
+    on('C');
+    await bridge.payrollRunApprove(mcId, run.id);
+    await push();
+
+    const closed = { status: 'approved', net, items };
+    on('A');
+    await pull();
+    expect(await state()).toEqual({ ...closed, told: toldA });
+    on('B');
+    await pull();
+    expect(await state()).toEqual({ ...closed, told: ['bonus'] });
+  });
+
+  test.each(['before it was approved', 'and approved with it', 'and shared before it was approved'])(
+    'leaves out somebody who was added %s elsewhere, and whoever added them is told',
+    async (how) => {
+      const { mcId, bridge, on, push, pull, run } = await startPayroll();
+      on('B');
+      await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Ivo Novak' });
+      if (how === 'and approved with it') await bridge.payrollRunApprove(mcId, run.id);
+      if (how === 'and shared before it was approved') await push();
+      on('A');
+      await bridge.payrollRunApprove(mcId, run.id);
+      await push();
+      on('B');
+      await pull();
+      const paid = async () => {
+        const [may] = await bridge.payrollRunsList(mcId);
+        const { lostEntries } = await bridge.syncLogStatus();
+        return { payslips: may?.payslips.length, told: lostEntries.map(({ type, name }) => ({ type, name })) };
+      };
+      expect(await paid()).toEqual({ payslips: 1, told: [{ type: 'payroll_payslips', name: 'Ivo Novak' }] });
+      const [left] = (await bridge.syncLogStatus()).lostEntries;
+      await bridge.syncLostAgain(left?.id ?? 0);
+      expect(await paid()).toEqual({ payslips: 2, told: [] });
+      await push();
+      on('A');
+      await pull();
+      expect(await paid()).toEqual({ payslips: 2, told: [] });
+    },
+  );
 
   test('owes a provider what a payslip says that was issued while others approved the run', async () => {
     const { mcId, bridge, on, push, pull, add, run } = await startPayroll({ throughAgency: true });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { recordExport } from '#core/archive/statements';
 import { backgroundIdle } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
@@ -8,6 +9,7 @@ import { sha256Hex } from '#core/base/hash';
 import { linkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { allocationOf } from '#core/ledger/allocations';
+import { saveWalletAccounts } from '#core/ledger/wallets';
 import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
 import { companyBanks } from '#core/store/companies';
@@ -25,6 +27,7 @@ import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { column, insertRow } from '#testing/fixtures/store';
+import { walletAccount } from '#testing/ledger';
 import { outboxRows } from '#testing/outbox';
 import { FROM_COLLEAGUE } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
@@ -52,7 +55,7 @@ function addPayroll(managed_client_id: number, document_id: number): void {
   const contract_id = insertRow('payroll_contracts', { managed_client_id, employee_id, employee_name: 'Ines Marlow' });
   const inMay = { managed_client_id, period: '2026-05' };
   const run_id = insertRow('payroll_runs', inMay);
-  const payment_id = addOutgoing(managed_client_id, 'executed');
+  const payment_id = addOutgoing(managed_client_id, 'awaiting_owner');
   insertRow('payroll_payslips', { ...inMay, run_id, contract_id, payment_id, document_id, pdf_path });
   // Two rows that differ in nothing but their uid.
   const tip = { ...inMay, contract_id, kind: 'bonus', label: 'Tip', amount: 50 };
@@ -236,21 +239,31 @@ describe('two devices', () => {
   });
 
   test('that each named the same bank end with one bank and an alias', async () => {
-    const { mcId, uid, on, push, pull, listBank } = await startVaultDevices();
+    const { core, mcId, uid, on, push, pull, listBank } = await startVaultDevices();
+    const account = walletAccount({ number: 'BE68539007547034' });
     function connectWise(transfers: string[]): ManagedClient {
       const bank = addBankConnection(mcId, 'wise');
+      saveWalletAccounts(bank.id, [account]);
       for (const transfer of transfers) addPayment(bank.id, transfer);
       return bank;
+    }
+    /** Each device shares the accounts of the bank that it reads. */
+    async function hearAccountOf({ connection_uid }: ManagedClient): Promise<void> {
+      const entry = { type: 'account', object: `qz:account:${randomUUID()}`, state: { connection_uid, account } };
+      core.sandbox.network.log.write(uid, { ...FROM_COLLEAGUE, ...entry });
+      await core.clock.run(core.bridge.syncLogNow(null));
     }
     const first = connectWise(['1', '2', '3', 'only A']);
     await push();
     on('B');
     const second = connectWise(['1', '2', '3']);
     await listBank(first);
+    await hearAccountOf(first);
     await push();
     expect(companyBanks(mcId)).toHaveLength(2);
     expect(column('SELECT transfer_id FROM bank_transactions ORDER BY 1')).toEqual(['1', '2', '3', 'only A']);
     on('A');
+    await hearAccountOf(second);
     await pull();
     expect(companyBanks(mcId)).toHaveLength(2);
     const [kept, same] = [first, second].map(({ connection_uid }) => canonicalUid(uid, connection_uid ?? ''));
@@ -306,6 +319,51 @@ describe('two devices', () => {
     expect(documentRow(id)?.vendor_name).toBe('Read on A');
     expect(await push({ vaultAreasOnly: true })).toMatchObject({ unchanged: true });
   });
+
+  test('keep what an import said of documents that a colleague has from the log alone', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    await push();
+    on('B');
+    await pull();
+    const numbers = range(6).map((index) => `KM-${index}`);
+    const readings = numbers.map((invoiceNumber) => JSON.stringify({ invoiceNumber, import: { side: 'sale' } }));
+    const unread = (number: string) => ({ bytes: number, invoice_number: number, vision_parsed_at: null });
+    for (const number of numbers) addDocument(mcId, { ...unread(number), source: 'network' });
+    on('A');
+    for (const [index, number] of numbers.entries()) {
+      addDocument(mcId, { ...unread(number), source: 'csv', parsed_json: readings[index] });
+    }
+    await push();
+    const stored = () => column('SELECT parsed_json FROM parsed_invoices ORDER BY id');
+    on('B');
+    await pull();
+    expect(stored()).toEqual(readings);
+    await push({ vaultAreasOnly: true });
+    on('A');
+    await pull();
+    expect(stored()).toEqual(readings);
+  });
+
+  test('leave what people type of a document to the log, whatever a colleague’s clock says', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    await push();
+    on('B');
+    await pull();
+    const typed = { bytes: 'scan', total: 120, reader_version: TYPED_VERSION, vision_parsed_at: '2026-06-01 10:00:00' };
+    const mine = addDocument(mcId, typed);
+    on('A');
+    const theirs = addDocument(mcId, typed);
+    await push();
+    on('B');
+    await pull();
+    updateDocument(mine, { total: 140, vision_parsed_at: '2026-06-15 10:00:00' });
+    on('A');
+    updateDocument(theirs, { total: 130, vision_parsed_at: '2027-06-15 10:00:00' });
+    await push();
+    on('B');
+    await pull();
+    expect(documentRow(mine)?.total).toBe(140);
+  });
 });
 
 describe('nothing is dropped from the vault', () => {
@@ -331,14 +389,14 @@ describe('nothing is dropped from the vault', () => {
   test('of a bank or a company that was removed from this device and came back', async () => {
     const { core, mcId, uid, push } = await startVaultDevices();
     const wise = addBankConnection(mcId, 'wise');
-    addOutgoing(wise.id, 'executed');
+    addOutgoing(wise.id, 'awaiting_owner');
     addBeneficiary(mcId, 'Fuel');
     await push();
 
     remove(wise.id);
     addBankConnection(mcId, 'wise', wise.connection_uid);
     await push();
-    expect(column('SELECT status FROM outgoing_payments')).toEqual(['executed']);
+    expect(column('SELECT status FROM outgoing_payments')).toEqual(['awaiting_owner']);
 
     for (const { id } of companyBanks(mcId)) remove(id);
     await core.bridge.companiesRefresh();

@@ -4,7 +4,7 @@ import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql, writeInSteps } from '#core/store/db';
 import { chunk, indexBy, unique } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { rounderFor } from '../amounts';
 import { inputsHash, parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
 import { determineVat } from '../determine';
 import { VAT_KB_VERSION } from '../law/countries';
@@ -41,7 +41,7 @@ const CLAIM_STATUS: Partial<Record<VatStatus, LegacyClaim['status']>> = {
 const HISTORY_SHOWN = 20;
 const DOCUMENTS_PER_STEP = 20;
 
-export function legacyOf({ status, totals, direction, lines, summary }: VatDetermination): LegacyClaim {
+export function legacyOf({ status, totals, direction, lines, summary, currency }: VatDetermination): LegacyClaim {
   const flags = [`vat:${status}`];
   if (status === 'not-read') flags.push('not-read');
   if (status === 'refund') {
@@ -50,7 +50,7 @@ export function legacyOf({ status, totals, direction, lines, summary }: VatDeter
   }
   if (totals.selfAssessedOutput !== 0) flags.push('self-assessed');
   return {
-    claimable: round2(totals.deductibleInReturn + totals.refundable),
+    claimable: rounderFor(currency)(totals.deductibleInReturn + totals.refundable),
     eligible: direction === 'purchase' ? totals.vat : 0,
     status: CLAIM_STATUS[status] ?? 'none',
     flags,

@@ -1,5 +1,5 @@
 /** Gathers from the store all that the engine needs to know of a document. */
-import type { DocumentRow } from '#core/documents/rows';
+import { type DocumentRow, FIGURE_COLUMNS, readingOfRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, type KnownParties, knownParties } from '../company-identity';
@@ -21,8 +21,7 @@ export interface AssessedRow
     DocumentRow,
     | 'id'
     | 'managed_client_id'
-    | 'parsed_json'
-    | 'document_type'
+    | (typeof FIGURE_COLUMNS)[number]
     | 'fiscal_verdict'
     | 'fiscal_checks'
     | 'vision_parsed_at'
@@ -43,8 +42,9 @@ export interface AssessmentContext extends KnownParties {
 
 /** The payment is the one in the document's own link columns, or else that of its first active link. */
 const ASSESSED_ROWS = `
-  SELECT d.id, d.managed_client_id, d.parsed_json, d.document_type, d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at,
-    d.source, t.direction AS bank_direction, t.category AS payment_category, o.invoice_id IS NOT NULL AS overridden,
+  SELECT d.id, d.managed_client_id, ${FIGURE_COLUMNS.map((column) => `d.${column}`).join(', ')},
+    d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at, d.source,
+    t.direction AS bank_direction, t.category AS payment_category, o.invoice_id IS NOT NULL AS overridden,
     o.line_natures, o.deductible_pct, o.reason AS override_reason
   FROM parsed_invoices d
   LEFT JOIN document_links l ON coalesce(d.linked_transfer_id, '') = ''
@@ -89,7 +89,7 @@ function overridesOf(row: AssessedRow, document: FiscalDocument): DocOverrides |
 
 export function inputFor(row: AssessedRow, context: AssessmentContext): DeterminationInput {
   const { profile } = context;
-  const doc = vatFactsOf(row.parsed_json);
+  const doc = vatFactsOf(readingOfRow(row));
   const checks = records(parseJson(row.fiscal_checks));
   doc.documentType = NOT_VAT_SOURCES.has(row.source ?? '')
     ? 'payslip'

@@ -1,3 +1,4 @@
+import { readingOfRow } from '#core/documents/rows';
 import { assertCan } from '#core/identity/access';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { sql } from '#core/store/db';
@@ -25,7 +26,7 @@ export function setDocOverride(invoiceId: number, patch: DocOverridePatch, by: s
   const natures =
     patch.lineNature === undefined
       ? stored.line_natures
-      : storedNatures(patch.lineNature, vatFactsOf(stored.parsed_json));
+      : storedNatures(patch.lineNature, vatFactsOf(readingOfRow(stored)));
   const share = patch.deductiblePct === undefined ? stored.deductible_pct : percentOrNull(patch.deductiblePct);
   const reason = patch.reason === undefined ? stored.override_reason : textOrNull(patch.reason);
   if (natures === null && share === null) {

@@ -71,18 +71,19 @@ function vatDocumentFinder(
   to: string,
 ): (key: string, direction: string | null) => LinkedVatDocument[] {
   const parties = knownParties(mcId);
-  const linked = linkedDocuments<{ type: string | null; parties: string | null }>(
+  const linked = linkedDocuments<{ type: string | null; seller: string | null; parties: string | null }>(
     mcId,
-    `d.document_type AS type,
+    `d.document_type AS type, d.vendor_name AS seller,
       CASE WHEN json_valid(d.parsed_json) THEN json_extract(d.parsed_json, '$.vendor', '$.buyer') END AS parties`,
     '',
     from,
     to,
   );
   return (key, direction) =>
-    (linked.get(key) ?? []).flatMap(({ type, parties: stored }) => {
+    (linked.get(key) ?? []).flatMap(({ type, seller, parties: stored }) => {
       if (!isOneOf(type, FISCAL_TYPES)) return [];
-      const [vendor = null, buyer = null] = list(parseJson(stored)).map(partyOf);
+      const [read = null, buyer = null] = list(parseJson(stored)).map(partyOf);
+      const vendor = read ?? partyOf({ name: seller });
       const issuedByCompany = isIssuedByCompany({ type, vendor, buyer, direction }, parties);
       return { type, issuedByCompany, issuedByGroup: issuedByCompany ? null : groupLabelOf(vendor, parties) };
     });

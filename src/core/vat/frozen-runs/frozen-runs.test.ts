@@ -9,7 +9,7 @@ test('a kept run reaches a second device through the vault, and verifies there',
   const { mcId, on, push, pull } = await startVaultDevices();
   saveVatProfile(mcId, MALTESE_CHARTER, 'Ana');
   addReadInvoice(mcId);
-  const run = freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  const run = await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
   await push();
 
   on('B');

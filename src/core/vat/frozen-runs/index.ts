@@ -8,11 +8,13 @@ import { verifyB64 } from '#core/network/ed25519';
 import { handOffFrozenRun } from '#core/payments/bills/filing';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { placeholders, sql } from '#core/store/db';
+import { bringToDisk } from '#core/store/on-disk';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
-import { isRecord, parseJson } from '#shared/values';
-import type { VatRunItems, VatRunPreview, VatRunSummary } from '../runs/record';
+import { listOf, shaped } from '#shared/shapes';
+import { isRecord, numberOr, parseJson, text } from '#shared/values';
+import type { Period, VatRunItems, VatRunPreview, VatRunSummary } from '../runs/record';
 
 export const VAT_RUN_FORMAT = 'tolvik-vat-run/1';
 
@@ -65,7 +67,8 @@ function signedIfPossible(run: FrozenRunSummary): FrozenRunSummary {
   }
 }
 
-export function freezeVatRun(mcId: number, preview: VatRunPreview, by: string | null): FrozenRunSummary {
+/** Once it resolves, the run outlives a power cut. */
+export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: string | null): Promise<FrozenRunSummary> {
   const primary = primaryOf(mcId);
   const createdAt = nowIso();
   const runId = `VR-${createdAt.slice(0, 10).replaceAll('-', '')}-${randomUUID().slice(0, 8).toUpperCase()}`;
@@ -84,6 +87,7 @@ export function freezeVatRun(mcId: number, preview: VatRunPreview, by: string | 
     VALUES (:runId, :mcId, :from, :to, :createdAt, :createdBy, :summary, :items, :inputsHash, :signature, :signerKey)
   `).run({ ...run, summary: JSON.stringify(run), items: JSON.stringify(preview.items) });
   markDirtyLazy(primary, 'vat-run');
+  await bringToDisk();
   const documentIds = preview.items.documents.map(({ invoiceId }) => invoiceId);
   handOffFrozenRun(primary, documentIds, runId, run.from, run.to);
   return run;
@@ -103,6 +107,24 @@ export function listVatRuns(mcId: number): FrozenRunSummary[] {
     'SELECT summary FROM vat_runs WHERE managed_client_id = ? ORDER BY created_at DESC, rowid DESC',
   );
   return summaries.pluck().all(primaryOf(mcId)).map(parseJson).filter(isSummary);
+}
+
+const asNumber = (value: unknown) => numberOr(value, 0);
+
+/** Also of a run that an older release has kept. */
+const filingsOf = shaped({
+  returns: listOf(shaped({ country: text, currency: text, netDue: asNumber })),
+  refunds: listOf(shaped({ country: text, currency: text, vat: asNumber })),
+});
+
+/** What the newest run files that was kept for exactly these days. */
+export function keptFilings(mcIds: readonly number[], { from, to }: Period) {
+  const query = sql<{ summary: string; signature: string | null }>(`
+    SELECT summary, signature FROM vat_runs
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND period_from = ? AND period_to = ?
+    ORDER BY created_at DESC, rowid DESC LIMIT 1`);
+  const run = query.get(...mcIds, from, to);
+  return run ? { ...filingsOf(parseJson(run.summary)), signed: Boolean(run.signature) } : null;
 }
 
 export function companyOfVatRun(runId: string): number | null {

@@ -1,7 +1,7 @@
 /** Cuts a document into the lines on which its VAT is judged. */
 import { sumBy } from '#shared/collections';
 import { round2 } from '#shared/money';
-import { abs, isFigure } from '../amounts';
+import { abs, isFigure, rounderFor } from '../amounts';
 import type { FiscalDocument, VatLineItem } from '../document';
 
 /** Amounts are never negative, even on a credit note: the sign belongs to the whole document. */
@@ -72,22 +72,24 @@ function linesOfItems(document: FiscalDocument, items: readonly PricedItem[]): B
   const weightOf = (item: PricedItem) => (someHaveRates && printedRate(item) === 0 ? 0 : abs(item.total));
   const wholeWeight = sumBy(items, weightOf);
 
+  const rounded = rounderFor(document.currency);
   return items.map((item, index) => {
     const vat = ownVat(item, gross) + (unassigned > HALF_CENT ? (unassigned * weightOf(item)) / wholeWeight : 0);
     const net = Math.max(0, abs(item.total) - (gross ? vat : 0));
     const rate = isFigure(item.vatRate) ? item.vatRate : (computedRate(net, vat) ?? 0);
-    return { index, line: item, net: round2(net), vat: round2(vat), rate, derived: !isFigure(item.vatRate) };
+    return { index, line: item, net: rounded(net), vat: rounded(vat), rate, derived: !isFigure(item.vatRate) };
   });
 }
 
 function linesOfTiers(document: FiscalDocument): BuiltLine[] {
+  const rounded = rounderFor(document.currency);
   return (document.vatLines ?? [])
     .filter(({ taxable, tax }) => abs(taxable) > 0 || abs(tax) > 0)
     .map(({ taxable, tax, rate }, index) => ({
       index,
       line: { description: null },
-      net: round2(abs(taxable)),
-      vat: round2(abs(tax)),
+      net: rounded(abs(taxable)),
+      vat: rounded(abs(tax)),
       rate: isFigure(rate) ? rate : null,
       derived: false,
     }));
@@ -96,13 +98,14 @@ function linesOfTiers(document: FiscalDocument): BuiltLine[] {
 function lineOfWhole(document: FiscalDocument): BuiltLine {
   const { subtotal, total, vatRate } = document;
   const vat = documentVat(document);
+  const rounded = rounderFor(document.currency);
   const net = isFigure(subtotal) ? abs(subtotal) : Math.max(0, abs(total) - vat);
   const rate = isFigure(vatRate) ? vatRate : computedRate(net, vat);
   return {
     index: 0,
     line: { description: null },
-    net: round2(net),
-    vat: round2(vat),
+    net: rounded(net),
+    vat: rounded(vat),
     rate,
     derived: !isFigure(vatRate),
   };

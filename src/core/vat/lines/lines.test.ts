@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { moneyWord } from '../amounts';
+import { moneyWord } from '#shared/written-money';
 import type { FiscalDocument } from '../document';
 import { natureByWords } from '../natures';
 import { buildLines } from './build';

@@ -9,6 +9,8 @@ export type NatureSource = 'override' | 'words' | 'supplier' | 'reader-category'
 export interface FoundNature {
   nature: Nature;
   from: NatureSource;
+  /** Only a ledger category tells it, and one covers more than one thing: a toll and a hotel are filed with the flights. */
+  byCategory?: boolean;
 }
 
 export interface LineNatureContext {
@@ -33,10 +35,19 @@ export function lineNature(line: VatLineItem, context: LineNatureContext): Found
     found(context.override, 'override') ??
     found(natureByWords(line.description), 'words') ??
     found(context.supplierRule, 'supplier') ??
-    found(natureByCategory(line.category), 'reader-category') ??
+    filedAs(line.category, 'reader-category', context) ??
     found(natureByWords(context.documentText), 'document') ??
-    found(natureByCategory(context.paymentCategory), 'document') ?? { nature: 'unknown', from: 'none' }
+    filedAs(context.paymentCategory, 'document', context) ?? { nature: 'unknown', from: 'none' }
   );
+}
+
+function filedAs(
+  category: string | null | undefined,
+  from: NatureSource,
+  { documentText }: LineNatureContext,
+): FoundNature | null {
+  const filed = found(natureByCategory(category), from);
+  return filed && { ...filed, byCategory: natureByWords(documentText) !== filed.nature };
 }
 
 function found(nature: KnownNature | null | undefined, from: NatureSource): FoundNature | null {
@@ -68,14 +79,14 @@ export interface NaturedLine extends BuiltLine, FoundNature {
 export function withNatures(lines: readonly BuiltLine[], context: DocumentNatureContext): NaturedLine[] {
   const { overrides, supplierRule, documentText, paymentCategory } = context;
   const natured = lines.map((built): NaturedLine => {
-    const { nature, from } = lineNature(built.line, {
+    const natureFound = lineNature(built.line, {
       override: overrides?.[built.index],
       supplierRule: supplierRule?.nature,
       documentText,
       paymentCategory,
     });
-    const notes = from === 'supplier' && supplierRule ? [supplierRuleNote(supplierRule)] : [];
-    return { ...built, nature, from, notes, cites: [] };
+    const notes = natureFound.from === 'supplier' && supplierRule ? [supplierRuleNote(supplierRule)] : [];
+    return { ...built, ...natureFound, notes, cites: [] };
   });
   const goods = natured.find(({ nature }) => GOODS_NATURES.has(nature))?.nature;
   return natured.map((line) =>

@@ -6,13 +6,15 @@ import { attempt } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { parseAttachments } from '#core/documents/bank-attachments/read';
 import { runDocCheck } from '#core/reconcile/document-check';
-import { scopeIds } from '#core/store/companies';
+import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { list as listManagedClients } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
+import { unique } from '#shared/collections';
 import { recomputeClaimable } from '../assess';
 import { ensureFiscalCheck } from '../fiscal-validity/pass';
 import { runViesPass } from '../vies';
+import { bringPapers } from './papers';
 
 export interface BatchOptions {
   /** Has every document judged and checked by the AI again. */
@@ -116,15 +118,26 @@ export async function runVatFullPass(managedClientId: number, { force = false } 
   await runVatBatch(managedClientId, { resetChecks: force });
 }
 
+/** Invoices and bills that came in elsewhere count in what the homes show, before anybody prepares a run. */
+async function countPapers(primary: number): Promise<void> {
+  if (await bringPapers(primary)) await runVatPass(primary);
+}
+
 export async function runVatPassesAtLaunch(): Promise<void> {
-  for (const { id } of listManagedClients()) await runVatPass(id);
+  const ids = listManagedClients().map(({ id }) => id);
+  for (const id of ids) await runVatPass(id);
+  for (const primary of unique(ids.map(primaryOf))) await countPapers(primary);
 }
 
 /** A bank's first history sync is followed by a full pass, which reads its attachments; later ones by a plain pass. */
 export async function vatPassAfterSync(mcId: number): Promise<void> {
-  if (attachmentsParsed(mcId).get() !== null) return runVatPass(mcId);
-  announceFirstPass(mcId);
-  await runVatFullPass(mcId);
-  attachmentsParsed(mcId).set(true);
-  emit('bankVatUpdated', mcId);
+  if (attachmentsParsed(mcId).get() === null) {
+    announceFirstPass(mcId);
+    await runVatFullPass(mcId);
+    attachmentsParsed(mcId).set(true);
+    emit('bankVatUpdated', mcId);
+  } else {
+    await runVatPass(mcId);
+  }
+  await countPapers(primaryOf(mcId));
 }

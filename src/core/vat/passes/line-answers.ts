@@ -6,7 +6,7 @@ import { getOrCreate } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { VAT_SCOPE_LABELS, type VatType } from '#shared/vat-words';
-import { moneyWord } from '../amounts';
+import { moneyWord } from '#shared/written-money';
 import { classifyBankTxns } from '../bank-rows';
 import type { TxnVatClassification } from '../bank-rows/record';
 import { parseDetermination, type VatDetermination, type VatStatus } from '../determinations';

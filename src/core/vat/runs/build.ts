@@ -1,6 +1,6 @@
 import { sha256Hex } from '#core/base/hash';
-import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
+import { rounderFor } from '../amounts';
 import type { TxnVatClassification } from '../bank-rows/record';
 import type { VatProfile } from '../profile/record';
 import { ecSalesList, filingsOf } from './filings';
@@ -30,7 +30,7 @@ function lostVat(documents: RunDocument[]): VatRunSummary['notRecoverable'] {
     .filter(({ status, totals }) => status === 'not-recoverable' || (totals.notRecoverable > 0 && status !== 'review'))
     .map(({ invoiceId, totals, currency, summary }) => ({
       invoiceId,
-      vat: round2(totals.notRecoverable || totals.vat),
+      vat: rounderFor(currency)(totals.notRecoverable || totals.vat),
       currency: currency ?? MISSING,
       reason: summary,
     }));

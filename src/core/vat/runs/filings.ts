@@ -1,6 +1,6 @@
 /** What is filed from a period's documents: the returns, the refund claims and the EC sales list. */
 import { groupsOf, sumBy, unique } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { type DeterminationLine, REFUND_ROUTES, type VatDetermination } from '../determinations';
@@ -94,19 +94,25 @@ function purchasePostings(line: DeterminationLine): Posting[] {
   return recoverable === 0 ? [] : [posting(treatment === 'import' ? 'IN_IMPORT' : 'IN_DOMESTIC', recoverable)];
 }
 
-function linesAndNetDue(postings: DocumentPosting[]): Pick<ReturnDraft, 'lines' | 'netDue'> {
+function linesAndNetDue(postings: DocumentPosting[], currency: string): Pick<ReturnDraft, 'lines' | 'netDue'> {
   const byCode = Map.groupBy(postings, ({ code }) => code);
   const lines: ReturnDraft['lines'] = [];
   let netDue = 0;
   for (const { code, label, cite, side } of RETURN_LINES) {
     const posted = byCode.get(code);
     if (!posted) continue;
-    const net = round2(sumBy(posted, (posting) => posting.net));
-    const vat = round2(sumBy(posted, (posting) => posting.vat));
+    const net = roundMoney(
+      sumBy(posted, (posting) => posting.net),
+      currency,
+    );
+    const vat = roundMoney(
+      sumBy(posted, (posting) => posting.vat),
+      currency,
+    );
     lines.push({ code, label, net, vat, documents: documentIds(posted), cite });
     netDue += SIGN_IN_NET_DUE[side] * vat;
   }
-  return { lines, netDue: round2(netDue) };
+  return { lines, netDue: roundMoney(netDue, currency) };
 }
 
 /** By country, the company's VAT numbers. */
@@ -133,7 +139,14 @@ function returnDrafts(postings: DocumentPosting[], profile: VatProfile, { from, 
   return groupsOf(postings, ({ country, currency }) => [country, currency])
     .map((posted) => {
       const [{ country, currency }] = posted;
-      return { country, vatNumber: vatNumbers.get(country) ?? null, currency, from, to, ...linesAndNetDue(posted) };
+      return {
+        country,
+        vatNumber: vatNumbers.get(country) ?? null,
+        currency,
+        from,
+        to,
+        ...linesAndNetDue(posted, currency),
+      };
     })
     .sort((a, b) => compareText(a.country, b.country) || compareText(a.currency, b.currency));
 }
@@ -146,7 +159,11 @@ function salesByRate(postings: DocumentPosting[]): Filings['salesByRate'] {
   const sales = postings.filter(({ code }) => isSaleCode(code));
   return groupsOf(sales, ({ country, currency, rate }) => [country, currency, String(rate)]).map((sold) => {
     const [{ country, currency, rate }] = sold;
-    const amount = (of: keyof Amounts) => round2(sumBy(sold, (sale) => sale[of]));
+    const amount = (of: keyof Amounts) =>
+      roundMoney(
+        sumBy(sold, (sale) => sale[of]),
+        currency,
+      );
     return { country, currency, rate, net: amount('net'), vat: amount('vat') };
   });
 }
@@ -166,15 +183,17 @@ export function filingsOf(documents: VatDetermination[], profile: VatProfile, { 
 
 function positionsIn(posted: (Pick<Posting, 'code'> & Amounts & { currency: string })[]): VatPosition[] {
   return groupsOf(posted, ({ currency }) => [currency]).map((lines) => {
+    const [{ currency }] = lines;
+    const whole = (amount: number) => roundMoney(amount, currency);
     const amounts = (counts: (code: ReturnLineCode) => boolean): Amounts => {
       const counted = lines.filter(({ code }) => counts(code));
-      return { net: round2(sumBy(counted, ({ net }) => net)), vat: round2(sumBy(counted, ({ vat }) => vat)) };
+      return { net: whole(sumBy(counted, ({ net }) => net)), vat: whole(sumBy(counted, ({ vat }) => vat)) };
     };
     const output = amounts((code) => SIDES.get(code) === 'output').vat;
     const sales = amounts(isSaleCode);
     const purchases = amounts((code) => SIDES.get(code) === 'input');
-    const netDue = round2(output - purchases.vat);
-    return { currency: lines[0].currency, sales, selfAssessed: round2(output - sales.vat), purchases, output, netDue };
+    const netDue = whole(output - purchases.vat);
+    return { currency, sales, selfAssessed: whole(output - sales.vat), purchases, output, netDue };
   });
 }
 
@@ -182,11 +201,14 @@ function positionsIn(posted: (Pick<Posting, 'code'> & Amounts & { currency: stri
 export function filedById(documents: VatDetermination[], profile: VatProfile): Map<number, FiledVat> {
   const postings = Map.groupBy(postingsOf(documents, profile), ({ invoiceId }) => invoiceId);
   return new Map(
-    documents.map(({ invoiceId, direction, date }) => {
+    documents.map(({ invoiceId, direction, date, currency }) => {
       const own = postings.get(invoiceId) ?? [];
       const [position] = positionsIn(own);
       const { output: due = 0, selfAssessed = 0 } = position ?? {};
-      const selfDeducted = round2(sumBy(own, ({ code, vat }) => (code === 'IN_SELF' ? vat : 0)));
+      const selfDeducted = roundMoney(
+        sumBy(own, ({ code, vat }) => (code === 'IN_SELF' ? vat : 0)),
+        currency ?? MISSING,
+      );
       return [invoiceId, { direction, date, due, selfAssessed, deducted: position?.purchases.vat ?? 0, selfDeducted }];
     }),
   );
@@ -213,7 +235,10 @@ function refundClaims(documents: VatDetermination[], profile: VatProfile, { from
     .map((lines) => {
       const [{ country, route, currency }] = lines;
       const terms = refundRoute(country, profile.establishment);
-      const vat = round2(sumBy(lines, (line) => line.recoverable));
+      const vat = roundMoney(
+        sumBy(lines, (line) => line.recoverable),
+        currency,
+      );
       const minimum = terms.minimumPeriod ?? terms.minimumAnnual;
       const belowMinimum = minimum?.currency === currency && vat < minimum.amount;
       const shortfall = belowMinimum
@@ -244,7 +269,10 @@ export function ecSalesList(documents: RunDocument[]): EcSaleEntry[] {
   );
   return groupsOf(sales, ({ customerVat, kind, currency }) => [customerVat, kind, currency]).map((sold) => {
     const [{ customerVat, country, kind, currency }] = sold;
-    const net = round2(sumBy(sold, (sale) => sale.net));
+    const net = roundMoney(
+      sumBy(sold, (sale) => sale.net),
+      currency,
+    );
     return { customerVat, country, net, kind, currency, documents: sold.map(({ invoiceId }) => invoiceId) };
   });
 }

@@ -3,7 +3,7 @@ import { READER_VERSION } from '#core/ai/reading/version';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { plural } from '#shared/text';
-import { moneyWord } from '../amounts';
+import { moneyWord } from '#shared/written-money';
 import type { TxnVatClassification } from '../bank-rows/record';
 import { EU, lookupVatCountry } from '../law/countries';
 import { checkTaxId } from '../tax-numbers';

@@ -4,8 +4,6 @@ import { attempt, backgroundAfter } from '#core/base/background';
 import { promptly, type Steps } from '#core/base/steps';
 import { consolidateNow } from '#core/documents/consolidate';
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
-import { bringIssuedInvoicesFor } from '#core/invoicing/documents';
-import { bringPaidBillsFor } from '#core/payments/bills/filing';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';
 import { hasDayShape, SECOND_MS } from '#shared/days';
@@ -13,6 +11,7 @@ import { assessCompany } from '../assess';
 import { classifyCompanyTxns } from '../bank-rows';
 import { profileConfirmed } from '../law/activities';
 import { runFiscalCheck, runVatPass } from '../passes';
+import { bringPapers } from '../passes/papers';
 import { getVatProfile } from '../profile';
 import { requesterFor, runViesPass, viesCheck } from '../vies';
 import { storeVies } from '../vies/answers';
@@ -68,9 +67,8 @@ async function checkCustomers(primary: number, invoiceIds: number[], period: Per
   await assessCompany(primary, invoiceIds);
 }
 
-/** Checks and assesses the documents that the run depends on, and answers their ids. What shows its figures begins so too. */
-export async function judgeDocuments(mcId: number, from: string, to: string): Promise<number[]> {
-  const primary = primaryOf(mcId);
+/** Checks and assesses the documents that the run depends on, and answers their ids. */
+async function judgeStored(primary: number, from: string, to: string): Promise<number[]> {
   for (const id of scopeIds(primary)) await runFiscalCheck(id);
   const invoiceIds = documentsFor(primary, from, to);
   await assessCompany(primary, invoiceIds);
@@ -97,6 +95,20 @@ async function foldCopies(primary: number, invoiceIds: number[]): Promise<number
   return folded;
 }
 
+/**
+ * Brings the documents up to date on which the period's VAT rests, and answers their ids. Whatever shows its figures begins
+ * so, and has the same ones whichever is opened first.
+ */
+export async function judgeDocuments(mcId: number, from: string, to: string): Promise<number[]> {
+  const primary = primaryOf(mcId);
+  // The service is asked meanwhile, and rarely has a bill or an invoice that is not here yet.
+  const papers = bringPapers(primary);
+  const invoiceIds = await judgeStored(primary, from, to);
+  const mayHaveAdded = await papers;
+  const folded = await foldCopies(primary, mayHaveAdded ? documentsFor(primary, from, to) : invoiceIds);
+  return mayHaveAdded || folded > 0 ? judgeStored(primary, from, to) : invoiceIds;
+}
+
 /** Brings the inputs up to date and builds the run. An update that fails leaves it to be built from what is there. */
 export async function prepareVatRun(
   mcId: number,
@@ -107,12 +119,7 @@ export async function prepareVatRun(
   if (!hasDayShape(from) || !hasDayShape(to) || from > to) throw new Error('A period needs a start and an end date');
   const primary = primaryOf(mcId);
   if (askVies) await attempt('[vat] VIES pass', () => runViesPass(primary, VIES_NUMBERS_PER_RUN));
-  // The service is asked meanwhile, and rarely has a bill or an invoice that is not here yet.
-  const papers = Promise.all([bringPaidBillsFor(primary), bringIssuedInvoicesFor(primary)]);
-  let invoiceIds = await judgeDocuments(primary, from, to);
-  const mayHaveAdded = (await papers).includes(true);
-  const folded = await foldCopies(primary, mayHaveAdded ? documentsFor(primary, from, to) : invoiceIds);
-  if (mayHaveAdded || folded > 0) invoiceIds = await judgeDocuments(primary, from, to);
+  const invoiceIds = await judgeDocuments(primary, from, to);
   if (askVies) await attempt('[vat] VIES for customers', () => checkCustomers(primary, invoiceIds, { from, to }));
 
   const input = await promptly(fromSnapshot(storedInput(primary, from, to, invoiceIds)));

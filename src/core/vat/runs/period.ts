@@ -121,10 +121,12 @@ const isAmong = (keys: Set<string>, document: RunDocument) =>
 function* lateDocuments(primary: number, period: Period, runs: readonly KeptRun[]): Steps<RunDocument[]> {
   const earlier = runs.filter(({ to }) => to < period.from);
   if (!earlier.some(({ to }) => addDays(to, 1) === period.from)) return [];
+  // What a run that begins in the period has counted late is the period's, too: a year has all of its quarters.
+  const others = runs.filter(({ from }) => from < period.from || from > period.to);
   const found = new Map<number, RunDocument>();
   for (const run of earlier) {
     for (const document of yield* datedAnswers(primary, run)) {
-      const isHeld = document.direction === 'none' || runs.some((kept) => isAmong(documentsOf(kept).held, document));
+      const isHeld = document.direction === 'none' || others.some((kept) => isAmong(documentsOf(kept).held, document));
       if (!isHeld) found.set(document.invoiceId, document);
     }
     yield;

@@ -32,11 +32,12 @@ test('a run holds the return, the refund claim and what is still open', async ()
   const berth = addReadInvoice(mcId);
   addReadInvoice(mcId, LEGAL_FEES);
   const wronglyTaxed = addReadInvoice(mcId, { ...LEGAL_FEES, rate: 19 });
+  const toNobody = addReadInvoice(mcId, { ...LEGAL_FEES, invoiceNumber: '2026-115', buyer: null });
   addReadInvoice(mcId, { issueDate: '2025-12-31' });
   addPayment(mcId, 'p1', 1234.5, { date: '2026-03-01' });
 
   expect(await summaryOfYear()).toMatchObject({
-    documents: 3,
+    documents: 4,
     returns: [
       {
         country: 'MT',
@@ -48,9 +49,9 @@ test('a run holds the return, the refund claim and what is still open', async ()
       },
     ],
     refunds: [{ country: 'HR', vat: 250, deadline: '2027-09-30', belowMinimum: true, documents: [berth] }],
-    review: [{ invoiceId: wronglyTaxed }],
+    review: [{ invoiceId: wronglyTaxed }, { invoiceId: toNobody }],
     gaps: [
-      expect.stringMatching(/^1 document needs a decision/),
+      expect.stringMatching(/^2 documents need a decision/),
       expect.stringMatching(/^1 payment for supplies \(€1,234.50\) has no VAT document/),
       expect.stringMatching(/^2 EU VAT numbers of the period have not been checked/),
     ],
@@ -104,7 +105,9 @@ test('EC sales in different currencies are not added together', async () => {
     { currency: 'EUR', net: 2000 },
     { currency: 'USD', net: 1000 },
   ]);
-  const exported = vatRunFiles(freezeVatRun(mcId, preview, 'Ana').runId)?.find(({ name }) => name.includes('ec-sales'));
+  const exported = vatRunFiles((await freezeVatRun(mcId, preview, 'Ana')).runId)?.find(({ name }) =>
+    name.includes('ec-sales'),
+  );
   expect(exported?.text.match(/(EUR|USD)$/gm)).toEqual(['EUR', 'USD']);
   expect(gaps).toContainEqual(expect.stringMatching(/^Documents in USD go to the MT return: convert them to EUR/));
 });
@@ -127,7 +130,7 @@ test('only the run that was shown is frozen, and only once', async () => {
 
 test('a kept run verifies under another device’s ids, and fails once a figure is edited', async () => {
   addReadInvoice(mcId);
-  const { runId } = freezeVatRun(mcId, await prepareVatRun(mcId, ...YEAR), 'Ana');
+  const { runId } = await freezeVatRun(mcId, await prepareVatRun(mcId, ...YEAR), 'Ana');
   editStoredSummary('$.mcId', addBank('Another company', { tolvik_uid: null }));
   expect(verifyVatRun(runId)).toEqual({ signed: true, valid: true });
   editStoredSummary('$.refunds[0].vat', 2500);
@@ -137,7 +140,7 @@ test('a kept run verifies under another device’s ids, and fails once a figure 
 test('a kept run is exported as seven files, unless its days could lead out of the folder', async () => {
   const { bridge, host, userData } = core;
   const id = addReadInvoice(mcId, LEGAL_FEES);
-  const { runId } = freezeVatRun(mcId, await prepareVatRun(mcId, ...YEAR), 'Ana');
+  const { runId } = await freezeVatRun(mcId, await prepareVatRun(mcId, ...YEAR), 'Ana');
   expect(await bridge.vatRunExport(runId)).toEqual({ ok: false, error: 'cancelled' });
 
   const folder = join(userData, 'accountant', 'VAT');

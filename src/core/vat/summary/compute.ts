@@ -4,7 +4,7 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import { recordFacts } from '#core/documents/lists';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { recordKindOf } from '#shared/document-kinds';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { lookupVatCountry, normalizeCountryCode } from '../law/countries';
@@ -172,7 +172,7 @@ export function vatDayOf({ filed, issueDate }: VatRow): string {
 
 /** What comes back of the VAT that the supplier charged. Under reverse charge nobody charged what is deducted. */
 export function chargedAndReclaimable(row: VatRow): number {
-  return round2(reclaimableOf(row) - (row.filed?.selfDeducted ?? 0));
+  return roundMoney(reclaimableOf(row) - (row.filed?.selfDeducted ?? 0), row.currency || DEFAULT_CURRENCY);
 }
 
 function addRow(group: VatGroup, row: VatRow, claimableOf: (row: VatRow) => number): void {
@@ -200,7 +200,7 @@ function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined):
     addRow(group[row.bucket], row, chargedAndReclaimable);
     if (row.bucket !== 'input') continue;
     const currency = row.currency || DEFAULT_CURRENCY;
-    group.reclaimable[currency] = round2((group.reclaimable[currency] ?? 0) + chargedAndReclaimable(row));
+    group.reclaimable[currency] = roundMoney((group.reclaimable[currency] ?? 0) + chargedAndReclaimable(row), currency);
   }
   return [...groups.values()].sort((a, b) => compareText(a.country, b.country));
 }
@@ -221,10 +221,10 @@ function claimsOf(inputRows: VatRow[]): Pick<VatSummary, 'claimablePending' | 'c
       sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += reclaimableOf(row);
     }
   }
-  const rounded = [...byCurrency].map(([currency, { deductible, refund, pending }]): [string, Claimable] => [
-    currency,
-    { deductible: round2(deductible), refund: round2(refund), pending: round2(pending) },
-  ]);
+  const rounded = [...byCurrency].map(([currency, { deductible, refund, pending }]): [string, Claimable] => {
+    const whole = (amount: number) => roundMoney(amount, currency);
+    return [currency, { deductible: whole(deductible), refund: whole(refund), pending: whole(pending) }];
+  });
   return { claimablePending, claimableByCurrency: Object.fromEntries(rounded) };
 }
 

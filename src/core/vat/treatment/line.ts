@@ -1,6 +1,7 @@
 /** A line while it is being judged, and the steps that sales and purchases share. */
 import { minBy } from '#shared/collections';
 import { round2 } from '#shared/money';
+import { rounderFor } from '../amounts';
 import type { DeterminationInput, DeterminationLine } from '../determinations';
 import type { Citation } from '../law/citations';
 import { isRateValidOn, ratesOn } from '../law/rates';
@@ -47,13 +48,14 @@ const RAW_TEXT_SEARCHED = 4000;
 const COMPUTED_RATE_TOLERANCE = 0.6;
 
 export function openLine(built: NaturedLine, context: LineContext): LineCase {
+  const rounded = rounderFor(context.input.doc.currency);
   const line: DeterminationLine = {
     index: built.index,
     description: built.line.description ?? null,
     nature: built.nature,
     natureFrom: built.from,
-    net: round2(context.sign * built.net),
-    vat: round2(context.sign * built.vat),
+    net: rounded(context.sign * built.net),
+    vat: rounded(context.sign * built.vat),
     rate: built.rate,
     placeOfSupply: null,
     placeRule: '',

@@ -1,8 +1,9 @@
 /** Payments as the voyage lists them. */
-import { dayAndMonth } from '#shared/days';
+
 import { joinPresent } from '#shared/text';
 import { numberOr, text, trimmedOrNull } from '#shared/values';
 import { fmtAmount } from '#shared/vessel/track';
+import { dayAndMonth } from '#shared/written-days';
 import type { LedgerRow } from './ledger-rows';
 
 export interface VoyageTxn extends Pick<LedgerRow, 'mcId' | 'transferId' | 'date' | 'time'> {

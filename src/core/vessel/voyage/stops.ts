@@ -1,6 +1,8 @@
 /** Where she lay still, and the ports that makes. */
-import { isoWeekday, MINUTE_MS, SHORT_WEEKDAY_NAMES } from '#shared/days';
+
+import { MINUTE_MS } from '#shared/days';
 import { haversineNm, isLive, meanPoint, type Point, type VesselPosition } from '#shared/vessel/track';
+import { shortWeekdayName } from '#shared/written-days';
 import { isStationary } from '../track/thinning';
 import { dayIn } from '../zones';
 
@@ -57,7 +59,7 @@ export function portsOf(stops: readonly VoyageStop[], latest: VesselPosition | n
     if (previous?.name === place) previous.to = to;
     else ports.push({ name: place, from, to, lat, lon });
   }
-  const weekday = (iso: string) => SHORT_WEEKDAY_NAMES[isoWeekday(dayIn(iso, zone)) - 1] ?? '';
+  const weekday = (iso: string) => shortWeekdayName(dayIn(iso, zone));
   return ports.map((port) => {
     const first = weekday(port.from);
     const last = port.to === latest?.ts && isLive(latest) ? 'now' : weekday(port.to);

@@ -4,10 +4,11 @@ import type { SignInStatus } from '#core/sign-in/session';
 import type { RestoreProgress } from '#core/sync/restore-progress';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import { SERVICE_NAME } from '#shared/addresses';
-import { localTime } from '#shared/days';
-import { formatCount } from '#shared/money';
+import { localDay, localTime } from '#shared/days';
 import { joinPresent, pluralWord } from '#shared/text';
-import { dayAndMonth, parseWhen } from '../times';
+import { dayAndMonth } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
+import { parseWhen } from '../times';
 
 const LISTED_SHOWN = 5;
 
@@ -97,7 +98,7 @@ function vaultRow(vault: VaultProgress): CompanyProgress {
     status: vaultStatus(vault),
     isTrouble,
     bar: phase === 'empty' ? null : { percent: Math.round(100 * vaultShare(vault)), isDone: phase === 'done' },
-    copyOf: copied && `Copy of ${dayAndMonth(copied)}, ${localTime(copied)}`,
+    copyOf: copied && `Copy of ${dayAndMonth(localDay(copied))}, ${localTime(copied)}`,
   };
 }
 

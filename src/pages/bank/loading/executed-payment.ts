@@ -21,7 +21,7 @@ export async function followPayment(payment: Payment): Promise<void> {
   setActivity('bank', { label: 'Payment sent — refreshing…' });
   await sleep(POSTING_MS);
   if (!inScopeId(id)) return readUnseen(id);
-  await refreshBank(id, { forceFresh: true, awaitHistory: true });
+  await refreshBank(id, { forceFresh: true, awaitHistory: true, afterPayment: true });
   if (inScopeId(id)) highlightExecutedPayment(payment);
 }
 

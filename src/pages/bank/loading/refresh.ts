@@ -51,6 +51,8 @@ interface RefreshOptions {
   forceFresh?: boolean;
   /** Resolves only once that history is in the ledger, or has failed. */
   awaitHistory?: boolean;
+  /** Asks again for the accounts alone, since a payment changes neither the cards nor the holder. */
+  afterPayment?: boolean;
   /** One step of a refresh of all banks: it shows nothing of its own, and a failure goes to the caller. */
   quiet?: boolean;
 }
@@ -118,7 +120,8 @@ function showWaiting({ quiet }: Refresh, words: string): void {
 
 /** Reads and paints the wallet and the first page. Answers whether the history is still to be asked for. */
 async function readBank(refresh: Refresh): Promise<boolean> {
-  const { id, forceFresh = false, isCurrent } = refresh;
+  const { id, forceFresh = false, afterPayment = false, isCurrent } = refresh;
+  const isWhole = forceFresh && !afterPayment;
   // The core says so again if the bank is still late.
   if (forceFresh) notLiveBanks.delete(id);
   await readWallet(refresh);
@@ -134,8 +137,8 @@ async function readBank(refresh: Refresh): Promise<boolean> {
     if (failure && page.total === 0) bankState.lastTxnError = ledgerFailure(failure);
   }
   paint();
-  if (id === bankState.scope.company || !bankState.holderIdentity) void loadHolderIdentity(id, forceFresh);
-  void backfillCardBalances(id, forceFresh);
+  if (id === bankState.scope.company || !bankState.holderIdentity) void loadHolderIdentity(id, isWhole);
+  void backfillCardBalances(id, isWhole);
   void refreshStalePill();
   void paintChipsAndKinds();
   if (failure && refresh.quiet) throw failure;
@@ -167,7 +170,7 @@ async function requireHistory(id: number): Promise<void> {
   if (syncedAt === null && (await storedTotal(id)) === 0) throw new Error(lastError ?? 'The bank did not answer');
 }
 
-async function readWallet({ id, live, forceFresh, quiet, isCurrent }: Refresh): Promise<void> {
+async function readWallet({ id, live, forceFresh, afterPayment, quiet, isCurrent }: Refresh): Promise<void> {
   const shown = walletOf([id]);
   const keeps = (items: unknown[]) => !live && !forceFresh && items.length > 0;
   // With nothing to fall back on, a bank that fails must not look like one without accounts.
@@ -178,7 +181,7 @@ async function readWallet({ id, live, forceFresh, quiet, isCurrent }: Refresh): 
   if (!isCurrent()) return;
 
   const [cards, caps, layout, documents] = await Promise.all([
-    keeps(shown.cards) ? shown.cards : bridge.bankCards(id).catch(() => shown.cards),
+    afterPayment || keeps(shown.cards) ? shown.cards : bridge.bankCards(id).catch(() => shown.cards),
     bridge.bankCapabilities(id).catch(() => null),
     bridge.walletGetLayout(id).catch(() => null),
     readDocuments(bankState.scope.company ?? id),

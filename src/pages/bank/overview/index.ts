@@ -67,7 +67,9 @@ function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
     section(
       {
         title: 'Overview',
-        subtitle: `${plural(clients.length, 'account')} · balances and this month, from your local archive`,
+        subtitle: isWithheld
+          ? 'Open a company to see what you can do there'
+          : `${plural(clients.length, 'account')} · balances and this month, from your local archive`,
       },
       el(
         'div',

@@ -1,7 +1,8 @@
 import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
 import type { StoredDay } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
-import { addDays, dayParts, endOfMonth, makeDay, monthName, SHORT_MONTH_NAMES, startOfMonth } from '#shared/days';
+import { addDays, dayParts, endOfMonth, makeDay, startOfMonth } from '#shared/days';
+import { monthName } from '#shared/written-days';
 
 /** Both days are included. */
 export type Period = Pick<DatePreset, 'from' | 'to' | 'label'>;
@@ -24,10 +25,6 @@ export function movementsOn(days: readonly StoredDay[]): number {
 
 export function hasSameDays(one: Period, other: { from: string | null; to: string | null }): boolean {
   return one.from === other.from && one.to === other.to;
-}
-
-export function shortMonthName(day: string): string {
-  return SHORT_MONTH_NAMES[dayParts(day).month - 1] ?? '';
 }
 
 /** The whole month in which a day lies. */

@@ -1,18 +1,10 @@
 /** Days and counts as the statement screens write them. */
 
-import {
-  dayParts,
-  hasDayShape,
-  isDay,
-  localDay,
-  localTime,
-  longDayText,
-  monthOf,
-  SHORT_MONTH_NAMES,
-} from '#shared/days';
-import { formatCount } from '#shared/money';
+import { dayParts, hasDayShape, isDay, localDay, localTime, monthOf } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { pluralWord } from '#shared/text';
+import { dayAndMonth, longDayText } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
 import type { Period } from './periods';
 
 /** The day of a time on this computer's calendar. A bare day, or a text that is no time, is answered as it is. */
@@ -30,8 +22,7 @@ export function dayWords(dayOrTime: string): string {
 export function shortDay(dayOrTime: string, today = localDay()): string {
   const day = dayOf(dayOrTime);
   if (!isDay(day)) return dayOrTime;
-  const { month, date } = dayParts(day);
-  const words = `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
+  const words = dayAndMonth(day);
   if (hasDayShape(dayOrTime)) return words;
   return `${day === today ? 'Today' : words} ${localTime(parseStamp(dayOrTime))}`;
 }

@@ -17,6 +17,7 @@ import { dayIn, type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { joinPresent, plural } from '#shared/text';
 import { heldRead } from '../calendar/held-read';
 import { type BudgetContext, isViewOnly, type YearContext } from '../frame/context';
+import { wholeYear } from '../frame/plan-lines';
 import type { SidePanel } from '../frame/side-panel';
 import { note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
@@ -24,7 +25,6 @@ import { ownLines } from '../words/lines';
 import { money0, signed0 } from '../words/money';
 import { ownerName } from '../words/people';
 import { granted, requiredWords, wordsArea } from './asking';
-import { wholeYear } from './set-total';
 
 const STATE_WORDS: Partial<Record<PlanStatus, string>> = { proposed: 'Proposed', approved: 'Approved' };
 

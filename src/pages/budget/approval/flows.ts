@@ -11,12 +11,12 @@ import { planTotals, revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { maxBy } from '#shared/collections';
 import { openRequest } from '../banners';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
+import { wholeYear } from '../frame/plan-lines';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
 import { note } from '../parts/text';
 import { money0, signed0 } from '../words/money';
 import { granted, requiredWords, wordsArea } from './asking';
 import { commentFlow } from './comments';
-import { wholeYear } from './set-total';
 
 const THRESHOLD_WORDS = {
   total: 'the total moves more than 5%',

@@ -19,6 +19,7 @@ import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { hasBegun, isViewOnly, type YearContext } from '../frame/context';
 import { perView } from '../frame/kept-reads';
+import { wholeYear } from '../frame/plan-lines';
 import { openAside } from '../frame/side-panel';
 import { labelled, note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
@@ -26,7 +27,6 @@ import { budgetMakeUp } from '../words/lines';
 import { money0, signed0 } from '../words/money';
 import { isMe } from '../words/people';
 import { granted } from './asking';
-import { wholeYear } from './set-total';
 import { changeList, changeRow } from './story';
 
 const REMOVED_BP = -10_000;

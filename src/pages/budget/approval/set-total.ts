@@ -1,36 +1,17 @@
 /** What Set the total did to a plan: which lines it moved, from what, and at whose wish. */
-import type { LineBody, PlanBody } from '#shared/budget/plan/records';
-import { planTotals } from '#shared/budget/plan/versions';
-import type { BudgetReport, ChangeRow, Changes, ReportLine } from '#shared/budget/report/records';
+
+import type { PlanBody } from '#shared/budget/plan/records';
+import type { ReportLine } from '#shared/budget/report/records';
 import { say0250 } from '#shared/budget/words/screen-formats';
-import { indexBy, sumBy } from '#shared/collections';
+import type { WORDS_0250 } from '#shared/budget/words/screen-table';
+import { sumBy } from '#shared/collections';
 import { isRecord, list, record, text, textOrNull } from '#shared/values';
 import type { YearContext } from '../frame/context';
-import { versionInForce } from '../words/approvals';
-import { ownLines } from '../words/lines';
+import { bodyOf, bucketLines, versionChanges } from '../frame/plan-lines';
 import { norm, ownerName, personName } from '../words/people';
 
 type Planned = Pick<YearContext, 'report' | 'detail'>;
 type Served = Pick<YearContext, 'report' | 'facts'>;
-
-export function bodyOf({ detail }: Pick<YearContext, 'detail'>, line: string): LineBody | null {
-  return detail?.lines.find(({ qzid }) => qzid === line)?.body ?? null;
-}
-
-/** The report with the whole year's budgets. A season's view holds only its share, which nobody proposes or approves. */
-export function wholeYear({ report, detail }: Planned): BudgetReport {
-  if (!detail) return report;
-  const bodies = detail.lines.map(({ body }) => body);
-  const buckets = report.buckets.map((each) => ({
-    ...each,
-    budget_minor: sumBy(bodies, (line) => (line.bucket === each.bucket ? line.annual_minor : 0)),
-  }));
-  const lines = report.lines.map((line) => {
-    const body = bodyOf({ detail }, line.qzid);
-    return body ? { ...line, budget_minor: body.annual_minor, monthly_minor: body.monthly_minor } : line;
-  });
-  return { ...report, lines, buckets, totals: { ...report.totals, budget_minor: planTotals(bodies).total_minor } };
-}
 
 /** The plan's note of its latest Set the total. Other programs list its lines as records. */
 export function markerOf(raw: unknown) {
@@ -73,11 +54,6 @@ export function setTotalBefore(ctx: Planned): number {
   return ctx.report.totals.budget_minor + sumBy(setLines(ctx), (line) => beforeSet(ctx, line) - line.budget_minor);
 }
 
-/** The planned and operational lines. */
-export function bucketLines<Line extends { bucket: string }>(lines: readonly Line[]): Line[] {
-  return lines.filter(({ bucket }) => bucket === 'planned' || bucket === 'operational');
-}
-
 /** How many lines Set the total left as they were. The shares of a line that it moved have moved too. */
 export function lockedCount(ctx: Planned): number {
   const moved = setLines(ctx);
@@ -86,37 +62,6 @@ export function lockedCount(ctx: Planned): number {
     return moved.some(({ head }) => head !== null && heads?.includes(head));
   };
   return bucketLines(ctx.report.lines).filter((line) => !moved.includes(line) && !follows(line)).length;
-}
-
-/** What the service says that the version in force changed. */
-export function versionChanges({ report: { plan }, facts }: Served): Changes | null {
-  return (plan.status === 'approved' && facts?.version_changes?.[versionInForce(plan)]) || null;
-}
-
-/**
- * What each line had in the budget that the plan would replace. Years are compared by head: of several lines under one
- * head, the one that changed stands for all that the head had.
- */
-export function amountBefore(changes: Changes | null) {
-  const rows = changes?.lines ?? [];
-  const changed = indexBy(rows, ({ line }) => line);
-  const keyOf = ({ head, name }: Pick<ReportLine, 'head' | 'name'>) => head ?? name;
-  const spokenFor = new Set(changes?.against.kind === 'previous_year' ? rows.map(keyOf) : []);
-  return (line: Pick<ReportLine, 'qzid' | 'head' | 'name' | 'budget_minor'>): number =>
-    changed.get(line.qzid)?.from_minor ?? (spokenFor.has(keyOf(line)) ? 0 : line.budget_minor);
-}
-
-/** The earlier budget's lines that the plan no longer has. */
-export function removedLines(lines: readonly ReportLine[], changes: Changes | null): ChangeRow[] {
-  const kept = new Set(ownLines(lines).map(({ qzid }) => qzid));
-  return (changes?.lines ?? []).filter(({ line }) => !kept.has(line));
-}
-
-/** The owner's lines that are as they were, by themselves and with the others of their head. */
-export function unchangedLines(lines: readonly ReportLine[], changes: Changes): ReportLine[] {
-  const before = amountBefore(changes);
-  const changed = new Set(changes.lines.map(({ line }) => line));
-  return ownLines(lines).filter((line) => !changed.has(line.qzid) && before(line) === line.budget_minor);
 }
 
 export function servedSetTotalWords(ctx: Served, line: string): string | null {
@@ -143,7 +88,8 @@ export function setTotalHow(ctx: Planned & Served & Pick<YearContext, 'people'>,
   const total = marker?.from_minor;
   const isHigher = typeof total === 'number' ? target_minor > total : line.budget_minor >= before_minor;
   const direction = isHigher ? 'higher' : 'lower';
-  const say = (key: string, facts = {}) => say0250(`set_total.${key}`, { target_minor, ...facts }, plan.currency);
+  const say = (key: keyof typeof WORDS_0250.set_total, facts = {}) =>
+    say0250(`set_total.${key}`, { target_minor, ...facts }, plan.currency);
 
   const compared = changes?.lines.find((row) => row.line === line.qzid);
   if (compared && compared.from_minor !== before_minor && set.before_source === 'last_year') {

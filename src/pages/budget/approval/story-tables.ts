@@ -5,15 +5,16 @@ import { stack } from '#pages/kit/layout';
 import type { ReportLine } from '#shared/budget/report/records';
 import { timeIn } from '#shared/budget/words/formats';
 import { range, sumBy } from '#shared/collections';
-import { MONTH_NAMES } from '#shared/days';
 import { capitalize, joinPresent, joinWords, plural, pluralWord } from '#shared/text';
+import { MONTH_NAMES } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
+import { bodyOf, bucketLines, versionChanges } from '../frame/plan-lines';
 import { lineName, lineTable } from '../parts/line-table';
 import { note } from '../parts/text';
 import { numWord } from '../words/days';
 import { ownLines } from '../words/lines';
 import { money2, mx, sgn } from '../words/money';
-import { beforeSet, bodyOf, bucketLines, lockedCount, setLines, setTotalHow, versionChanges } from './set-total';
+import { beforeSet, lockedCount, setLines, setTotalHow } from './set-total';
 import { lifeOf } from './story';
 
 const FUEL_HEAD = 'O01';

@@ -9,10 +9,10 @@ import { timeIn } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, plural } from '#shared/text';
 import type { BudgetContext, YearContext } from '../frame/context';
+import { bucketLines, versionChanges } from '../frame/plan-lines';
 import { lineName } from '../parts/line-table';
 import { pctBp, sgn, signed0 } from '../words/money';
 import { ownerName } from '../words/people';
-import { bucketLines, versionChanges } from './set-total';
 
 type Change = Pick<ChangeRow, 'line' | 'head' | 'name' | 'delta_minor'>;
 

@@ -1,7 +1,8 @@
 /** The list of season windows as a person edits it. A bound is empty while its text is no day of the year. */
 import type { Season, SeasonWindow } from '#shared/budget/plan/records';
 import { md } from '#shared/budget/words/formats';
-import { dayRange, isDay, MONTH_NAMES, pad2 } from '#shared/days';
+import { dayRange, isDay, pad2 } from '#shared/days';
+import { MONTH_NAMES } from '#shared/written-days';
 
 export const MOST_SEASONS = 4;
 const LEAP_YEAR = 2024;

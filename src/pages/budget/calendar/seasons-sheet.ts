@@ -72,7 +72,7 @@ function buildSeasons(ctx: YearContext, body: HTMLElement, close: () => void): v
 
   async function send(): Promise<void> {
     if (complaintOf(windows)) return check();
-    const answer = await bridge.b0250Seasons(mcId, fy, windows);
+    const answer = await bridge.b0250Seasons(mcId, fy, windows, saved);
     if (!answer.ok) return error.show(answer.error);
     close();
     toast('Seasons saved');

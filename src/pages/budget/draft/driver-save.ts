@@ -1,8 +1,8 @@
 import { bridge } from '#pages/kit/bridge';
 import type { DriverComponent, LineBody, PlanUse } from '#shared/budget/plan/records';
 import { record } from '#shared/values';
-import { bodyOf } from '../approval/set-total';
 import type { BudgetContext } from '../frame/context';
+import { bodyOf } from '../frame/plan-lines';
 
 /** Whether the plan's use, and not the line, holds a component's quantity. */
 export function isPlanUse({ report }: Pick<BudgetContext, 'report'>, { key }: DriverComponent): boolean {

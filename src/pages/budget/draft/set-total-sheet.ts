@@ -1,4 +1,5 @@
 /** Moves the draft to a new total. Every figure is first tried by the core, and only the one on show can be applied. */
+
 import { segSwitch } from '#pages/charts/switches';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
@@ -15,6 +16,7 @@ import { eyebrow, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { TotalScope } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
+import { say0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { lifeOf } from '../approval/story';
@@ -162,7 +164,7 @@ function spreadOf(ctx: YearContext, lines: readonly ReportLine[], spread: Spread
     stack(
       { gap: 2, align: 'start' },
       eyebrow('When the open lines are not enough'),
-      el('p', {}, `Only ${money0(spread.movable_minor, ccy)} can move without unlocking a line.`),
+      el('p', {}, say0250('refusals.2884_total', spread, ccy)),
       chip('Refused · 2884', 'bad'),
       note(`Shown when the new total asks more than the ${openLines} hold. Unlock a line, or set a nearer total.`),
     ),

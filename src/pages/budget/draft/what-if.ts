@@ -1,4 +1,5 @@
 /** What a month typed by hand would do to its line, to the lines that follow it and to the total. */
+
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -12,13 +13,14 @@ import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { ReportLine } from '#shared/budget/report/records';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { range, sumBy } from '#shared/collections';
 import { capitalize, joinPresent, joinWords } from '#shared/text';
-import { bodyOf } from '../approval/set-total';
 import { shaped, signed2, usesFuel } from '../approval/story-tables';
 import { captainStep } from '../frame/captain-step';
 import type { YearContext } from '../frame/context';
 import { keptRead, whenRead } from '../frame/kept-reads';
+import { bodyOf } from '../frame/plan-lines';
 import { saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { note } from '../parts/text';
@@ -173,7 +175,7 @@ function refusalsCard(ctx: YearContext, { line, month, minor }: Pin): HTMLElemen
   const driven = fuel && [
     refusalEntry(fuel, {
       mark: 'Follows the use',
-      reason: 'A line driven by use: change its use or its rate, not its year.',
+      reason: word0250('refusals.2889_driver_detail'),
       explanation: `${useWords(compsOf(ctx, fuel), ccy, { long: true })}.`,
     }),
     row({}, driverButton(ctx, fuel)),

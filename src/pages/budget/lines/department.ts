@@ -66,12 +66,14 @@ export function deptView(ctx: BudgetContext): Content {
 
 export function deptHead(ctx: BudgetContext): Head {
   const title = ctx.dept ? deptName(ctx.dept) : 'Your department';
-  const count = ownLines(ctx.ui.dept?.report.lines ?? []).length;
+  const lines = ctx.ui.dept && ownLines(ctx.ui.dept.report.lines);
+  const count = lines?.length ?? 0;
   const ask = button('Ask to move…', {
     disabled: !ctx.report || count < 2,
     title: count === 1 ? 'Money moves between two lines, and your department has one' : undefined,
     onClick: () => openAside(ctx, { kind: 'move' }),
   });
   const more = iconButton(Ellipsis, 'More', { onClick: () => ask.focus(), attributes: { 'aria-haspopup': 'menu' } });
-  return { title, crumbs: ['Budget', title], sub: `Your department · ${plural(count, 'line')}`, actions: [more, ask] };
+  const sub = joinPresent(['Your department', lines && plural(count, 'line')]);
+  return { title, crumbs: ['Budget', title], sub, actions: [more, ask] };
 }

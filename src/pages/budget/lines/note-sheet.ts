@@ -1,4 +1,5 @@
 /** The side sheet in which a line that is well off its budget is explained to the owner. */
+
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -9,6 +10,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { row, stack } from '#pages/kit/layout';
 import { eyebrow, muted, strong, toned } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { capitalize } from '#shared/text';
 import type { YearContext } from '../frame/context';
 import { openAside } from '../frame/side-panel';
@@ -49,7 +51,13 @@ function standing(ctx: YearContext, line: ReportLine): HTMLElement {
   return stack(
     { gap: 2 },
     eyebrow(`Budget ${ctx.fy} · ${headAndName(line)}`),
-    row({ wrap: true }, strong(line.name), muted(line.head), chip(lineStateWord(line), 'warn'), chip('Note needed')),
+    row(
+      { wrap: true },
+      strong(line.name),
+      muted(line.head),
+      chip(lineStateWord(line), 'warn'),
+      chip(word0250('phase3.note_needed')),
+    ),
     note(`${mx(spent, ccy)} of ${money0(budget, ccy)} · ${percent}% · projected ${signed0(line.delta_minor, ccy)}`),
   );
 }

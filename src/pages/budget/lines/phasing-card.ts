@@ -8,8 +8,8 @@ import { amountInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { sum, sumBy } from '#shared/collections';
-import { formatNumber } from '#shared/money';
 import { isPresent } from '#shared/values';
+import { formatNumber } from '#shared/written-money';
 import { typedHundredths } from '../draft/typed';
 import type { YearContext } from '../frame/context';
 import { labelled, note } from '../parts/text';
@@ -54,7 +54,8 @@ function curveForm(ctx: YearContext, curve: readonly number[], close: () => void
   }
   async function save(): Promise<void> {
     // A curve that lacks a month is refused like any other that is not whole.
-    if (!(await saved(bridge.budget2SavePhasing(ctx.mcId, ctx.fy, shares().filter(isPresent), null)))) return;
+    const typed = shares().filter(isPresent);
+    if (!(await saved(bridge.budget2SavePhasing(ctx.mcId, ctx.fy, typed, null, [...curve])))) return;
     close();
     await ctx.reload();
   }

@@ -9,8 +9,8 @@ import { swallow } from '#pages/kit/keys';
 import { row } from '#pages/kit/layout';
 import { toast, toastError } from '#pages/kit/toast';
 import type { ReportPlan } from '#shared/budget/report/records';
-import { formatCount } from '#shared/money';
 import { numberOrNull } from '#shared/values';
+import { formatCount } from '#shared/written-money';
 import { typedQuantity } from '../draft/typed';
 import { hasBegun, type YearContext } from '../frame/context';
 import { labelled, note } from '../parts/text';
@@ -106,15 +106,16 @@ function useTile(ctx: YearContext, key: UseKey, label: string): HTMLElement {
 function doneForm(ctx: YearContext, close: () => void): HTMLElement {
   const stored = typedDone(ctx.report.plan);
   const fields = DONE_FIELDS.map(([key, label]) => ({ key, label, input: countInput(numberOrNull(stored[key])) }));
+  const isAsStored = (key: string, input: HTMLInputElement) => input.value === String(numberOrNull(stored[key]) ?? '');
   async function save(): Promise<void> {
-    const filled = fields.filter(({ input }) => input.value.trim());
+    const filled = fields.filter(({ key, input }) => input.value.trim() && !isAsStored(key, input));
     const unread = filled.find(({ input }) => typedQuantity(typedIn(input)) === null);
     if (unread) {
       markInvalid(unread.input, () => {});
       return toast(NOT_A_COUNT);
     }
     const typed = Object.fromEntries(filled.map(({ key, input }) => [key, typedQuantity(typedIn(input))]));
-    if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, { done: { ...stored, ...typed } })))) return;
+    if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, { done: typed })))) return;
     close();
     await sayAndReload(ctx, 'The projection follows what was run');
   }

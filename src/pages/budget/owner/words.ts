@@ -1,8 +1,8 @@
 /** What the pages of the owner's own edition share. */
 import type { Changes, ReportPlan } from '#shared/budget/report/records';
 import type { TimeZone } from '#shared/budget/words/formats';
-import { timeIn } from '#shared/budget/words/formats';
-import { shortDayText } from '#shared/days';
+import { local, timeIn } from '#shared/budget/words/formats';
+import { shortDayText } from '#shared/written-days';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { versionInForce } from '../words/approvals';
@@ -10,8 +10,7 @@ import { asOfWords, dayLongWord } from '../words/days';
 
 /** "Mon 19 Oct 2026, 14:05" */
 export function whenWithYear(at: string, timeZone: TimeZone): string {
-  const year = new Date(at).toLocaleDateString('en-GB', { year: 'numeric', timeZone: timeZone || 'UTC' });
-  return `${dayLongWord(at, timeZone)} ${year}, ${timeIn(at, timeZone)}`;
+  return `${dayLongWord(at, timeZone)} ${local(at, timeZone).year}, ${timeIn(at, timeZone)}`;
 }
 
 /** What the plan changes or, once it is approved, what its version changed. */

@@ -5,8 +5,9 @@ import type { BarUnit, TimeWindow } from '#pages/charts/windows';
 import { dayIn } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { maxBy, minBy, sumBy, unique } from '#shared/collections';
-import { addDays, dayRange, monthOf, shortDayText } from '#shared/days';
+import { addDays, dayRange, monthOf } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
 import type { DayRow, YearContext } from '../frame/context';
 import {
   committedRows,

@@ -12,9 +12,9 @@ import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { pctSigned, timeIn } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
-import { dayAndMonth, daysBetween } from '#shared/days';
+import { daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { unchangedLines, wholeYear } from '../approval/set-total';
+import { dayAndMonth } from '#shared/written-days';
 import { changeRow } from '../approval/story';
 import {
   type BudgetContext,
@@ -25,6 +25,7 @@ import {
   isViewOnly,
   type YearContext,
 } from '../frame/context';
+import { unchangedLines, wholeYear } from '../frame/plan-lines';
 import { yearWindow } from '../frame/windows';
 import { donutCard } from '../overview/cards/donut';
 import { monthsCard } from '../overview/cards/months';

@@ -7,7 +7,6 @@ import type { BudgetReport } from '#shared/budget/report/records';
 import { dayIn, timeIn } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { wholeYear } from '../approval/set-total';
 import { approvalOf, approvedWords } from '../approval/stamp';
 import { changedCompact, lifeOf } from '../approval/story';
 import { monthsTables } from '../approval/story-tables';
@@ -21,6 +20,7 @@ import {
   isViewOnly,
   type YearContext,
 } from '../frame/context';
+import { wholeYear } from '../frame/plan-lines';
 import { yearWindow } from '../frame/windows';
 import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';

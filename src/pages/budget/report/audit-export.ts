@@ -140,6 +140,8 @@ export async function openExport(ctx: YearContext): Promise<void> {
   const shown: Shown = { yacht, fy, plan: approvedWords(ctx.report) };
   const host = setAside(ctx);
   const vals: DrawContext['vals'] = {};
+  /** Of the lock's sheet. After a refusal they are there again. */
+  let typed: DrawContext['vals'] = {};
   let known: KnownLock = { lock: null, at: null };
   let refusal: string | null = null;
   host.append(loadingState('Reading the period lock…'));
@@ -183,7 +185,6 @@ export async function openExport(ctx: YearContext): Promise<void> {
     if (act === 'export') return runExport();
     const isUnlock = act === 'unlock';
     const through = (isUnlock && known.lock?.through) || state.through;
-    const typed: DrawContext['vals'] = {};
     const sheet = openBlockSheet(() => lockSheet(yacht, through, viewer, isUnlock), {
       vals: typed,
       async on() {
@@ -197,6 +198,7 @@ export async function openExport(ctx: YearContext): Promise<void> {
   async function changeLock(through: string | null, why: string | null): Promise<void> {
     const answer = await bridge.p3Lock(mcId, through, through ? null : why);
     if (answer.ok) {
+      typed = {};
       await readLock();
       toast(through ? `Locked through ${answer.data.lock?.through_words ?? through}` : 'Period unlocked — logged');
     }

@@ -1,8 +1,9 @@
 /** Money and days as the owner's reports and the maintenance plan write them. */
 import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
-import { dayParts, isoWeekday, localDay, localTime, SHORT_MONTH_NAMES, SHORT_WEEKDAY_NAMES } from '#shared/days';
+import { localDay, localTime } from '#shared/days';
 import { isPresent } from '#shared/values';
+import { dayAndMonth, shortDayText, shortWeekdayName } from '#shared/written-days';
 
 type Minor = number | null | undefined;
 
@@ -44,18 +45,17 @@ function plus(minor: number): string {
 
 /** "19 Oct" */
 export function dm(day: string): string {
-  const { month, date } = dayParts(day);
-  return `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
+  return dayAndMonth(day);
 }
 
 /** "19 Oct 2026" */
 export function dmy(day: string): string {
-  return `${dm(day)} ${dayParts(day).year}`;
+  return shortDayText(day);
 }
 
 /** "Mon 19 Oct", or "Mon 19 Oct 2026". */
 export function wd(day: string, withYear = false): string {
-  return `${SHORT_WEEKDAY_NAMES[isoWeekday(day) - 1]} ${withYear ? dmy(day) : dm(day)}`;
+  return `${shortWeekdayName(day)} ${withYear ? dmy(day) : dm(day)}`;
 }
 
 /** A moment in the reports' zone: "Mon 19 Oct" and "08:30". */

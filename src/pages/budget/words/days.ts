@@ -7,8 +7,9 @@ import { type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import { nowIso } from '#shared/clock';
-import { daysBetween, MONTH_NAMES, makeDay } from '#shared/days';
+import { daysBetween, makeDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { monthName, shortMonthName } from '#shared/written-days';
 
 const NUMBER_WORDS = 'no one two three four five six seven eight nine ten eleven twelve'.split(' ');
 
@@ -24,12 +25,12 @@ export function dayOnLine(iso: string, plan: FiscalYear): string {
 
 /** "October", of a day or a month. */
 export function monthWord(iso: string): string {
-  return MONTH_NAMES[Number(iso.slice(5, 7)) - 1] ?? '';
+  return monthName(iso);
 }
 
 /** "Oct", of a day or a month. */
 export function monWord(iso: string): string {
-  return monthWord(iso).slice(0, 3);
+  return shortMonthName(iso);
 }
 
 /** "Jan – Mar", or the one month alone; empty for none. */

@@ -1,11 +1,10 @@
 /** Money and shares as the budget's screens write them. The currency's sign is the platform's, not the word table's. */
 import { rhu } from '#shared/budget/engine/exact';
 import { pctSigned } from '#shared/budget/words/formats';
-import { formatNumber, MINUS } from '#shared/money';
-import { currencyFormat } from '#shared/short-money';
+import { formatNumber, inCurrency, MINUS } from '#shared/written-money';
 
 function written(minor: number, size: number, ccy: string, digits: number): string {
-  return `${minor < 0 ? MINUS : ''}${currencyFormat(ccy, digits)?.format(size) ?? `${ccy} ${formatNumber(size, digits)}`}`;
+  return `${minor < 0 ? MINUS : ''}${inCurrency(size, ccy || 'EUR', digits) ?? `${ccy} ${formatNumber(size, digits)}`}`;
 }
 
 /** "€2,036,063". A negative amount keeps its minus even when it rounds to nothing. */

@@ -3,18 +3,16 @@ import type { CashBook, CashBox, CashMove } from '#core/cash/book/records';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { kindWords } from '#shared/cash/move-kinds';
 import { now } from '#shared/clock';
-import { DAY_MS, dayParts, isDay, localDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { DAY_MS, localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { nearDayText } from '#shared/written-days';
 
 /** By person uid. */
 export type Names = ReadonlyMap<string, string>;
 
 /** "19 Oct", with the year when it is not this one. */
 export function dayLabel(day: string | null, today = localDay()): string {
-  if (!day) return '—';
-  if (!isDay(day)) return day;
-  const { year, month, date } = dayParts(day);
-  return joinPresent([`${date}`, SHORT_MONTH_NAMES[month - 1], year !== dayParts(today).year && `${year}`], ' ');
+  return day ? nearDayText(day, today) : '—';
 }
 
 function ago(moment: string | null, at: number): string {

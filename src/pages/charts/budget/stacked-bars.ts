@@ -14,8 +14,8 @@ import { money2 } from '#shared/budget/words/formats';
 import { seriesWord, span0250 } from '#shared/budget/words/screen-formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { getOrCreate } from '#shared/collections';
-import { shortMinor } from '#shared/short-money';
 import { clamp } from '#shared/values';
+import { shortMinor } from '#shared/written-money';
 import { bucketHead, bucketTip, type ChartView, colorOf, isOfProposal, isUnapproved, type TipKind } from './words';
 
 export interface StackChart {

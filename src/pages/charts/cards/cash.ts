@@ -11,8 +11,9 @@ import { dayLong, shortMoney } from '#pages/charts/words';
 import type { ChartFacts } from '#shared/chart-facts';
 import { type CashSeries, cashSeries } from '#shared/chart-series/cash';
 import { banksHolding, historyStart } from '#shared/chart-series/facts';
-import { addDays, shortDayText } from '#shared/days';
+import { addDays } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
 import {
   type ChartState,
   currencySwitch,

@@ -9,8 +9,8 @@ import { COLORS } from '#pages/charts/slots';
 import type { ChartFacts } from '#shared/chart-facts';
 import { type CategoryRow, OTHER_KEY } from '#shared/chart-series/categories';
 import { historyStart } from '#shared/chart-series/facts';
-import { shortDayText } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
 import {
   currencySwitch,
   follow,

@@ -1,7 +1,7 @@
 import type { ChartFacts } from '#shared/chart-facts';
 import { type CategoryRow, foldCategories } from '#shared/chart-series/categories';
 import { historyStart } from '#shared/chart-series/facts';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { periodBefore } from './periods';
 
 export type CategorySeries = {
@@ -30,5 +30,5 @@ export function categorySeries(facts: ChartFacts, currency: string, from: string
     }
   }
   const rows = foldCategories(current, prevKnown ? previous : null);
-  return { rows, prevFrom, prevTo, prevKnown, total: round2(rows.reduce((sum, row) => sum + row.value, 0)) };
+  return { rows, prevFrom, prevTo, prevKnown, total: roundMoney(rows.reduce((sum, row) => sum + row.value, 0)) };
 }

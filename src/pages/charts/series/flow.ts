@@ -2,7 +2,7 @@ import { dayLong, dayShort, monthLong, monthShort } from '#pages/charts/words';
 import type { ChartFacts } from '#shared/chart-facts';
 import { historyStart } from '#shared/chart-series/facts';
 import { addDays, daysBetween, endOfMonth, mondayOf } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 
 export type FlowUnit = 'day' | 'week' | 'month';
 export type FlowDirection = 'in' | 'out';
@@ -60,15 +60,15 @@ export function flowSeries(
   const rows = facts.days.filter((row) => row.c === currency && row.d >= from && row.d <= to);
   const buckets = bucketsOf(from, to, unit).map((bucket): FlowBucket => {
     const inside = rows.filter((row) => row.d >= bucket.from && row.d <= bucket.to);
-    const moneyIn = round2(inside.reduce((sum, row) => sum + row.in, 0));
-    const moneyOut = round2(inside.reduce((sum, row) => sum + row.out, 0));
+    const moneyIn = roundMoney(inside.reduce((sum, row) => sum + row.in, 0));
+    const moneyOut = roundMoney(inside.reduce((sum, row) => sum + row.out, 0));
     return {
       ...bucket,
       label: UNITS[unit].label(bucket.from),
       long: UNITS[unit].long(bucket.from),
       in: moneyIn,
       out: moneyOut,
-      net: round2(moneyIn - moneyOut),
+      net: roundMoney(moneyIn - moneyOut),
       known: start !== null && bucket.to >= start,
     };
   });

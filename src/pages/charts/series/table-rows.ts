@@ -1,7 +1,7 @@
 import { exactMoney, NOT_KNOWN, signed, wholeMoney } from '#pages/charts/words';
 import type { Values } from '#shared/chart-series/cash';
 import type { CategoryRow } from '#shared/chart-series/categories';
-import { shortDayText } from '#shared/days';
+import { shortDayText } from '#shared/written-days';
 import type { FlowBucket } from './flow';
 
 /** Closing balances, newest first. A long range is sampled down to about `rows` days. */

@@ -9,7 +9,7 @@ import { COLORS } from '#pages/charts/slots';
 import { dayLong, dayShort, wholeMoney } from '#pages/charts/words';
 import { el } from '#pages/kit/el';
 import { sum } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 
 const CAPTION = 'IN AND OUT · LAST 14 DAYS';
 const COLUMNS = [
@@ -43,7 +43,7 @@ function flowChart(flow: DailyFlow, days: readonly string[], currency: string, o
   const buckets = days.map((day, place): FlowBucket => {
     const [moneyIn, moneyOut] = [flow.in[place] ?? 0, flow.out[place] ?? 0];
     const words = { label: dayShort(day), long: dayLong(day) };
-    const net = round2(moneyIn - moneyOut);
+    const net = roundMoney(moneyIn - moneyOut);
     return { key: day, from: day, to: day, ...words, in: moneyIn, out: moneyOut, net, known: true };
   });
   const frame = chartCard({ key: `home:flow:${days[0]}`, sub: CAPTION, wrap: el('div') });

@@ -60,7 +60,7 @@ test('the operators are asked for exactly what is open', () => {
     openQuestions: 1,
     askedAt: new Date(2026, 6, 5, 9).toISOString(),
   });
-  const questions = 'bank not connected yet · 3 card receipts missing · 1 question waiting';
+  const questions = 'bank not read yet · 3 card receipts missing · 1 question waiting';
   expect(open.words).toEqual(['not read yet', '1 of 4', 'waits for the bank', `${questions} · asked yesterday`]);
   expect(askOperatorsText(open.closed, 'June')).toBe(
     `To close June for Aurelia: the bank is not read yet; documents 1 of 4; ${questions}.`,

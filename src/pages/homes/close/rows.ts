@@ -28,6 +28,7 @@ interface Done {
 }
 
 const ASKED = ' · asked ';
+const UNKNOWN: CloseCell = { text: 'not known yet', tone: 'muted' };
 
 export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: number): CloseRow {
   const { mcId, label, bankAt, documents, vat, openQuestions } = company;
@@ -41,7 +42,7 @@ export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: num
     mcId,
     company: label,
     bank: bankCell(readOn, done, month),
-    documents: documentsCell(documents, done),
+    documents: documentsCell(company, done),
     vat: vatCell(vat, done, month),
     questions: questionsCell(company, done, now),
     complete: done.bank && done.documents && openQuestions === 0 && isVatInOrder(vat, done, month),
@@ -50,8 +51,7 @@ export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: num
 }
 
 function arrivingRow({ mcId, label }: CloseCompanyFacts): CloseRow {
-  const unknown: CloseCell = { text: 'not known yet', tone: 'muted' };
-  const cells = { bank: { ...unknown, text: 'still arriving' }, documents: unknown, vat: unknown, questions: unknown };
+  const cells = { bank: { ...UNKNOWN, text: 'still arriving' }, documents: UNKNOWN, vat: UNKNOWN, questions: UNKNOWN };
   return { mcId, company: label, ...cells, complete: false, isArriving: true };
 }
 
@@ -61,8 +61,9 @@ function bankCell(readOn: string | null, done: Done, month: CloseMonth): CloseCe
   return { text: `only to ${shortDate(readOn)}`, tone: 'warn' };
 }
 
-function documentsCell({ done: filed, total }: CloseCompanyFacts['documents'], done: Done): CloseCell {
-  if (total === 0) return { text: 'none needed', tone: 'muted' };
+function documentsCell({ documents, bankAt }: CloseCompanyFacts, done: Done): CloseCell {
+  const { done: filed, total } = documents;
+  if (total === 0) return bankAt ? { text: 'none needed', tone: 'muted' } : UNKNOWN;
   return { text: `${filed} of ${total}`, tone: done.documents ? 'ok' : 'warn' };
 }
 
@@ -86,7 +87,7 @@ function questionsCell(
   done: Done,
   now: number,
 ): CloseCell {
-  const bank = bankAt ? 'bank needs reading again' : 'bank not connected yet';
+  const bank = bankAt ? 'bank needs reading again' : 'bank not read yet';
   const kind = documents.cards * 2 > documents.missing ? 'card receipt' : 'document';
   const text = joinPresent([
     !done.bank && bank,

@@ -8,8 +8,8 @@ import { textInput } from '#pages/kit/field';
 import { fmtMoney, ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
-import { MINUS } from '#shared/money';
 import { joinPresent } from '#shared/text';
+import { MINUS } from '#shared/written-money';
 import { firstNameOf, shortDate } from '../rules/words';
 
 export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTMLElement {

@@ -24,8 +24,8 @@ import {
 import type { Icon } from '#pages/kit/icon';
 import { whereWidget } from '#pages/vessel/where/widget';
 import { SERVICE_NAME } from '#shared/addresses';
-import { monthName } from '#shared/days';
 import { plural } from '#shared/text';
+import { monthName } from '#shared/written-days';
 import { ALL, type DashboardView, type HomeWidget } from './view';
 import { budgetBody, budgetYear } from './widgets/budget';
 import { budgetsBody, elsewhere, fleetBody, ownedList } from './widgets/group';

@@ -50,7 +50,7 @@ test('widgets that would stay empty for the person are neither usual, nor offere
   editor.receive('vessel', { widgets: [place('payroll'), place('docs')], known: knownFor('vessel') }, ['docs.read']);
   expect(idsOf(editor.layout)).toEqual(['docs']);
   expect(WIDGETS.filter(editor.offers).map(({ id }) => id)).not.toContain('payroll');
-  expect(editor.finish().known).not.toContain('payroll');
+  expect(editor.finish().body.known).not.toContain('payroll');
   expect(idsOf(usualFor('vessel', ['crew.read', 'prov.request']))).toEqual(['coming', 'auto']);
   expect(usualFor('vessel', null)).toEqual(defaultsFor('vessel'));
   expect(idsOf(usualFor('personal', null))).not.toContain('budget');

@@ -25,8 +25,8 @@ export interface LayoutEditor {
   start(): void;
   cancel(): void;
   reset(): void;
-  /** Ends the edit and answers the record to store. */
-  finish(): { widgets: Placed[]; forType: KindKey; known: string[] };
+  /** Ends the edit and answers the record to store, with the one that the edit began with. */
+  finish(): { body: { widgets: Placed[]; forType: KindKey; known: string[] }; opened: JsonRecord };
   add(id: string, place?: number): void;
   /** Moves a widget to before the one that is at `place` now. */
   move(id: string, place: number): void;
@@ -34,13 +34,16 @@ export interface LayoutEditor {
   remove(id: string): void;
   /** Takes what is stored, and what the person may do. An edit that is under way goes on. */
   receive(kind: KindKey, stored: JsonRecord | null, abilities: readonly string[] | null): void;
-  saved(widgets: readonly Placed[]): void;
+  /** Takes what was stored of an edit. */
+  saved(stored: JsonRecord): void;
 }
 
 export function layoutEditor(paint: () => void): LayoutEditor {
   let kind: KindKey = 'none';
   let abilities: readonly string[] | null = null;
   let saved: readonly Placed[] | null = null;
+  let record: JsonRecord | null = null;
+  let opened: JsonRecord = {};
   let usual: readonly Placed[] = [];
   let layout: readonly Placed[] = [];
   let isEditing = false;
@@ -56,6 +59,17 @@ export function layoutEditor(paint: () => void): LayoutEditor {
     added.clear();
   }
 
+  function take(stored: JsonRecord | null): void {
+    record = stored;
+    saved = stored && cleanLayout(stored, kind, abilities);
+    if (!isEditing) layout = saved ?? usual;
+  }
+
+  function recordOf(widgets: readonly Placed[]) {
+    const known = knownFor(kind).filter((id) => isShownTo(abilities, { id }));
+    return { widgets: widgets.map(({ id, size }) => ({ id, size })), forType: kind, known };
+  }
+
   return {
     get layout() {
       return layout;
@@ -69,6 +83,8 @@ export function layoutEditor(paint: () => void): LayoutEditor {
     start() {
       if (isEditing) return;
       isEditing = true;
+      // Whoever has arranged nothing begins with the usual widgets.
+      opened = record ?? recordOf(layout);
       paint();
     },
     cancel() {
@@ -80,8 +96,7 @@ export function layoutEditor(paint: () => void): LayoutEditor {
     finish() {
       end();
       paint();
-      const known = knownFor(kind).filter((id) => isShownTo(abilities, { id }));
-      return { widgets: layout.map(({ id, size }) => ({ id, size })), forType: kind, known };
+      return { body: recordOf(layout), opened };
     },
     add(id, place = layout.length) {
       const widget = widgetOf(id);
@@ -99,11 +114,8 @@ export function layoutEditor(paint: () => void): LayoutEditor {
       kind = nextKind;
       abilities = nextAbilities;
       usual = usualFor(kind, abilities);
-      saved = stored && cleanLayout(stored, kind, abilities);
-      if (!isEditing) layout = saved ?? usual;
+      take(stored);
     },
-    saved(widgets) {
-      saved = widgets;
-    },
+    saved: take,
   };
 }

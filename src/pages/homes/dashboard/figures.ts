@@ -3,8 +3,9 @@ import { shortMoney } from '#pages/charts/words';
 import { fmtMoney } from '#pages/kit/format';
 import type { Balances } from '#shared/balances';
 import { now } from '#shared/clock';
-import { dayAndMonth, dayParts, localDay, shortDayText } from '#shared/days';
+import { dayParts, localDay } from '#shared/days';
 import { compareText } from '#shared/text';
+import { dayAndMonth, shortDayText } from '#shared/written-days';
 
 const FITS = 14;
 

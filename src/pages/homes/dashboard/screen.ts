@@ -96,10 +96,11 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   }
 
   async function done(): Promise<void> {
-    const body = editor.finish();
+    const { body, opened } = editor.finish();
     try {
-      await bridge.recordsSave(mcId, LAYOUT, { body });
-      editor.saved(body.widgets);
+      const stored = await bridge.recordsSave(mcId, LAYOUT, { body, opened });
+      editor.saved(stored.body);
+      paint();
     } catch (error) {
       toastError(error, 'Could not save the layout');
     }

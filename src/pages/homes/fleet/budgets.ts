@@ -4,7 +4,7 @@ import { type Child, el } from '#pages/kit/el';
 import { capitalize } from '#shared/text';
 import { card, cardHead } from '../blocks/pieces';
 import { homeButton } from '../frame/header';
-import { percentOver } from '../rules/budget';
+import { isEarly, percentOver } from '../rules/budget';
 import { categoryWords } from '../rules/words';
 import { type BudgetBar, budgetBars } from '../signals/glance';
 import type { FleetCompany } from './company';
@@ -43,9 +43,10 @@ function legend(): HTMLElement {
   );
 }
 
-function verdictOf({ actual, expected, over, isUnread }: BudgetBar): Child {
+function verdictOf({ actual, expected, annual, over, isUnread }: BudgetBar): Child {
   if (over !== null) return el('span', { class: 'rh-warn' }, `+${over}% over plan`);
   if (isUnread) return 'no bank connected yet';
+  if (isEarly(expected, annual)) return 'too early to tell';
   const difference = Math.abs(percentOver(actual, expected));
   return difference <= ON_PLAN ? 'on plan' : `${difference}% under plan`;
 }

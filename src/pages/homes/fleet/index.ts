@@ -4,7 +4,7 @@ import { Building2 } from 'lucide';
 import type { FleetCompanyFacts } from '#core/homes/records';
 import { getStatus } from '#pages/account/identity';
 import { mainEmail, signedInPerson } from '#pages/account/identity/words';
-import { allAccess, lazyCompanies } from '#pages/companies/access';
+import { accessFor, allAccess, effectiveAbilities, lazyCompanies } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
@@ -13,6 +13,7 @@ import { emptyState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
+import { assignableRoles } from '#pages/people/roles';
 import { OPEN_ACCOUNT_URL } from '#shared/addresses';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { cashCard } from '../blocks/cash-card';
@@ -20,7 +21,7 @@ import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
 import { arrivalsNotice, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
-import { type HomeReading, readHome } from '../frame/reading';
+import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
@@ -86,7 +87,7 @@ function withoutCompany(person: string | null, at: number): HTMLElement {
 }
 
 function fleetPage(fleet: Fleet): HTMLElement {
-  const { at, context, person, since, companies, rows, money, setup } = fleet;
+  const { at, context, person, since, companies, rows, money, setup, redraw } = fleet;
   const { signal } = context;
   const mcIds = companies.map(({ mcId }) => mcId);
   const figures = el(
@@ -96,6 +97,10 @@ function fleetPage(fleet: Fleet): HTMLElement {
     cashFleetSlot(mcIds, signal),
   );
   void toPayFleetCard(mcIds, signal).then((card) => card && figures.append(card));
+  const putAway = () => {
+    putSetupAway();
+    return redraw();
+  };
   const ownUid = signedInPerson(getStatus())?.uid.toLowerCase() ?? null;
   return el(
     'div',
@@ -109,7 +114,7 @@ function fleetPage(fleet: Fleet): HTMLElement {
       { class: 'fh-top' },
       moneyCard(fleet),
       figures,
-      setup.isOn ? setupWaitingCard(setup.rows) : waitingCard(companies, at),
+      setup.isOn ? setupWaitingCard(setup.rows, companies.some(mayInviteOwner)) : waitingCard(companies, at),
     ),
     el(
       'div',
@@ -120,10 +125,16 @@ function fleetPage(fleet: Fleet): HTMLElement {
       budgetsCard(companies, () => openFirst(fleet, 'budget')),
       whereCard(companies, at),
     ),
+    setup.isLeft && setupNeedsCard(setup.rows, { companies, person }, putAway),
     glanceCard(companies, at),
     calendar(fleet),
     overviewLink(context.showOverview),
   );
+}
+
+function mayInviteOwner({ mcId }: FleetCompanyFacts): boolean {
+  const access = accessFor(mcId);
+  return access !== null && assignableRoles(effectiveAbilities(access)).includes('owner');
 }
 
 function openFirst({ companies: [first] }: Fleet, module: string): void {

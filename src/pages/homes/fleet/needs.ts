@@ -18,7 +18,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
 import { COMPANY_THREAD } from '#shared/company/thread';
 import { joinPresent, plural, pluralWord } from '#shared/text';
-import { card, cardHead, mark, opening } from '../blocks/pieces';
+import { actLink, card, cardHead, mark, opening } from '../blocks/pieces';
 import { goSetup } from '../company-cards/set-up';
 import { isArriving } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
@@ -227,15 +227,17 @@ const STEP_WHO: Record<SetupRow['who'], { label: string; role: string }> = {
 export function setupNeedsCard(
   steps: readonly SetupRow[],
   { companies, person }: Pick<NeedsOptions, 'companies' | 'person'>,
+  onPutAway?: () => unknown,
 ): HTMLElement {
   const title = 'Getting the fleet set up';
+  const putAway = onPutAway && actLink('Put away', onPutAway);
   const lines = steps
     .toSorted((one, other) => Number(other.done) - Number(one.done))
     .map((step) => setupLine(step, companies, person));
   return card(
     'fh-needs',
     title,
-    cardHead(title, 'who does each step'),
+    cardHead(title, ['who does each step', putAway && ' · ', putAway]),
     el('ul', { class: 'fh-rows' }, lines),
     el(
       'p',

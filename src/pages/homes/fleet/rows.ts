@@ -2,9 +2,10 @@
 import type { BudgetLineUse, CrewReceipt, FleetCompanyFacts, PayrollGlance, RenewalDue } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { sumBy } from '#shared/collections';
-import { dayParts, daysBetween, localDay, monthName } from '#shared/days';
+import { dayParts, daysBetween, localDay } from '#shared/days';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { monthName } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, ordinalDay } from '../rules/due';
 import { byLargest, categoryWords, dayOf, longDay, shortDate, shortWhen } from '../rules/words';
@@ -139,7 +140,8 @@ function payrollNeeds(payroll: PayrollGlance | null, now: number): Need[] {
   const due = dueDate(payroll);
   const days = daysUntil(due, now);
   if (days !== null && days > PAYROLL_DAYS) return [];
-  const when = due ? `payroll is due on the ${ordinalDay(dayParts(due).date)}` : 'payroll · no pay day set';
+  const verb = days !== null && days < 0 ? 'was' : 'is';
+  const when = due ? `payroll ${verb} due on the ${ordinalDay(dayParts(due).date)}` : 'payroll · no pay day set';
   const sub = `${payroll.crew} crew · ${RUN_WORD[payroll.run]}`;
   return [{ kind: 'payroll', title: `${monthName(payroll.period)} ${when}`, sub, whoRole: 'payroll' }];
 }

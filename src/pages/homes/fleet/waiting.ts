@@ -43,7 +43,8 @@ export function waitingCard(companies: readonly FleetCompany[], now: number): HT
   return card('fh-waiting', TITLE, cardHead(TITLE, meta), el('ul', {}, lines));
 }
 
-export function setupWaitingCard(steps: readonly SetupRow[]): HTMLElement {
+/** `canInviteOwner`: whether the person may, in any of the companies. */
+export function setupWaitingCard(steps: readonly SetupRow[], canInviteOwner: boolean): HTMLElement {
   const ring = doneRing(steps, { size: 132, band: 12, open: 'ghost', word: 'SET UP', spoken: 'setup steps done' });
   return card(
     'fh-waiting',
@@ -56,7 +57,13 @@ export function setupWaitingCard(steps: readonly SetupRow[]): HTMLElement {
       'Each step fills a part of this page — the figures, the glance, the budgets, the map and the calendar.',
     ),
     quietLine(
-      'Once an owner is invited, every payment an operator asks about waits here — who asked, why, and since when.',
+      joinPresent(
+        [
+          'Once an owner is invited, every payment an operator asks about waits here — who asked, why, and since when.',
+          !canInviteOwner && 'An owner is invited by another owner, or by Tolvik.',
+        ],
+        ' ',
+      ),
     ),
   );
 }

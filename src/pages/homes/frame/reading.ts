@@ -1,5 +1,6 @@
 /** What the homes of a fleet and of a day read alike about their companies. */
 import type { FleetCompanyFacts, HomeOptions, TodayCompanyFacts, VatGlance } from '#core/homes/records';
+import { readStored, writeStored } from '#pages/kit/storage';
 import { now } from '#shared/clock';
 import type { HomeContext } from '../registry';
 import { type HomeMoney, homeMoney } from '../rules/money';
@@ -18,8 +19,27 @@ export interface HomeReading<Company> {
   since: string | null;
   companies: InScope<Company>[];
   money: HomeMoney;
-  /** Open while every company is new. */
-  setup: { rows: SetupRow[]; isOn: boolean };
+  setup: HomeSetup;
+}
+
+export interface HomeSetup {
+  rows: SetupRow[];
+  /** While every company is new, the steps take the place of what the home would tell. */
+  isOn: boolean;
+  /** The home tells of the companies by now, and the steps that are left stand beside it. */
+  isLeft: boolean;
+}
+
+/** Holds `begun` once the steps were shown, and `away` once the person has put them away. */
+const SETUP_KEY = 'home.setup.v1';
+
+export function putSetupAway(): void {
+  writeStored(SETUP_KEY, 'away');
+}
+
+function setupOf(rows: SetupRow[], isOn: boolean): HomeSetup {
+  if (isOn) writeStored(SETUP_KEY, 'begun');
+  return { rows, isOn, isLeft: !isOn && rows.some(({ done }) => !done) && readStored(SETUP_KEY) === 'begun' };
 }
 
 /** Null when the facts could not be read. */
@@ -40,6 +60,6 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
     since,
     companies,
     money: homeMoney(companies),
-    setup: { rows: setupRows(ready), isOn: !companies.some(isArriving) && settingUp(extras, at) },
+    setup: setupOf(setupRows(ready), !companies.some(isArriving) && settingUp(extras, at)),
   };
 }

@@ -14,9 +14,10 @@ import { noteBox } from '#pages/payments/approval-cards';
 import { isOpenApproval } from '#pages/payments/approval-cards/words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { getOrCreate } from '#shared/collections';
-import { DAY_MS, isoWeekday, localDay, localTime, SHORT_WEEKDAY_NAMES } from '#shared/days';
+import { DAY_MS, localDay, localTime } from '#shared/days';
 import { isoUtc } from '#shared/stamps';
 import { capitalize, compareText, joinPresent } from '#shared/text';
+import { shortWeekdayName } from '#shared/written-days';
 import { card, chip } from '../blocks/pieces';
 import { isArriving } from '../frame/arrivals';
 import { shortDate } from '../rules/words';
@@ -201,5 +202,5 @@ function clockOrDay(at: string | null, now: number): string | null {
   const day = localDay(time);
   if (day === localDay(now)) return localTime(time);
   if (now - time >= 6 * DAY_MS) return shortDate(day);
-  return `${SHORT_WEEKDAY_NAMES[isoWeekday(day) - 1]} ${localTime(time)}`;
+  return `${shortWeekdayName(day)} ${localTime(time)}`;
 }

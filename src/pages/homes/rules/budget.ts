@@ -5,6 +5,9 @@ import { isKeyOf } from '#shared/values';
 /** A line of a budget by category counts from this many percent over what was expected by now. */
 export const OVER_PCT = 5;
 
+/** In percent of the year's budget. */
+const EARLY_PCT = 5;
+
 /** The states in which a line of a budget by lines is over, in words. */
 export const V2_OVER = { over: 'over', over_once_paid: 'over once paid', will_be_over: 'will be over' } as const;
 
@@ -23,6 +26,11 @@ export function budgetOver(line: BudgetLineUse): number | null {
 /** In whole percent, negative when `amount` is the smaller. */
 export function percentOver(amount: number, base: number): number {
   return base > 0 ? Math.round(((amount - base) * 100) / base) : 0;
+}
+
+/** Whether so little is planned by now that what is not spent yet tells nothing. */
+export function isEarly(expected: number, annual: number): boolean {
+  return expected * 100 < annual * EARLY_PCT;
 }
 
 /** Whether a category takes "are". */

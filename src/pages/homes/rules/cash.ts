@@ -4,7 +4,7 @@ import { wholeMoney } from '#pages/charts/words';
 import { type Balances, sumBalances } from '#shared/balances';
 import type { Values } from '#shared/chart-series/cash';
 import { sumBy, unique } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 
@@ -85,7 +85,7 @@ export function mergeSeries(list: readonly (HomeSeries | null | undefined)[], wi
   }
   for (const currency of unique(kept.flatMap(({ series }) => Object.keys(series.flow)))) {
     const daily = (direction: 'in' | 'out') =>
-      flowDays.map((_, day) => round2(sumBy(kept, ({ series }) => series.flow[currency]?.[direction][day] ?? 0)));
+      flowDays.map((_, day) => roundMoney(sumBy(kept, ({ series }) => series.flow[currency]?.[direction][day] ?? 0)));
     merged.flow[currency] = { in: daily('in'), out: daily('out') };
   }
   const starts = kept.flatMap(({ series }) => series.historyFrom ?? []);
@@ -96,7 +96,7 @@ export function mergeSeries(list: readonly (HomeSeries | null | undefined)[], wi
 /** Null when a part of the sum is not known. */
 function sumOfKnown(values: readonly (number | null | undefined)[]): number | null {
   const known = values.filter(isPresent);
-  return known.length === values.length ? round2(sumBy(known, (value) => value)) : null;
+  return known.length === values.length ? roundMoney(sumBy(known, (value) => value)) : null;
 }
 
 /** Every seventh value back from the last, at most twelve, the oldest first. */

@@ -1,16 +1,8 @@
 /** The words that every home speaks with. */
 import { sumBy } from '#shared/collections';
-import {
-  dayAndMonth,
-  dayParts,
-  daysBetween,
-  isoWeekday,
-  localDay,
-  localTime,
-  monthName,
-  WEEKDAY_NAMES,
-} from '#shared/days';
+import { dayParts, daysBetween, localDay, localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
+import { dayAndMonth, monthName, weekdayName } from '#shared/written-days';
 
 type Stamp = string | null | undefined;
 
@@ -45,7 +37,7 @@ export function longDay(now: number): string {
 }
 
 export function weekdayOf(day: string): string {
-  return WEEKDAY_NAMES[isoWeekday(day) - 1] ?? '';
+  return weekdayName(day);
 }
 
 /** "today", "yesterday", "on Monday" within the week, else "on 5 Mar". */

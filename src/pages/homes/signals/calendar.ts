@@ -2,8 +2,8 @@
 import type { HomeExtra, PayrollGlance, RenewalDue, VatGlance } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { uniqueBy } from '#shared/collections';
-import { monthName } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
+import { monthName } from '#shared/written-days';
 import { TIMELINE_DAYS, type TimelineEvent } from '../blocks/timeline';
 import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { shortDate } from '../rules/words';

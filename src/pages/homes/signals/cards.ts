@@ -57,7 +57,10 @@ export function cardChip(signals: CardSignals): Chip | null {
   const { toPay, toAsk, askKind, toCheck, toMatch, lateDays = 0, bankStale } = signals;
   if (toPay) {
     const late = lateDays > 0 && `${plural(lateDays, 'day')} late`;
-    return { text: joinPresent([`${toPay} to pay`, late]), tone: late ? 'warn' : 'rose' };
+    return {
+      text: joinPresent([`${toPay} to pay`, toAsk ? `${toAsk} to ask` : null, late]),
+      tone: late ? 'warn' : 'rose',
+    };
   }
   if (toAsk) return { text: `New ${askKind === 'amount' ? 'amount' : 'supplier'} · ask the owner`, tone: 'rose' };
   if (toCheck) return { text: `${toCheck} to check`, tone: 'warn' };

@@ -3,9 +3,10 @@ import type { TodayCompanyFacts, VatGlance } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import type { Balances } from '#shared/balances';
 import { minBy, sumBy } from '#shared/collections';
-import { localDay, monthName } from '#shared/days';
+import { localDay } from '#shared/days';
 import { capitalize, plural, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { monthName } from '#shared/written-days';
 import { daysLate, daysUntil, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { byLargest, isToday, shortDate } from '../rules/words';
 

@@ -2,10 +2,10 @@
 import type { BudgetLineUse, FleetCompanyFacts, HomeExtra, PayrollGlance, VatGlance } from '#core/homes/records';
 import { countBy, maxBy, sumBy } from '#shared/collections';
 import { daysBetween, localDay } from '#shared/days';
-import { MINUS } from '#shared/money';
 import { capitalize } from '#shared/text';
+import { MINUS } from '#shared/written-money';
 import type { MatrixCell } from '../blocks/matrix';
-import { budgetOver, percentOver } from '../rules/budget';
+import { budgetOver, isEarly, percentOver } from '../rules/budget';
 import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { categoryWords, clockOf, dayOf, shortDate } from '../rules/words';
 import { hasBank, quarterWord } from './day';
@@ -130,10 +130,11 @@ function budgetCell(budgets: readonly BudgetLineUse[], isBanked: boolean): Matri
     return { tone: 'warn', word: `${capitalize(categoryWords(worst.category))} +${over}%`, sub: 'over plan' };
   }
   if (!isBanked) return { tone: 'ghost', word: 'Set', sub: 'no bank connected yet' };
-  const difference = percentOver(
-    sumBy(budgets, ({ actualCents }) => actualCents),
-    sumBy(budgets, ({ expectedCents }) => expectedCents),
-  );
+  const expected = sumBy(budgets, ({ expectedCents }) => expectedCents);
+  const annual = sumBy(budgets, ({ annualCents }) => annualCents);
+  if (isEarly(expected, annual)) return { tone: 'ok', word: 'Set', sub: 'too early to tell' };
+  const spent = sumBy(budgets, ({ actualCents }) => actualCents);
+  const difference = percentOver(spent, expected);
   const sign = difference > 0 ? '+' : difference < 0 ? MINUS : '';
   const word = difference < -SPENT_EVENLY ? 'Under plan' : 'On plan';
   return { tone: 'ok', word, sub: `${sign}${Math.abs(difference)}%` };
@@ -164,9 +165,19 @@ function barOf(category: string, lines: readonly (BudgetLineUse & { isBanked: bo
     actual,
     expected,
     annual: sumBy(lines, ({ annualCents }) => annualCents) / 100,
-    over: overPlan(actual, expected),
+    over: overPlan(actual, expected) ?? overAtYearEnd(lines),
     isUnread: !lines.some(({ isBanked }) => isBanked),
   };
+}
+
+/** Budgets by lines are also over for what the year will come to, as each line's own state says. */
+function overAtYearEnd(lines: readonly BudgetLineUse[]): number | null {
+  if (lines.every((line) => !line.state || budgetOver(line) === null)) return null;
+  const over = percentOver(
+    sumBy(lines, ({ actualCents, projectedCents = 0 }) => Math.max(actualCents, projectedCents)),
+    sumBy(lines, ({ annualCents }) => annualCents),
+  );
+  return over > 0 || lines.length === 1 ? Math.max(1, over) : null;
 }
 
 /** A sum over several budgets is over plan from more than 5% on; null when it is not. */

@@ -43,7 +43,7 @@ function company(fields: Partial<GlanceCompany> = {}): GlanceCompany {
 }
 
 test.each([
-  [{ toPay: 2, lateDays: 1, toAsk: 1 }, 'pay', '2 to pay · 1 day late', 'warn'],
+  [{ toPay: 2, lateDays: 1, toAsk: 1 }, 'pay', '2 to pay · 1 to ask · 1 day late', 'warn'],
   [{ toAsk: 1, askKind: 'payee', toCheck: 3 }, 'ask', 'New supplier · ask the owner', 'rose'],
   [{ toAsk: 1, askKind: 'amount' }, 'ask', 'New amount · ask the owner', 'rose'],
   [{ toCheck: 3, toMatch: 1 }, 'check', '3 to check', 'warn'],
@@ -191,7 +191,7 @@ test('a working company has a word in every column', () => {
       vat: vat({ toCheck: 2 }),
       payroll: payroll(22, 'draft'),
       budgets: [
-        budget({ actualCents: 100, expectedCents: 106 }),
+        budget({ actualCents: 1000, expectedCents: 1060 }),
         budget({ category: 'FX', actualCents: 0, expectedCents: 0 }),
       ],
     }),
@@ -220,6 +220,20 @@ test('the budget bars keep to the currency of most lines', () => {
     ['Fuel', 160, 33],
   ]);
   expect(budgetBars([])).toEqual([]);
+});
+
+test('a budget bar is over plan where its line is', () => {
+  const crew = budget({ state: 'over', actualCents: 10_490, expectedCents: 10_000, annualCents: 10_000 });
+  const spare = budget({ state: 'on_track', actualCents: 1_000, expectedCents: 1_000, annualCents: 10_000 });
+  const overOf = (...budgets: BudgetLineUse[]) => budgetBars([company({ budgets })])[0]?.over;
+  expect(overOf(crew)).toBe(5);
+  expect(overOf(spare)).toBeNull();
+  expect(overOf(crew, spare)).toBeNull();
+});
+
+test('in the first days of a year nothing is under plan', () => {
+  const early = budget({ actualCents: 0, expectedCents: 59 });
+  expect(cells({ budgets: [early], bankAt: atNoon(0) })[5]).toBe('ok: Set, too early to tell');
 });
 
 test('without a bank nobody knows whether a budget is under plan', () => {

@@ -1,5 +1,5 @@
 /** What is left before evening; for a new company, what is left to set up. */
-import { el } from '#pages/kit/el';
+import { type Content, el } from '#pages/kit/el';
 import { joinPresent } from '#shared/text';
 import { doneRing } from '../blocks/done-ring';
 import { actLink, card, cardHead, mark } from '../blocks/pieces';
@@ -26,7 +26,7 @@ export function dayCard(items: readonly DayItem[], goTo: (key: DayItem['key']) =
   return ringCard('Your day', 'what is left before evening', ring, list, 'open');
 }
 
-export function setupCard(steps: readonly SetupRow[], isSeveral: boolean): HTMLElement {
+export function setupCard(steps: readonly SetupRow[], isSeveral: boolean, onPutAway?: () => unknown): HTMLElement {
   const ring = doneRing(steps, { ...RING, open: 'ghost', word: 'DONE', spoken: 'setup steps done' });
   const list = steps.map(({ key, done, title, doneTitle, detail, action, open }): ListItem => {
     const [first] = open;
@@ -39,12 +39,14 @@ export function setupCard(steps: readonly SetupRow[], isSeveral: boolean): HTMLE
       action: first && { label: action, run: () => goSetup(key, first.mcId) },
     };
   });
-  return ringCard('Getting set up', 'each step fills a part of this page', ring, list, 'ghost');
+  const putAway = onPutAway && actLink('Put away', onPutAway);
+  const meta = ['each step fills a part of this page', putAway && ' · ', putAway];
+  return ringCard('Getting set up', meta, ring, list, 'ghost');
 }
 
 function ringCard(
   title: string,
-  meta: string,
+  meta: Content,
   ring: HTMLElement,
   items: readonly ListItem[],
   open: 'open' | 'ghost',

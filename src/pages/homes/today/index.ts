@@ -22,7 +22,7 @@ import { roleWord } from '../choice';
 import { billsToPay } from '../fleet/figures';
 import { arrivalsNotice, followArrivals } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
-import { type HomeReading, readHome } from '../frame/reading';
+import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
@@ -87,9 +87,14 @@ async function approvedToSend(company: TodayCompany): Promise<ApprovedPayment[]>
 }
 
 function todayPage(today: Today): HTMLElement {
-  const { at, context, companies, rows, money, since, chosen } = today;
+  const { at, context, companies, rows, money, setup, since, chosen, redraw } = today;
   const runRow = (row: PayRow | undefined) => row && openPayment(today, row.sheetMc, row.sheet);
   const onAdd = () => openDocuments(chosen, 'library');
+  const steps = (onPutAway?: () => unknown) => setupCard(setup.rows, companies.length > 1, onPutAway);
+  const putAway = () => {
+    putSetupAway();
+    return redraw();
+  };
   return el(
     'div',
     { class: 'rh-page' },
@@ -101,9 +106,10 @@ function todayPage(today: Today): HTMLElement {
       'div',
       { class: 'th-top' },
       moneyCard(today),
-      today.setup.isOn ? setupCard(today.setup.rows, companies.length > 1) : yourDay(today, runRow),
+      setup.isOn ? steps() : yourDay(today, runRow),
       payCard(rows, { companies, money, runRow, onAdd, bills: today.bills }),
     ),
+    setup.isLeft && steps(putAway),
     companiesSection({
       companies,
       rows,

@@ -59,7 +59,7 @@ export function payRows(
 }
 
 function invoiceRow(
-  { mcId, label }: TodayCompany,
+  { mcId, label, hasNoDecider }: TodayCompany,
   invoice: TodayCompany['toPay'][number],
   isSeveral: boolean,
   now: number,
@@ -74,7 +74,7 @@ function invoiceRow(
     amount,
     currency,
     dueDate,
-    askKind: firstTime,
+    askKind: hasNoDecider ? null : firstTime,
     sheet: { invoiceId },
     sheetMc: mcId,
   };
@@ -83,7 +83,13 @@ function invoiceRow(
     return { ...row, sub, note: due.text, noteTone: due.tone || 'none', action: 'pay' };
   }
   const note = firstTime === 'payee' ? 'First payment to this supplier' : 'First time this amount';
-  return { ...row, sub: joinPresent([company, dueWords(number, dueDate, now)]), note, noteTone: 'rose', action: 'ask' };
+  return {
+    ...row,
+    sub: joinPresent([company, dueWords(number, dueDate, now)]),
+    note,
+    noteTone: 'rose',
+    action: hasNoDecider ? 'pay' : 'ask',
+  };
 }
 
 function sendRow({ item, pay, company }: ApprovedPayment, isSeveral: boolean): PayRow {

@@ -55,6 +55,8 @@ test('what is due comes first, then what is to be sent, then what to ask about',
     ['Audit', 'send', 'Audit', 'Helena approved it · 16 Jun'],
     ['New', 'ask', 'N-1 · 16 days overdue', 'First payment to this supplier'],
   ]);
+  const alone = payRows([company(7, 'Aurelia', { toPay, hasNoDecider: true })], [], NOW);
+  expect(alone[0]).toMatchObject({ name: 'New', action: 'pay', note: 'First payment to this supplier' });
   expect(rows[2]).toMatchObject({ sheetMc: 8, sheet: { resumeKey: 'key', locked: true } });
 
   const decisions = [{ decision: 'approved', by: 'Callum Reid', via: 'recorded' }];

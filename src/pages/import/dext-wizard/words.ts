@@ -4,8 +4,8 @@ import type { DextScan, DextScanRow } from '#core/import/dext/scan';
 import type { DextPreview } from '#core/import/dext/wizard';
 import { fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
-import { formatNumber } from '#shared/money';
 import { joinPresent, plural } from '#shared/text';
+import { formatNumber } from '#shared/written-money';
 
 type Status = DextScanRow['status'];
 

@@ -8,8 +8,8 @@ import { row, spacer } from '#pages/kit/layout';
 import { progressBar } from '#pages/kit/progress';
 import { toast } from '#pages/kit/toast';
 import type { FolderAnswer } from '#shared/import/sessions';
-import { formatCount } from '#shared/money';
 import { joinPresent } from '#shared/text';
+import { formatCount } from '#shared/written-money';
 import type { ImportPage } from './context';
 import { intro } from './intro';
 

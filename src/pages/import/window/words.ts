@@ -2,7 +2,7 @@
 import { fmtMoney } from '#pages/kit/format';
 import type { ImportLine } from '#shared/import/lines';
 import type { ImportProgress } from '#shared/import/sessions';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 
 const TYPE_WORDS = {
   invoice: 'invoice',

@@ -3,8 +3,6 @@ import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
 import { utcDay } from '#shared/days';
-import { INVOICE_FORMS } from '#shared/invoicing/records';
-import { oneOf } from '#shared/values';
 import type { Frame } from './screen';
 import type { ViewOf } from './state';
 
@@ -68,7 +66,7 @@ export function reader(frame: Frame) {
   }
 
   async function readForm({ form }: ViewOf<'new'>, isWanted: () => boolean): Promise<string | null> {
-    const answer = await answerOf(bridge.invNewData(mcId, oneOf(form.type, INVOICE_FORMS) ?? 'manual'));
+    const answer = await answerOf(bridge.invNewData(mcId, form.type));
     if (!answer.ok) return answer.error;
     const { data, facts } = answer;
     if (!isWanted()) return null;

@@ -1,14 +1,15 @@
 /** What asks the service for something. A refusal stays in the screen that asked, with all that was typed. */
+
 import { bridge } from '#pages/kit/bridge';
 import { toast } from '#pages/kit/toast';
 import { nowIso } from '#shared/clock';
-import type { SalesInvoice } from '#shared/invoicing/records';
+import type { InvoiceForm, SalesInvoice } from '#shared/invoicing/records';
+import { EXEMPT_148A } from '#shared/invoicing/records';
 import { minorOfTyped } from '#shared/invoicing/typed-amount';
 import { joinPresent } from '#shared/text';
 import type { InvoiceSheet } from '../detail/sheets';
 import { createBodyOf } from '../new/form';
 import { invTopup } from '../new/top-up';
-import { EXEMPT_148A } from '../orders/from-order';
 import { iw } from '../words/fill';
 import { stateWord } from '../words/invoice';
 import { answerOf } from './reading';
@@ -26,7 +27,8 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
   const asked = createBodyOf(view.form, newData.data);
   if (!asked.ok) return toast(asked.error, { tone: 'error' });
   const by = facts?.me ? ` by ${facts.me}` : '';
-  const how = { bills: `from bills${by}`, owner_charter: '· owner charter' }[type] ?? `by hand${by}`;
+  const ways: Partial<Record<InvoiceForm, string>> = { bills: `from bills${by}`, owner_charter: '· owner charter' };
+  const how = ways[type] ?? `by hand${by}`;
   // The same for every try of this form, so that a second try makes no second draft.
   const answer = await answerOf(
     bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`),

@@ -1,4 +1,5 @@
 /** What the invoices' frame holds between two drawings: where the person is, and what was read last. */
+
 import type { Screen } from '#pages/kit/screens/nodes';
 import { nowIso } from '#shared/clock';
 import { utcDay } from '#shared/days';
@@ -10,6 +11,8 @@ import type {
   InvoiceTopupData,
   SalesInvoice,
 } from '#shared/invoicing/records';
+import { INVOICE_FORMS, type InvoiceForm } from '#shared/invoicing/records';
+import { oneOf } from '#shared/values';
 import { ctxOf, type InvoiceContext, type InvoicesAct } from '../context';
 import { detailScreen } from '../detail/screen';
 import type { InvoiceSheet } from '../detail/sheets';
@@ -39,7 +42,7 @@ export interface InvoicesState {
   /** Of whatever was read last. */
   facts: InvoiceFacts | null;
   detail: { invoice: SalesInvoice; readAt: string | null; offline: boolean } | null;
-  newData: { type: string; data: InvoiceFormData } | null;
+  newData: { type: InvoiceForm; data: InvoiceFormData } | null;
   topup: InvoiceTopupData | null;
 }
 
@@ -47,7 +50,7 @@ export function listView(): View {
   return { v: 'list', filter: 'all', selected: null };
 }
 
-export function newView(type: string, today: string, kinds = new Map<string, View>()): View {
+export function newView(type: InvoiceForm, today: string, kinds = new Map<string, View>()): View {
   const view: View = { v: 'new', form: emptyForm(type, today), formId: crypto.randomUUID(), kinds };
   kinds.set(type, view);
   return view;
@@ -55,12 +58,12 @@ export function newView(type: string, today: string, kinds = new Map<string, Vie
 
 /** The view that a route asks for. */
 export function firstView(params: Readonly<Partial<Record<string, string>>>): View {
-  const { invoice = '', view, order, topup, type = 'manual' } = params;
+  const { invoice = '', view, order, topup, type } = params;
   if (/^\d+$/.test(invoice)) return { v: 'detail', id: Number(invoice), sheet: null };
   if (view === 'orders') return { v: 'orders' };
   if (order) return { v: 'from-order', order, draft: null, error: null };
   if (topup) return { v: 'topup', period: topup, error: null };
-  return view === 'new' ? newView(type, utcDay()) : listView();
+  return view === 'new' ? newView(oneOf(type, INVOICE_FORMS) ?? 'manual', utcDay()) : listView();
 }
 
 export function startOf(view: View): InvoicesState {

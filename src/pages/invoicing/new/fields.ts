@@ -1,8 +1,9 @@
 /** The fields that the forms of a new invoice share. */
 import { acts, btn, type FieldInput, p } from '#pages/kit/screens/nodes';
 import { uniqueBy } from '#shared/collections';
-import { dayAndMonth, dayParts } from '#shared/days';
+import { dayParts } from '#shared/days';
 import type { InvoiceFormData } from '#shared/invoicing/records';
+import { dayAndMonth } from '#shared/written-days';
 import {
   canIssue,
   type InvoiceContext,

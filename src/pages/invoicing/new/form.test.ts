@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { InvoiceFormData } from '#shared/invoicing/records';
+import type { InvoiceForm, InvoiceFormData } from '#shared/invoicing/records';
 import { invoicing, textsIn } from '#testing/fixtures/invoice-screens';
 import { schemeWords, spanDays, taxOptions } from './fields';
 import { createBodyOf, emptyForm, emptyLine, formOff, type InvoiceFormState } from './form';
@@ -26,7 +26,7 @@ const DATA: InvoiceFormData = {
 };
 const extras = { ...emptyLine(), name: ' Extras ', price: '40,00', tax: '2' };
 
-function filled(type: string, more: Partial<InvoiceFormState>): InvoiceFormState {
+function filled(type: InvoiceForm, more: Partial<InvoiceFormState>): InvoiceFormState {
   return { ...emptyForm(type, '2026-10-20'), client: '4', ...more };
 }
 
@@ -52,7 +52,7 @@ test('lines by hand are priced by the unit or as a whole, and taxed or exempt', 
   });
 });
 
-test.each<[string, Partial<InvoiceFormState>, string | null]>([
+test.each<[InvoiceForm, Partial<InvoiceFormState>, string | null]>([
   ['manual', {}, 'Add a line first'],
   ['manual', { lines: [extras, emptyLine()] }, 'Finish each line or remove it'],
   ['manual', { lines: [extras, { ...extras, tax: '0' }] }, 'Finish each line or remove it'],

@@ -2,7 +2,7 @@
 
 import { unique } from '#shared/collections';
 import { addDays, isDay } from '#shared/days';
-import type { BillToInvoice, InvoiceFormData } from '#shared/invoicing/records';
+import type { BillToInvoice, InvoiceForm, InvoiceFormData } from '#shared/invoicing/records';
 import { minorOfTyped } from '#shared/invoicing/typed-amount';
 
 /** As typed. `tax` is a tax's id, "0" for 0%, or empty while none is chosen. */
@@ -17,7 +17,7 @@ export interface FormLine {
 
 export interface InvoiceFormState {
   /** "order" and "apa_topup" have screens of their own. */
-  type: string;
+  type: InvoiceForm;
   /** A client's id, "uid" for a pasted Tolvik UID, or empty. */
   client: string;
   uid: string;
@@ -42,7 +42,7 @@ export function emptyLine(): FormLine {
   return { name: '', qty: '1', price: '', tax: '', note: '' };
 }
 
-export function emptyForm(type: string, today: string): InvoiceFormState {
+export function emptyForm(type: InvoiceForm, today: string): InvoiceFormState {
   return {
     type,
     client: '',

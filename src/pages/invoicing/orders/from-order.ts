@@ -1,10 +1,11 @@
 /** An order that a yacht has sent, and the invoice that it makes. */
+
 import { acts, btn, card, chip, kv, link, money, p, type Screen } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
 import { addDays } from '#shared/days';
-import { INVOICE_DOCUMENT_WORDS } from '#shared/invoicing/document-words';
 import { orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
+import { EXEMPT_148A } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
 import {
   asOf,
@@ -21,8 +22,6 @@ import { fact, linkedChip } from '../marks';
 import { dateLong, dayLong, iw, m2 } from '../words/fill';
 import { linesTable } from './lines';
 import { orderLong } from './list';
-
-export const EXEMPT_148A = INVOICE_DOCUMENT_WORDS.en.exempt_148a;
 
 const TERMS_DAYS = 30;
 const COUNTS = [

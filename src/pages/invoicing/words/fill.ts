@@ -1,14 +1,14 @@
 /** Sentences from the invoices' wording table, and the money, days and times that the invoice screens share. */
 import { dayOf, money2, type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { fill0250, format0250 } from '#shared/budget/words/screen-formats';
-import { type Facts, lookupIn } from '#shared/budget/words/templates';
+import { type Facts, lookupIn, type WordPath } from '#shared/budget/words/templates';
 import { hasDayShape } from '#shared/days';
 import { INVOICE_WORDS } from './table';
 
 const { word } = lookupIn(INVOICE_WORDS, 'invoice-words.json');
 
 /** A key that the table lacks, and a fact that its text needs, are errors. */
-export function iw(key: string, facts: Facts = {}, currency = 'EUR'): string {
+export function iw(key: WordPath<typeof INVOICE_WORDS>, facts: Facts = {}, currency = 'EUR'): string {
   return fill0250(word(key), facts, currency);
 }
 

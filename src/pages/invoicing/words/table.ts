@@ -2,7 +2,6 @@
  * The words of sales invoices. A text holds `{name}` for a fact as it is and `{name:format}` for one in a format of the
  * budget's words.
  */
-import { INVOICE_DOCUMENT_WORDS } from '#shared/invoicing/document-words';
 import { FORMS_OF_KIND } from '#shared/invoicing/records';
 
 export const INVOICE_WORDS = {
@@ -134,5 +133,4 @@ export const INVOICE_WORDS = {
     locked: 'Once sent, its lines, amounts and client are locked.',
     push_paid: 'Paid: the money is on its way to you',
   },
-  documents: INVOICE_DOCUMENT_WORDS,
 };

@@ -1,5 +1,5 @@
 /** Turns nodes into the kit's controls. It has no look of its own. */
-import { money2 } from '#shared/minor-money';
+import { money2 } from '#shared/written-money';
 import { amountText, headlineAmount } from '../amount';
 import { banner } from '../banner';
 import { button, linkButton, runAction, turnedOff } from '../button';

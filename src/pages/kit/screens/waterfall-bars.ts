@@ -1,4 +1,4 @@
-import { money0 } from '#shared/minor-money';
+import { money0 } from '#shared/written-money';
 
 export interface BridgeBar {
   label: string;

@@ -1,4 +1,5 @@
-import { currencyDecimals, formatNumber } from '#shared/money';
+import { currencyDecimals } from '#shared/money';
+import { formatNumber, inCurrency, MINUS } from '#shared/written-money';
 
 /** Minor units in three parts that join to −€1,234.50, so that the cents can be set smaller. */
 export function moneyParts(minor: number, currency: string): { sign: string; whole: string; cents: string } {
@@ -6,7 +7,7 @@ export function moneyParts(minor: number, currency: string): { sign: string; who
   const scale = 10 ** decimals;
   const size = Math.abs(minor);
   return {
-    sign: minor < 0 ? '−' : '',
+    sign: minor < 0 ? MINUS : '',
     whole: wholeUnits(Math.floor(size / scale), currency),
     cents: decimals === 0 ? '' : `.${String(size % scale).padStart(decimals, '0')}`,
   };
@@ -18,6 +19,5 @@ export function cashMoney(minor: number, currency: string): string {
 }
 
 function wholeUnits(units: number, currency: string): string {
-  if (!/^[a-z]{3}$/i.test(currency)) return `${currency} ${formatNumber(units, 0)}`;
-  return units.toLocaleString('en-GB', { style: 'currency', currency, maximumFractionDigits: 0 });
+  return inCurrency(units, currency, 0) ?? `${currency} ${formatNumber(units, 0)}`;
 }

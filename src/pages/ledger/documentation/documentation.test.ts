@@ -38,7 +38,7 @@ test.each([
 });
 
 test('exempt transactions stand outside the documented count', () => {
-  const of = (count: number) => ({ count, amount: 0 });
+  const of = (count: number) => ({ count });
   const exempt = { byStatus: { exempt_fee: of(2), not_required: of(9) } };
   const judged = { byStatus: { complete: of(3), missing: of(1), partial: of(1) } };
   expect(documentationWords([exempt])).toBe('');

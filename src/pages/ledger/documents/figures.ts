@@ -4,6 +4,7 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import { bridge } from '#pages/kit/bridge';
 import { amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
+import { sinceOpened } from '#pages/kit/opened';
 import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { CURRENCIES } from '#pages/payments/requests/words';
@@ -40,6 +41,14 @@ async function figuresSheet({ title, note, known, save }: Figures): Promise<Stor
     const minor = typedMinor(input.value, currency.value, { allowSign: true, allowZero: input === vat });
     return minor === null ? null : fromMinor(minor, currency.value);
   };
+  const values = sinceOpened(known ? { ...known, vendor: known.vendor.name } : null, () => ({
+    vendor: vendor.value.trim(),
+    invoiceNumber: number.value.trim() || null,
+    issueDate: day.value,
+    total: amountIn(total),
+    currency: currency.value,
+    vatAmount: amountIn(vat),
+  }));
   let saved: StoredDocument | null = null;
   const sheet = formSheet({
     width: 440,
@@ -58,14 +67,7 @@ async function figuresSheet({ title, note, known, save }: Figures): Promise<Stor
       if (amount === null) return { error: 'Type the amount like 1,250.00.', field: total };
       if (vat.value.trim() && vatAmount === null) return { error: 'Type the VAT like 250.00.', field: vat };
       if ((vatAmount ?? 0) > amount) return { error: 'The VAT is a part of the total.', field: vat };
-      saved = await save({
-        vendor: vendor.value.trim(),
-        invoiceNumber: number.value.trim() || null,
-        issueDate: day.value,
-        total: amount,
-        currency: currency.value,
-        vatAmount,
-      });
+      saved = await save({ ...values(), total: amount });
       return null;
     },
   });

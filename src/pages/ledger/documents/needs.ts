@@ -1,9 +1,10 @@
 /** What a document still needs from a person, and how it is named and counted in a list. */
 import type { ListedDocument } from '#core/documents/lists';
-import { localDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { isDay, localDay } from '#shared/days';
 import { type RecordKind, type RecordTraits, recordKindOf } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import { records, text } from '#shared/values';
+import { nearDayText } from '#shared/written-days';
 
 export type DocumentFacts = RecordTraits &
   Pick<
@@ -95,10 +96,8 @@ export function docRef({ documentType, invoiceNumber }: DocumentFacts, kind?: Re
 
 /** "7 Mar", with the year when it is not this one. */
 export function docDay(isoDate: string | null, today = localDay()): string {
-  const [, year = '', month, day] = /^(\d{4})-(\d{2})-(\d{2})/.exec(isoDate ?? '') ?? [];
-  const monthName = SHORT_MONTH_NAMES[Number(month) - 1];
-  if (!monthName || !Number(day)) return '—';
-  return joinPresent([String(Number(day)), monthName, !today.startsWith(year) && year], ' ');
+  const day = isoDate?.slice(0, 10);
+  return isDay(day) ? nearDayText(day, today) : '—';
 }
 
 export function docCounts(documents: readonly DocumentFacts[], need: NeedRule = docNeed) {

@@ -12,8 +12,8 @@ import { sheetCard } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BankMoney } from '#shared/bank-records';
-import { formatNumber } from '#shared/money';
 import { plural } from '#shared/text';
+import { formatNumber } from '#shared/written-money';
 
 type NetworkInvoice = Awaited<ReturnType<typeof bridge.linksSearchInvoices>>[number];
 

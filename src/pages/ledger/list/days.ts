@@ -1,9 +1,11 @@
 /** The ledger's days and its closing line. Days are the bank's own, so every viewer sees the same groups. */
+
 import { fmtMoney } from '#pages/kit/format';
 import type { StoredTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
-import { dayParts, isDay, localDay } from '#shared/days';
+import { isDay } from '#shared/days';
 import { compareText, joinPresent, plural } from '#shared/text';
+import { nearWeekdayText } from '#shared/written-days';
 
 /** The ledger stops paging at this many rows. */
 export const MAX_RENDERED = 2000;
@@ -23,10 +25,7 @@ export function groupByDay(rows: readonly StoredTransaction[]): [day: string, ro
 }
 
 export function dayLabel(day: string): string {
-  if (!isDay(day)) return 'Unknown date';
-  const year = dayParts(day).year === dayParts(localDay()).year ? undefined : 'numeric';
-  const noon = new Date(`${day}T12:00:00`);
-  return noon.toLocaleDateString('en-GB', { weekday: 'long', day: 'numeric', month: 'long', year });
+  return isDay(day) ? nearWeekdayText(day) : 'Unknown date';
 }
 
 /** How many lines a day has, and what came in and went out in each currency. */

@@ -1,7 +1,8 @@
 /** What the bank panel and the transaction list share about reading and counting rows. */
-import { formatNumber } from '#shared/money';
+
 import { pluralWord } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
+import { formatNumber } from '#shared/written-money';
 
 export interface BankScope {
   /** The bank records in view. */

@@ -1,11 +1,12 @@
 import type { ApprovalItem } from '#core/payments/approval';
 import type { Tone } from '#pages/kit/tone';
-import { dayParts, localDay, localTime, SHORT_MONTH_NAMES } from '#shared/days';
+import { localDay, localTime } from '#shared/days';
 import { groupIban } from '#shared/iban';
 import { OPEN_APPROVALS } from '#shared/payment-states';
 import { isoUtc } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { dayAndMonth } from '#shared/written-days';
 import { paysToIban, TYPE_LABELS } from '../sheet/form/model';
 
 export type Decision = ApprovalItem['decisions'][number];
@@ -44,12 +45,6 @@ const VIA: Record<string, string> = {
 /** Whether the owner can still decide. */
 export function isOpenApproval({ state }: Pick<ApprovalItem, 'state'>): boolean {
   return isOneOf(state, OPEN_APPROVALS);
-}
-
-/** "3 Oct", of a day "YYYY-MM-DD". */
-export function dayAndMonth(day: string): string {
-  const { date, month } = dayParts(day);
-  return `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
 }
 
 /** "3 Oct · 14:05" on this computer's clock. A time without a zone is UTC. */

@@ -8,7 +8,8 @@ import type { CompanyQr, Payreq, PayreqState } from '#shared/payment-requests/re
 import { isoUtc } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
-import { type ChipWords, dayAndMonth } from '../approval-cards/words';
+import { dayAndMonth } from '#shared/written-days';
+import type { ChipWords } from '../approval-cards/words';
 
 export const CURRENCIES = [
   'EUR',

@@ -247,7 +247,8 @@ export class Sending {
       currency,
     } = draft;
     if (!this.#form.controls.savePayee.input.checked || !paysToIban(draft.type) || !name || !iban) return;
-    const payee = { name, iban, bic, bank, currency, tolvikUid: draft.beneficiaryTolvikUid };
+    const opened = this.#opening.payees.find((payee) => payee.iban === iban);
+    const payee = { name, iban, bic, bank, currency, tolvikUid: draft.beneficiaryTolvikUid, opened };
     // The money has left; a payee that could not be saved must not read as a payment that went wrong.
     bridge.beneficiariesAdd(this.#opening.mcId, payee).catch(() => undefined);
   }

@@ -16,6 +16,9 @@ function hundredthsTyped(text: string, currency: string): string | null {
   return minor === null ? null : String(toCents(fromMinor(minor, currency)));
 }
 
+/** Not every country has IBANs. Who is paid by such a number is paid at the bank. */
+const ACCOUNT_NUMBER = /^[A-Z0-9][A-Z0-9 -]{2,32}[A-Z0-9]$/i;
+
 export const FILLED_IN = 'The bill is filled in';
 
 /** `save` answers the sentence of a refusal, or null. */
@@ -24,6 +27,7 @@ export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promis
   const known = money.currency ?? 'EUR';
   const name = textInput({ value: payee.name ?? '' });
   const iban = textInput({ value: groupIban(payee.iban ?? ''), mono: true });
+  const number = textInput({ value: payee.accountNumber ?? '', mono: true });
   const amount = amountInput({ value: majorOf(money.amount)?.toFixed(currencyDecimals(known)) ?? '' });
   const currency = select(
     unique([known, ...CURRENCIES]).map((value) => ({ value, label: value })),
@@ -35,16 +39,27 @@ export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promis
     body: [
       !locked.payee && field('Payee', name),
       !locked.payee && field('IBAN', iban, { hint: 'Without an account it cannot be approved' }),
+      !locked.payee && field('Account number', number, { hint: 'For a payee who has no IBAN' }),
       !locked.amount && fieldGrid(2, field('Amount', amount), field('Currency', currency)),
     ],
     onSubmit() {
       const [payeeName, account] = [name.value.trim(), normalizeIban(iban.value)];
+      const accountNumber = number.value.trim();
       const typed = hundredthsTyped(amount.value, currency.value);
       if (!locked.payee && !payeeName) return { error: 'Say who is to be paid.', field: name };
       if (!locked.payee && iban.value.trim() && !account) return { error: 'That is not a valid IBAN.', field: iban };
+      if (!locked.payee && accountNumber && !ACCOUNT_NUMBER.test(accountNumber)) {
+        return { error: 'That is not an account number.', field: number };
+      }
       if (!locked.amount && typed === null) return { error: 'Type the amount like 1,250.00.', field: amount };
       const fields = {
-        ...(!locked.payee && { payee: { name: payeeName, ...(account && { iban: account }) } }),
+        ...(!locked.payee && {
+          payee: {
+            name: payeeName,
+            ...(account && { iban: account }),
+            ...(accountNumber && { account_number: accountNumber }),
+          },
+        }),
         ...(!locked.amount && { money: { amount: typed, currency: currency.value } }),
       };
       return save({ rev, fields });

@@ -35,6 +35,8 @@ const PAINTERS: Record<TabId, (panel: Panel) => Content> = {
 interface PanelOptions {
   /** The key of the crew profile to open. */
   person?: string | null;
+  /** Opens on the people rather than the contracts. */
+  isPeople?: boolean;
   from?: number;
 }
 
@@ -65,11 +67,15 @@ function tabRow({ state, show }: Panel, seesPay: boolean): HTMLElement {
   return element;
 }
 
-async function renderPayrollPanel(surface: Surface, mcId: number, { person = null, from }: PanelOptions = {}) {
+async function renderPayrollPanel(
+  surface: Surface,
+  mcId: number,
+  { person = null, isPeople, from }: PanelOptions = {},
+) {
   const { root, footer, signal } = surface;
   const state: PanelState = {
     ...NO_PAYROLL,
-    tab: person ? 'employees' : 'contracts',
+    tab: person || isPeople ? 'employees' : 'contracts',
     person,
     packsOfRun: null,
     period: monthOf(localDay()),
@@ -123,7 +129,8 @@ async function renderPayrollPanel(surface: Surface, mcId: number, { person = nul
 }
 
 export function mountPayroll(surface: Surface, context: MountContext): Promise<void> {
-  const options = { person: trimmedOrNull(context.params.person), from: bankOnScreen(context) };
+  const { person, tab } = context.params;
+  const options = { person: trimmedOrNull(person), isPeople: tab === 'people', from: bankOnScreen(context) };
   return renderPayrollPanel(guard(surface, context.signal), context.mcId, options);
 }
 

@@ -1,7 +1,6 @@
 /** What the payroll panel holds, and the words that all its tabs share. */
 import { fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
-import { formatNumber } from '#shared/money';
 import { periodLabel } from '#shared/payroll/periods';
 import type {
   Contract,
@@ -13,6 +12,7 @@ import type {
   RulePackInfo,
 } from '#shared/payroll/records';
 import { compareText, joinPresent, plural } from '#shared/text';
+import { formatNumber } from '#shared/written-money';
 
 export interface Payroll {
   contracts: Contract[];

@@ -6,12 +6,13 @@ import { formSheet } from '#pages/kit/sheets/form';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { ROLES } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
-import { hasEmailShape } from '#shared/text';
+import { hasEmailShape, joinPresent } from '#shared/text';
 import { record } from '#shared/values';
 import { type PeopleContext, peopleCall } from '../context';
+import type { Member } from '../members';
 import { iconNote } from '../parts';
 import { openRoleGuide } from '../role-guide';
-import { assignableRoles, roleLabel } from '../roles';
+import { assignableRoles, otherGivers, roleLabel } from '../roles';
 import { recordedNote, settle } from './change';
 
 function roleSelect(held: readonly string[]): HTMLSelectElement {
@@ -23,7 +24,7 @@ function roleSelect(held: readonly string[]): HTMLSelectElement {
   return select(choices, { value: assignable.includes('crew') ? 'crew' : (assignable[0] ?? 'crew') });
 }
 
-export function openInvite(context: PeopleContext): void {
+export function openInvite(context: PeopleContext, members: readonly Member[]): void {
   const { company, companyUid } = context;
   const address = textInput({ type: 'email', placeholder: 'name@example.com' });
   const role = roleSelect(context.abilities);
@@ -63,7 +64,15 @@ export function openInvite(context: PeopleContext): void {
           `They are linked straight away, under the Tolvik UID they already have, and see ${company} the next time they open Thistlecomb. Nothing to accept.`,
         ),
       ),
-      muted(`You can invite with any role whose abilities you hold yourself on ${company}.`),
+      muted(
+        joinPresent(
+          [
+            `You can invite with any role whose abilities you hold yourself on ${company}.`,
+            otherGivers(context.abilities, members),
+          ],
+          ' ',
+        ),
+      ),
     ],
     aside: recordedNote(),
     confirmLabel: 'Send invitation',

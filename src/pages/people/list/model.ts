@@ -1,10 +1,12 @@
 /** The order and the words of the two people tables. */
+
 import { whenWords } from '#pages/sync/time-words';
 import { ROLES } from '#shared/abilities';
 import { unique } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { localDay, MINUTE_MS } from '#shared/days';
 import { isoUtc } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
+import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
 import type { Invitation, Member, PeopleList } from '../members';
 import { roleLabel } from '../roles';
 import { displayName, timeOf } from '../words';
@@ -58,8 +60,8 @@ export function standingWords({ member, status, invitation }: PersonRow): string
   if (status !== 'invited') return joinPresent([member.person.emails[0]?.email, status === 'suspended' && status]);
   const sent = timeOf(invitation?.createdAt ?? null);
   if (sent === null) return 'invited';
-  const day = new Date(sent).toLocaleDateString('en-GB', { weekday: 'short', day: 'numeric', month: 'short' });
-  return `invited ${day.replace(',', '')}`;
+  const day = localDay(sent);
+  return `invited ${shortWeekdayName(day)} ${dayAndMonth(day)}`;
 }
 
 export function deviceWords({ devices }: Member): string {

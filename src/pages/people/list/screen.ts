@@ -13,7 +13,7 @@ import { companyUidOf } from '#shared/managed-client';
 import { openInvite } from '../actions/invite';
 import { type PeopleContext, peopleCall } from '../context';
 import { renderPeopleDepartments } from '../departments/screen';
-import { peopleListOf } from '../members';
+import { type PeopleList, peopleListOf } from '../members';
 import { managersTable, membersTable } from './tables';
 
 const SUBTITLE = `Who works here and what they can do. The same list Tolvik sees on ${SERVICE_NAME}.`;
@@ -51,12 +51,17 @@ export async function mountPeople(surface: Surface, mount: MountContext): Promis
   };
   let newest = 0;
 
-  function paintHeader(canAdmin: boolean): void {
+  function paintHeader(list: PeopleList | null): void {
     surface.setTitle('People', null, SUBTITLE);
     fill(
       surface.actions,
       withDepartments && button('Departments and abilities', { onClick: () => navigate({ mcId, module: 'people' }) }),
-      canAdmin && button('Invite someone', { kind: 'primary', icon: UserPlus, onClick: () => openInvite(context) }),
+      list?.canAdmin &&
+        button('Invite someone', {
+          kind: 'primary',
+          icon: UserPlus,
+          onClick: () => openInvite(context, list.members),
+        }),
     );
   }
 
@@ -67,11 +72,11 @@ export async function mountPeople(surface: Surface, mount: MountContext): Promis
     const answer = await peopleCall('list', companyUid);
     if (signal.aborted || turn !== newest) return;
     if (!answer.ok) {
-      paintHeader(false);
+      paintHeader(null);
       return fill(surface.root, failedState(answer.error, { onRetry: reload }));
     }
     const list = peopleListOf(answer.data);
-    paintHeader(list.canAdmin);
+    paintHeader(list);
     fill(surface.root, (list.canAdmin ? managersTable : membersTable)(context, list));
   }
 

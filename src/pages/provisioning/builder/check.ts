@@ -2,9 +2,9 @@
 import type { ProvHome } from '#core/provisioning/home';
 import { budgetCheck } from '#shared/budget/rules/approvals';
 import { say } from '#shared/budget/words/fill';
-import { money0, money2 } from '#shared/minor-money';
 import { pw } from '#shared/provisioning/words/fill';
 import { joinPresent } from '#shared/text';
+import { money0, money2 } from '#shared/written-money';
 
 export interface BudgetLine {
   id: string;

@@ -15,12 +15,13 @@ import {
   type Sheet,
 } from '#pages/kit/screens/nodes';
 import { dayOf } from '#shared/budget/words/formats';
-import { dayAndMonth, dayParts } from '#shared/days';
-import { money0, money2 } from '#shared/minor-money';
+import { dayParts } from '#shared/days';
 import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
+import { dayAndMonth } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import { dayLong, dayTime } from '../words/time';
 import {
   type ApaAct,

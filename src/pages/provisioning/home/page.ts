@@ -3,6 +3,8 @@ import './home.css';
 import '#pages/budget/parts/parts.css';
 import { Boxes, Check, Mail, MapPin, Plus } from 'lucide';
 import type { ProvHome } from '#core/provisioning/home';
+import { getStatus } from '#pages/account/identity';
+import { hasLapsed } from '#pages/account/identity/words';
 import { bar, barLegend } from '#pages/budget/parts/figures';
 import { openProvImport } from '#pages/import/provisioning-wizard/open';
 import { amountText } from '#pages/kit/amount';
@@ -16,11 +18,12 @@ import { row, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { emptyState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
+import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
-import { money0, money2 } from '#shared/minor-money';
 import { pw } from '#shared/provisioning/words/fill';
 import { joinPresent, plural } from '#shared/text';
 import { clamp } from '#shared/values';
+import { money0, money2 } from '#shared/written-money';
 import { openNewOrder } from '../builder/start';
 import { asOf, deptPills, viewBar } from '../frame/bar';
 import { isViewOnly, mayOrder, type ProvContext, type ProvView } from '../frame/context';
@@ -86,13 +89,17 @@ function departmentRow(department: DepartmentFacts, currency: string): HTMLEleme
   );
 }
 
+function noDepartmentWords(readsBudget: boolean): string {
+  if (readsBudget) return 'No budget line names a department yet.';
+  return hasLapsed(getStatus())
+    ? `Your department’s budget is kept on ${SERVICE_NAME}. Sign in again to see how it stands.`
+    : 'Your department’s card shows once its lines are in the budget.';
+}
+
 function departmentsCard({ departments, as_of, currency, reads_budget }: ProvHome): HTMLElement {
   const title = deptCardTitle(as_of);
   if (departments.length === 0) {
-    const text = reads_budget
-      ? 'No budget line names a department yet.'
-      : 'Your department’s card shows once its lines are in the budget.';
-    return card({ title }, emptyState({ text, compact: true }));
+    return card({ title }, emptyState({ text: noDepartmentWords(reads_budget), compact: true }));
   }
   return card(
     { title },

@@ -1,7 +1,7 @@
 /** How much of a charterer's advance is left, as a ring. */
 import { el, flag, svg, uniqueId } from '#pages/kit/el';
-import { money0 } from '#shared/minor-money';
 import { clamp } from '#shared/values';
+import { money0 } from '#shared/written-money';
 
 interface Advance {
   received_minor: number;

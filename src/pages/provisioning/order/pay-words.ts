@@ -2,10 +2,10 @@
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import type { TimeZone } from '#shared/budget/words/formats';
-import { money2 } from '#shared/minor-money';
 import { bareBill } from '#shared/provisioning/ids';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
+import { money2 } from '#shared/written-money';
 import { lineWords, viaWords } from '../words/order';
 import { nameOf } from '../words/people';
 import { dayLong, dayTime, localParts } from '../words/time';

@@ -2,8 +2,8 @@
 import { bridge } from '#pages/kit/bridge';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { sinceOpened } from '#pages/kit/opened';
-import { money2 } from '#shared/minor-money';
 import { joinPresent, plural } from '#shared/text';
+import { money2 } from '#shared/written-money';
 import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';

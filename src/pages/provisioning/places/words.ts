@@ -1,7 +1,7 @@
 /** The line over the places on board. */
 import type { TimeZone } from '#shared/budget/words/formats';
-import { money2 } from '#shared/minor-money';
 import { joinPresent, plural } from '#shared/text';
+import { money2 } from '#shared/written-money';
 import { dateLong, localParts } from '../words/time';
 
 interface Places {

@@ -2,6 +2,8 @@
 import './sheets.css';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { PreferenceSheet } from '#core/provisioning/preference-sheets';
+import { getStatus, openSignInAgain } from '#pages/account/identity';
+import { hasLapsed } from '#pages/account/identity/words';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -14,9 +16,9 @@ import { emptyState, failedState } from '#pages/kit/states';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
-import { money0 } from '#shared/minor-money';
 import { joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { money0 } from '#shared/written-money';
 import type { ProvContext } from '../frame/context';
 import { titleOf } from '../frame/words';
 import { part } from '../kit/marks';
@@ -26,6 +28,8 @@ import { allergyChip, severityTone, whoSees } from './marks';
 import { openPrefSheet } from './sheet';
 import { type SheetsTrip, sheetsIn, tripOf } from './trip';
 import { prefsNote, prefsOrderNote } from './words';
+
+const SIGN_IN_TO_READ = `The guests’ preferences and allergies are kept sealed on ${SERVICE_NAME}, not on this Mac. Sign in again to read them.`;
 
 type BuiltOrder = OrderDetail['answer']['order'];
 
@@ -129,6 +133,9 @@ export async function prefsView(ctx: ProvContext): Promise<Content> {
     );
   }
   const answer = await bridge.provPrefs(ctx.mcId, trip.file).catch(() => null);
+  if (!answer?.ok && hasLapsed(getStatus())) {
+    return noteCard(SIGN_IN_TO_READ, button('Sign in…', { onClick: openSignInAgain }));
+  }
   if (!answer?.ok) {
     const kept = `The preference sheets are read from ${SERVICE_NAME}, where they are kept sealed.`;
     return noteCard(answer?.error ?? kept, button('Try again', { onClick: () => ctx.paint() }));

@@ -2,10 +2,10 @@
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { suppliers } from '#core/provisioning/suppliers';
 import type { TimeZone } from '#shared/budget/words/formats';
-import { money2 } from '#shared/minor-money';
 import { UNSUBMITTED } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
+import { money2 } from '#shared/written-money';
 import { typeWords } from '../words/order';
 import { localParts } from '../words/time';
 

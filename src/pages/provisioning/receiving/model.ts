@@ -1,13 +1,13 @@
 /** A delivery as it is being received: what is still to come, what differs, and what that comes to. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { dec } from '#shared/budget/words/formats';
-import { money2 } from '#shared/minor-money';
 import { toCents } from '#shared/money';
 import { worthOf } from '#shared/provisioning/order/rules';
 import { creditOf, type Difference, receivedFigures, unitPrice } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { joinPresent, plural } from '#shared/text';
+import { money2 } from '#shared/written-money';
 import { parseDecimal, qtyWords } from '../words/amounts';
 
 type Answer = Pick<OrderDetail['answer'], 'order' | 'receipts'>;

@@ -2,9 +2,9 @@
 import type { ItemView } from '#core/provisioning/stock/items';
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
 import { dec } from '#shared/budget/words/formats';
-import { money2 } from '#shared/minor-money';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { money2 } from '#shared/written-money';
 import { scheduleWords } from '../words/counts';
 import { allergenText } from '../words/preferences';
 import { packSizeWords } from '../words/tables';

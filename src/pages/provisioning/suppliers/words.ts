@@ -2,9 +2,9 @@
 import type { bridge } from '#pages/kit/bridge';
 import { pct } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
-import { money0, money2 } from '#shared/minor-money';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isPresent } from '#shared/values';
+import { money0, money2 } from '#shared/written-money';
 import { LANGUAGE_WORDS } from '../words/tables';
 import { dayLong } from '../words/time';
 

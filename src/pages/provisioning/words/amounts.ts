@@ -1,10 +1,10 @@
 /** Quantities in words, and the figures that a person types. */
 import { dec } from '#shared/budget/words/formats';
-import { docWords } from '#shared/provisioning/words/order-sheet';
+import { marksOf } from '#shared/provisioning/words/languages';
 import { isKeyOf } from '#shared/values';
 import { UNIT_WORDS } from './tables';
 
-const WORDS = { ...docWords('en').units, ...UNIT_WORDS };
+const WORDS = { ...marksOf('en').units, ...UNIT_WORDS };
 
 /** One word for every unit; one that has none is said as it is. */
 export function unitWord(milli: number, unit: string): string {

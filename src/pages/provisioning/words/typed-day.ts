@@ -1,4 +1,5 @@
-import { isDay, pad2, SHORT_MONTH_NAMES } from '#shared/days';
+import { isDay, pad2 } from '#shared/days';
+import { SHORT_MONTH_NAMES } from '#shared/written-days';
 
 function monthOf(name: string): number {
   return SHORT_MONTH_NAMES.findIndex((month) => name.toLowerCase().startsWith(month.toLowerCase())) + 1;

@@ -34,17 +34,21 @@ export const refreshBadges = coalesced(async () => {
 async function loadBadges(company: number): Promise<Badges> {
   const [needs, toPay] = await Promise.all([bridge.overviewNeeds(company).catch(() => null), readToPay(company)]);
   const served = badgesFor(company);
-  const run = needs?.vatRun;
-  const isVatReady = run && !run.kept && run.ended;
   const toPayCount = served ? toPay?.on !== false && served.to_pay : toPay?.on && toPay.counts?.open;
   const orders = pageEdition() !== 'lanternwick' && (served ? served.provisioning : await readOrders(company));
   return {
     payments: counted(needs?.paymentsWaiting, 'rose'),
     documents: counted(needs?.documentsToCheck, 'grey'),
-    tax: isVatReady ? { text: 'Ready', tone: 'rose' } : undefined,
+    tax: taxBadge(needs?.vatRun),
     topay: counted(toPayCount, 'rose'),
     provisioning: counted(orders, 'rose'),
   };
+}
+
+/** What the last quarter's run waits for: the documents to check, and then to be kept. */
+export function taxBadge(run?: { ended: boolean; kept: boolean; toCheck: number } | null): Badge | undefined {
+  if (!run?.ended || run.kept) return undefined;
+  return counted(run.toCheck, 'rose') ?? { text: 'Ready', tone: 'rose' };
 }
 
 function counted(count: number | false | null | undefined, tone: Badge['tone']): Badge | undefined {

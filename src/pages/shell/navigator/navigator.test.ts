@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { reloadNav } from '#pages/companies/known';
 import { TAB_UNIVERSE } from '#pages/companies/tabs/tables';
 import type { LinkRecord } from '#shared/company/relations';
+import { taxBadge } from './badges';
 import { arrangeTabs, loadOrder, loadTabOrder, moveInOrder, saveTabOrder } from './order';
 import { companyTree, ordered } from './tree';
 
@@ -104,4 +105,10 @@ test('companies that cannot be read again stay', async () => {
   core.accountProfilesAll.mockRejectedValueOnce(new Error('busy'));
   expect(await reloadNav()).toEqual(known);
   expect(known.clients).toHaveLength(1);
+});
+
+test('a VAT run is called ready only once its documents are checked', () => {
+  const run = { ended: true, kept: false, toCheck: 0 };
+  const texts = [{ ...run, toCheck: 3 }, run, { ...run, kept: true }, { ...run, ended: false }, null];
+  expect(texts.map((each) => taxBadge(each)?.text)).toEqual(['3', 'Ready', undefined, undefined, undefined]);
 });

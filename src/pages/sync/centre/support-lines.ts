@@ -3,9 +3,9 @@
 import type { BankLeaseState } from '#core/bank/lease/records';
 import type { BankMerge, HostedDocuments, SyncAccount, VaultLine } from '#core/sync/overview/record';
 import { SERVICE_NAME } from '#shared/addresses';
-import { formatCount } from '#shared/money';
 import { maxIso } from '#shared/stamps';
 import { joinPresent, plural } from '#shared/text';
+import { formatCount } from '#shared/written-money';
 import { ago, fmtTime, shortClock } from '../time-words';
 
 export function vaultWords({ pushedAt, mergedAt, checkedAt, lastError }: VaultLine): string {

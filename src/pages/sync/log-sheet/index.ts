@@ -12,9 +12,10 @@ import { repaint } from '#pages/kit/repaint';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { failedState } from '#pages/kit/states';
 import { muted, toned } from '#pages/kit/text';
+import { toastError } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 import { refusedReason, refusedTitle } from '../change-words';
 import { lostLines, lostTitle } from '../lost-words';
 import { framedRows, keyed, openSyncSheet } from '../sheet';
@@ -68,6 +69,13 @@ function letGoButton(key: string, letGo: () => Promise<void>): HTMLElement {
   return control;
 }
 
+/** Only this call tells why a change cannot be made any more, as one of an approved month's pay. */
+function sendLostAgain(id: number, show: Show): Promise<void> {
+  const call = bridge.syncLostAgain(id);
+  call.catch(toastError);
+  return show(call);
+}
+
 function lostSection(entries: readonly LostEntry[], show: Show): HTMLElement {
   const rows = entries.map((entry) => {
     const lines = [...lostLines(entry), `Changed ${clock(entry.at, now()) ?? 'just now'}`];
@@ -80,7 +88,7 @@ function lostSection(entries: readonly LostEntry[], show: Show): HTMLElement {
       ),
       wrap: true,
       end: [
-        smallButton('Send again', `again:${entry.id}`, () => show(bridge.syncLostAgain(entry.id))),
+        smallButton('Send again', `again:${entry.id}`, () => sendLostAgain(entry.id, show)),
         letGoButton(`let:${entry.id}`, () => show(bridge.syncLostDrop(entry.id))),
       ],
     });

@@ -29,6 +29,8 @@ test('a change that gave way says what it was, and what stands', () => {
     'Monthly: it says what the other person put',
     'and 1 more',
   ]);
+  const layout = { type: 'rec.dashboard_layout', wasDeleted: false, fields };
+  expect(lostLines(layout)).toEqual([expect.stringContaining('on another computer first')]);
   const leftOut = { type: 'payroll_pay_items', wasDeleted: false, fields: [] };
   expect(lostLines(leftOut)).toEqual([expect.stringContaining('approved or issued before this arrived')]);
 });

@@ -1,6 +1,6 @@
 import type { SyncLogCompany, SyncLogStatus } from '#core/sync/status/record';
 import { SERVICE_NAME } from '#shared/addresses';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 import { CHANGES, counted } from '../status-words/names';
 
 /** The status lists only the newest refused changes, and counts them all. */

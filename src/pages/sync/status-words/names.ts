@@ -1,7 +1,7 @@
 /** Counts and names, cut to fit one line. */
 import { unique } from '#shared/collections';
-import { formatCount } from '#shared/money';
 import { collapseSpaces, joinWords, pluralWord } from '#shared/text';
+import { formatCount } from '#shared/written-money';
 
 export interface Noun {
   one: string;

@@ -3,8 +3,8 @@
 import { SERVICE_NAME } from '#shared/addresses';
 import { unique } from '#shared/collections';
 import { localTime } from '#shared/days';
-import { formatCount } from '#shared/money';
 import { isPresent } from '#shared/values';
+import { formatCount } from '#shared/written-money';
 import { timeWords } from '../time-words';
 import { bankNames, CHANGES, COMPANIES, counted, fitName, type Noun, possessive } from './names';
 import type { FailedJob, Progress, QuietState } from './state';

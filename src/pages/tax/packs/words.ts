@@ -1,7 +1,8 @@
 import type { BundleFile } from '#core/statements/accountant/bundle';
 import type { IssueCode } from '#core/statements/tax-pack/records';
 import { SERVICE_NAME } from '#shared/addresses';
-import { formatNumber } from '#shared/money';
+import { joinPresent } from '#shared/text';
+import { formatNumber, inCurrency } from '#shared/written-money';
 
 export const ISSUE_LABEL: Record<IssueCode, string> = {
   no_invoice_number: 'no invoice number',
@@ -59,13 +60,6 @@ export function flagOf(code: string): string {
 
 /** Always with two decimals; a plain number when there is no currency. */
 export function packAmount(amount: number, currency: string | null): string {
-  if (!currency) return formatNumber(amount);
-  if (!/^[A-Z]{3}$/.test(currency)) return `${formatNumber(amount)} ${currency}`;
-  return amount.toLocaleString('en-GB', {
-    style: 'currency',
-    currency,
-    minimumFractionDigits: 2,
-    maximumFractionDigits: 2,
-    signDisplay: 'negative',
-  });
+  const written = inCurrency(amount, currency ?? '', 2);
+  return written ?? joinPresent([formatNumber(amount), currency], ' ');
 }

@@ -1,7 +1,7 @@
 /** The VAT tab: choose a period, see what is not ready, keep the run signed and save it for the accountant. */
-
+import { X } from 'lucide';
 import { bridge } from '#pages/kit/bridge';
-import { button, setButtonLabel } from '#pages/kit/button';
+import { button, iconButton, setButtonLabel } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
@@ -22,7 +22,27 @@ import { documentBlocks } from './document';
 import { periods, preparedLine, readiness, type TabPeriod } from './model';
 import { periodRow } from './period-row';
 import { TabRun } from './run';
-import { sidePanel } from './side';
+
+/** The panel beside the list, which shows one document or the profile at a time. */
+function sidePanel(onClose: () => void) {
+  const element = el('aside', { class: 'tax-side', hidden: '', tabindex: -1 });
+
+  function close(): void {
+    if (element.hidden) return;
+    element.hidden = true;
+    fill(element);
+    onClose();
+  }
+
+  function show(title: string, content: Content, action?: HTMLElement): void {
+    element.hidden = false;
+    element.setAttribute('aria-label', title);
+    fill(element, card({ title, actions: [action, iconButton(X, 'Close', { onClick: close })] }, content));
+    element.focus({ preventScroll: true });
+  }
+
+  return { element, show, close };
+}
 
 const KEEP = 'Keep this run (signed)';
 

@@ -57,8 +57,10 @@ export function openVesselEditor({ mcId, label, current, onSaved }: EditorOption
   const open = entries.filter(({ isLocked }) => !isLocked);
 
   async function send(typed: Partial<Record<FactKey, string>>): Promise<string | null> {
+    const touched = open.filter(({ fact }) => fact.key in typed);
+    const opened = Object.fromEntries(touched.map(({ fact, value }) => [fact.key, value]));
     try {
-      toast(savedWords((await bridge.vesselSaveTyped(mcId, typed)).refused.length));
+      toast(savedWords((await bridge.vesselSaveTyped(mcId, typed, opened)).refused.length));
     } catch (error) {
       return ipcErrorText(error, 'Could not save the vessel details');
     }

@@ -1,13 +1,15 @@
 /** The service works out every due day and figure. These only put them into words. */
+
 import { dm, dmy, m2, wd } from '#pages/budget/report/words';
 import type { ChipDecl } from '#pages/kit/screens/blocks';
 import { HEADS } from '#shared/budget/heads';
+import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { addDays, localDay } from '#shared/days';
-import { formatCount } from '#shared/money';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob, MaintSupplier } from '#shared/vessel/maintenance';
+import { formatCount } from '#shared/written-money';
 
 const DUE_WITHIN_DAYS = 30;
 const ORDER_NUMBER = / · [A-Z]+-[A-Z0-9-]+$/;
@@ -57,7 +59,7 @@ export function paceWords({ next_due: { hours_left, hours_a_day } }: MaintJob): 
 }
 
 export function deferredWords({ deferred_to }: MaintJob): string {
-  return `Deferred to ${deferred_to ?? 'later'}`;
+  return say0250('phase3.maint.deferred_to', { year: deferred_to ?? 'later' });
 }
 
 export function dueChip(plan: JobsAnswer): ChipDecl {
@@ -103,7 +105,7 @@ export function bookedWords({ jobs: plan, currency }: MaintenanceAnswer): string
 }
 
 export function doneChip({ in_plan, difference_minor }: MaintJob, currency: string): ChipDecl {
-  if (!in_plan) return { text: 'added (not in the plan)', tone: 'warn' };
+  if (!in_plan) return { text: word0250('phase3.maint.added'), tone: 'warn' };
   if (!difference_minor) return { text: 'on estimate', tone: 'good' };
   const amount = m2(Math.abs(difference_minor), currency);
   return difference_minor > 0 ? { text: `${amount} over`, tone: 'warn' } : { text: `${amount} under`, tone: 'good' };

@@ -9,8 +9,9 @@ import { textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
-import { dayParts, isDay, isoWeekday, SHORT_WEEKDAY_NAMES } from '#shared/days';
+import { dayParts, isDay } from '#shared/days';
 import { fmtAmount } from '#shared/vessel/track';
+import { shortWeekdayName } from '#shared/written-days';
 import { dayLine, longDay, type Mode, paidNote, portsOf } from './model';
 
 export function datePicker(range: DayRange, today: string, onShow: (from: string, to: string) => void): HTMLElement {
@@ -34,7 +35,7 @@ export function dayButton({ date, place, source }: VoyageDay, onPick: (date: str
   const control = el(
     'button',
     { type: 'button', title, 'aria-label': title, 'data-key': date, 'data-source': source },
-    el('span', {}, SHORT_WEEKDAY_NAMES[isoWeekday(date) - 1]),
+    el('span', {}, shortWeekdayName(date)),
     strong(String(dayParts(date).date)),
   );
   control.addEventListener('click', () => onPick(date));

@@ -3,10 +3,11 @@ import type { DayRange, VoyageTrack } from '#core/vessel/voyage';
 import type { VoyageDay } from '#core/vessel/voyage/days';
 import type { VoyagePort } from '#core/vessel/voyage/stops';
 import { unique } from '#shared/collections';
-import { addDays, dayParts, daysBetween, isDay, isoWeekday, MONTH_NAMES, makeDay, WEEKDAY_NAMES } from '#shared/days';
+import { addDays, dayParts, daysBetween, isDay, makeDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { clamp } from '#shared/values';
 import { isLive, MAX_VOYAGE_DAYS } from '#shared/vessel/track';
+import { monthName, weekdayName } from '#shared/written-days';
 import { clockOf, lastWeek, shortDayOf } from '../track';
 
 export const MODES = [
@@ -71,8 +72,7 @@ export function lastPlacedDay(voyage: VoyageTrack, picked: string): string {
 }
 
 export function longDay(day: string): string {
-  const { month, date } = dayParts(day);
-  return `${WEEKDAY_NAMES[isoWeekday(day) - 1]} ${date} ${MONTH_NAMES[month - 1]}`;
+  return `${weekdayName(day)} ${dayParts(day).date} ${monthName(day)}`;
 }
 
 export function dayLine({ date, source, state, lastFix }: VoyageDay, { head }: VoyageTrack, today: string): string {

@@ -5,10 +5,11 @@ import type { VesselFact, VesselProfile } from '#core/vessel/profile';
 import type { TrackHead } from '#core/vessel/track/head';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
-import { daysBetween, localDay, shortDayText } from '#shared/days';
+import { daysBetween, localDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import type { FactConflict, FactKey, FactOrigin } from '#shared/vessel/facts';
 import { isLive } from '#shared/vessel/track';
+import { shortDayText } from '#shared/written-days';
 import { clockOf, shortDayOf } from '../track';
 
 export const ADD_REGISTRY = 'Add the Certificate of Registry';

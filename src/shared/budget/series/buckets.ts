@@ -1,5 +1,7 @@
 /** The bars of a chart: a window of days cut into units, never across the edge of a plan's year. */
-import { MONTH_NAMES, pad2, SHORT_MONTH_NAMES, SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/days';
+
+import { pad2 } from '#shared/days';
+import { MONTH_NAMES, SHORT_MONTH_NAMES, SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/written-days';
 import { addMonths, civilOf, type FiscalYear, fyOf, isoDay, isoWeekOf, weekday } from '../engine/calendar';
 
 export const SERIES_UNITS = ['year', 'half', 'quarter', 'month', 'week', 'day'] as const;

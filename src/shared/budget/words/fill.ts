@@ -3,7 +3,9 @@ import { headInfo } from '#shared/budget/heads';
 import { isKeyOf, record, texts } from '#shared/values';
 import { format, type TimeZone } from './formats';
 import { WORDS } from './table';
-import { type Facts, fillTemplate, lookupIn } from './templates';
+import { type Facts, fillTemplate, lookupIn, type WordPath } from './templates';
+
+export type BudgetWord = WordPath<typeof WORDS>;
 
 export const { word } = lookupIn(WORDS, 'budget-words.json');
 
@@ -11,7 +13,7 @@ export function fill(template: string, facts: Facts, currency = 'EUR', timeZone:
   return fillTemplate('budget words', template, facts, (name, value) => format(name, value, currency, timeZone));
 }
 
-export function say(path: string, facts: Facts = {}, currency = 'EUR', timeZone: TimeZone = 'UTC'): string {
+export function say(path: BudgetWord, facts: Facts = {}, currency = 'EUR', timeZone: TimeZone = 'UTC'): string {
   return fill(word(path), facts, currency, timeZone);
 }
 
@@ -35,7 +37,7 @@ export function whatOf<Fallback>(parts: readonly unknown[], fallback: Fallback):
 }
 
 /** Who approves an order, up to which amount. */
-export function ruleWords(key: string, facts: Facts, currency = 'EUR'): string {
+export function ruleWords(key: keyof typeof WORDS.rules, facts: Facts, currency = 'EUR'): string {
   return say(`rules.${key}`, facts, currency);
 }
 

@@ -1,10 +1,10 @@
 /** How the budget writes money, shares, quantities and days. Its minus is never a hyphen, but in `thousands`. */
 import { rhu } from '#shared/budget/engine/exact';
 import { getOrCreate } from '#shared/collections';
-import { dayParts, hasDayShape, pad2, SHORT_MONTH_NAMES } from '#shared/days';
-import { grouped, money0, money2, symbol, unitsAndCents } from '#shared/minor-money';
-import { MINUS } from '#shared/money';
+import { dayParts, hasDayShape, pad2 } from '#shared/days';
 import { clamp, isKeyOf } from '#shared/values';
+import { SHORT_MONTH_NAMES } from '#shared/written-days';
+import { grouped, MINUS, money0, money2, symbol, unitsAndCents } from '#shared/written-money';
 import { WORDS } from './table';
 
 export { grouped, money0, money2, symbol, unitsAndCents };

@@ -182,7 +182,7 @@ function componentWords(component: ComponentFacts, currency: string): string {
   return component.sub ? say('how.driver.sub', { sub: component.sub, text: words }) : words;
 }
 
-function componentRule({ key, qty, factor_milli }: ComponentFacts): string {
+function componentRule({ key, qty, factor_milli }: ComponentFacts) {
   if (key === 'base' && qty === 1) return 'base';
   if (key === 'marina_nights') return 'marina';
   return factor_milli === 1000 ? 'plain' : 'factor';

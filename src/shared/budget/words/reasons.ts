@@ -1,9 +1,11 @@
 /** Why a line's year differs from the plan that it is compared with. */
+
 import { rhu } from '#shared/budget/engine/exact';
 import { capitalize } from '#shared/text';
 import { isOneOf, isPositiveInteger, type JsonRecord, list, record, text, textOrNull } from '#shared/values';
 import { headName, keyWords, say, word } from './fill';
 import { componentFacts, componentsOf } from './how';
+import type { WORDS } from './table';
 
 export interface Reason {
   from: string;
@@ -29,7 +31,12 @@ type DriverChange = [kind: 'driver_litre' | 'driver_rate' | 'driver_qty' | 'driv
 
 const SOURCES_WITHOUT_FACTS = ['last12', 'market', 'contract', 'job_plan', 'move'] as const;
 
-export function said(key: string, args: JsonRecord = {}, currency = 'EUR', from = key): Reason {
+export function said(
+  key: keyof typeof WORDS.reason,
+  args: JsonRecord = {},
+  currency = 'EUR',
+  from: string = key,
+): Reason {
   return { from, text: say(`reason.${key}`, args, currency), args };
 }
 

@@ -1,14 +1,18 @@
 /** Sentences from the second wording table, and the formats that it adds: weekdays, short money, other languages. */
-import { dayParts, hasDayShape, isoWeekday, monthOf, SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/days';
-import { docWords } from '#shared/provisioning/words/order-sheet';
-import { shortMinor } from '#shared/short-money';
+
+import { dayParts, hasDayShape, isoWeekday, monthOf } from '#shared/days';
+import { marksOf } from '#shared/provisioning/words/languages';
 import { isKeyOf, record } from '#shared/values';
+import { SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/written-days';
+import { shortMinor } from '#shared/written-money';
 import { moneyIn } from './document-money';
 import { dayIn, dayOf, format, int, local, type TimeZone } from './formats';
 import { WORDS_0250 } from './screen-table';
-import { type Facts, fillTemplate, lookupIn } from './templates';
+import { type Facts, fillTemplate, lookupIn, type MapPath, type WordPath } from './templates';
 
-export const { at, word: word0250 } = lookupIn(WORDS_0250, 'budget-words-0250.json');
+const { at, word } = lookupIn(WORDS_0250, 'budget-words-0250.json');
+
+export const word0250 = word;
 
 function isMoment(iso: string): boolean {
   return hasDayShape(iso) || !Number.isNaN(Date.parse(iso));
@@ -27,7 +31,7 @@ function weekdayIn(iso: string, timeZone?: TimeZone, names: readonly string[] = 
 function longDay(value: unknown, timeZone?: TimeZone, language = 'en'): string {
   const iso = String(value);
   if (!isMoment(iso)) return iso;
-  const day = dayIn(iso, timeZone, docWords(language).mons);
+  const day = dayIn(iso, timeZone, marksOf(language).mons);
   return language === 'en' ? `${weekdayIn(iso, timeZone)} ${day}` : day;
 }
 
@@ -39,7 +43,7 @@ function longDate(value: unknown, timeZone: TimeZone, language = 'en'): string {
 type Format = (value: unknown, reader: { currency: string; timeZone: TimeZone; language: string }) => string;
 
 const FORMATS = {
-  money2_doc: (value, { currency, language }) => moneyIn(int(value), currency, docWords(language)),
+  money2_doc: (value, { currency, language }) => moneyIn(int(value), currency, marksOf(language)),
   date_doc: (value, { timeZone, language }) => longDate(value, timeZone, language),
   day_doc: (value, { timeZone, language }) => longDay(value, timeZone, language),
   weekday: (value, { timeZone }) => weekdayIn(String(value), timeZone),
@@ -71,12 +75,17 @@ export function fill0250(
   return fillTemplate('budget words 0250', template, facts, render);
 }
 
-export function say0250(path: string, facts: Facts = {}, currency = 'EUR', timeZone: TimeZone = 'UTC'): string {
+export function say0250(
+  path: WordPath<typeof WORDS_0250>,
+  facts: Facts = {},
+  currency = 'EUR',
+  timeZone: TimeZone = 'UTC',
+): string {
   return fill0250(word0250(path), facts, currency, timeZone);
 }
 
 /** The words under a path, by key. A key that has none is said as it is. */
-export function map0250(path: string): Readonly<Partial<Record<string, string>>> {
+export function map0250(path: MapPath<typeof WORDS_0250>): Readonly<Partial<Record<string, string>>> {
   const entries = Object.entries(record(at(path)));
   return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
 }

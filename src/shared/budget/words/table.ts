@@ -2,8 +2,8 @@
  * The first wording table: how a line is budgeted and why it changed, checks, rules and states. The network service
  * fills the same templates, so a sentence reads the same on every surface.
  */
-import { MONTH_NAMES, SHORT_MONTH_NAMES } from '#shared/days';
-import { CURRENCY_SIGNS } from '#shared/minor-money';
+import { MONTH_NAMES, SHORT_MONTH_NAMES } from '#shared/written-days';
+import { CURRENCY_SIGNS } from '#shared/written-money';
 
 export const WORDS = {
   about: 'The budget’s words, in British English. A template takes a fact as {name} or {name:format}.',

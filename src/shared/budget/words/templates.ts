@@ -4,9 +4,21 @@ import { record } from '#shared/values';
 /** Named facts: money in minor units, quantities in thousandths, shares in basis points. */
 export type Facts = object;
 
+type Inner<Table> = { [Key in keyof Table]: Table[Key] extends string | readonly unknown[] ? never : Key }[keyof Table];
+
+/** The dotted paths of a table's templates. A list is no template. */
+export type WordPath<Table> =
+  | { [Key in keyof Table & string]: Table[Key] extends string ? Key : never }[keyof Table & string]
+  | { [Key in Inner<Table> & string]: `${Key}.${WordPath<Table[Key]>}` }[Inner<Table> & string];
+
+/** The dotted paths of what holds templates by key. */
+export type MapPath<Table> = {
+  [Key in Inner<Table> & string]: Key | `${Key}.${MapPath<Table[Key]>}`;
+}[Inner<Table> & string];
+
 /** Finds a table's entries by their dotted paths. `name` stands in the errors. */
-export function lookupIn(table: object, name: string) {
-  function at(path: string): unknown {
+export function lookupIn<Table extends object>(table: Table, name: string) {
+  function at(path: WordPath<Table> | MapPath<Table>): unknown {
     let node: unknown = table;
     for (const key of path.split('.')) {
       if (typeof node !== 'object' || node === null || !Object.hasOwn(node, key))
@@ -16,7 +28,7 @@ export function lookupIn(table: object, name: string) {
     return node;
   }
 
-  function word(path: string): string {
+  function word(path: WordPath<Table>): string {
     const node = at(path);
     if (typeof node !== 'string') throw new Error(`${name}: ${path} is not a template`);
     return node;

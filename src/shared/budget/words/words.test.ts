@@ -58,8 +58,11 @@ test('a fact is put in as it is, and other braces stay', () => {
 });
 
 test('what is missing is an error that names it', () => {
+  // @ts-expect-error The compiler knows the table too.
   expect(() => word('how.join.length')).toThrow('budget-words.json has no how.join.length');
+  // @ts-expect-error
   expect(() => word('constructor')).toThrow('budget-words.json has no constructor');
+  // @ts-expect-error
   expect(() => word0250('seasons.kinds')).toThrow('budget-words-0250.json: seasons.kinds is not a template');
   expect(() => fill('{a}', {})).toThrow('budget words: "{a}" needs a');
   expect(() => fill0250('{a}', {})).toThrow('budget words 0250: "{a}" needs a');

@@ -26,12 +26,6 @@ export function fingerprinted(body: OrderBody) {
   };
 }
 
-/** What the last approval was for. Each change of the supplier's since then says what it changed. */
-export function approvedMinor({ approvals, supplier_changes = [], est_minor }: OrderBody): number {
-  const approvedAt = Date.parse(approvals?.at(-1)?.at ?? '') || 0;
-  return supplier_changes.find(({ at }) => !at || Date.parse(at) >= approvedAt)?.before_minor ?? est_minor;
-}
-
 /** Who has approved exactly what the fingerprint stands for. */
 export function approversOf({ approvals = [] }: OrderBody, fingerprint: string): string[] {
   const given = approvals.filter((approval) => approval.fingerprint === fingerprint);
@@ -41,6 +35,23 @@ export function approversOf({ approvals = [] }: OrderBody, fingerprint: string):
 /** Above the manager's limit, two people approve one and the same order. */
 export function lacksSecond(approver: string, approvers: readonly string[]): boolean {
   return approver === 'manager+second' && approvers.length < 2;
+}
+
+/** The last approval after which nobody else had to approve. An owner's own order never needs two. */
+export function standingApproval(order: OrderBody): Approval | undefined {
+  const { approvals = [], submitted } = order;
+  const isOwners = approvals.some(({ by, role }) => role === 'owner' && bareUid(by) === bareUid(submitted?.by));
+  return approvals.findLast(
+    ({ rule, fingerprint }) => isOwners || !lacksSecond(rule ?? '', approversOf(order, fingerprint ?? '')),
+  );
+}
+
+/** What the order stands approved for. Each change of the supplier's since then says what it changed. */
+export function approvedMinor(order: OrderBody): number {
+  const { received_at, at } = standingApproval(order) ?? {};
+  const approvedAt = Date.parse(received_at ?? at ?? '') || 0;
+  const since = order.supplier_changes?.find((change) => !change.at || Date.parse(change.at) >= approvedAt);
+  return since?.before_minor ?? order.est_minor;
 }
 
 /** The order with one approval more. It stays where it is until nobody else must approve it. */

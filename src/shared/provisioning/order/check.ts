@@ -1,4 +1,5 @@
 /** Whether an order fits the budget, or the charterer's advance. */
+
 import { monthIndex } from '#shared/budget/plan/seasons';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { budgetCheck } from '#shared/budget/rules/approvals';
@@ -7,6 +8,7 @@ import { isOneOf } from '#shared/values';
 import type { ApaFigures } from '../apa-figures';
 import type { ApaCheck, CheckLevel, GroupCheck, LineCheck, OrderBody, OrderCheck } from '../records';
 import { joinWords, pw } from '../words/fill';
+import type { PROV_WORDS } from '../words/table';
 import { localDay } from '../zoned-time';
 import { type OrderGroup, orderDay, orderForDate, orderGroups, planLookups } from './budget-money';
 import { currencyOf } from './rules';
@@ -68,7 +70,7 @@ export function check(data: CheckData, body: OrderBody, qzid: string | null = nu
 }
 
 /** The order's amount at its day's rate. Null without one. */
-export function inPlanCurrency(data: CheckData, body: OrderBody): number | null {
+export function inPlanCurrency(data: YachtTime & Pick<CheckData, 'currency' | 'toPlan'>, body: OrderBody) {
   if (currencyOf(body) === data.currency.toUpperCase()) return body.est_minor;
   return data.toPlan(body.est_minor, currencyOf(body), orderDayOnBoard(data, body))?.[0] ?? null;
 }
@@ -85,7 +87,7 @@ function checkAdvance(data: CheckData, body: OrderBody, qzid: string | null, isC
   const withinAdvance = used > allowance_minor ? 'amber' : 'ok';
   const level = left < 0 ? 'over' : withinAdvance;
   const facts = { short_minor: -left, left_minor: left, used_minor: used, allowance_minor };
-  const say = (key: string) => pw(`check.${key}`, facts, data.currency);
+  const say = (key: keyof typeof PROV_WORDS.check) => pw(`check.${key}`, facts, data.currency);
   return {
     kind: 'apa',
     apa: data.apaQzid(period),

@@ -136,6 +136,7 @@ const CHEF: RoutingData = {
   apa: () => null,
   apaQzid: (period) => period,
   toPlan: () => null,
+  toEuros: () => null,
   memberOf: () => ({ role: 'crew', lead: 'galley' }),
 };
 
@@ -152,6 +153,20 @@ test('an order in pounds is held against a charterer’s advance in euros at its
   ]);
   const withoutRate = needs({ ...charter, toPlan: () => null }, orderBody(900, { ...onAdvance, currency: 'GBP' }));
   expect(withoutRate).toMatchObject({ approver: 'captain', check: null });
+});
+
+test('the limits on the owner’s money are in euros, whatever the plan is in', () => {
+  const inPounds: RoutingData = {
+    ...CHEF,
+    currency: 'GBP',
+    memberOf: () => ({ role: 'crew', lead: null }),
+    toPlan: (minor) => [minor * 0.8, '2026-06-15'],
+    toEuros: (minor) => minor * 1.25,
+  };
+  const approvers = [1_200_000, 1_200_004, 4_000_004].map(
+    (minor) => needs(inPounds, orderBody(minor, { state: 'submitted', currency: 'GBP' })).approver,
+  );
+  expect(approvers).toEqual(['captain', 'manager', 'manager+second']);
 });
 
 test('an order is judged by the year in which its goods come, once the plan of that year is in force', () => {

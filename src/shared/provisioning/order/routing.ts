@@ -12,7 +12,7 @@ import { isKeyOf, isOneOf, isPresent, type JsonRecord, oneOf, texts } from '#sha
 import { bareUid } from '../ids';
 import type { OrderBody, OrderCheck, OrderLine, Viewer } from '../records';
 import { pw } from '../words/fill';
-import { type CheckData, check, isOverPlan, orderDayOnBoard } from './check';
+import { type CheckData, check, inPlanCurrency, isOverPlan, orderDayOnBoard } from './check';
 import { currencyOf } from './rules';
 import { COUNTING, UNSUBMITTED } from './states';
 
@@ -27,6 +27,8 @@ export interface CoverData {
 
 export interface RoutingData extends CheckData, CoverData {
   rules: StoredRules;
+  /** Null without a rate. */
+  toEuros(minor: number, currency: string, day: string): number | null;
   memberOf(uid: string | null): Submitter;
 }
 
@@ -64,12 +66,14 @@ function hasOpenPrice({ lines, fees_minor }: OrderBody): boolean {
   return !fees_minor && lines.some(isOpen);
 }
 
-/** Null when it cannot be converted. */
+/**
+ * Null when it cannot be converted. A charterer's advance is kept in the plan's currency, and the limits on the owner's
+ * money are in euros.
+ */
 function amountToRoute(data: RoutingData, body: OrderBody): number | null {
-  // A charterer's advance is kept in the plan's currency, and the limits on the owner's money are in euros.
-  const limits = body.funding === 'apa' ? data.currency.toUpperCase() : 'EUR';
-  if (currencyOf(body) === limits) return body.est_minor;
-  return data.toPlan(body.est_minor, currencyOf(body), orderDayOnBoard(data, body))?.[0] ?? null;
+  if (body.funding === 'apa') return inPlanCurrency(data, body);
+  if (currencyOf(body) === 'EUR') return body.est_minor;
+  return data.toEuros(body.est_minor, currencyOf(body), orderDayOnBoard(data, body));
 }
 
 function limitOf(rule: string, dept: string, rules: BudgetRules): number | null {

@@ -12,8 +12,6 @@ export const ORDER_KINDS = ['provisions', 'stores', 'parts', 'service'] as const
 export const FUNDING = ['owner', 'apa'] as const;
 export const PAY_BY = ['on_account', 'card', 'cash', 'apa_cash', 'proforma'] as const;
 export const USES = ['guest', 'owner', 'crew_mess', 'yacht', 'technical'] as const;
-/** What it costs to bring goods from abroad on board. Each has a bill of its own. */
-export const LANDED_KINDS = ['freight', 'duty', 'import_vat'] as const;
 
 export const TOO_LONG = 2893;
 export const TOO_MANY_LINES = `An order holds at most ${MAX_ORDER_LINES} lines — split it in two`;

@@ -1,14 +1,19 @@
 /** Sentences from provisioning's wording table. */
 import { fill } from '#shared/budget/words/fill';
 import type { TimeZone } from '#shared/budget/words/formats';
-import { type Facts, lookupIn } from '#shared/budget/words/templates';
+import { type Facts, lookupIn, type WordPath } from '#shared/budget/words/templates';
 import { isKeyOf, texts } from '#shared/values';
 import { PROV_WORDS } from './table';
 
 export const { word: provWord } = lookupIn(PROV_WORDS, 'prov-words.json');
 
 /** A fact that is empty, such as the number of an order that has none yet, leaves no gap in the sentence. */
-export function pw(path: string, facts: Facts = {}, currency = 'EUR', zone: TimeZone = 'UTC'): string {
+export function pw(
+  path: WordPath<typeof PROV_WORDS>,
+  facts: Facts = {},
+  currency = 'EUR',
+  zone: TimeZone = 'UTC',
+): string {
   const pieces = fill(provWord(path), facts, currency, zone).split(PROV_WORDS.join);
   return joinWords(pieces.map((piece) => piece.replace(/ +(?=[ ,])/g, '').trim()));
 }

@@ -14,7 +14,7 @@ export interface StatusFacts {
   funding: string;
   /** Only on the day itself. */
   arrives_at: string | null;
-  via: string[];
+  via: (keyof typeof PROV_WORDS.via)[];
   received_at: string | null;
   difference: boolean;
   reapproval: boolean;

@@ -1,6 +1,5 @@
 /** Provisioning's sentences, so that the core and the screens say the same thing in the same way. */
 import { STATE_WORDS } from '../order/states';
-import { ORDER_SHEET_WORDS } from './order-sheet';
 
 export const PROV_WORDS = {
   about: 'Templates for orders, stock and trips. {name} is a fact as it is, {name:format} a fact in a format.',
@@ -111,5 +110,4 @@ export const PROV_WORDS = {
   prefs: { sheet: 'Preference sheet', owner_file: 'The owner’s file' },
   allergens: { title: 'Allergies', none: 'No allergies noted' },
   apa: { name: 'APA', long: 'Advance provisioning allowance', low: 'The APA is running low' },
-  share: ORDER_SHEET_WORDS,
 };

@@ -3,7 +3,7 @@ import { pickAccount } from '#core/ledger/wallet-identity';
 import type { WalletAccount } from '#shared/bank-records';
 import { unique } from '#shared/collections';
 import { compactIban } from '#shared/iban';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { ibanCountry } from '../../api-connector/rows';
@@ -66,7 +66,7 @@ export function walletAccountsOf(index: AccountIndex): WalletAccount[] {
     number: pocketNumber(index, account),
     name: account.name ?? `${account.currency} account`,
     currency: account.currency,
-    amount: round2(account.balance),
+    amount: roundMoney(account.balance, account.currency),
     master: false,
     raw: { ...account.raw, bank_details: (index.details.get(account.id) ?? []).map(({ raw }) => raw) },
   }));

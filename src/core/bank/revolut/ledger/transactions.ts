@@ -2,7 +2,7 @@
 
 import type { BankTransaction } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
-import { round2, round6 } from '#shared/money';
+import { round6, roundMoney } from '#shared/money';
 import { titleCase } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { blankTxn, ibanCountry } from '../../api-connector/rows';
@@ -76,16 +76,16 @@ function moneyFields(transaction: Transaction, leg: Leg): Partial<BankTransactio
   const { currency, description } = leg;
   const voidWord = voidWordOf(transaction);
   const typeLabel = titleCase(transaction.type);
-  const amount = voidWord ? 0 : round2(leg.amount);
+  const amount = voidWord ? 0 : roundMoney(leg.amount, currency);
   return {
     ...sideOf(amount),
     typeLabel: voidWord ? `${typeLabel} (${voidWord})` : typeLabel,
     amount,
     currency,
     narrative: voidWord ? `${description ?? typeLabel} — ${voidWord}, no money moved` : description,
-    fee: leg.fee && !voidWord ? { amount: round2(leg.fee), currency } : null,
+    fee: leg.fee && !voidWord ? { amount: roundMoney(leg.fee, currency), currency } : null,
     feeName: transaction.type === 'fee' ? description : null,
-    balanceAfter: leg.balance === null ? null : { amount: round2(leg.balance), currency },
+    balanceAfter: leg.balance === null ? null : { amount: roundMoney(leg.balance, currency), currency },
     // A purchase billed in another currency has a rate, but only a conversion between own pockets is an exchange.
     isExchange: transaction.type === 'exchange',
     rate: rateOf(transaction, leg),

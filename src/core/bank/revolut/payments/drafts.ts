@@ -5,12 +5,12 @@
 import { isTransferOfAnother } from '#core/payments/intents';
 import { DAY_MS } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { round2 } from '#shared/money';
-import type { PaymentDraft } from '#shared/payment-draft';
+import { roundMoney } from '#shared/money';
 import { type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
+import { shortDayText } from '#shared/written-days';
 import { onItsWay, sent } from '../../api-connector/payments';
 import { listed, WebbankError } from '../../errors';
-import type { PaymentSubmitResult, WaitingPaymentCheck, WaitingPaymentHints } from '../../records';
+import type { PaymentOrder, PaymentSubmitResult, WaitingPaymentCheck, WaitingPaymentHints } from '../../records';
 import type { RevolutApi } from '../api';
 import { type Leg, parseCounterparty, type Transaction } from '../ledger/answers';
 import { readTransactions, voidWordOf } from '../ledger/transactions';
@@ -19,13 +19,11 @@ import { ensureCounterparty } from './counterparty';
 const TITLE_KEY_CHARS = 36;
 const LONGEST_REFERENCE = 255;
 const SEARCH_PAGE = 200;
+/** How far ahead of Revolut's a computer's clock may be. */
+const CLOCK_MARGIN_MS = 3 * DAY_MS;
 
-export interface Intent {
+export interface Intent extends Pick<PaymentOrder, 'draft' | 'idempotencyKey' | 'inDoubtSince'> {
   mcId: number;
-  draft: PaymentDraft;
-  /** The same on every retry of one payment. */
-  idempotencyKey: string;
-  inDoubtSince?: string | null;
 }
 
 const draftPath = (ref: string) => `/payment-drafts/${encodeURIComponent(ref)}`;
@@ -41,7 +39,7 @@ async function createDraft(api: RevolutApi, { mcId, draft, idempotencyKey }: Int
   const payment = {
     account_id: accountId,
     receiver: await ensureCounterparty(api, mcId, draft),
-    amount: round2(draft.amount),
+    amount: roundMoney(draft.amount, draft.currency),
     currency: draft.currency,
     reference: referenceOf(draft.reference, idempotencyKey),
   };
@@ -50,20 +48,29 @@ async function createDraft(api: RevolutApi, { mcId, draft, idempotencyKey }: Int
   );
 }
 
-/** A draft whose answer was lost may have been sent in Revolut since, and is then no longer among the open ones. */
-export async function sentMeanwhile(api: RevolutApi, intent: Intent) {
+/** Revolut keeps no idempotency key for a draft, so its title carries ours. */
+export async function openDraft(api: RevolutApi, { mcId, idempotencyKey }: Intent): Promise<JsonRecord | undefined> {
+  const open = listed(record(await api.get(mcId, '/payment-drafts?source=api')).payment_orders, 'Revolut');
+  return open.find(({ title }) => title === titleOf(idempotencyKey));
+}
+
+/**
+ * A draft whose answer was lost may have been sent in Revolut since, and is then no longer among the open ones. A like
+ * payment from before it was recorded is another, unless this computer's clock is ahead: only a person can tell.
+ */
+export async function sentMeanwhile(api: RevolutApi, intent: Intent): Promise<Transaction | undefined> {
   const { mcId, draft, idempotencyKey, inDoubtSince } = intent;
   if (!inDoubtSince) return undefined;
   const { amount, currency, reference = null, beneficiaryIban = null } = draft;
   const hints = { amount, currency, reference, beneficiaryIban, idempotencyKey, createdAt: inDoubtSince };
-  return findPayment(api, mcId, hints, 0);
+  const paid = await findPayment(api, mcId, hints);
+  if (!paid || momentOf(paid.createdAt) >= momentOf(inDoubtSince)) return paid;
+  const day = shortDayText(paid.createdAt.slice(0, 10));
+  throw new WebbankError(`Revolut shows a payment like this of ${day} — check there whether it is this one.`, 409);
 }
 
-/** Revolut keeps no idempotency key for a draft, so its title carries ours. */
 export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: string): Promise<PaymentSubmitResult> {
-  const title = titleOf(intent.idempotencyKey);
-  const open = listed(record(await api.get(intent.mcId, '/payment-drafts?source=api')).payment_orders, 'Revolut');
-  const known = open.find((order) => order.title === title);
+  const known = await openDraft(api, intent);
   const paid = !known && (await sentMeanwhile(api, intent));
   if (paid) return paid.state === 'completed' ? sent(paid.id) : onItsWay(paid.id, paid.state, 'Revolut Business');
   const { id } = known ?? (await createDraft(api, intent, accountId));
@@ -83,7 +90,8 @@ function payingLegOf(transaction: Transaction, hints: WaitingPaymentHints): Leg 
   const reference = referenceOf(hints.reference, hints.idempotencyKey).trim();
   if (voidWordOf(transaction) || transaction.reference?.trim() !== reference) return undefined;
   return transaction.legs.find(
-    ({ currency, amount }) => currency === hints.currency && amount < 0 && round2(-amount) === round2(hints.amount),
+    ({ currency, amount }) =>
+      currency === hints.currency && amount < 0 && roundMoney(-amount, currency) === roundMoney(hints.amount, currency),
   );
 }
 
@@ -97,8 +105,8 @@ async function isPaidToAnother(api: RevolutApi, mcId: number, leg: Leg, iban: st
 }
 
 /** Revolut links a draft to no transaction, and two payees may be due the same sum under the same reference. */
-async function findPayment(api: RevolutApi, mcId: number, hints: WaitingPaymentHints, marginMs = DAY_MS) {
-  const from = new Date(momentOf(hints.createdAt) - marginMs).toISOString();
+async function findPayment(api: RevolutApi, mcId: number, hints: WaitingPaymentHints) {
+  const from = new Date(momentOf(hints.createdAt) - CLOCK_MARGIN_MS).toISOString();
   const recent = await readTransactions(api, mcId, { from, count: SEARCH_PAGE });
   for (const transaction of recent) {
     const leg = payingLegOf(transaction, hints);

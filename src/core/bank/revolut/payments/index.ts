@@ -4,12 +4,12 @@
  */
 import { now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import type { PaymentType } from '#shared/payment-draft';
-import { record } from '#shared/values';
+import { record, text } from '#shared/values';
 import { onItsWay, refusal, sent } from '../../api-connector/payments';
 import { hasBankCode, WebbankError } from '../../errors';
-import type { PaymentSubmitResult, PaymentTrace } from '../../records';
+import type { PaymentInDoubt, PaymentOrder, PaymentSubmitResult, PaymentTrace } from '../../records';
 import type { RevolutApi } from '../api';
 import type { RevolutLedger } from '../ledger';
 import { type Account, parseTransaction, type Transaction } from '../ledger/answers';
@@ -17,7 +17,7 @@ import { type AccountIndex, pocket } from '../ledger/pockets';
 import { readTransactions, voidWordOf } from '../ledger/transactions';
 import { paymentsMode } from '../secrets';
 import { ensureCounterparty } from './counterparty';
-import { type Intent, momentOf, prepareDraft, sentMeanwhile } from './drafts';
+import { type Intent, momentOf, openDraft, prepareDraft, sentMeanwhile } from './drafts';
 
 export const PAY_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'internal'];
 
@@ -75,7 +75,7 @@ function orderOf(intent: Intent) {
   const { draft } = intent;
   return {
     request_id: requestIdOf(intent),
-    amount: round2(draft.amount),
+    amount: roundMoney(draft.amount, draft.currency),
     currency: draft.currency,
     reference: draft.reference?.slice(0, LONGEST_REFERENCE) || undefined,
   };
@@ -113,18 +113,30 @@ async function transactionOf(api: RevolutApi, intent: Intent, answer: Promise<un
   }
 }
 
-/** With `transferId` the payment has reached Revolut before, and is only looked up. */
+/**
+ * Another device may have named the transaction, and could name any. One that was released from a draft carries no key of
+ * ours.
+ */
+function isTransactionOf(intent: Intent, { requestId, legs }: Transaction): boolean {
+  if (requestId) return requestId === requestIdOf(intent);
+  const { amount, currency } = orderOf(intent);
+  return legs.some((leg) => leg.currency === currency && roundMoney(-leg.amount, currency) === amount);
+}
+
+/** With `existingTransferId` the payment has reached Revolut before, and is only looked up. */
 export async function submitPayment(
   api: RevolutApi,
   ledger: RevolutLedger,
-  intent: Intent,
-  transferId?: string | null,
+  mcId: number,
+  order: PaymentOrder,
 ): Promise<PaymentSubmitResult> {
-  const { mcId, draft } = intent;
+  const { draft, existingTransferId } = order;
+  const intent = { ...order, mcId };
   if (!PAY_TYPES.includes(draft.type)) {
     throw refusal(`This route (${draft.type}) is not available on Revolut Business.`, 'ROUTE_NOT_AVAILABLE');
   }
-  if (transferId) return taken(await readTransaction(api, mcId, transferId));
+  const known = existingTransferId && (await readTransaction(api, mcId, existingTransferId));
+  if (known && isTransactionOf(intent, known)) return taken(known);
   const earlier = intent.inDoubtSince && (await earlierAttempt(api, intent));
   if (earlier) return taken(earlier);
 
@@ -138,9 +150,18 @@ export async function submitPayment(
   return result;
 }
 
-export async function tracePayment(api: RevolutApi, intent: Intent, transferId: string | null): Promise<PaymentTrace> {
-  let payment = await (transferId ? readTransaction(api, intent.mcId, transferId) : earlierAttempt(api, intent));
-  if (!payment && paymentsMode(intent.mcId) === 'bank_app') payment = await sentMeanwhile(api, intent);
+/** Drafts come first: one that is sent between the two looks is then among the transactions. */
+export async function tracePayment(
+  api: RevolutApi,
+  mcId: number,
+  { draft, idempotencyKey, transferId, ref, createdAt }: PaymentInDoubt,
+): Promise<PaymentTrace> {
+  const intent = { mcId, draft, idempotencyKey, inDoubtSince: createdAt };
+  const mayBeDraft = !transferId && (ref !== null || paymentsMode(mcId) === 'bank_app');
+  const waiting = mayBeDraft && (await openDraft(api, intent));
+  if (waiting) return { state: 'waiting', ref: text(waiting.id) };
+  let payment = await (transferId ? readTransaction(api, mcId, transferId) : earlierAttempt(api, intent));
+  if (!payment && mayBeDraft) payment = await sentMeanwhile(api, intent);
   if (!payment || voidWordOf(payment)) return { state: 'unpaid' };
   return payment.state === 'completed' ? { state: 'paid', transferId: payment.id } : { state: 'on_its_way' };
 }

@@ -4,7 +4,7 @@ import { updateConnectorSecrets } from '#core/store/secret-files';
 import { range } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { bankOrder, FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startSignedIn } from '#testing/sign-in';
 import { sameName } from '../../api-connector/payments';
@@ -66,7 +66,7 @@ test('a retry finds its payment, whether Revolut has forgotten the request or re
   const { core, euros, id, sendInDoubt } = await connected('api');
   const key = await sendInDoubt('POST /api/1.0/pay');
   const retry = (inDoubtSince: string | null) =>
-    core.clock.run(submitPayment(id, PAYMENT, key, null, null, inDoubtSince));
+    core.clock.run(submitPayment(id, bankOrder(PAYMENT, { idempotencyKey: key, inDoubtSince })));
   // As on a device that does not know of the first attempt.
   expect(await retry(null)).toMatchObject({ executed: true });
   await core.clock.jump(15 * DAY_MS);
@@ -87,9 +87,9 @@ test('a payee is found by all the letters of its name, and is given an address o
 });
 
 test('what Revolut is sent, and what is refused', async () => {
-  const { core, business, reserve, id } = await connected('api');
-  const submit = (changes: Partial<PaymentDraft>, transferId?: string) =>
-    core.clock.run(submitPayment(id, { ...PAYMENT, ...changes }, crypto.randomUUID(), null, transferId));
+  const { core, business, euros, reserve, id } = await connected('api');
+  const submit = (changes: Partial<PaymentDraft>, existingTransferId: string | null = null) =>
+    core.clock.run(submitPayment(id, bankOrder({ ...PAYMENT, ...changes }, { existingTransferId })));
   const known = business.addCounterparty('Spelt otherwise', { iban: PAYMENT.beneficiaryIban ?? '' });
 
   await submit({ type: 'swift', reference: 'x'.repeat(200) });
@@ -104,7 +104,8 @@ test('what Revolut is sent, and what is refused', async () => {
   await expect(submit({ amount: 99_999 })).rejects.toThrow('Revolut declined the payment (insufficient_funds).');
   await expect(submit({ currency: 'USD' })).rejects.toMatchObject({ code: 'FX_NOT_SUPPORTED' });
   await expect(submit({ type: 'internal', toAccount: REVOLUT_IBAN })).rejects.toThrow('Target account not found');
-  const reverted = business.addTransaction({ type: 'transfer', state: 'reverted', legs: [] });
+  const legs = [{ account_id: euros.id, amount: -PAYMENT.amount, currency: 'EUR' }];
+  const reverted = business.addTransaction({ type: 'transfer', state: 'reverted', legs });
   await expect(submit({}, reverted.id)).rejects.toThrow('Revolut reverted the payment.');
 
   core.sandbox.failNext('POST /counterparty', { status: 422, body: { params: { counterparty_id: known.id } } });

@@ -27,8 +27,19 @@ import {
   revolutSecrets,
   saveRevolutSecrets,
 } from '../secrets';
-import { isKeysComing, KeysComingError } from './errors';
 import { keptByNetwork } from './self-set-up';
+
+class KeysComingError extends Error {
+  override readonly name = 'KeysComingError';
+
+  constructor() {
+    super('Tolvik is still checking for keys it has set up for this bank.');
+  }
+}
+
+function isKeysComing(error: unknown): error is KeysComingError {
+  return error instanceof KeysComingError;
+}
 
 export interface RevolutSetup {
   title: string;

@@ -138,7 +138,7 @@ function rowOf(activity: JsonRecord, movement: Movement): BankTransaction {
     role: direction && roleOf(direction),
     direction: moved ?? 'neutral',
     state: words.state,
-    amount: moved ? signedAmount(booked.value, moved) : 0,
+    amount: moved ? signedAmount(booked.value, moved, booked.currency) : 0,
     currency: booked.currency,
     partnerName: title || null,
     narrative: `${what}${words.narrative}`,

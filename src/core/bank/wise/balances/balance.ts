@@ -1,7 +1,7 @@
 /** A profile's balances and jars as accounts: their numbers, names and bank details. */
 import { pickAccount } from '#core/ledger/wallet-identity';
 import type { WalletAccount } from '#shared/bank-records';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, records, text } from '#shared/values';
 import { ibanCountry } from '../../api-connector/rows';
@@ -52,7 +52,7 @@ function balanceName({ isJar, currency, raw }: Balance): string {
 
 export function mapBalance(balance: Balance, master: boolean): WalletAccount {
   const { id, number, currency, details, raw } = balance;
-  const amount = round2(numberOr(record(raw.amount).value, 0));
+  const amount = roundMoney(numberOr(record(raw.amount).value, 0), currency);
   const name = balanceName(balance);
   return { id, number, name, currency, amount, master, raw: { ...raw, account_details: details } };
 }

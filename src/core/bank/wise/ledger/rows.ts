@@ -1,6 +1,6 @@
 /** Statement lines and listed transfers as rows. */
 import type { BankMoney, BankTransaction } from '#shared/bank-records';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { titleCase } from '#shared/text';
 import { isKeyOf, type JsonRecord, numberOr, numberOrNull, record, recordOrNull, text } from '#shared/values';
 import { blankTxn, ibanCountry } from '../../api-connector/rows';
@@ -41,14 +41,15 @@ export function roleOf(direction: Direction) {
   return direction === 'in' ? 'RECIPIENT' : 'SENDER';
 }
 
-export function signedAmount(value: unknown, direction: Direction): number {
-  const size = round2(Math.abs(numberOr(value, 0)));
+export function signedAmount(value: unknown, direction: Direction, currency: string): number {
+  const size = roundMoney(Math.abs(numberOr(value, 0)), currency);
   return direction === 'in' ? size : 0 - size;
 }
 
 function moneyOf(value: unknown): BankMoney | null {
   const money = recordOrNull(value);
-  return money && { amount: round2(numberOr(money.value, 0)), currency: text(money.currency) };
+  const currency = text(money?.currency);
+  return money && { amount: roundMoney(numberOr(money.value, 0), currency), currency };
 }
 
 function parseDescriptionName(description: string): string | null {
@@ -119,7 +120,7 @@ export function mapStatementLine(line: JsonRecord, balance: Balance, recipient: 
     role: roleOf(direction),
     direction,
     state: 'COMPLETED',
-    amount: signedAmount(amount.value, direction),
+    amount: signedAmount(amount.value, direction, text(amount.currency)),
     currency: text(amount.currency),
     partnerName: partner.partnerName ?? parseDescriptionName(description ?? ''),
     narrative: description,
@@ -142,7 +143,8 @@ function transferStanding(transfer: JsonRecord, recipient: RecipientInfo | null)
     const narrative = `Transfer ${statusWords(status)} — no funds left the balance`;
     return { state, typeLabel: 'Transfer (not executed)', direction: 'neutral', amount: 0, narrative };
   }
-  const paid = { direction: 'out', amount: signedAmount(transfer.sourceValue, 'out') } as const;
+  const amount = signedAmount(transfer.sourceValue, 'out', text(transfer.sourceCurrency));
+  const paid = { direction: 'out', amount } as const;
   const narrative = `Transfer to ${recipient?.name ?? 'recipient'}`;
   if (status === SENT_STATUS) return { ...paid, state: 'COMPLETED', typeLabel: 'Transfer out', narrative };
   return { ...paid, state, typeLabel: 'Transfer out (pending)', narrative: `${narrative} — ${statusWords(status)}` };

@@ -2,12 +2,12 @@
 import { noteBankRef } from '#core/payments/intents';
 import { bringToDisk } from '#core/store/on-disk';
 import { errorText } from '#shared/errors';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
 import { onItsWay, refusal, sent } from '../../api-connector/payments';
 import { isDefiniteRejection, unreadable, WebbankError } from '../../errors';
-import type { PaymentSubmitResult } from '../../records';
+import type { PaymentOrder, PaymentSubmitResult } from '../../records';
 import type { WiseApi } from '../api';
 import type { WiseBalances } from '../balances';
 import { type Balance, findBalance, rowFieldsOf } from '../balances/balance';
@@ -23,14 +23,9 @@ export const PAY_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'internal'];
 const LONGEST_REFERENCE = 140;
 const FUNDED_STATUS = 'processing';
 
-interface Intent {
+/** With the profile and the balance that pay it. */
+interface Order extends PaymentOrder {
   mcId: number;
-  draft: PaymentDraft;
-  idempotencyKey: string;
-}
-
-/** An intent with the profile and the balance that pay it. */
-interface Order extends Intent {
   profile: number;
   source: Balance;
 }
@@ -42,7 +37,7 @@ function idOf(answer: JsonRecord): string {
 }
 
 /** "Balance not found" ends a payment for good, also one that is in doubt, so it must not rest on a failed read. */
-async function balancesFor(balances: WiseBalances, { mcId, draft }: Intent): Promise<Balance[]> {
+async function balancesFor(balances: WiseBalances, mcId: number, draft: PaymentDraft): Promise<Balance[]> {
   const held = await balances.index(mcId);
   const hasSource = findBalance(held.balances, draft.fromAccount, draft.currency, draft.fromAccountId);
   const hasTarget = draft.type !== 'internal' || findBalance(held.balances, draft.toAccount ?? '', draft.currency);
@@ -69,7 +64,7 @@ async function moveBetweenBalances(api: WiseApi, order: Order, held: Balance[]):
   if (target.currency !== source.currency) {
     throw refusal('Balance moves must stay within one currency (no conversion).', 'FX_NOT_SUPPORTED');
   }
-  const amount = { value: round2(draft.amount), currency: source.currency };
+  const amount = { value: roundMoney(draft.amount, source.currency), currency: source.currency };
   const movement = { sourceBalanceId: source.raw.id, targetBalanceId: target.raw.id, amount };
   const path = `/v2/profiles/${profile}/balance-movements`;
   const answer = await api.call(mcId, 'POST', path, movement, { 'X-idempotence-uuid': idempotencyKey });
@@ -128,9 +123,12 @@ async function fund(api: WiseApi, { mcId, profile, source }: Order, transferId: 
   throw failure;
 }
 
-async function transferOut(api: WiseApi, order: Order, knownId?: string | null): Promise<PaymentSubmitResult> {
-  const isKnown = knownId && numberOrNull(knownId) !== null;
-  const transfer = record(await (isKnown ? api.get(order.mcId, transferPath(knownId)) : createTransfer(api, order)));
+async function transferOut(api: WiseApi, order: Order): Promise<PaymentSubmitResult> {
+  const { existingTransferId: knownId } = order;
+  const known = knownId && numberOrNull(knownId) !== null && (await api.get(order.mcId, transferPath(knownId)));
+  // Another device may have named it, and could name any. Wise keeps our key with the payment's own.
+  const isOwn = record(known).customerTransactionId === order.idempotencyKey;
+  const transfer = record(isOwn ? known : await createTransfer(api, order));
   const id = idOf(transfer);
   // Even a transfer just asked for may be an earlier attempt's, which has since been paid or cancelled in Wise.
   const status = text(transfer.status) || UNFUNDED_STATUS;
@@ -150,25 +148,22 @@ export async function ledgerIdOf(balances: WiseBalances, mcId: number, draft: Pa
   return rowFieldsOf(source, draft.type === 'internal' ? id : transferReference({ id })).id;
 }
 
-/** With `existingTransferId` the payment has reached Wise before. */
+/** A move between balances is asked for again on a retry, and Wise answers the first one by its key. */
 export async function submitPayment(
   api: WiseApi,
   balances: WiseBalances,
-  intent: Intent,
-  existingTransferId?: string | null,
+  mcId: number,
+  payment: PaymentOrder,
 ): Promise<PaymentSubmitResult> {
-  const { mcId, draft } = intent;
+  const { draft } = payment;
   if (!PAY_TYPES.includes(draft.type)) {
     throw refusal(`This route (${draft.type}) is not available on Wise.`, 'ROUTE_NOT_AVAILABLE');
   }
   const profile = profileId(mcId);
-  const held = await balancesFor(balances, intent);
-  const order = { ...intent, profile, source: debitBalance(held, draft) };
+  const held = await balancesFor(balances, mcId, draft);
+  const order = { ...payment, mcId, profile, source: debitBalance(held, draft) };
   const isInternal = draft.type === 'internal';
-  if (isInternal && existingTransferId) return sent(existingTransferId);
-  const result = await (isInternal
-    ? moveBetweenBalances(api, order, held)
-    : transferOut(api, order, existingTransferId));
+  const result = await (isInternal ? moveBetweenBalances(api, order, held) : transferOut(api, order));
   if (result.executed || result.onItsWay) balances.reset(mcId);
   return result;
 }

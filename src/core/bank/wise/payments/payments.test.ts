@@ -7,7 +7,7 @@ import { updateConnectorSecrets } from '#core/store/secret-files';
 import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { addDocument } from '#testing/fixtures/documents';
-import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { bankOrder, FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { answerWithPage } from '#testing/fixtures/stray-page';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { cancelWaitingPayment, getPaymentQuote, submitPayment } from '../../router';
@@ -30,8 +30,8 @@ async function connected(paymentsMode: 'api' | 'bank_app') {
     return outcome.idempotencyKey;
   }
 
-  const submit = (changes: Partial<PaymentDraft> = {}, key: string = randomUUID()) =>
-    core.clock.run(submitPayment(id, { ...PAYMENT, ...changes }, key));
+  const submit = (changes: Partial<PaymentDraft> = {}, idempotencyKey: string = randomUUID()) =>
+    core.clock.run(submitPayment(id, bankOrder({ ...PAYMENT, ...changes }, { idempotencyKey })));
   return { ...wise, id, jar, dollars, sendInDoubt, submit };
 }
 
@@ -49,6 +49,17 @@ test('a payment whose answer was lost is paid once', async () => {
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
   expect(profile.state.quotes).toHaveLength(quotes);
   expect([euros.value, profile.state.transfers.length, profile.state.recipients.length]).toEqual([8748.89, 1, 1]);
+});
+
+test('the transfer’s id is kept before Wise pays it', async () => {
+  const { core, profile, id } = await connected('api');
+  const paying = core.sandbox.hold('POST /payments');
+  const sending = pay(core, core, id, PAYMENT);
+  await paying.arrived;
+  const [kept] = await core.bridge.paymentList(id);
+  expect(paymentRow(kept?.id ?? 0)?.bank_ref).toBe(String(profile.state.transfers[0]?.id));
+  paying.release();
+  expect(await sending).toMatchObject({ status: 'executed' });
 });
 
 test('the invoice of a payment is linked to its row in the ledger', async () => {

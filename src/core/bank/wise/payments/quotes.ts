@@ -1,4 +1,4 @@
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { type JsonRecord, numberOr, numberOrNull, record, records, text } from '#shared/values';
 import { indicativeQuote } from '../../connector';
@@ -11,7 +11,7 @@ function quoteBody({ type, currency, amount }: PaymentDraft): object {
   return {
     sourceCurrency: currency,
     targetCurrency: currency,
-    targetAmount: round2(amount),
+    targetAmount: roundMoney(amount, currency),
     payOut: type === 'swift' ? 'SWIFT' : 'BANK_TRANSFER',
     preferredPayIn: 'BALANCE',
   };

@@ -25,7 +25,7 @@ const STANDINGS = {
   outgoing_payment_sent: { state: 'sent', detail: null },
   cancelled: { state: 'cancelled', detail: 'Cancelled in Wise (or never paid there).' },
   funds_refunded: { state: 'cancelled', detail: 'Wise refunded it.' },
-  bounced_back: { state: 'failed', detail: 'bounced back' },
+  bounced_back: { state: 'on_its_way', detail: 'Bounced back — Wise has yet to return the money.' },
   charged_back: { state: 'failed', detail: 'charged back' },
 } satisfies Record<string, Standing>;
 
@@ -61,6 +61,7 @@ export async function tracePayment(
   if (!transferId) return { state: 'unpaid' };
   const { state } = await checkWaitingPayment(api, mcId, transferId);
   if (state === 'sent') return { state: 'paid', transferId };
+  if (state === 'waiting') return { state, ref: transferId };
   return { state: state === 'on_its_way' ? state : 'unpaid' };
 }
 

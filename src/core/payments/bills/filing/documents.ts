@@ -1,5 +1,6 @@
 /** A bill as a row of the document store. Its reading comes from the bill, so its file is not read again. */
 import { existsSync } from 'node:fs';
+import { countsAsUnread } from '#core/ai/reading/version';
 import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { log } from '#core/base/log';
 import {
@@ -107,11 +108,11 @@ export function tryFilingBillDocument(mcId: number, bill: BillDetail): Promise<n
   });
 }
 
-/** A document that came by another road keeps its own reading. */
+/** A document that came by another road keeps its own reading, and so does one whose file has been read: it says more. */
 function keepReading(id: number, reading: BillReading): void {
   try {
     const row = documentRow(id);
-    if (row?.source !== 'bill') return;
+    if (row?.source !== 'bill' || !countsAsUnread(row.reader_version)) return;
     updateDocument(id, {
       parsed_json: JSON.stringify(reading),
       vision_parsed_at: row.vision_parsed_at ?? databaseNow(),

@@ -2,6 +2,7 @@
 import { attempt, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { hasRole } from '#core/identity/access';
 import { db, sql, transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
@@ -130,8 +131,9 @@ export async function handOffBills(
   return answer.filed;
 }
 
-/** Answers whether documents may have come in. Never fails the VAT run that waits for it. */
+/** Answers whether documents may have come in. Never fails the caller who waits for it. */
 export async function bringPaidBillsFor(mcId: number): Promise<boolean> {
+  if (!hasRole(mcId, 'docs.add')) return false;
   // A failure comes after some bills as well as before all.
   let mayHaveAdded = true;
   await attempt(`[bills] mc=${mcId}: bringing the paid bills in`, async () => {

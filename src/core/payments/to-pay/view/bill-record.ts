@@ -38,6 +38,7 @@ export interface FactsOfBill {
   acts: BillActs;
   /** The accounts to which its payee was paid until now. */
   accountsBefore: readonly string[];
+  moneyBack: string | null;
 }
 
 function countryOf({ country }: BillDetail['payee']): string | null {
@@ -138,6 +139,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     reference: payreq?.qzRef ?? money.reference,
     iban: payee.iban,
     accountsBefore: facts.accountsBefore,
+    moneyBack: facts.moneyBack,
     mailFrom: bill.mailFrom,
     mailTrust: bill.mailTrust,
     addedBy: addedByOf(bill, facts),

@@ -6,6 +6,7 @@ import { indexBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
 import { isKeyOf } from '#shared/values';
 import type { CompanyPerson } from '../../bills/client/people';
+import { moneyBackWords } from '../../bills/money-back';
 import { accountsOfPayees } from '../../payee-accounts';
 import { apaFromBill, apaReader } from '../facts/apa';
 import { budgetFacts } from '../facts/budget';
@@ -82,6 +83,7 @@ export async function factsOf(
       budget: await budgetFacts(primary, bill),
       acts: billActs(primary, bill.bill),
       accountsBefore: accountsOf(bill.payee.name ?? ''),
+      moneyBack: moneyBackWords(primary, bill),
     });
   }
   const read = await advances;

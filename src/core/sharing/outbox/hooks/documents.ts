@@ -96,7 +96,8 @@ function activeLinks(documentId: number): DocLink[] {
   return uniqueBy(links, (link) => link.transfer_id);
 }
 
-function decisions(documentId: number): Pick<DocState, 'decisions'> {
+/** What is said of this copy alone, because another is on the payment, is nothing that the entry can say of them all. */
+function decisions(documentId: number, links: DocLink[]): Pick<DocState, 'decisions'> {
   const rows = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'> & { decision: string }>(
     'SELECT managed_client_id, transfer_id, decision FROM document_decisions WHERE invoice_id = ? ORDER BY rowid',
   ).all(documentId);
@@ -104,7 +105,11 @@ function decisions(documentId: number): Pick<DocState, 'decisions'> {
     transfer_id: transfer_id ? networkTransferId(managed_client_id, transfer_id) : null,
     decision,
   }));
-  return named.length > 0 ? { decisions: named } : {};
+  const held = named.filter(({ transfer_id, decision }) => {
+    if (decision === 'dismissed') return links.length === 0;
+    return transfer_id === null || !links.some((link) => link.transfer_id === transfer_id);
+  });
+  return held.length > 0 ? { decisions: held } : {};
 }
 
 function readDocument(documentId: number): { mcId: number; state: DocState } | null {
@@ -118,14 +123,15 @@ function readDocument(documentId: number): { mcId: number; state: DocState } | n
   const { mcId, host_status, capability_url, ...columns } = row;
   const bank = managed.get(mcId);
   const published = host_status === 'uploaded';
+  const links = activeLinks(documentId);
   const state = {
     ...columns,
     connection_uid: bank?.connection_uid ?? null,
     bank_kind: bank?.bank_kind ?? null,
     published,
     url: published ? capability_url : null,
-    links: activeLinks(documentId),
-    ...decisions(documentId),
+    links,
+    ...decisions(documentId, links),
   };
   return { mcId, state };
 }

@@ -11,7 +11,7 @@ import { networkTransferId } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { logTypeOfKind } from '#shared/log-types';
-import { isRecord, parseJson } from '#shared/values';
+import { isRecord, type JsonRecord, parseJson } from '#shared/values';
 import { budgetQzid, categoryQzid, recQzid } from '../../program-ids';
 import { mayWriteType } from '../../records/kinds';
 import { syncState } from '../../state';
@@ -193,10 +193,15 @@ export function aiReadObject(companyUid: string, task: string, subject: string, 
   return `qz:evt:${sha256Hex([companyUid, task, subject, gen].join('|'))}`;
 }
 
-export function queueAiRead<Body extends AiResultKey>(mcId: number, body: Body): number | null {
+/** `madeOn` is what a person corrected. */
+export function queueAiRead<Body extends AiResultKey>(
+  mcId: number,
+  body: Body,
+  madeOn: JsonRecord | null = null,
+): number | null {
   const companyUid = sharingCompany(mcId);
   // The crew may add a receipt but not share its reading, which would stay behind as a refused change.
   if (!companyUid || !hasFeature('ai_read') || !mayWriteType(mcId, 'ai.read')) return null;
   const object = aiReadObject(companyUid, body.task, body.subject, body.gen);
-  return queueEntry({ mcId, object, type: 'ai.read', rev: 1, state: body });
+  return queueEntry({ mcId, object, type: 'ai.read', rev: 1, state: body, madeOn });
 }

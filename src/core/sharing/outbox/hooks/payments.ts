@@ -39,12 +39,50 @@ interface PaymentKey {
 export type OrderMove =
   { moved: false; from?: string; to?: AppPayStatus; why?: string } | { moved: true; from: string; to: AppPayStatus };
 
+/**
+ * A row from the vault names its own record, and could name that of another payment. So the record counts that the log
+ * tells of this one.
+ */
 export function paymentRecordIdOf({ id, managed_client_id: mcId, idempotency_key }: PaymentKey): string | null {
-  const staged = recordState(mcId, 'payment', String(id));
-  if (staged) return staged.record_id;
+  const staged = recordState(mcId, 'payment', String(id))?.record_id;
   const companyUid = companyUidOf(mcId);
+  if (!companyUid) return staged ?? null;
   const localKey = stableRecordKey('outgoing_payments', { idempotency_key }, String(id));
-  return companyUid && recordIdFor(companyUid, 'payment', localKey);
+  const derived = recordIdFor(companyUid, 'payment', localKey);
+  const keyOf = (recordId: string) => priorState(companyUid, payQzid(recordId))?.idempotency_key;
+  if (!staged || staged === derived || keyOf(staged) === idempotency_key) return staged ?? derived;
+  return keyOf(staged) === undefined && keyOf(derived) !== idempotency_key ? staged : derived;
+}
+
+/** Whether the log tells of the payment in another object. Its key is known to everybody who sees the payment. */
+export function isToldElsewhere(companyUid: string, mcIds: readonly number[], object: string, key: string): boolean {
+  const find = sql<PaymentKey>(
+    'SELECT id, managed_client_id, idempotency_key FROM outgoing_payments WHERE idempotency_key = ?',
+  );
+  const row = find.get(key);
+  const managed_client_id = row?.managed_client_id ?? mcIds[0];
+  if (managed_client_id === undefined || !mcIds.includes(managed_client_id)) return false;
+  const recordId = paymentRecordIdOf(row ?? { id: 0, managed_client_id, idempotency_key: key });
+  const told = recordId && payQzid(recordId);
+  return told !== null && told !== object && priorState(companyUid, told) !== null;
+}
+
+/** The payment as the log has told it, which is how it was begun and how it fares. */
+export function loggedPayment(row: PaymentKey): JsonRecord | null {
+  const companyUid = companyUidOf(row.managed_client_id);
+  const recordId = paymentRecordIdOf(row);
+  return companyUid && recordId ? priorState(companyUid, payQzid(recordId)) : null;
+}
+
+/** Whether this Mac has told the log of the payment, or is about to. Without the log, nobody tells it of any. */
+export function isSharedFromHere(row: PaymentKey): boolean {
+  const companyUid = sharingCompany(row.managed_client_id);
+  const recordId = companyUid && paymentRecordIdOf(row);
+  if (!companyUid || !recordId) return true;
+  const find = sql(
+    'SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object WHERE company_uid = ? AND object = ?',
+  );
+  return find.get(companyUid, payQzid(recordId)) !== undefined;
 }
 
 /** The states that the log holds for a payment, or may hold by now. */
@@ -154,16 +192,10 @@ export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): Orde
  * For a row that reached this Mac after the log's entries about it, which had nothing to move. Left as it came, a
  * payment that was sent or cancelled elsewhere could be sent from here.
  */
-export function catchUpWithLog(
-  paymentId: number,
-  move: (body: unknown, mcIds: readonly number[]) => unknown = moveOrderRow,
-): void {
+export function catchUpWithLog(paymentId: number, move: (body: unknown, mcIds: readonly number[]) => unknown): void {
   const row = sql<PaymentKey>(
     `SELECT id, managed_client_id, idempotency_key FROM outgoing_payments
      WHERE id = ? AND status IN ('draft', 'awaiting_owner', 'pending')`,
   ).get(paymentId);
-  if (!row) return;
-  const companyUid = companyUidOf(row.managed_client_id);
-  const recordId = paymentRecordIdOf(row);
-  if (companyUid && recordId) move(priorState(companyUid, payQzid(recordId)), [row.managed_client_id]);
+  if (row) move(loggedPayment(row), [row.managed_client_id]);
 }

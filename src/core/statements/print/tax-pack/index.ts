@@ -19,7 +19,7 @@ const PAYROLL_NOTE =
   'From issued payslips whose rule pack is this jurisdiction. Withheld amounts are the employees’ contributions and income tax; employer contributions are on top of gross pay.';
 
 function money(amount: number, currency: string | null): string {
-  return joinPresent([signed(amount), currency], ' ');
+  return joinPresent([signed(amount, currency), currency], ' ');
 }
 
 function pairs(entries: readonly (readonly [label: string, value: Content])[]): Html {

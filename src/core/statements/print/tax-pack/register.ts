@@ -23,9 +23,9 @@ const BADGES = {
 const TOLD_BY_BADGE: readonly IssueCode[] = ['fiscal_pending', 'fiscal_invalid', 'fiscal_review', 'not_read'];
 
 /** A credit note is negative, as in the totals, whether or not its supplier printed it with a minus. */
-function figure({ documentType }: RegisterEntry, amount: number | null): string {
+function figure({ documentType, currency }: RegisterEntry, amount: number | null): string {
   if (amount === null) return DASH;
-  return signed(documentType === 'credit_note' ? -Math.abs(amount) : amount);
+  return signed(documentType === 'credit_note' ? -Math.abs(amount) : amount, currency);
 }
 
 function flowCell({ bucket, transferId, transactionDate }: RegisterEntry): Html {
@@ -33,10 +33,10 @@ function flowCell({ bucket, transferId, transactionDate }: RegisterEntry): Html 
   return html`<td class="dim">${FLOWS[bucket]}${transferId && block('small', block('mono', [`txn ${transferId}`, day]))}</td>`;
 }
 
-function statusCell({ fiscal, issues, claimStatus, claimable, claimedIn }: RegisterEntry): Html {
+function statusCell({ fiscal, issues, claimStatus, claimable, claimedIn, currency }: RegisterEntry): Html {
   const { tone, words } = BADGES[fiscal];
   const isUnread = fiscal === 'pending' && issues.includes('not_read');
-  const claim = joinPresent([`reclaim ${signed(claimable ?? 0)}`, claimedIn && `in ${claimedIn}`], ' ');
+  const claim = joinPresent([`reclaim ${signed(claimable ?? 0, currency)}`, claimedIn && `in ${claimedIn}`], ' ');
   const reclaim = claimStatus === 'claimable' && claimable ? claim : null;
   return html`<td>
     <div><span class="status nowrap ${tone}">${isUnread ? 'not read yet' : words}</span></div>

@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 import { consolidateNow } from '#core/documents/consolidate';
-import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
+import { dismissDocument, linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { listLinksForInvoice } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
+import { docState } from '#core/sharing/outbox/hooks/documents';
+import { sql } from '#core/store/db';
 import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
+import { addBank } from '#testing/fixtures/store';
 
 const paymentsOf = (id: number) => listLinksForInvoice(id).map(({ transferId }) => transferId);
 
@@ -47,4 +50,34 @@ test('neither a pass on another device nor an earlier release takes back what wa
   expect(documentRow(id)?.linked_by).toBe('dismissed');
   told({ links: [{ transfer_id: 't', role: 'receipt', by: 'manual' }] });
   expect(documentRow(id)).toMatchObject({ linked_by: 'manual', linked_transfer_id: 't' });
+});
+
+test('a copy at another bank, kept off the payment because this one is there, takes no link from colleagues', async () => {
+  const { mcId, receive } = await startWithLog();
+  const [linked, copy] = [mcId, addBank('Second bank')].map((bank) => addDocument(bank, { bytes: 'same' }));
+  const entry = () => docState(copy ?? 0);
+  for (const id of [linked ?? 0, copy ?? 0]) linkDocument(id, 't', { by: 'auto', force: true, txnMc: mcId });
+  unlinkAllForInvoice(copy ?? 0);
+  dismissDocument(copy ?? 0);
+  const sent = entry();
+  sql('DELETE FROM parsed_invoices WHERE id = ?').run(copy);
+  receive('doc', `qz:doc:${sent?.sha256}`, sent);
+  expect(paymentsOf(linked ?? 0)).toEqual(['t']);
+});
+
+test('a dismissed document that a colleague has paid belongs to its payment here too', async () => {
+  const { mcId, receive } = await startWithLog();
+  const id = addDocument(mcId);
+  const object = `qz:doc:${documentRow(id)?.file_hash}`;
+  dismissDocument(id);
+  const dismissed = docState(id);
+  linkDocument(id, 't', { by: 'auto', isSentFor: true });
+  const paid = docState(id);
+  unlinkAllForInvoice(id);
+  dismissDocument(id);
+  receive('doc', object, dismissed);
+  // The service says that it has published the file, and names no decisions.
+  receive('doc', object, { ...dismissed, decisions: undefined });
+  receive('doc', object, paid);
+  expect([documentRow(id)?.linked_transfer_id, paymentsOf(id)]).toEqual(['t', ['t']]);
 });

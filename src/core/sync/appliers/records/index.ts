@@ -1,8 +1,11 @@
 /** Records, and the payments, receipts and links that are stored as records and then handed to their owners. */
 import { cashEntryArrived } from '#core/cash/book/background';
 import type { LogEntry } from '#core/network/entry';
+import { bringBack } from '#core/payments/bring-back';
+import { movePayment } from '#core/payments/from-log';
 import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
+import { identityIfReadable } from '#core/sharing/outbox/signing';
 import { collapseSingletons } from '#core/sharing/records/local/repairs';
 import { type RecordRow, storedRecord, writeRecord } from '#core/sharing/records/local/rows';
 import { databaseNow } from '#core/store/db';
@@ -11,8 +14,8 @@ import { type Applier, type EntryState, KEPT } from '../../apply/result';
 import { fileServerReceipt } from '../../consumers/filed-receipts';
 import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
+import { bankAccountFor } from '../bank';
 import { authorName, mayBeService } from '../signer';
-import { movePayment } from './payments';
 
 const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
 
@@ -90,8 +93,15 @@ export function recordApplier(kind: string): Applier {
   return (ctx, entry, state) => applyRecord(ctx, entry, state, kind);
 }
 
+/** Of its own entries, this Mac applies only those that its tables lack. */
+function bringBackOwn(ctx: CompanyContext, { device }: LogEntry, state: EntryState): void {
+  const mcId = bankAccountFor(ctx, state);
+  if (state && mcId !== null && device === identityIfReadable()?.device) bringBack(mcId, state);
+}
+
 export function applyPayment(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
   return applyRecord(ctx, entry, state, 'payment', () => {
+    bringBackOwn(ctx, entry, state);
     movePayment(state, ctx.mcIds);
     return null;
   });

@@ -12,7 +12,7 @@ import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { bankName } from '#shared/bank-kinds';
 import type { StoredTransaction } from '#shared/bank-records';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { type JsonRecord, parseJson, record, texts } from '#shared/values';
 import { expenseEntries, linkedDocuments } from './documents';
@@ -134,7 +134,7 @@ function transactionEntry(
 /** Worked back from the bank's figure. Null for a card without one, which spends from accounts and has no balance. */
 function openingBalance({ balance, type, transactions }: SnapshotWallet): number | null {
   if (balance === null) return type === 'credit_card' ? null : 0;
-  return round2(balance - transactions.reduce((total, txn) => round2(total + signedAmount(txn)), 0));
+  return roundMoney(balance - transactions.reduce((total, txn) => roundMoney(total + signedAmount(txn)), 0));
 }
 
 function emitAccount(wallet: SnapshotWallet, facts: LedgerFacts) {
@@ -142,7 +142,7 @@ function emitAccount(wallet: SnapshotWallet, facts: LedgerFacts) {
   const transactions: TransactionEntry[] = [];
   let running = opening;
   for (const txn of wallet.transactions.toSorted(chronologically)) {
-    if (running !== null) running = round2(running + signedAmount(txn));
+    if (running !== null) running = roundMoney(running + signedAmount(txn));
     if (!facts.mirror || facts.mirror.has(keyOf(txn))) transactions.push(transactionEntry(txn, wallet, running, facts));
   }
   const account: BankAccountEntry = {

@@ -41,8 +41,17 @@ export function readingScore(row: JsonRecord): string {
   return `${rank}|${text(row.vision_parsed_at)}`;
 }
 
+/** Of two rows the one with a reading, where the other has none: its document has only come through the log. */
+export function onlyReading(local: JsonRecord, incoming: JsonRecord): JsonRecord | null {
+  const [isBlankHere, isBlankThere] = [local, incoming].map((row) => ['', '{}'].includes(text(row.parsed_json).trim()));
+  if (isBlankHere === isBlankThere) return null;
+  return isBlankHere ? incoming : local;
+}
+
 /** A tie goes to the smaller hash, so that every device picks the same one. */
 export function betterReading(local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  const only = onlyReading(local, incoming);
+  if (only) return only;
   const [ours, theirs] = [readingScore(local), readingScore(incoming)];
   const takesIncoming = ours === theirs ? rowHash(incoming) < rowHash(local) : theirs > ours;
   return takesIncoming ? incoming : local;

@@ -32,13 +32,19 @@ export function portableForm({ ctx, maps }: Merge, spec: TableSpec, local: Local
 }
 
 /** Puts it to the person in Sync that others' word stands. */
-export function tell(
-  merge: Merge,
-  { table: kind }: TableSpec,
-  object: string,
-  change: Pick<JoinedRow, 'row' | 'wished'>,
-) {
+function tell(merge: Merge, { table: kind }: TableSpec, object: string, change: Pick<JoinedRow, 'row' | 'wished'>) {
   tellLost({ companyUid: merge.ctx.uid, kind, object, stands: change.row, wished: change.wished });
+}
+
+/** What others left out of the pay that they closed. Whom that leaves without a payslip is only known once all is merged. */
+export function tellLeftOut(
+  merge: Merge,
+  spec: TableSpec,
+  key: string,
+  change: Pick<JoinedRow, 'row' | 'wished'>,
+): void {
+  if (isTyped(spec.table)) tell(merge, spec, key, change);
+  else if (spec.table === 'payroll_payslips' && change.wished && !change.row) merge.leftOut.set(key, change.wished);
 }
 
 /** Where both sides computed a month's pay, neither did so from all that was typed. */
@@ -60,6 +66,19 @@ function joinConflict(merge: Merge, spec: TableSpec, key: string, ours: JsonReco
   return stands;
 }
 
+interface Agreed {
+  ours: JsonRecord;
+  incoming: JsonRecord;
+  shadow: Shadow;
+}
+
+/** Whoever closed the month's pay had not seen what was changed here, though the vault had it already. */
+function tellIfTakenBack(merge: Merge, spec: TableSpec, key: string, { ours, incoming, shadow }: Agreed): void {
+  if (!shadow.madeOn || !isTyped(spec.table) || whosePay(merge.closedPay, spec.table, incoming) !== 'theirs') return;
+  const { wished } = joinTyped(spec.table, { seen: shadow.madeOn, mine: ours, theirs: incoming });
+  if (typedDifferences(spec.table, incoming, wished).length > 0) tell(merge, spec, key, { row: incoming, wished });
+}
+
 function decide(
   merge: Merge,
   spec: TableSpec,
@@ -74,7 +93,10 @@ function decide(
   if (localHash === incomingHash) return 'unchanged';
   if (incomingHash === shadow?.hash) return 'kept';
   if (isLeftOut(merge, spec, incoming)) return 'kept';
-  if (!ours || !hasChanged(spec.table, ours, shadow)) return incoming;
+  if (!ours || !hasChanged(spec.table, ours, shadow)) {
+    if (ours && shadow) tellIfTakenBack(merge, spec, key, { ours, incoming, shadow });
+    return incoming;
+  }
 
   merge.report.conflicts += 1;
   noteBothChanged(merge, spec, incoming);
@@ -219,7 +241,7 @@ export function mergeTombstone(merge: Merge, origin: Origin, key: string): void 
       if (spec.table === 'document_links') touchDocument(merge, spec.table, local.row);
       // Whoever approved the run had not seen it.
       const isLeftOutThere = shadow.isSentHere && whosePay(merge.closedPay, spec.table, ours) === 'theirs';
-      if (isLeftOutThere && isTyped(spec.table)) tell(merge, spec, key, { row: null, wished: ours });
+      if (isLeftOutThere) tellLeftOut(merge, spec, key, { row: null, wished: ours });
     } else {
       noteBothChanged(merge, spec, local.row);
       report.kept += 1;

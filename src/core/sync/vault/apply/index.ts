@@ -14,7 +14,7 @@ import { BANK, SPECS, type TableSpec } from '../tables/specs';
 import { newlyClosed } from './closed-pay';
 import { DOCUMENT_MISSING, mergeRow, mergeTombstone } from './entries';
 import { type ApplyReport, type Merge, originOf, originOfForeign, startMerge } from './merge';
-import { computeAgain, leaveOutOfClosedPay, payToNewAccounts } from './pay';
+import { computeAgain, leaveOutOfClosedPay, payToNewAccounts, tellOfUnpaid } from './pay';
 
 export interface IncomingPart {
   name: string;
@@ -74,6 +74,7 @@ export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { 
     payToNewAccounts(merge);
     leaveOutOfClosedPay(merge);
     computeAgain(merge);
+    tellOfUnpaid(merge);
     merge.report.touchedDocs = unique(merge.report.touchedDocs);
     resolveForwardRefs(merge);
   });

@@ -54,6 +54,8 @@ export interface Merge {
   paidPeople: { before: JsonRecord; after: JsonRecord }[];
   /** The months of pay that both sides have changed. */
   toCompute: Set<string>;
+  /** The payslips from here that the others' closed pay lacks, by their keys. */
+  leftOut: Map<string, JsonRecord>;
 }
 
 /** Where a row comes from and where it lands. */
@@ -80,7 +82,16 @@ export function startMerge(ctx: VaultContext): Merge {
     touchedAnnotations: [],
   };
   const closedPay = { here: new Set<string>(), there: new Set<string>() };
-  return { ctx, maps: new Maps(ctx), report, arriving: new Map(), closedPay, paidPeople: [], toCompute: new Set() };
+  return {
+    ctx,
+    maps: new Maps(ctx),
+    report,
+    arriving: new Map(),
+    closedPay,
+    paidPeople: [],
+    toCompute: new Set(),
+    leftOut: new Map(),
+  };
 }
 
 /** Null when the bank is not one of the company's on this device. */

@@ -3,9 +3,9 @@
 import { log } from '#core/base/log';
 import { atOnce } from '#core/base/steps';
 import { followAccount } from '#core/payroll/employees';
-import { computeRun, runOfPeriod } from '#core/payroll/runs';
+import { computeRun, lackedIn, runOfPeriod } from '#core/payroll/runs';
 import { recomputeSettlements } from '#core/payroll/settlements/recompute';
-import { isTyped } from '#core/sharing/typed-tables';
+import { tellLost } from '#core/sharing/lost-changes';
 import { sql } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
@@ -14,7 +14,7 @@ import { agreedRow, shadowsOf, wasKept } from '../shadow';
 import { specOf } from '../tables';
 import type { TableSpec } from '../tables/specs';
 import { crossedMonths, isIssued, PAY_TABLES, whosePay } from './closed-pay';
-import { portableForm, tell, write } from './entries';
+import { portableForm, tellLeftOut, write } from './entries';
 import { toLocal } from './local-values';
 import { type Merge, type Origin, originOf, type TouchedRecord } from './merge';
 import { deleteRow, type LocalRow, rowsWhere } from './rows';
@@ -26,7 +26,7 @@ function leaveOut(merge: Merge, origin: Origin, key: string, local: LocalRow | n
   if (agreed) write(merge, origin, toLocal(merge, origin, agreed).values, local, agreed);
   else if (local) deleteRow(spec, local);
   const wished = local && portableForm(merge, spec, local, null);
-  if (isTyped(spec.table)) tell(merge, spec, key, { row: agreed, wished });
+  tellLeftOut(merge, spec, key, { row: agreed, wished });
 }
 
 function takeClosedPay(merge: Merge, spec: TableSpec): void {
@@ -90,5 +90,16 @@ export function computeAgain(merge: Merge): void {
     } catch (error) {
       log.warn(`[vault] ${ctx.uid}: the pay of ${period} was not computed again — ${errorText(error, 160)}`);
     }
+  }
+}
+
+/** Whoever made a payslip hears that its month was closed without it, and so pays somebody nothing. */
+export function tellOfUnpaid({ ctx: { uid, primaryId }, maps, leftOut }: Merge): void {
+  for (const [object, payslip] of leftOut) {
+    const contract = maps.idOf('payroll_contracts', payslip.contract_id);
+    const unpaid = lackedIn(primaryId, text(payslip.period)).find(({ contractId }) => contractId === contract);
+    if (!unpaid) continue;
+    const wished = { ...payslip, employee_name: unpaid.employeeName };
+    tellLost({ companyUid: uid, kind: 'payroll_payslips', object, stands: null, wished });
   }
 }

@@ -217,6 +217,7 @@ export const SPECS: readonly TableSpec[] = [
   perBank('payments', 'outgoing_payments', {
     ...keyedBy('idempotency_key'),
     refs: { source_invoice_id: DOCUMENT, document_path: file('payments') },
+    skip: ['own_transfer_id'],
     conflict: 'payment',
   }),
   perCompany('payments', 'saved_beneficiaries', keyedInClient('iban')),

@@ -2,8 +2,8 @@ import type { BridgeOperations } from '#bridge/page-bridge';
 import type { DoorStatus } from '#core/ai/models';
 import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
-import { formatCount } from '#shared/money';
 import { joinPresent, pluralWord } from '#shared/text';
+import { formatCount } from '#shared/written-money';
 import { fmtWhen } from '../../times';
 
 export type ReaderState = Awaited<ReturnType<BridgeOperations['readerState']>>;

@@ -1,7 +1,7 @@
 import type { SignInMethods } from '#core/sign-in/methods';
 import type { Passkey } from '#core/sign-in/passkeys/account';
-import { formatCount } from '#shared/money';
 import { joinPresent, pluralWord } from '#shared/text';
+import { formatCount } from '#shared/written-money';
 import { fmtDay } from '../../times';
 
 export interface MethodLine {

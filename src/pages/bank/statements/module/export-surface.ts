@@ -6,7 +6,7 @@ import { section, stack } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
 import { segmented } from '#pages/kit/tabs';
 import type { StoredTransaction } from '#shared/bank-records';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 import { renderExport } from '../export-window';
 import { enrichFor, storedBankLedger } from '../reads';
 import type { StatementBank, StatementFacts } from '../records';

@@ -1,9 +1,11 @@
 /** The document being made: the answers so far, and what follows from them. */
+
 import type { StoredDay } from '#shared/bank-records';
 import { dayParts, endOfMonth, monthOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { shortMonthName } from '#shared/written-days';
 import { DOCUMENTS, type DocumentKind, hasPeriod, listsMovements } from '../documents';
-import { hasSameDays, monthPeriod, movementsOn, type Period, rowsIn, shortMonthName, suggestions } from '../periods';
+import { hasSameDays, monthPeriod, movementsOn, type Period, rowsIn, suggestions } from '../periods';
 import type { Desk, StatementBank, StatementFacts } from '../records';
 import { isDetailBank } from '../transfer-details';
 import { counted, movements, rangeWords } from '../words';

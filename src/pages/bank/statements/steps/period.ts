@@ -6,15 +6,18 @@ import { segmented } from '#pages/kit/tabs';
 import { eyebrow, muted } from '#pages/kit/text';
 import { range, unique } from '#shared/collections';
 import { dayParts, isDay, localDay, makeDay, monthOf } from '#shared/days';
-import { formatCount } from '#shared/money';
+import { monthName, shortMonthName } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
 import type { DocumentKind } from '../documents';
 import { checkRow, option, optionGroup } from '../parts';
-import { hasSameDays, monthPeriod, movementsOn, rowsIn, shortMonthName, suggestions } from '../periods';
+import { hasSameDays, monthPeriod, movementsOn, rowsIn, suggestions } from '../periods';
 import { bothDaysWords, counted, rangeWords } from '../words';
 import { coveredDays, type Draft, type Flow, periodCount, pickMonth } from './draft';
 import type { Question } from './questions';
 
 const YEARS_SHOWN = 4;
+/** For so long a month has just begun. */
+const FIRST_DAYS = 7;
 
 const QUESTIONS: Partial<Record<DocumentKind, string>> = {
   vat: 'Which VAT period?',
@@ -44,12 +47,14 @@ export function periodStep(flow: Flow): Question {
 
 function suggested(flow: Flow): HTMLElement {
   const { draft } = flow;
-  const { lastQuarter, lastMonth, yearSoFar, monthSoFar } = suggestions(coveredDays(draft), localDay());
+  const today = localDay();
+  const { lastQuarter, lastMonth, yearSoFar, monthSoFar } = suggestions(coveredDays(draft), today);
+  const hasJustBegun = dayParts(today).date <= FIRST_DAYS;
   const offers = [
     { period: lastQuarter, sub: rangeWords(lastQuarter), badge: lastQuarter.count > 0 && 'Last full quarter' },
     { period: lastMonth, sub: rangeWords(lastMonth) },
     { period: yearSoFar, sub: '1 January – today' },
-    { period: monthSoFar, sub: 'A month that has just begun' },
+    { period: monthSoFar, sub: hasJustBegun ? 'A month that has just begun' : `1 ${monthName(today)} – today` },
   ];
   const options = offers.map(({ period, sub, badge }) =>
     option({

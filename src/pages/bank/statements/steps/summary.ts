@@ -4,13 +4,12 @@ import type { StatementAccount } from '#core/statements/records';
 import { tolvikWordmark } from '#pages/kit/brand';
 import { card } from '#pages/kit/card';
 import { type Content, el } from '#pages/kit/el';
-import { fmtMoney } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { strong } from '#pages/kit/text';
 import { STATEMENT_VERIFY_URL } from '#shared/addresses';
 import { localDay } from '#shared/days';
-import { formatCount } from '#shared/money';
 import { joinPresent } from '#shared/text';
+import { formatCount, moneyWord } from '#shared/written-money';
 import { DOCUMENTS, hasPeriod, listsMovements } from '../documents';
 import { accountWords, dayWords, maskedNumber, movements, rangeWords } from '../words';
 import { coveredBanks, type Draft, periodCount } from './draft';
@@ -75,8 +74,7 @@ function pagePreview(draft: Draft): HTMLElement {
 }
 
 function balanceWords({ balance, currency }: StatementAccount): string {
-  if (balance === null) return '';
-  return /^[a-z]{3}$/i.test(currency) ? fmtMoney(balance, currency) : `${balance.toFixed(2)} ${currency}`;
+  return balance === null ? '' : moneyWord(balance, currency);
 }
 
 function accountLines(draft: Draft): HTMLElement[] {

@@ -2,7 +2,7 @@ import type { AccountStats } from '#core/ledger/figures';
 import type { BankTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { addDays, dayRange, hasDayShape, startOfMonth } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 
 const WINDOW_DAYS = 90;
 
@@ -19,9 +19,9 @@ export function statsFromRows(scope: string, rows: readonly Row[], today: string
   const recent = dated.filter(({ day }) => day >= firstDay && day <= today);
   const thisMonth = recent.filter(({ day }) => day >= startOfMonth(today));
   const total = (moves: typeof dated, isIn: boolean) =>
-    round2(sumBy(moves, (move) => (move.isIn === isIn ? move.size : 0)));
+    roundMoney(sumBy(moves, (move) => (move.isIn === isIn ? move.size : 0)));
   const byDay = Map.groupBy(recent, ({ day }) => day);
-  const netOf = (moves: typeof dated = []) => round2(total(moves, true) - total(moves, false));
+  const netOf = (moves: typeof dated = []) => roundMoney(total(moves, true) - total(moves, false));
   return {
     scope,
     inMonth: total(thisMonth, true),

@@ -4,8 +4,9 @@ import { copyAndSay } from '#pages/kit/copy-button';
 import type { Content } from '#pages/kit/el';
 import { toned } from '#pages/kit/text';
 import { now } from '#shared/clock';
-import { dayParts, localDay, MONTH_NAMES, SECOND_MS } from '#shared/days';
+import { dayParts, localDay, SECOND_MS } from '#shared/days';
 import { text } from '#shared/values';
+import { MONTH_NAMES } from '#shared/written-days';
 import { bankRights } from '../../rights';
 import {
   type BankAccount,

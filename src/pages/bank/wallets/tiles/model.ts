@@ -6,10 +6,11 @@ import type { WalletAccount, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { compactIban, hasIbanShape } from '#shared/iban';
-import { formatNumber, round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { parseStamp } from '#shared/stamps';
 import { capitalize, collapseSpaces, plural } from '#shared/text';
 import { isPresent, text } from '#shared/values';
+import { formatNumber } from '#shared/written-money';
 import { totalsText } from '../../totals';
 
 const FRESH_HOURS = 26;
@@ -52,7 +53,7 @@ export function balanceLine(
   let atDayEnd = balance;
   for (const { date, net } of daily.slice(-days).reverse()) {
     const isKnown = points.length === 0 || historyFrom === null || date >= historyFrom;
-    points.unshift(isKnown ? round2(atDayEnd) : null);
+    points.unshift(isKnown ? roundMoney(atDayEnd) : null);
     atDayEnd -= net;
   }
   return points;

@@ -13,12 +13,12 @@ import { pointer } from '#shared/budget/words/screen-formats';
 import { maxBy, sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { isViewOnly, type YearContext } from '../../frame/context';
+import { wholeYear } from '../../frame/plan-lines';
 import { lineName } from '../../parts/line-table';
 import { note } from '../../parts/text';
 import { money0, money2, mx, signed0 } from '../../words/money';
 import { norm } from '../../words/people';
 import { commentCounts } from '../comments';
-import { wholeYear } from '../set-total';
 import { changeList, changeRow, phrases, topRises, toWholeUnits } from '../story';
 import { otherChangesWords, type Scene, seenFigures } from './words';
 

@@ -5,12 +5,13 @@ import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import type { YearContext } from '../../frame/context';
+import { wholeYear } from '../../frame/plan-lines';
 import { shownVersion } from '../../words/approvals';
 import { dayLongWord } from '../../words/days';
 import { money0, money2, signed0 } from '../../words/money';
 import { isMe, ownerName, personName } from '../../words/people';
 import { statusWords } from '../../words/sentences';
-import { beforeSet, lockedCount, setLines, setTotalBefore, wholeYear } from '../set-total';
+import { beforeSet, lockedCount, setLines, setTotalBefore } from '../set-total';
 import { lifeOf, toWholeUnits } from '../story';
 
 export type Scene = NonNullable<ReturnType<typeof sceneOf>>;

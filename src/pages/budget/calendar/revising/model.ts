@@ -7,9 +7,9 @@ import type { PlanTotals, Season, VersionBody } from '#shared/budget/plan/record
 import { planTotals } from '#shared/budget/plan/versions';
 import type { ReportLine } from '#shared/budget/report/records';
 import { getOrCreate, indexBy, sum, sumBy, unique } from '#shared/collections';
-import { SHORT_MONTH_NAMES } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
+import { SHORT_MONTH_NAMES } from '#shared/written-days';
 import type { PlanDetail } from '../../frame/context';
 import { monthWord } from '../../words/days';
 import { money0, money2, sgn } from '../../words/money';

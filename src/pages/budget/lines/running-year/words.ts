@@ -1,9 +1,9 @@
 /** The sentences of a running year's Planned and Operational pages. */
 import type { PlanBody, PlanProfile } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportLine, ReportPlan } from '#shared/budget/report/records';
-import { MONTH_NAMES } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
+import { MONTH_NAMES } from '#shared/written-days';
 import { asOfWords } from '../../words/days';
 import { money2, mx } from '../../words/money';
 

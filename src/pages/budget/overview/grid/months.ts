@@ -5,8 +5,8 @@ import type { Bucket } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
 import type { PlanSeries } from '#shared/budget/series/plan-series';
 import { indexBy, maxBy, range, sumBy } from '#shared/collections';
-import { MONTH_NAMES } from '#shared/days';
 import { joinWords } from '#shared/text';
+import { MONTH_NAMES } from '#shared/written-days';
 import { monthWord, monWord } from '../../words/days';
 import { BUCKET_WORDS } from '../../words/lines';
 

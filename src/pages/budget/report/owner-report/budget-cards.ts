@@ -1,4 +1,5 @@
 /** The report's cards on the year itself: where it ends, its lines, its moves and the market. */
+
 import type { CellDecl, ScreenBlock } from '#pages/kit/screens/blocks';
 import type { ReportLine } from '#shared/budget/report/records';
 import type {
@@ -10,10 +11,11 @@ import type {
   OwnerReport,
 } from '#shared/budget/service-reports/owner-report';
 import { dayOf, grouped } from '#shared/budget/words/formats';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { range } from '#shared/collections';
-import { dayParts, SHORT_MONTH_NAMES } from '#shared/days';
-import { MINUS } from '#shared/money';
 import { joinPresent } from '#shared/text';
+import { shortMonthName } from '#shared/written-days';
+import { MINUS } from '#shared/written-money';
 import { m0, momentWords, mx, s0, sx, wd, ZONE } from '../words';
 
 export type OwnersLine = Pick<ReportLine, 'qzid' | 'paid_minor' | 'committed_minor' | 'projected_minor'>;
@@ -52,7 +54,7 @@ export function yearCard({ plan, sections: { year } }: OwnerReport, ccy: string)
 
 function whyCell({ note: said, needs_note, how }: OverRow): CellDecl {
   if (said) return { text: `“${said.text}”`, sub: said.by_name ? `· ${said.by_name}` : undefined };
-  return needs_note ? { chip: { text: 'Note needed', tone: 'warn' } } : { text: how };
+  return needs_note ? { chip: { text: word0250('phase3.note_needed'), tone: 'warn' } } : { text: how };
 }
 
 export function overCard({ sections: { over, year } }: OwnerReport, ccy: string): ScreenBlock {
@@ -164,7 +166,7 @@ export function monthsCard(months: MonthsSection, ccy: string, owners: readonly 
     { text: m0(total_minor, ccy), strong: true },
     ...(owners ? [{}, {}, {}] : []),
   ];
-  const names = keys.map((key) => SHORT_MONTH_NAMES[dayParts(key).month - 1] ?? key);
+  const names = keys.map((key) => shortMonthName(key) || key);
   const head = [ccy, ...names, 'Year', ...(owners ? ['Paid', 'Committed · apart', 'Projected'] : [])];
   const words =
     'Each line’s months as planned. Paid, committed and projected by line and month are in the PDF and the CSV.';

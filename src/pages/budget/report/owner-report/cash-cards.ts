@@ -9,9 +9,10 @@ import type {
   ReportTopUp,
   Settlement,
 } from '#shared/budget/service-reports/owner-report';
-import { dayParts, monthName } from '#shared/days';
+import { dayParts } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { monthName } from '#shared/written-days';
 import { dm, m0, m2, momentWords, wd } from '../words';
 import { note } from './budget-cards';
 

@@ -8,11 +8,12 @@ import type {
   SystemEntry,
 } from '#shared/budget/service-reports/priced-maintenance';
 import { say0250 } from '#shared/budget/words/screen-formats';
-import { dayParts, MONTH_NAMES, mondayOf, SHORT_MONTH_NAMES } from '#shared/days';
-import { formatCount } from '#shared/money';
+import { mondayOf } from '#shared/days';
 import { STATE_WORDS } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent, joinWords, uncapitalize } from '#shared/text';
 import { isKeyOf, isPresent } from '#shared/values';
+import { monthName, shortMonthName, shortMonthText } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
 import { dm, dmy, m0, m2, momentWords, wd } from '../words';
 
 const RESERVE_HEAD = 'P11';
@@ -39,16 +40,15 @@ export function nextPlanWords({ next_plan }: Deferral): string | null {
 
 export function transferWords({ on, week }: ReserveTransfer): string {
   const monday = mondayOf(on);
-  const month = MONTH_NAMES[dayParts(monday).month - 1];
+  const month = monthName(monday);
   return `week of ${dm(monday)}, with the ${month} payroll${week ? ` (Cash, week ${week})` : ''}`;
 }
 
 /** "Nov – Dec 2027", "Nov 2026 – Jan 2027". */
 export function spanWords(from: string | null, to: string | null): string {
   if (!from || !to) return from ? dmy(from) : '—';
-  const [first, last] = [dayParts(from), dayParts(to)];
-  const month = ({ month: number }: typeof first) => SHORT_MONTH_NAMES[number - 1] ?? '';
-  return `${month(first)}${first.year === last.year ? '' : ` ${first.year}`} – ${month(last)} ${last.year}`;
+  const sharesYear = from.slice(0, 4) === to.slice(0, 4);
+  return `${sharesYear ? shortMonthName(from) : shortMonthText(from)} – ${shortMonthText(to)}`;
 }
 
 function hours(count: number): string {

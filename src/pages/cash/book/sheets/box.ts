@@ -7,8 +7,9 @@ import { toast } from '#pages/kit/toast';
 import { storedHolder } from '#pages/navigation/stored';
 import { SERVICE_NAME } from '#shared/addresses';
 import { range } from '#shared/collections';
-import { addMonths, dayParts, localDay, MONTH_NAMES, monthOf } from '#shared/days';
+import { addMonths, dayParts, localDay, monthOf } from '#shared/days';
 import { plural } from '#shared/text';
+import { longMonthText } from '#shared/written-days';
 import { answerOf } from '../answers';
 import { typedCurrency } from '../exchange-rate';
 import { peopleOf } from '../people';
@@ -81,8 +82,7 @@ export async function closeBox({ mcId, box, reload }: BoxDesk): Promise<void> {
 function monthSelect(today: string): HTMLSelectElement {
   const months = range(MONTHS_OFFERED).map((back) => {
     const day = addMonths(today, -back);
-    const { year, month } = dayParts(day);
-    return { value: monthOf(day), label: `${MONTH_NAMES[month - 1]} ${year}` };
+    return { value: monthOf(day), label: longMonthText(day) };
   });
   return select(months, { value: months[dayParts(today).date < MONTH_TURNS_ON ? 1 : 0]?.value });
 }

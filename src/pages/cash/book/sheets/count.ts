@@ -3,8 +3,9 @@ import { el } from '#pages/kit/el';
 import { field, textInput } from '#pages/kit/field';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { toast } from '#pages/kit/toast';
-import { currencyDecimals, formatNumber, fromMinor } from '#shared/money';
+import { currencyDecimals, fromMinor } from '#shared/money';
 import { typedMinor } from '#shared/typed-amount';
+import { formatNumber } from '#shared/written-money';
 import { countedWords, countTotal, denominations, denominationWords, differenceWords, filledNotes } from '../counting';
 import { type BoxDesk, cashSheet, liveLine, moneyInput, send } from './form';
 

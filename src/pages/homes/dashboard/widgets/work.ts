@@ -13,9 +13,9 @@ import { activityActor, activityTier, activityVerb, eventActor, isVarnholtReceip
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
-import { monthName, shortDayText } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
+import { monthName, shortDayText } from '#shared/written-days';
 import { daysUntil } from '../../rules/due';
 import { dayText, money, pct } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';

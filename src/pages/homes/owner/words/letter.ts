@@ -3,9 +3,10 @@ import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
-import { addMonths, dayParts, endOfMonth, localDay, longDayText, monthName, startOfMonth } from '#shared/days';
-import { round2 } from '#shared/money';
+import { addMonths, dayParts, endOfMonth, localDay, startOfMonth } from '#shared/days';
+import { roundMoney } from '#shared/money';
 import { compareText, joinWords, pluralWord } from '#shared/text';
+import { longDayText, monthName } from '#shared/written-days';
 import { byLargest, categoryWords, firstNameOf } from '../../rules/words';
 import { isCrewPay, isSpending, largeReceipts, moneyOf, movingIn, sumsOf } from './movements';
 import { vatSentence } from './vat';
@@ -86,7 +87,7 @@ function costSentence(txns: readonly HomeTxn[]): string | null {
   const [currency] = main;
   const spent = txns.filter(isSpending).filter(({ c }) => c === currency);
   const costs = [...Map.groupBy(spent, ({ cat }) => cat)]
-    .map(([category, group]) => ({ category, sum: round2(sumBy(group, ({ a }) => a)) }))
+    .map(([category, group]) => ({ category, sum: roundMoney(sumBy(group, ({ a }) => a)) }))
     .sort((one, other) => other.sum - one.sum || compareText(one.category, other.category))
     .slice(0, TOLD_COSTS)
     .map(({ category, sum }) => `${categoryWords(category)} (${wholeMoney(sum, currency)})`);

@@ -3,7 +3,7 @@ import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { sumBy } from '#shared/collections';
 import { addDays, isoWeekday, localDay } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { capitalize, compareText, joinWords, pluralWord } from '#shared/text';
 import { categoryWords } from '../../rules/words';
 import { isCrewPay, isSpending, largeReceipts, moneyOf, moved, movingIn, type Spending } from './movements';
@@ -67,7 +67,7 @@ export function spendSentence(companies: readonly Company[], { window, lastYear 
   );
   const keyOf = ({ cat, c }: Spending) => `${cat}|${c}`;
   const [top] = [...Map.groupBy(spent, ({ txn }) => keyOf(txn))]
-    .map(([key, parts]) => ({ key, parts, sum: round2(sumBy(parts, ({ txn }) => txn.a)) }))
+    .map(([key, parts]) => ({ key, parts, sum: roundMoney(sumBy(parts, ({ txn }) => txn.a)) }))
     .sort((one, other) => other.sum - one.sum || compareText(one.key, other.key));
   const first = top?.parts[0]?.txn;
   if (!top || !first) return null;
@@ -84,7 +84,7 @@ export function spendSentence(companies: readonly Company[], { window, lastYear 
   const before = spenders.flatMap((company) =>
     movingIn(company, lastYear).filter((txn) => isSpending(txn) && keyOf(txn) === top.key),
   );
-  return `${sentence} — ${comparedWords(top.sum, round2(sumBy(before, ({ a }) => a)))}.`;
+  return `${sentence} — ${comparedWords(top.sum, roundMoney(sumBy(before, ({ a }) => a)))}.`;
 }
 
 function comparedWords(sum: number, before: number): string {

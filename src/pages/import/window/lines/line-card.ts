@@ -9,10 +9,11 @@ import { row } from '#pages/kit/layout';
 import { bullets, muted, truncated } from '#pages/kit/text';
 import type { ImportLine } from '#shared/import/lines';
 import type { LineView } from '#shared/import/sessions';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 import type { ImportPage } from '../context';
 import { kindWords, moneyWords, positionWords } from '../words';
 import { filePanel } from './file-panel';
+import { fillIn } from './fill-in';
 import { DECISION_WORDS } from './model';
 
 const PAID_WORDS = { cash: 'cash', own: 'own money', card: 'card', bank: 'a bank transfer' };
@@ -58,6 +59,7 @@ export function lineCard(page: ImportPage, view: LineView): HTMLElement {
     chips(view),
     facts(line),
     line.problems.length > 0 && el('div', { class: 'iw-problems' }, bullets(line.problems)),
+    fillIn(page, view),
     filePanel(page, view),
   );
 }

@@ -11,7 +11,7 @@ import { writeStored } from '#pages/kit/storage';
 import { muted, strong } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { ImportSummary } from '#shared/import/sessions';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 import type { ImportPage } from '../context';
 import { discardImport } from '../discard';
 import { intro } from '../intro';

@@ -9,7 +9,7 @@ import { table } from '#pages/kit/table';
 import { bullets, muted, strong, truncated } from '#pages/kit/text';
 import type { ImportLine, ImportReadAnswer } from '#shared/import/lines';
 import type { ReadOptions } from '#shared/import/platforms';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 import type { ImportPage } from '../context';
 import { kindWords, moneyWords } from '../words';
 import { readAsPlatform, readWithColumn, readWithOption } from './reading';
@@ -25,6 +25,7 @@ import {
 } from './words';
 
 const DECIMAL_LABELS = { dot: '1,234.56 (point)', comma: '1.234,56 (comma)' };
+const MINUS_LABELS = { credit: 'Credit notes (money back)', spent: 'Invoices (money spent)' };
 const SIDES = [
   { value: 'purchase', label: 'Purchases (money out)' },
   { value: 'sales', label: 'Sales (money in)' },
@@ -53,11 +54,12 @@ function question<Value extends string>(
 }
 
 function howCard(page: ImportPage, read: ImportReadAnswer): HTMLElement {
-  const { options, date, decimal, platform } = read;
+  const { options, date, decimal, minus, platform } = read;
   const { answers } = page.state;
   const change = (option: Partial<ReadOptions>) => readWithOption(page, read, option);
   const asksOrder = date.ambiguous || answers.dateOrder !== undefined;
   const asksMark = decimal.ambiguous || answers.decimal !== undefined;
+  const asksMinus = minus.ambiguous || answers.minus !== undefined;
   const currency = textInput({
     value: options.defaultCurrency ?? '',
     placeholder: 'EUR',
@@ -79,6 +81,10 @@ function howCard(page: ImportPage, read: ImportReadAnswer): HTMLElement {
       : muted(datesWords(read)),
     asksMark &&
       question('The decimal mark?', decimal.why, DECIMAL_LABELS, options.decimal, (mark) => change({ decimal: mark })),
+    asksMinus &&
+      question('What does the minus mean?', minus.why, MINUS_LABELS, options.minus ?? 'credit', (meaning) =>
+        change({ minus: meaning }),
+      ),
     fieldGrid(
       3,
       field(

@@ -2,10 +2,10 @@
 import type { ImportLine, ImportReadAnswer } from '#shared/import/lines';
 import { type ImportField, PLATFORM_LABELS, platformLabel } from '#shared/import/platforms';
 import type { ImportSummary } from '#shared/import/sessions';
-import { formatCount } from '#shared/money';
 import { parseStamp } from '#shared/stamps';
 import { plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { formatCount } from '#shared/written-money';
 
 /** In the order of the column table. */
 export const FIELD_ROWS: { field: ImportField; label: string; hint: string }[] = [

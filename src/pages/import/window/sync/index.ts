@@ -10,7 +10,7 @@ import { bullets } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { ImportSummary } from '#shared/import/sessions';
-import { formatCount } from '#shared/money';
+import { formatCount } from '#shared/written-money';
 import type { ImportPage } from '../context';
 import { discardImport } from '../discard';
 import { intro } from '../intro';

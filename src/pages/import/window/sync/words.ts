@@ -1,8 +1,8 @@
 /** What the last step says of an import before and after it is written. */
 import { SERVICE_NAME } from '#shared/addresses';
 import type { CommitResult, ImportCounts, ImportSummary } from '#shared/import/sessions';
-import { formatCount } from '#shared/money';
 import { joinPresent, pluralWord } from '#shared/text';
+import { formatCount } from '#shared/written-money';
 
 /** A count and what it counts. */
 export type Tally = [count: number, words: string][];

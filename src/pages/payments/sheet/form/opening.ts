@@ -47,12 +47,14 @@ export async function readOpening(mcId: number, options: PaymentSheetOptions) {
   const draft = await startingDraft(mcId, options);
   const payMc = pickPayBank(sources, options.from ?? mcId, options.bankMc, draft?.currency);
   const source = sources.find((each) => each.mcId === payMc);
-  const [live, cards, payees, capabilities, session] = await Promise.all([
+  const paysCards = [...(source?.paymentTypes ?? []), draft?.type].includes('card_topup');
+  const [live, cards, payees, capabilities, session, hasDecider] = await Promise.all([
     bridge.bankAccounts(payMc).catch(() => []),
-    bridge.bankCards(payMc).catch(() => []),
+    paysCards ? bridge.bankCards(payMc).catch(() => []) : [],
     bridge.beneficiariesList(mcId).catch(() => []),
     bridge.bankCapabilities(payMc).catch(() => null),
     bridge.sessionStatus().catch(() => null),
+    bridge.paymentHasDecider(payMc).catch(() => true),
   ]);
   const accounts: PayAccount[] = live.length > 0 ? live : (source?.accounts ?? []);
   const isRecorded = Boolean(options.resumeKey || options.locked);
@@ -75,6 +77,6 @@ export async function readOpening(mcId: number, options: PaymentSheetOptions) {
     seed,
     isRecorded,
     isSentInBankApp: capabilities?.paymentAuth === 'bank_app',
-    canAskOwner: session?.state === 'active' && !options.resumeKey,
+    canAskOwner: session?.state === 'active' && hasDecider && !options.resumeKey,
   };
 }

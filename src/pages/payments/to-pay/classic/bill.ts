@@ -36,7 +36,7 @@ export async function openBill(screen: Screen, id: string, { scroll = true } = {
   const answer = await answerOf(bridge.billGet(screen.mcId, id));
   if (!isWanted()) return;
   if (!answer.ok) return showInAside(screen, bareHead(), failedState(answer.error));
-  paintBill(screen, screen.open ?? layOut(screen, id, answer.bill), answer.bill);
+  paintBill(screen, screen.open ?? layOut(screen, id, answer.bill), answer.bill, answer.moneyBack);
   if (scroll) screen.slots.aside.scrollTop = 0;
 }
 
@@ -54,7 +54,7 @@ function layOut(screen: Screen, id: string, bill: BillDetail): OpenBill {
   return open;
 }
 
-function paintBill(screen: Screen, open: OpenBill, bill: BillDetail): void {
+function paintBill(screen: Screen, open: OpenBill, bill: BillDetail, moneyBack: string | null): void {
   const askedOfMe = screen.bills.rows.some((listed) => listed.bill === bill.bill && listed.askedOfMe);
   repaint(
     open.head,
@@ -63,13 +63,14 @@ function paintBill(screen: Screen, open: OpenBill, bill: BillDetail): void {
   void paintBudget(screen, open, bill);
   void paintOrder(screen, open, bill);
   const payableAt = bill.state === 'paying' ? null : payeeWaitOfBill(bill.bill);
-  const drawn = JSON.stringify([bill, payableAt]);
+  const drawn = JSON.stringify([bill, payableAt, moneyBack]);
   if (drawn === open.drawn) return;
   open.drawn = drawn;
   refill(
     screen,
     open.body,
     summary(bill),
+    moneyBack && banner({ tone: 'warn', text: moneyBack }),
     bill.payreq && banner({ title: 'Tolvik payment request', text: requestNote(bill) }),
     review(bill),
     open.budget,

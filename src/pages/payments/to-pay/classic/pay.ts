@@ -2,6 +2,7 @@
 import type { Failure } from '#core/payments/bills/client/transport';
 import type { OutgoingPayment } from '#core/payments/records';
 import { openSettingsModal } from '#pages/account/settings/window';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -25,24 +26,33 @@ import { type AccountChoice, accountChoices } from './model';
 import { answerOf, ivyMoney } from './parts';
 import type { Screen } from './screen';
 
-export async function payFlow(screen: Screen, bill: BillDetail): Promise<void> {
-  if (bill.state === 'paying') return reopenPayment(screen, bill);
-  const choices = accountChoices(await bridge.paymentSources(screen.mcId).catch(() => []), bill.money.currency);
-  if (screen.signal.aborted) return;
-  if (choices.length === 0) return toast('Connect a bank that can pay first.', { tone: 'error' });
-  paySheet(screen, bill, choices);
+/** Whoever pays must not take a failed read for a bill with nothing against it. */
+function cautionsOn({ mcId }: Screen, { bill }: BillDetail): Promise<string[]> {
+  return bridge.billCautions(mcId, bill).catch(() => ['What speaks against this bill could not be read']);
 }
 
-async function reopenPayment(screen: Screen, { bill }: BillDetail): Promise<void> {
+export async function payFlow(screen: Screen, bill: BillDetail): Promise<void> {
+  const [cautions, sources] = await Promise.all([
+    cautionsOn(screen, bill),
+    bridge.paymentSources(screen.mcId).catch(() => []),
+  ]);
+  if (screen.signal.aborted) return;
+  if (bill.state === 'paying') return reopenPayment(screen, bill, cautions);
+  const choices = accountChoices(sources, bill.money.currency);
+  if (choices.length === 0) return toast('Connect a bank that can pay first.', { tone: 'error' });
+  paySheet(screen, bill, choices, cautions);
+}
+
+async function reopenPayment(screen: Screen, { bill }: BillDetail, cautions: string[]): Promise<void> {
   const answer = await answerOf(bridge.billPay(screen.mcId, bill, { method: 'bank' }));
   if (screen.signal.aborted) return;
-  if (answer.ok && answer.payment) openLocked(screen, answer.payment);
+  if (answer.ok && answer.payment) openLocked(screen, answer.payment, cautions);
   else toast('This bill’s payment is on its way — see it in the bank’s payments.');
 }
 
-function openLocked({ mcId }: Screen, payment: OutgoingPayment): void {
+function openLocked({ mcId }: Screen, payment: OutgoingPayment, cautions: string[]): void {
   const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
-  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true });
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions });
 }
 
 function payeeLine(bill: BillDetail): HTMLElement {
@@ -50,7 +60,7 @@ function payeeLine(bill: BillDetail): HTMLElement {
   return el('span', {}, joinPresent([`to ${bill.payee.name ?? 'the payee'}`, verified]));
 }
 
-function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[]): void {
+function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], cautions: string[]): void {
   const from = select(choices.map(({ label }, index) => ({ value: String(index), label })));
   const toSettings = button('Open Settings › QR limit', {
     attributes: { hidden: '' },
@@ -64,6 +74,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[]): v
     width: 460,
     body: [
       stack({ gap: 0 }, ivyMoney(bill.money, 'medium'), payeeLine(bill)),
+      ...cautions.map((text) => banner({ tone: 'warn', text })),
       field('From', from),
       sheetNote(payNoteWords(bill, screen.personal)),
     ],
@@ -86,7 +97,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[]): v
       }
       form.close();
       void screen.reload();
-      if (answer.payment) openLocked(screen, answer.payment);
+      if (answer.payment) openLocked(screen, answer.payment, cautions);
       else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
       return null;
     },

@@ -63,6 +63,9 @@ export const VERDICT: Record<BillVerdict, Chip> = {
   stop: { text: 'AI: stop', tone: 'bad' },
 };
 
+/** Of a bill that the service still calls paid. */
+export const CAME_BACK = { text: 'Money came back', tone: 'warn' } as const;
+
 const CHECK_WORDS = {
   addressed: 'Addressed to this company',
   iban_owner: 'The IBAN belongs to the payee',
@@ -120,7 +123,8 @@ export function isBeingRead(state: BillState): boolean {
   return state === 'received' || state === 'reading';
 }
 
-export function verdictChip({ state, verdict }: Pick<BillRow, 'state' | 'verdict'>): Chip {
+export function verdictChip({ state, verdict, cameBack }: Pick<BillRow, 'state' | 'verdict' | 'cameBack'>): Chip {
+  if (cameBack) return CAME_BACK;
   if (isBeingRead(state)) return { text: 'being read', tone: 'busy', dot: true };
   return verdict ? VERDICT[verdict] : { text: STATE_WORDS[state], tone: 'neutral' };
 }

@@ -1,11 +1,10 @@
 /** The sheets of a close: sending the statement, marking it acknowledged, and settling a late bill. */
 import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { btn, card, kv, money, type Nodes, p, type Sheet } from '#pages/kit/screens/nodes';
-import { money2 } from '#shared/minor-money';
-import { MINUS } from '#shared/money';
 import type { CharterDetail, Statement } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
+import { MINUS, money2 } from '#shared/written-money';
 import { datedSpan } from '../top-up';
 import { type ApaAct, type ApaFacts, brokerOf, type CloseSheetKind, currencyOf, nameOf, statementOf } from '../words';
 import { dueOf, lateBills } from './statement';

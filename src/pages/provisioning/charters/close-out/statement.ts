@@ -3,10 +3,10 @@ import { servedLate } from '#pages/budget/charter/advance/after';
 import { lateDayWords } from '#pages/budget/charter/advance/after-words';
 import { card, kv, money, p } from '#pages/kit/screens/nodes';
 import { sumBy } from '#shared/collections';
-import { money0, money2 } from '#shared/minor-money';
 import { type CharterDetail, type Statement, type TrueUpDue, trueUpOf } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { money0, money2 } from '#shared/written-money';
 import { type ApaNode, GROUP_SHORT, GROUPS } from '../words';
 
 export interface LateBill {

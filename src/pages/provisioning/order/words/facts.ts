@@ -1,11 +1,11 @@
 /** What an order is: its facts, whether it comes in time, and a warning when it goes over plan. */
 import type { TimeZone } from '#shared/budget/words/formats';
 import { addDays } from '#shared/days';
-import { money2 } from '#shared/minor-money';
 import { bareUid } from '#shared/provisioning/ids';
 import { ORDER_ENDS } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent, textOrNull } from '#shared/values';
+import { money2 } from '#shared/written-money';
 import { deliveryWords, forWords, jobOf, kindWords, lineWords, paidByWords, viaWords } from '../../words/order';
 import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { dayLong, dayTime, sameDay } from '../../words/time';

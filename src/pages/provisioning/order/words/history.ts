@@ -1,12 +1,12 @@
 /** The story of an order, from its first line to its payment. */
 import type { orderBills } from '#core/provisioning/bills/facts';
 import { deviceWords, queuedWords } from '#pages/budget/words/approvals';
-import { money0, money2 } from '#shared/minor-money';
 import { bareBill, bareUid } from '#shared/provisioning/ids';
 import { awaitsApproval, ORDER_ENDS, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { Approval } from '#shared/provisioning/records';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { money0, money2 } from '#shared/written-money';
 import { waitsFor } from '../../orders/words';
 import { deliveryWindow, deliveryWords, viaWords } from '../../words/order';
 import { byWords, decidedAt } from '../../words/people';

@@ -1,8 +1,9 @@
 /** The money that was moved so that an order could be approved. */
-import { money0, money2 } from '#shared/minor-money';
+
 import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, isPresent, type JsonRecord, record, textOrNull } from '#shared/values';
+import { money0, money2 } from '#shared/written-money';
 import { viaWords } from '../../words/order';
 import { decidedAt, nameOf, roleOfName } from '../../words/people';
 import { dayTime, sameDay } from '../../words/time';

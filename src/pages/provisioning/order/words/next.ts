@@ -2,10 +2,10 @@
 
 import { pct } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
-import { money0 } from '#shared/minor-money';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
+import { money0 } from '#shared/written-money';
 import { shortNote } from '../../orders/words';
 import { deliveryWindow, deliveryWords, lineWords, overWords } from '../../words/order';
 import { nameOf } from '../../words/people';

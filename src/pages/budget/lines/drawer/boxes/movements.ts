@@ -15,9 +15,9 @@ import type { ReportLine } from '#shared/budget/report/records';
 import { makeDay } from '#shared/days';
 import { plural } from '#shared/text';
 import { text } from '#shared/values';
-import { bodyOf } from '../../../approval/set-total';
 import { isViewOnly, type YearContext } from '../../../frame/context';
 import { keptRead, whenRead } from '../../../frame/kept-reads';
+import { bodyOf } from '../../../frame/plan-lines';
 import { note } from '../../../parts/text';
 import { money0, money2 } from '../../../words/money';
 import {

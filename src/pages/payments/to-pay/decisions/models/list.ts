@@ -3,8 +3,8 @@ import { dateTimeChip, dateWords, dayShort } from '#pages/payments/approvals/wor
 import { timeIn, zoneCity } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
-import { dayParts, MONTH_NAMES } from '#shared/days';
 import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
+import { monthName } from '#shared/written-days';
 import type { Bill, Chip, Fact, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';
 import {
@@ -16,6 +16,7 @@ import {
   isApproved,
   isOpen,
   isToReview,
+  paidElsewhere,
   payerOf,
   paysWords,
   sumWords,
@@ -152,8 +153,9 @@ function groupsByState({ seat, currency, shown, showPaid }: Listed): Group[] {
   return groups.filter(({ rows }) => rows.length > 0);
 }
 
+/** Of the bills that left an account. */
 function accountsOf(bills: readonly Bill[], seat: Seat, before = ''): string {
-  return currenciesOf(bills)
+  return currenciesOf(bills.filter((bill) => !paidElsewhere(bill)))
     .map((currency) => before + accountWords(seat, 'operating', currency))
     .join(', ');
 }
@@ -169,7 +171,7 @@ function paidGroup({ seat, paidOperating }: Listed): Group {
   return {
     key: 'paid',
     title: `Paid this month · ${bills.length}`,
-    sub: joinPresent(['Paid', MONTH_NAMES[dayParts(todayOf(seat)).month - 1]]),
+    sub: joinPresent(['Paid', monthName(todayOf(seat))]),
     right: joinPresent([touched > 0 && `${touched} with Touch ID`, accountsOf(bills, seat, 'from ')]),
     rows: rowsOf(bills, seat),
   };
@@ -228,6 +230,7 @@ export function listModel(open: readonly Bill[], paid: readonly Bill[], seat: Se
   const tabs = tabsOf(open, paidOperating, seat);
   const tab = tabs.find(({ id }) => id === asked)?.id ?? 'all';
   const hasPaid = seat.canPay && paidOperating.length > 0;
+  const keptPaid = paidOperating.filter(({ moneyBack }) => !moneyBack);
   const isPaidApaToday = ({ from, paid: payment }: Bill) => from === 'apa' && payment?.on === todayOf(seat);
   const listed: Listed = {
     seat,
@@ -262,7 +265,7 @@ export function listModel(open: readonly Bill[], paid: readonly Bill[], seat: Se
           : []),
       ],
     },
-    side: hasPaid ? sidePanel(paidOperating, approved, currency, seat) : null,
+    side: hasPaid && keptPaid.length > 0 ? sidePanel(keptPaid, approved, currency, seat) : null,
     log: `From this Mac's log · ${upToDate}`,
   };
 }

@@ -119,6 +119,13 @@ describe('the list', () => {
     expect(chip.text).toBe('1 to pay');
   });
 
+  test('money that came back does not show as paid', () => {
+    const returned = { ...PAID, bill: 'b9', moneyBack: 'Wise gave the money back' };
+    const { groups, side } = listModel([], [PAID, returned], PAYER);
+    expect(groups[0]?.rows.map(({ chips }) => chips.at(-1)?.text)).toContain('Money came back');
+    expect(side?.rows[0]).toMatchObject({ value: expect.stringContaining('1 bill') });
+  });
+
   test('names whoever paid, and calls nothing approved that waits for a decision', () => {
     const paid = PAID.paid && { ...PAID.paid, byMe: false, byName: 'Odile Ferrand', via: null };
     const { groups, side } = listModel([BILL, APPROVED], [PAID, bill({ ...PAID, paid })], PAYER);

@@ -9,6 +9,7 @@ import {
   dayTime,
   firstApproval,
   isApa,
+  isOpen,
   isPaid,
   isSaidPaid,
   isToReview,
@@ -17,9 +18,12 @@ import {
   landedWords,
   levelChip,
   lineWords,
+  OVERDUE,
   ownOrder,
+  paidElsewhere,
   SAID_PAID,
   stateChip,
+  todayOf,
   UNKNOWN_SENDER,
 } from './words';
 
@@ -63,6 +67,8 @@ function paidPieces(bill: Bill): Pieces {
   const order = ownOrder(bill);
   const quoted = paid?.reference || reference || invoice;
   const fromOrder = order && joinPresent(['from its order', order.number], ' ');
+  const elsewhere = paidElsewhere(bill);
+  if (elsewhere) return [fromOrder, elsewhere, due && `was due ${dayShort(due)}`];
   if (!onTolvik || !quoted) return [fromOrder, quoted && `reference ${quoted}`, due && `was due ${dayShort(due)}`];
   const isEarly = due && paid?.on && paid.on < due;
   return [fromOrder, `paid with its reference ${quoted}${isEarly ? ` before its due date (${dayShort(due)})` : ''}`];
@@ -110,6 +116,7 @@ export function rowOf(bill: Bill, seat: Seat): ToPayRow {
     level?.text === 'Adds nothing' && level,
     isSaidPaid(bill) && SAID_PAID,
     isUnknownMail(bill) && UNKNOWN_SENDER,
+    isOpen(bill) && bill.due !== null && bill.due < todayOf(seat) && OVERDUE,
     stateChip(bill, seat),
   ];
   return {

@@ -6,6 +6,7 @@ import { dayOf, money2 } from '#shared/budget/words/formats';
 import { sumBy, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { CAME_BACK } from '../../words';
 import type { Bill, Chip, Fact, Order, Seat } from './records';
 
 const TO_REVIEW: readonly BillState[] = ['to_review', 'needs_info', 'received', 'reading'];
@@ -24,6 +25,7 @@ const LEVELS: Partial<Record<string, Chip>> = {
 export const ADDS_NOTHING: Chip = { text: 'Adds nothing', tone: 'line' };
 export const SAID_PAID: Chip = { text: 'Supplier says paid', tone: 'warn' };
 export const UNKNOWN_SENDER: Chip = { text: 'Unknown sender', tone: 'bad' };
+export const OVERDUE: Chip = { text: 'Overdue', tone: 'bad' };
 
 const LANDED: Words = {
   freight: 'freight landed cost',
@@ -35,7 +37,7 @@ export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_va
 
 /** Beside what the page itself says of the bill's order and its issuer. */
 export function warningWords(bill: Bill): string | null {
-  return isOpen(bill) ? aiWarning(bill) : null;
+  return isOpen(bill) ? aiWarning(bill) : (bill.moneyBack ?? null);
 }
 
 /** For whoever decides on the bill or pays it. */
@@ -59,6 +61,13 @@ export function isApproved({ state }: Bill): boolean {
 
 export function isOpen(bill: Bill): boolean {
   return isToReview(bill) || isApproved(bill);
+}
+
+const PAID_ELSEWHERE: Words = { card: 'paid by card', cash: 'paid in cash', outside: 'paid outside Tolvik' };
+
+/** How a bill was paid without the company's accounts; null for one that a bank paid. */
+export function paidElsewhere({ paid }: Bill): string | null {
+  return PAID_ELSEWHERE[paid?.with ?? ''] ?? null;
 }
 
 export function isPaid({ state }: Bill): boolean {
@@ -188,6 +197,7 @@ export function stateChip(bill: Bill, seat: Seat): Chip {
   switch (bill.state) {
     case 'paid':
     case 'filed':
+      if (bill.moneyBack) return CAME_BACK;
       return { text: joinPresent(['Paid', paidWhen(bill, seat)]), tone: 'ok' };
     case 'withdrawn':
       return { text: bill.withdrawnBy === 'tolvik' ? 'Withdrawn by Tolvik' : 'Withdrawn', tone: 'line' };

@@ -1,3 +1,5 @@
+import { EXEMPT_148A } from '#shared/invoicing/records';
+
 /** The words of an invoice's PDF, pay page and e-mail, and of the e-mails about a quote, in the reader's language. */
 
 const ENGLISH = {
@@ -36,7 +38,7 @@ const ENGLISH = {
   paid_due: '{amount_minor:money2_doc} paid {on:date_doc} · reference {reference}',
   footer: 'Powered by Tolvik® · {on:date_doc}',
   footer_doc: '{issuer} · Invoice {number}',
-  exempt_148a: 'Exempt, art. 148(a) — supplies to a vessel used for commercial navigation',
+  exempt_148a: EXEMPT_148A,
   apa_note: 'APA advance — not a supply',
   disbursement: 'Disbursement at cost · no VAT',
   no_vat: 'No VAT',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { shortMinor } from './short-money';
+import { shortMinor } from './written-money';
 
 test.each([
   [99_949, 'EUR', '€999'],

@@ -1,11 +1,11 @@
 /**
- * An order as its supplier reads it, in each document language. Other documents take their marks and months from here.
+ * An order as its supplier reads it, in each document language.
  *
  * A day is its number and the language's month, in the yacht's time zone. A quantity has the language's marks and at
- * most three decimals. Its unit is the first word of the pair for exactly one, else the second; an empty one is left out
- * with its space, an unlisted one is said as it is. An item goes by its name in the language, else by the line's own
- * text. The estimated total always has its cents.
+ * most three decimals. An item goes by its name in the language, else by the line's own text. The estimated total always
+ * has its cents.
  */
+import { marksOf } from '#shared/provisioning/words/languages';
 import { isKeyOf } from '#shared/values';
 
 const ENGLISH = {
@@ -20,7 +20,6 @@ const ENGLISH = {
   total: 'Estimated total: {est}',
   exemption: 'Supplies to a commercial vessel, zero-rated for VAT (declaration attached).',
   thanks: 'Please confirm the order and the quantities.',
-  money: '{symbol}{amount}',
   places: {
     quay: 'on the quay',
     tender: 'by tender',
@@ -37,28 +36,9 @@ const ENGLISH = {
     stores: 'Stores',
     parts: 'Parts',
   },
-  number: { decimal: '.', thousands: ',' },
-  units: {
-    kg: ['kg', 'kg'],
-    l: ['l', 'l'],
-    pc: ['', ''],
-    btl: ['bottle', 'bottles'],
-    can: ['can', 'cans'],
-    tin: ['tin', 'tins'],
-    jar: ['jar', 'jars'],
-    pack: ['pack', 'packs'],
-    box: ['box', 'boxes'],
-    bag: ['bag', 'bags'],
-    roll: ['roll', 'rolls'],
-    set: ['set', 'sets'],
-    pair: ['pair', 'pairs'],
-    punnet: ['punnet', 'punnets'],
-    bunch: ['bunch', 'bunches'],
-  },
-  mons: ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'],
 };
 
-export type OrderSheetWords = typeof ENGLISH;
+type OrderSheetWords = typeof ENGLISH;
 
 const FRENCH: OrderSheetWords = {
   title: 'Commande {number}',
@@ -72,7 +52,6 @@ const FRENCH: OrderSheetWords = {
   total: 'Total estimé : {est}',
   exemption: 'Fournitures pour navire commercial, exonérées de TVA (attestation jointe).',
   thanks: 'Merci de confirmer la commande et les quantités.',
-  money: '{amount} {symbol}',
   places: {
     quay: 'à quai',
     tender: "par l'annexe",
@@ -89,25 +68,6 @@ const FRENCH: OrderSheetWords = {
     stores: 'Fournitures',
     parts: 'Pièces',
   },
-  number: { decimal: ',', thousands: '\u202F' },
-  units: {
-    kg: ['kg', 'kg'],
-    l: ['l', 'l'],
-    pc: ['', ''],
-    btl: ['bouteille', 'bouteilles'],
-    can: ['canette', 'canettes'],
-    tin: ['boîte', 'boîtes'],
-    jar: ['pot', 'pots'],
-    pack: ['paquet', 'paquets'],
-    box: ['boîte', 'boîtes'],
-    bag: ['sac', 'sacs'],
-    roll: ['rouleau', 'rouleaux'],
-    set: ['lot', 'lots'],
-    pair: ['paire', 'paires'],
-    punnet: ['barquette', 'barquettes'],
-    bunch: ['botte', 'bottes'],
-  },
-  mons: ['janv.', 'févr.', 'mars', 'avr.', 'mai', 'juin', 'juil.', 'août', 'sept.', 'oct.', 'nov.', 'déc.'],
 };
 
 const ITALIAN: OrderSheetWords = {
@@ -122,7 +82,6 @@ const ITALIAN: OrderSheetWords = {
   total: 'Totale stimato: {est}',
   exemption: 'Forniture per nave commerciale, esenti IVA (dichiarazione allegata).',
   thanks: "Vi preghiamo di confermare l'ordine e le quantità.",
-  money: '{amount} {symbol}',
   places: {
     quay: 'in banchina',
     tender: 'col tender',
@@ -139,25 +98,6 @@ const ITALIAN: OrderSheetWords = {
     stores: 'Forniture',
     parts: 'Ricambi',
   },
-  number: { decimal: ',', thousands: '.' },
-  units: {
-    kg: ['kg', 'kg'],
-    l: ['l', 'l'],
-    pc: ['', ''],
-    btl: ['bottiglia', 'bottiglie'],
-    can: ['lattina', 'lattine'],
-    tin: ['scatoletta', 'scatolette'],
-    jar: ['vasetto', 'vasetti'],
-    pack: ['confezione', 'confezioni'],
-    box: ['scatola', 'scatole'],
-    bag: ['sacchetto', 'sacchetti'],
-    roll: ['rotolo', 'rotoli'],
-    set: ['kit', 'kit'],
-    pair: ['paio', 'paia'],
-    punnet: ['vaschetta', 'vaschette'],
-    bunch: ['mazzo', 'mazzi'],
-  },
-  mons: ['gen', 'feb', 'mar', 'apr', 'mag', 'giu', 'lug', 'ago', 'set', 'ott', 'nov', 'dic'],
 };
 
 const SPANISH: OrderSheetWords = {
@@ -172,7 +112,6 @@ const SPANISH: OrderSheetWords = {
   total: 'Total estimado: {est}',
   exemption: 'Suministros para buque comercial, exentos de IVA (declaración adjunta).',
   thanks: 'Por favor, confirmen el pedido y las cantidades.',
-  money: '{amount} {symbol}',
   places: {
     quay: 'en el muelle',
     tender: 'con la auxiliar',
@@ -189,30 +128,10 @@ const SPANISH: OrderSheetWords = {
     stores: 'Suministros',
     parts: 'Repuestos',
   },
-  number: { decimal: ',', thousands: '.' },
-  units: {
-    kg: ['kg', 'kg'],
-    l: ['l', 'l'],
-    pc: ['', ''],
-    btl: ['botella', 'botellas'],
-    can: ['lata', 'latas'],
-    tin: ['lata', 'latas'],
-    jar: ['tarro', 'tarros'],
-    pack: ['paquete', 'paquetes'],
-    box: ['caja', 'cajas'],
-    bag: ['bolsa', 'bolsas'],
-    roll: ['rollo', 'rollos'],
-    set: ['juego', 'juegos'],
-    pair: ['par', 'pares'],
-    punnet: ['tarrina', 'tarrinas'],
-    bunch: ['manojo', 'manojos'],
-  },
-  mons: ['ene', 'feb', 'mar', 'abr', 'may', 'jun', 'jul', 'ago', 'sept', 'oct', 'nov', 'dic'],
 };
 
-export const ORDER_SHEET_WORDS = { fr: FRENCH, it: ITALIAN, es: SPANISH, en: ENGLISH };
+const SHEETS = { en: ENGLISH, fr: FRENCH, it: ITALIAN, es: SPANISH };
 
-/** The words of a language; English for one that has none. */
-export function docWords(language: string | null | undefined): OrderSheetWords {
-  return isKeyOf(language, ORDER_SHEET_WORDS) ? ORDER_SHEET_WORDS[language] : ENGLISH;
+export function docWords(language: string) {
+  return { ...marksOf(language), ...(isKeyOf(language, SHEETS) ? SHEETS[language] : ENGLISH) };
 }

@@ -1,12 +1,15 @@
 /** How the payments on this Mac fare, as the devices of others tell it. */
+
 import { defer } from '#core/base/background';
 import { readsBankHere } from '#core/ledger/wallets';
+import { endAtBank } from '#core/payments/earlier/cancelled';
 import { markCreated, markInDoubt, paymentRowOfKey } from '#core/payments/intents';
 import type { PaymentRow } from '#core/payments/records';
 import { settleFromLedger } from '#core/payments/settle';
 import { reopenUnpaid } from '#core/payroll/paid';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
-import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
+import { loggedPayment, moveOrderRow } from '#core/sharing/outbox/hooks/payments';
+import { sql } from '#core/store/db';
 import { appStatusOfBody, isSent } from '#shared/payment-states';
 import { type JsonRecord, record, text } from '#shared/values';
 
@@ -52,4 +55,19 @@ export function movePayment(body: unknown, mcIds: readonly number[]): void {
   if (moved && from === 'executed' && to === 'failed') {
     defer('[payments] reopening what was paid', () => reopenUnpaid(row.managed_client_id));
   }
+  // Whoever cancelled it may not have known yet that it waits at the bank, where a person could still release it.
+  if (moved && from === 'awaiting_bank' && to === 'cancelled' && readsBankHere(row.managed_client_id)) {
+    defer('[payments] withdrawing at the bank', () => endAtBank(row));
+  }
+}
+
+/**
+ * A Mac learns that its bank was taken over only after it has read the log that far. Until then it left to the bank what
+ * the new holder says of its payments.
+ */
+export function takeHoldersWord(mcId: number): void {
+  const rows = sql<PaymentRow>(
+    "SELECT * FROM outgoing_payments WHERE managed_client_id = ? AND status IN ('pending', 'executed')",
+  ).all(mcId);
+  for (const row of rows) movePayment(loggedPayment(row), [mcId]);
 }

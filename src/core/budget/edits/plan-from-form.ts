@@ -1,0 +1,19 @@
+import { savedFrom } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
+import type { Keyed, PlanBody } from '#shared/budget/plan/records';
+
+/** The plan with what a form changed of it. `opened` is what the form was opened with; without it all of `typed` is taken. */
+export function planFromForm(
+  mcId: number,
+  { qzid, body }: Keyed<PlanBody>,
+  typed: Partial<PlanBody>,
+  opened: Partial<PlanBody> | null,
+): PlanBody {
+  const thing = { companyUid: companyUidOf(mcId), kind: 'rec.budget', object: qzid };
+  const versions = {
+    opened: opened ? { ...body, ...opened } : undefined,
+    typed: { ...body, ...typed },
+    now: { ...body },
+  };
+  return { ...body, ...savedFrom(thing, versions) };
+}

@@ -1,0 +1,200 @@
+/**
+ * Payments whose amount is no single document's: one for several invoices, several for one invoice, one with a tip, one in
+ * another currency. A link is made only where the supplier's open documents and payments allow one reading.
+ */
+import { totalAsPaid } from '#core/documents/as-paid';
+import { normVendor } from '#core/documents/consolidate/keys';
+import { linkDocument } from '#core/documents/links';
+import { unlinkedPayments } from '#core/documents/links/decisions';
+import type { CompanyTransaction } from '#shared/bank-records';
+import { range, sum, sumBy, unique } from '#shared/collections';
+import { addDays, daysBetween, hasDayShape } from '#shared/days';
+import { toCents } from '#shared/money';
+import { txnKey } from '#shared/txn-key';
+import { isOneOf } from '#shared/values';
+import { scoreCurrency, scoreDirection } from './candidates';
+import { type DocumentToMatch, NEVER_PAID } from './documents';
+import { isOfAnyMonth, RECURS_WITHIN } from './timing';
+
+/** Among more, a sum comes about by chance. */
+const MOST_OPEN = 10;
+/** How often the sum of another paper, which is not here, may come about. */
+const MOST_CHANCE = 1 / 1000;
+const ROUND_CENTS = [1000, 100, 10];
+const LARGEST_TIP = 0.25;
+/** A slip's own payment has its day. A later one may be of the next visit. */
+const TIPPED_WITHIN = 3;
+/** What the right payment of a slip or an exchanged invoice takes to be shown. Until then a near one proves nothing. */
+const SHOWN_WITHIN = 12;
+/** Later, one part may be of the next invoice. */
+const PAID_WITHIN = 30;
+const NOT_COMBINED = ['proforma', 'credit_note', 'payslip', ...NEVER_PAID] as const;
+
+type Payment = CompanyTransaction;
+
+/** Which documents which payments would settle. One of the two lists has a single member. */
+interface Reading {
+  documents: DocumentToMatch[];
+  payments: Payment[];
+  /** Otherwise it only speaks against other readings. */
+  isCertain: boolean;
+}
+
+interface Party {
+  documents: DocumentToMatch[];
+  /** Those that no document holds yet. */
+  payments: Payment[];
+  /** Every payment to the supplier. */
+  paid: Payment[];
+  /** Whether the payment's day, currency and direction suit the document, and no person has kept them apart. */
+  mayPay(document: DocumentToMatch, txn: Payment): boolean;
+  /** The last day that the bank has shown. */
+  shownTo: string;
+}
+
+const centsOf = (amount: number | null) => toCents(Math.abs(amount ?? 0));
+
+/** Every choice of items that makes exactly the sum. */
+function choicesOf<Item>(items: readonly Item[], cents: (item: Item) => number, sum: number): Item[][] {
+  if (items.length > MOST_OPEN) return [];
+  return range(2 ** items.length)
+    .map((choice) => items.filter((_item, place) => choice & (1 << place)))
+    .filter((chosen) => chosen.length > 0 && sumBy(chosen, cents) === sum);
+}
+
+/**
+ * Whether the parts of a sum must be its own. Round amounts also make another's sum by chance, and so do equal ones, such as
+ * two months' fees.
+ */
+function isTelling(parts: readonly number[], choices: number): boolean {
+  if (unique(parts).length < parts.length) return false;
+  const roundedTo = ROUND_CENTS.find((unit) => parts.every((part) => part % unit === 0)) ?? 1;
+  return (choices * roundedTo) / sum(parts) <= MOST_CHANCE;
+}
+
+/** Infinite for a payment before the document, or without a day. */
+function daysAfter({ issueDate }: DocumentToMatch, { date }: Payment): number {
+  const days = hasDayShape(issueDate) ? daysBetween(issueDate, date ?? '') : Number.NaN;
+  return days >= 0 ? days : Number.POSITIVE_INFINITY;
+}
+
+/** Whether the payment is near the document for a reason, and the bank has since shown all that could be nearer. */
+function isNear(document: DocumentToMatch, txn: Payment, shownTo: string): boolean {
+  const { total, currency, issueDate, documentType } = document;
+  if (!total || !hasDayShape(issueDate) || shownTo < addDays(issueDate, SHOWN_WITHIN)) return false;
+  if (daysAfter(document, txn) > SHOWN_WITHIN) return false;
+  const paid = Math.abs(txn.amount);
+  if (scoreCurrency(document, txn) === 0) {
+    return totalAsPaid({ total, currency, paid, paid_in: txn.currency, paid_on: txn.date }) === paid;
+  }
+  const tip = paid / Math.abs(total) - 1;
+  return documentType === 'receipt' && tip > 0 && tip <= LARGEST_TIP;
+}
+
+/**
+ * A whole amount was asked for in its own currency, and of monthly ones the day must tell. A tip is told from the next visit
+ * by its day, and by being alone.
+ */
+function isOwn(document: DocumentToMatch, txn: Payment, paid: readonly Payment[]): boolean {
+  const isAlone = (within: number) =>
+    paid.every((other) => other === txn || !(Math.abs(daysBetween(other.date ?? '', txn.date ?? '')) <= within));
+  if (scoreCurrency(document, txn) === 0) {
+    return !Number.isInteger(txn.amount) && (isAlone(RECURS_WITHIN) || !isOfAnyMonth(document, txn));
+  }
+  return daysAfter(document, txn) <= TIPPED_WITHIN && isAlone(SHOWN_WITHIN);
+}
+
+function readingsOf({ documents, payments, paid, mayPay, shownTo }: Party): Reading[] {
+  const byPayment = payments.flatMap((txn) => {
+    const possible = documents.filter((document) => mayPay(document, txn));
+    const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
+    return choices.map((chosen) => {
+      const parts = chosen.map(({ total }) => centsOf(total));
+      return { documents: chosen, payments: [txn], isCertain: isTelling(parts, 2 ** possible.length) };
+    });
+  });
+  const inParts = documents.flatMap((document) => {
+    const possible = payments.filter((txn) => mayPay(document, txn));
+    const choices = choicesOf(possible, ({ amount }) => centsOf(amount), centsOf(document.total));
+    return choices.flatMap((chosen) => {
+      const parts = chosen.map(({ amount }) => centsOf(amount));
+      const isCertain = isTelling(parts, 2 ** possible.length);
+      return parts.length > 1 ? { documents: [document], payments: chosen, isCertain } : [];
+    });
+  });
+  const near = documents.flatMap((document) =>
+    payments
+      .filter((txn) => isNear(document, txn, shownTo))
+      .map((txn) => ({ documents: [document], payments: [txn], isCertain: isOwn(document, txn, paid) })),
+  );
+  return [...byPayment, ...inParts, ...near];
+}
+
+/** Those that share no document and no payment with another. */
+function undisputed(readings: readonly Reading[]): Reading[] {
+  const isShared = (one: Reading, other: Reading) =>
+    one.documents.some((document) => other.documents.includes(document)) ||
+    one.payments.some((txn) => other.payments.includes(txn));
+  return readings.filter((reading) => readings.every((other) => other === reading || !isShared(reading, other)));
+}
+
+/** Links a part for each, so that no pass takes one of them for a copy of the other. Answers how many documents it linked. */
+function settle({ documents, payments }: Reading): number {
+  const [first] = documents;
+  const [txn] = payments;
+  // One document for one payment is what the other passes judge, unless the amounts differ for a reason.
+  if (
+    !first ||
+    !txn ||
+    (payments.length === 1 && documents.length === 1 && centsOf(first.total) === centsOf(txn.amount))
+  ) {
+    return 0;
+  }
+  const isSplit = documents.length + payments.length > 2;
+  const linked = documents.filter((document) => {
+    const links = payments.map(({ id, bankMc, amount, currency }) => {
+      const part = payments.length > 1 ? Math.abs(amount) : document.total;
+      const allocated = isSplit && { allocatedAmount: part, allocatedCurrency: currency };
+      return linkDocument(document.id, String(id), { by: 'auto', force: true, txnMc: bankMc, ...allocated });
+    });
+    return links.every(({ ok }) => ok);
+  });
+  return linked.length;
+}
+
+export function linkCombined(
+  mcId: number,
+  documents: readonly DocumentToMatch[],
+  transactions: readonly CompanyTransaction[],
+  claims: ReadonlyMap<string, number>,
+): number {
+  const open = documents.filter(({ total, documentType }) => total && !isOneOf(documentType, NOT_COMBINED));
+  const byParty = Map.groupBy(open, ({ vendor }) => normVendor(vendor.name));
+  byParty.delete('');
+  const names = new Map<string, string>();
+  const partyOf = ({ partnerName, merchant }: Payment) => {
+    const name = partnerName || merchant || '';
+    const party = names.get(name) ?? normVendor(name);
+    names.set(name, party);
+    return party;
+  };
+  const isFree = (txn: Payment) => txn.id !== null && !claims.has(txnKey(txn.bankMc, txn.id));
+  const payments = Map.groupBy(transactions, partyOf);
+  const shownTo = transactions.reduce((latest, { date }) => (date && date > latest ? date : latest), '');
+  const unlinked = unlinkedPayments(mcId);
+  const isKeptOff = ({ id }: DocumentToMatch, txn: Payment) =>
+    unlinked.get(id)?.has(txnKey(txn.bankMc, txn.id)) ?? false;
+  const mayPay = (document: DocumentToMatch, txn: Payment) =>
+    scoreCurrency(document, txn) === 1 &&
+    scoreDirection(document, txn) === 1 &&
+    daysAfter(document, txn) <= PAID_WITHIN &&
+    !isKeptOff(document, txn);
+  const readings = [...byParty].flatMap(([party, own]) => {
+    const paid = payments.get(party) ?? [];
+    return undisputed(readingsOf({ documents: own, payments: paid.filter(isFree), paid, mayPay, shownTo }));
+  });
+  return sumBy(
+    readings.filter(({ isCertain }) => isCertain),
+    settle,
+  );
+}

@@ -1,0 +1,68 @@
+/** What a person typed of a document while a colleague, or a reader, made the same generation of its reading. */
+import { validate } from '#core/ai/reading/validate';
+import { TYPED_VERSION } from '#core/ai/reading/version';
+import { getResult } from '#core/ai/results';
+import { shaOfSubject } from '#core/ai/results/jobs';
+import { log } from '#core/base/log';
+import { setFigures, shownFigures } from '#core/documents/ingest/by-hand';
+import { readingOfRow } from '#core/documents/rows';
+import type { LogEntry } from '#core/network/entry';
+import { type CompanyContext, ctxOf } from '#core/sharing/context';
+import { differences, joinRows } from '#core/sharing/join';
+import { joinRulesOf } from '#core/sharing/join-rules';
+import type { LostChange } from '#core/sharing/lost-changes';
+import type { OutboxRow } from '#core/sharing/outbox';
+import { sql } from '#core/store/db';
+import { errorText } from '#shared/errors';
+import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
+import { docRowOf } from '../appliers/documents/rows';
+
+type Sent = Pick<OutboxRow, 'body' | 'base'>;
+
+function figuresIn(reading: unknown): JsonRecord {
+  return shownFigures(validate(record(reading)));
+}
+
+/** What was typed here last, which may be later than what the entry took the place of. */
+function typedHere({ companyUid }: CompanyContext, { gen, subject, out }: JsonRecord): JsonRecord {
+  const stored = getResult(companyUid, 'read.doc', text(subject));
+  const isLater = stored?.version === TYPED_VERSION && stored.gen > numberOr(gen, 0);
+  return figuresIn(isLater ? parseJson(stored.out) : out);
+}
+
+/**
+ * The log keeps one reading of each generation. Where it has taken another's, the figures that were typed here go out
+ * again as the next one: all of them over a reader's, and joined with a colleague's.
+ */
+export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry): void {
+  const sent = sql<Sent>(
+    `SELECT body, base FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND evt IS NOT ?`,
+  ).get(ctx.companyUid, object, evt);
+  const mine = record(parseJson(sent?.body));
+  const sha = shaOfSubject(text(mine.subject));
+  const document = mine.tv === TYPED_VERSION && sha ? docRowOf(ctx, sha) : null;
+  if (!document) return;
+  const theirs = record(parseJson(body));
+  const opened = theirs.tv === TYPED_VERSION ? record(parseJson(sent?.base)) : undefined;
+  try {
+    setFigures(document.id, { ...typedHere(ctx, mine), opened }, figuresIn(theirs.out));
+  } catch (error) {
+    log.warn(`[sync] document ${document.id}: the figures typed here were not joined — ${errorText(error, 200)}`);
+  }
+}
+
+/** A document's figures as they stand, and as they would with a change that gave way to a colleague's. */
+export function wishInFigures({ companyUid, kind, object, stands, wished: mine }: LostChange) {
+  const document = docRowOf(ctxOf(companyUid), object);
+  const now = document && figuresIn(readingOfRow(document));
+  const { wished } = joinRows({ seen: stands, mine, theirs: now }, joinRulesOf(kind));
+  return { document, now, wished, fields: differences(now, wished, joinRulesOf(kind)) };
+}
+
+/** False when there is nothing left to change. */
+export function typeLostAgain(change: LostChange): boolean {
+  const { document, wished, fields } = wishInFigures(change);
+  if (!document || fields.length === 0) return false;
+  return setFigures(document.id, wished) !== null;
+}

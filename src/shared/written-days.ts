@@ -1,0 +1,103 @@
+/**
+ * How days and months are written, on every screen and paper. A day may be an ISO time, whose first ten characters count;
+ * a month "YYYY-MM" does where only months are written. A text that is no day is answered as it is.
+ */
+import { dayParts, isDay, isoWeekday, localDay } from './days';
+
+export const MONTH_NAMES = [
+  'January',
+  'February',
+  'March',
+  'April',
+  'May',
+  'June',
+  'July',
+  'August',
+  'September',
+  'October',
+  'November',
+  'December',
+] as const;
+
+/** Always three letters; the platform's British format says "Sept". */
+export const SHORT_MONTH_NAMES = [
+  'Jan',
+  'Feb',
+  'Mar',
+  'Apr',
+  'May',
+  'Jun',
+  'Jul',
+  'Aug',
+  'Sep',
+  'Oct',
+  'Nov',
+  'Dec',
+] as const;
+
+/** As the status sentences write them. */
+export const MONTH_WORDS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'June', 'July', 'Aug', 'Sept', 'Oct', 'Nov', 'Dec'];
+
+export const WEEKDAY_NAMES = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'] as const;
+
+export const SHORT_WEEKDAY_NAMES = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'] as const;
+
+/** "March" */
+export function monthName(day: string): string {
+  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
+}
+
+/** "Mar" */
+export function shortMonthName(day: string): string {
+  return monthName(day).slice(0, 3);
+}
+
+/** "March 2026" */
+export function longMonthText(day: string): string {
+  return `${monthName(day)} ${day.slice(0, 4)}`;
+}
+
+/** "Mar 2026" */
+export function shortMonthText(day: string): string {
+  return `${shortMonthName(day)} ${day.slice(0, 4)}`;
+}
+
+/** "Thursday" */
+export function weekdayName(day: string): string {
+  return WEEKDAY_NAMES[isoWeekday(day) - 1] ?? '';
+}
+
+/** "Thu" */
+export function shortWeekdayName(day: string): string {
+  return weekdayName(day).slice(0, 3);
+}
+
+/** "5 Mar 2026" */
+export function shortDayText(day: string): string {
+  return isDay(day.slice(0, 10)) ? `${dayParts(day).date} ${shortMonthText(day)}` : day;
+}
+
+/** "5 March 2026" */
+export function longDayText(day: string): string {
+  return isDay(day.slice(0, 10)) ? `${dayParts(day).date} ${longMonthText(day)}` : day;
+}
+
+/** "5 Mar" */
+export function dayAndMonth(day: string): string {
+  return withoutYear(shortDayText(day));
+}
+
+/** "5 Mar", with the year when it is not this one. */
+export function nearDayText(day: string, today = localDay()): string {
+  return day.slice(0, 4) === today.slice(0, 4) ? dayAndMonth(day) : shortDayText(day);
+}
+
+/** "Thursday 5 March", with the year when it is not this one. */
+export function nearWeekdayText(day: string, today = localDay()): string {
+  const written = longDayText(day);
+  return `${weekdayName(day)} ${day.slice(0, 4) === today.slice(0, 4) ? withoutYear(written) : written}`;
+}
+
+function withoutYear(written: string): string {
+  return written.replace(/ \d{4}$/, '');
+}
