@@ -21,8 +21,7 @@ export default defineConfig({
   preserveOutput: 'failures-only',
   fullyParallel: true,
   forbidOnly: Boolean(process.env.CI),
-  // A journey waits for a good part of its time, so two cores of eight are enough to spare.
-  workers: '75%',
+  workers: '50%',
   reporter: 'list',
   // Journeys wait on conditions, never on the time; these limits only end one that hangs.
   // The longest wait is for the vault, which a computer writes at most every two minutes.

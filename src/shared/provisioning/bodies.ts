@@ -46,7 +46,7 @@ export const readOrder = tidy<OrderBody>(
     by: textOrNull,
     submitted: inner({ ...STAMP, name: textOrNull }),
     review: inner({ ...STAMP, state: textOrNull, comment: textOrNull }),
-    check: inner({}),
+    check: inner({ kind: text, level: text, label: text, note: text }),
     approvals: each(tidy<Approval>({}, { ...STAMP, received_at: timeOrNull })),
     supplier_changes: each(tidy<SupplierChange>({ before_minor: whole, after_minor: whole }, { at: timeOrNull })),
     send: inner({ ...STAMP, via: texts }),

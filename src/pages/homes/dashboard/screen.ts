@@ -36,6 +36,8 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   let summary: DashboardSummary | null = null;
   const more: Pick<DashboardView, 'events' | 'owed'> = { events: [], owed: null };
   let isPaintDue = false;
+  /** Changes when an edit ends and when it is stored. What was read before tells of the earlier layout. */
+  let edition = 0;
 
   const editor = layoutEditor(paint);
   const shelf = widgetShelf(editor);
@@ -47,12 +49,14 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   const strip = vaultStrip(mcId, reload);
 
   const load = coalesced(async () => {
+    const asked = edition;
     const [d, events, layouts] = await Promise.all([
       readSummary(mcId),
       bridge.networkEvents(mcId, { limit: EVENTS }).catch(() => []),
       bridge.recordsList(mcId, LAYOUT).catch(() => []),
     ]);
     if (signal.aborted) return;
+    if (asked !== edition) return reload();
     summary = d;
     more.events = events;
     if (!d) return;
@@ -96,9 +100,11 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   }
 
   async function done(): Promise<void> {
+    edition += 1;
     const { body, opened } = editor.finish();
     try {
       const stored = await bridge.recordsSave(mcId, LAYOUT, { body, opened });
+      edition += 1;
       editor.saved(stored.body);
       paint();
     } catch (error) {
