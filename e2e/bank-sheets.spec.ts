@@ -7,7 +7,7 @@ import { seriousAxeFindings } from '#testing/window/axe';
 import { fromDrawer, typeBankLogin } from '#testing/window/bank';
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
-const expectToast = (page: Page, words: string) => expect(page.locator('.toast')).toContainText(words);
+const expectToast = (page: Page, words: string | RegExp) => expect(page.locator('.toast')).toContainText(words);
 
 async function enter(page: Page, label: string, text: string): Promise<void> {
   await page.getByLabel(label, { exact: true }).fill(text);
@@ -90,7 +90,8 @@ test('a card is worked through the bank’s codes, and an account shows how it i
 
   await fromDrawer(page, 'Fetch bank documents');
   await page.locator('#bank-fetch-docs', { hasText: 'click to stop' }).click();
-  await expectToast(page, 'Bank documents: 25 checked');
+  // It ends with the batch, or earlier, where the hour's last requests are kept for payments.
+  await expectToast(page, /Bank documents: \d+ checked/);
 });
 
 test('another holder’s login is refused, the right one is kept, and serves after a takeover', async ({ openDemo }) => {
