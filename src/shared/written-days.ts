@@ -2,7 +2,7 @@
  * How days and months are written, on every screen and paper. A day may be an ISO time, whose first ten characters count;
  * a month "YYYY-MM" does where only months are written. A text that is no day is answered as it is.
  */
-import { dayParts, isDay, isoWeekday, localDay } from './days';
+import { dayParts, isDay, isoWeekday, localDay, localTime } from './days';
 
 export const MONTH_NAMES = [
   'January',
@@ -75,6 +75,11 @@ export function shortWeekdayName(day: string): string {
 /** "5 Mar 2026" */
 export function shortDayText(day: string): string {
   return isDay(day.slice(0, 10)) ? `${dayParts(day).date} ${shortMonthText(day)}` : day;
+}
+
+/** "5 Mar 2026, 14:05", on this computer's clock. */
+export function shortMomentText(moment: number): string {
+  return `${shortDayText(localDay(moment))}, ${localTime(moment)}`;
 }
 
 /** "5 March 2026" */

@@ -55,9 +55,14 @@ function usualDecimals(currency: string): number {
   return Math.min(currencyDecimals(currency), 2);
 }
 
+/** "1250.00 EUR", without thousands: in sentences that stand in papers and records. */
+export function plainAmount(amount: number, currency: string | null): string {
+  return `${amount.toFixed(currencyDecimals(currency))} ${currency ?? ''}`;
+}
+
 /** "€1,250.00"; "1250.00 ?" when the code is not that of a currency. */
 export function moneyWord(amount: number, currency: string | null): string {
-  return inCurrency(amount, currency ?? '') ?? `${amount.toFixed(2)} ${currency ?? ''}`;
+  return inCurrency(amount, currency ?? '') ?? plainAmount(amount, currency);
 }
 
 /** "€950", "€4.5k" or "€2m", as a chart's axis has it, from hundredths. */

@@ -7,7 +7,7 @@ import { eachInSteps, listInSteps, mapInSteps, promptly } from '#core/base/steps
 import { maintJobs, windowOf } from '#core/budget/inputs';
 import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
-import { toPlan } from '#core/budget/network/rates';
+import { orderToPlan } from '#core/budget/network/rates';
 import { yearAsItStands } from '#core/budget/service/report';
 import { lineHeads, periodsOf, planForView } from '#core/budget/store';
 import { rulesFor } from '#core/ledger/company-rules';
@@ -122,8 +122,8 @@ export async function recordDataOf(mcId: number) {
     tz: zoneOf(primary),
     now: nowSeconds(),
     currency: planCurrency,
-    toPlan: (minor: number, currency: string, day: string) => toPlan(minor, currency, planCurrency, day),
-    toEuros: (minor: number, currency: string, day: string) => toPlan(minor, currency, 'EUR', day)?.[0] ?? null,
+    toPlan: (minor: number, currency: string, day: string) => orderToPlan(minor, currency, planCurrency, day),
+    toEuros: (minor: number, currency: string, day: string) => orderToPlan(minor, currency, 'EUR', day)?.[0] ?? null,
     viewer,
     people,
     memberOf,

@@ -7,10 +7,9 @@ import { stableStringify } from '#shared/stable-json';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { numberOr, text } from '#shared/values';
-import { formatNumber } from '#shared/written-money';
+import { formatNumber, MINUS } from '#shared/written-money';
 import type { DocType, StatementRequest, StatementTransaction } from './records';
 
-export const MINUS = '−';
 /** Stands for an empty figure, and for the currency of an amount that has none. */
 export const DASH = '—';
 

@@ -1,5 +1,8 @@
 import { SERVICE_NAME } from '#shared/addresses';
+import { dayOf, timeIn } from '#shared/budget/words/formats';
+import { localDay, localTime } from '#shared/days';
 import { isKeyOf, type JsonRecord, record, recordOrNull, textOrNull } from '#shared/values';
+import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
 
 /** As much of a failed bills call as these words read. */
 type Refusal = { code?: number | null; details?: JsonRecord | null };
@@ -93,17 +96,8 @@ export function arrivedBy(channel: string | null | undefined): string {
 export function whenWords(time: string, timeZone?: string | null): string {
   const moment = Date.parse(time);
   if (Number.isNaN(moment)) return time;
-  const parts = new Intl.DateTimeFormat('en-GB', {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-    timeZone: timeZone || undefined,
-  }).formatToParts(moment);
-  const part = (type: string) => parts.find((candidate) => candidate.type === type)?.value;
-  return `${part('weekday')} ${part('day')} ${part('month')} ${part('hour')}:${part('minute')}`;
+  const day = timeZone ? dayOf(time, timeZone) : localDay(moment);
+  return `${shortWeekdayName(day)} ${dayAndMonth(day)} ${timeZone ? timeIn(time, timeZone) : localTime(moment)}`;
 }
 
 export function payableFromWords(payableAt: string, timeZone?: string | null): string {

@@ -1,5 +1,6 @@
 /** What the service holds an order against: the year's budget with the orders already in it, and the yacht's rules. */
 
+import { billMinor } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineBody } from '#shared/budget/plan/records';
@@ -66,7 +67,8 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     dayOf: (time: string) => books.dayOf(time),
     today: books.today(),
     planCurrency: plan.body.currency,
-    toPlan: (minor: number, currency: string, day: string) => inCurrency(minor, currency, plan.body.currency, day),
+    toPlan: (minor: number, currency: string, day: string) =>
+      inCurrency(billMinor(minor, currency), currency, plan.body.currency, day),
   };
   const ordered = books.all('prov.order').flatMap(({ qzid, body }) => {
     const delivered = receipts.get(qzid)?.map((receipt) => receipt.body);
@@ -98,10 +100,10 @@ export function routingDataOf(books: Books): RoutingData {
     apa: (period, except) => figuresOf(books, period, except),
     apaQzid: advanceIdOf,
     toPlan(minor, from, day) {
-      const converted = inCurrency(minor, from, currency, day);
+      const converted = inCurrency(billMinor(minor, from), from, currency, day);
       return converted === null ? null : [converted, day];
     },
-    toEuros: (minor, from, day) => inCurrency(minor, from, 'EUR', day),
+    toEuros: (minor, from, day) => inCurrency(billMinor(minor, from), from, 'EUR', day),
     memberOf(uid) {
       const { role = 'crew', department } = books.seatOf(uid) ?? {};
       return { role, lead: department?.lead ? department.dept : null };

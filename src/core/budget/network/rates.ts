@@ -4,7 +4,7 @@ import { log } from '#core/base/log';
 import { budgetParts } from '#core/identity/features';
 import { listEntities, primaryOf } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
-import { convert, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/budget/engine/convert';
+import { billMinor, convert, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/budget/engine/convert';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { now, nowIso } from '#shared/clock';
 import { addDays, HOUR_MS, localDay, makeDay } from '#shared/days';
@@ -58,6 +58,16 @@ export function toPlan(
 ): [number, string | null] | null {
   const found = convert(minor, currency.toUpperCase(), planCurrency.toUpperCase(), day.slice(0, 10), ecbTables());
   return found.unconverted ? null : [found.amount_minor, found.rate_date];
+}
+
+/** As `toPlan`, of an order: like a bill, it counts hundredths whatever its currency. */
+export function orderToPlan(
+  hundredths: number,
+  currency: string,
+  planCurrency: string,
+  day: string,
+): [number, string | null] | null {
+  return toPlan(billMinor(hundredths, currency), currency, planCurrency, day);
 }
 
 /** Brings money into the plan's currency at the rate of its day. Without a rate it keeps its own amount, and says so. */

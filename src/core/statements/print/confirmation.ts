@@ -1,9 +1,10 @@
 /** Confirms one payment as it is recorded on the account, with its status at the time of issue. */
 import { joinPresent } from '#shared/text';
 import { numberOr, text } from '#shared/values';
+import { MINUS } from '#shared/written-money';
 import { issueDate } from '../fingerprint';
 import type { StatementData, StatementMeta, StatementRequest, StatementTransaction, VerifyLink } from '../records';
-import { DASH, issuerName, MINUS } from '../vocabulary';
+import { DASH, issuerName } from '../vocabulary';
 import { renderClosingPage } from './closing-page';
 import { block, type Content, type Html, html } from './html';
 import { footerTemplate, renderCover, renderHolder, renderMasthead, renderPage } from './page';

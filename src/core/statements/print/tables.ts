@@ -1,7 +1,8 @@
 /** The cells and rows that the money tables share. */
 import { round2 } from '#shared/money';
+import { MINUS } from '#shared/written-money';
 import type { Flow } from '../rows';
-import { DASH, fmtNum, MINUS, signed } from '../vocabulary';
+import { DASH, fmtNum, signed } from '../vocabulary';
 import { type Content, type Html, html } from './html';
 
 export interface TableSpec {

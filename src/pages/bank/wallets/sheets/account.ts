@@ -15,6 +15,7 @@ import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
+import { shortMomentText } from '#shared/written-days';
 import { startPayment } from '../../actions';
 import { onExport } from '../../actions/export';
 import { controls } from '../../frame/markup';
@@ -77,7 +78,7 @@ function accountBody(account: BankAccount): Content {
 function readWords(readAt: string | undefined): string {
   const at = parseStamp(readAt);
   if (Number.isNaN(at)) return 'Kept on this Mac';
-  return `From the bank on ${new Date(at).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })}`;
+  return `From the bank on ${shortMomentText(at)}`;
 }
 
 function lastDays(account: BankAccount, ccy: string): HTMLElement {

@@ -1,8 +1,10 @@
 /** Money that leaves the box or comes back to it by hand. */
+
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { cashMoney } from '#pages/kit/surfaces/money';
+import { billMinor } from '#shared/budget/engine/convert';
 import { CATEGORIES, type Category } from '#shared/categories';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -28,7 +30,7 @@ async function offerOrders(mcId: number, choice: HTMLSelectElement, shown: HTMLE
   for (const { order, number, supplier, est_minor, currency } of await bridge.provCashOrders(mcId).catch(() => [])) {
     const name = joinPresent([number ?? 'An order', supplier?.name]);
     names.set(order, name);
-    choice.append(el('option', { value: order }, `${name} · ${cashMoney(est_minor, currency)}`));
+    choice.append(el('option', { value: order }, `${name} · ${cashMoney(billMinor(est_minor, currency), currency)}`));
   }
   shown.hidden = names.size === 0;
   choice.addEventListener('change', () => {
