@@ -1,8 +1,7 @@
 import { SERVICE_NAME } from '#shared/addresses';
-import { dayOf, timeIn } from '#shared/budget/words/formats';
-import { localDay, localTime } from '#shared/days';
 import { isKeyOf, type JsonRecord, record, recordOrNull, textOrNull } from '#shared/values';
-import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
+import { dayTime } from '#shared/written-days';
+import { localZone } from '#shared/zones';
 
 /** As much of a failed bills call as these words read. */
 type Refusal = { code?: number | null; details?: JsonRecord | null };
@@ -92,14 +91,6 @@ export function arrivedBy(channel: string | null | undefined): string {
   return isKeyOf(given, ARRIVED_BY) ? ARRIVED_BY[given] : given;
 }
 
-/** "Mon 21 Dec 18:22". A text that is no time is answered as it is. */
-export function whenWords(time: string, timeZone?: string | null): string {
-  const moment = Date.parse(time);
-  if (Number.isNaN(moment)) return time;
-  const day = timeZone ? dayOf(time, timeZone) : localDay(moment);
-  return `${shortWeekdayName(day)} ${dayAndMonth(day)} ${timeZone ? timeIn(time, timeZone) : localTime(moment)}`;
-}
-
 export function payableFromWords(payableAt: string, timeZone?: string | null): string {
-  return `Payable from ${whenWords(payableAt, timeZone)} — a new payee can be paid 24 hours after it was added`;
+  return `Payable from ${dayTime(payableAt, timeZone || localZone())} — a new payee can be paid 24 hours after it was added`;
 }

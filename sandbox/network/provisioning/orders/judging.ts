@@ -1,6 +1,5 @@
 /** What the service holds an order against: the year's budget with the orders already in it, and the yacht's rules. */
 
-import { billMinor } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineBody } from '#shared/budget/plan/records';
@@ -10,7 +9,7 @@ import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
 import { orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import { inForce } from '#shared/provisioning/order/check';
-import { fits, type RoutingData } from '#shared/provisioning/order/routing';
+import { fits, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
 import { awaitsApproval } from '#shared/provisioning/order/states';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
@@ -28,10 +27,11 @@ export function fingerprintOf(order: OrderBody): string {
 }
 
 /** Whether the person may approve it now. The second approver is another person than the first. */
-export function decides(books: Books, data: RoutingData, approver: string, order: OrderBody): boolean {
+export function decides(books: Books, data: RoutingData, routing: Routing, order: OrderBody): boolean {
   const hasApproved =
-    approver === 'manager+second' && approversOf(order, fingerprintOf(order)).includes(bareUid(books.viewer.uid));
-  return !hasApproved && fits(data, books.viewer, approver, order);
+    routing.approver === 'manager+second' &&
+    approversOf(order, fingerprintOf(order)).includes(bareUid(books.viewer.uid));
+  return !hasApproved && fits(data, books.viewer, routing, order);
 }
 
 /** The orders that wait for an approver. One that was sent back waits for its author. */
@@ -67,8 +67,7 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     dayOf: (time: string) => books.dayOf(time),
     today: books.today(),
     planCurrency: plan.body.currency,
-    toPlan: (minor: number, currency: string, day: string) =>
-      inCurrency(billMinor(minor, currency), currency, plan.body.currency, day),
+    toPlan: (minor: number, currency: string, day: string) => inCurrency(minor, currency, plan.body.currency, day),
   };
   const ordered = books.all('prov.order').flatMap(({ qzid, body }) => {
     const delivered = receipts.get(qzid)?.map((receipt) => receipt.body);
@@ -100,10 +99,10 @@ export function routingDataOf(books: Books): RoutingData {
     apa: (period, except) => figuresOf(books, period, except),
     apaQzid: advanceIdOf,
     toPlan(minor, from, day) {
-      const converted = inCurrency(billMinor(minor, from), from, currency, day);
+      const converted = inCurrency(minor, from, currency, day);
       return converted === null ? null : [converted, day];
     },
-    toEuros: (minor, from, day) => inCurrency(billMinor(minor, from), from, 'EUR', day),
+    toEuros: (minor, from, day) => inCurrency(minor, from, 'EUR', day),
     memberOf(uid) {
       const { role = 'crew', department } = books.seatOf(uid) ?? {};
       return { role, lead: department?.lead ? department.dept : null };

@@ -26,7 +26,7 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { timeZoneOf } from '../network/client';
-import { orderToPlan } from '../network/rates';
+import { toPlan } from '../network/rates';
 import { lineHeads, periodsOf } from '../store';
 import type { MoneyWindow } from './money';
 import { untilDataChanges } from './shared-reads';
@@ -133,7 +133,7 @@ export function* ordersIn(
     today: dayOf(nowIso()),
     planCurrency: window.currency,
     toPlan: (minor: number, currency: string, day: string) =>
-      orderToPlan(minor, currency, window.currency, day)?.[0] ?? null,
+      toPlan(minor, currency, window.currency, day)?.[0] ?? null,
   };
 
   function moneyOfOrder({ qzid, body }: OrderRow): MoneyItem[] {
