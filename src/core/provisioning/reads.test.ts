@@ -203,14 +203,14 @@ test('crew who read no budget are shown the rest of an advance as the service te
 test.each([
   ['pounds', 'this year’s charter, as this Mac reckons it', '2026-06-28', 'GBP', 100_000],
   ['pounds', 'next year’s, as the service does', '2027-01-03', 'GBP', 100_000],
-  ['yen, which have no hundredths,', 'this year’s', '2026-06-28', 'JPY', 200_000],
+  ['yen, which have no hundredths,', 'this year’s', '2026-06-28', 'JPY', 20_000_000],
 ])('an order in %s takes euros from the advance of %s', async (_, _charter, starts_on, currency, minor) => {
   const { bridge, mcId, logged } = await startWithLoggedOrders();
   await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on, ends_on: '2027-01-09' } });
   await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
   const onAdvance = { ...APPROVED, funding: 'apa', for: { period: CHARTER } };
   await logged('prov.order', {
-    [id('apa')]: orderBody(currency === 'JPY' ? minor * 100 : minor, { ...onAdvance, currency }),
+    [id('apa')]: orderBody(minor, { ...onAdvance, currency }),
   });
   if (currency === 'JPY') keep({ latest: '2026-06-15', tables: { '2026-06-10': { JPY: '160' } } });
   const inEuros = toPlan(minor, currency, 'EUR', '2026-06-10')?.[0] ?? 0;

@@ -16,6 +16,7 @@ import { compactIban, hasIbanShape } from '#shared/iban';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { shortMomentText } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
 import { startPayment } from '../../actions';
 import { onExport } from '../../actions/export';
 import { controls } from '../../frame/markup';
@@ -92,7 +93,7 @@ function lastDays(account: BankAccount, ccy: string): HTMLElement {
       { class: 'wallet-figures' },
       figure({ label: 'In', value: stats ? fmtMoney(stats.in90, ccy) : '—', tone: stats?.in90 ? 'ok' : undefined }),
       figure({ label: 'Out', value: stats ? fmtMoney(stats.out90, ccy) : '—' }),
-      figure({ label: 'Movements', value: stats?.count90.toLocaleString('en-GB') ?? '—' }),
+      figure({ label: 'Movements', value: stats ? formatCount(stats.count90) : '—' }),
     ),
   );
 }
