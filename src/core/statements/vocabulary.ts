@@ -74,6 +74,12 @@ export function sealedAmount(value: unknown, currency?: string | null): number {
   return roundTo(numberOr(value, 0), currencyDecimals(currency));
 }
 
+/** The same of a sum over several currencies, which has the most decimals that any of them has. */
+export function sealedSum(value: unknown, currencies: readonly (string | null | undefined)[]): number {
+  const [finest] = currencies.toSorted((left, right) => currencyDecimals(right) - currencyDecimals(left));
+  return sealedAmount(value, finest);
+}
+
 export function withoutSpaces(value: string | null | undefined): string {
   return text(value).replace(/\s+/g, '');
 }

@@ -1,5 +1,5 @@
 /** The cells and rows that the money tables share. */
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { MINUS } from '#shared/written-money';
 import type { Flow } from '../rows';
 import { DASH, fmtNum, signed } from '../vocabulary';
@@ -49,7 +49,7 @@ export function moneyOut(amount: number, currency?: string): string {
 
 /** Judged in cents, so that what a sum leaves over does not turn a zero red. */
 export function netTone(net: number): 'good' | 'bad' {
-  return round2(net) < 0 ? 'bad' : 'good';
+  return roundMoney(net) < 0 ? 'bad' : 'good';
 }
 
 export function netCell(net: number, currency?: string): Html {
