@@ -86,7 +86,6 @@ function outcomeOf({ id, managed_client_id: mcId, paidBy, isCopy }: Filed): Outc
 async function matchAll(mcId: number): Promise<void> {
   await consolidateNow();
   putBankCopiesSecond();
-  autoReconcile(mcId);
   for (;;) {
     const result = await runStrictReconcile(mcId);
     if (!result.ok) throw new Error(result.error);
@@ -153,7 +152,7 @@ async function speed(folder: string): Promise<Figure[]> {
     const floor = { name: 'reading the ledger', value: await measure(() => allStoredCompany(mcId), 3) };
     const queueMs = await measure(() => atOnce(reconcileQueue(mcId)), 3);
     const start = performance.now();
-    const { linked } = autoReconcile(mcId);
+    const { linked } = await autoReconcile(mcId);
     return [
       { name: 'the queue of 1,000 documents', value: queueMs, floor },
       { name: `reconciling them, ${linked} linked`, value: performance.now() - start, floor, target: { atMost: 5000 } },

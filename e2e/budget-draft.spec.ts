@@ -1,6 +1,6 @@
 import { expect, type Page } from '@playwright/test';
 
-import { money0 } from '#pages/budget/words/money';
+import { screenMoney0 } from '#pages/budget/words/money';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
@@ -49,7 +49,7 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     expect(await total()).toBeNull();
     await button(page, 'Make the draft').click();
     await expect(aside.getByText('Step 4 · propose')).toBeVisible();
-    expect(money0((await total()) ?? 0, 'EUR')).toBe(shown);
+    expect(screenMoney0((await total()) ?? 0, 'EUR')).toBe(shown);
     expect((await bridge.budget2Plan(mcId, fy))?.plan.body.use).toMatchObject({ owner_guest_days: 240 });
   });
 
@@ -138,9 +138,9 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await expect(aside.locator('.k-banner')).toContainText(/Refused · 2884\s*Only €/);
     await aside.getByLabel('New total').fill(String(target / 100));
     await apply.click();
-    await expect(page.getByText(`The total is set: ${money0(target, 'EUR')}`)).toBeVisible();
+    await expect(page.getByText(`The total is set: ${screenMoney0(target, 'EUR')}`)).toBeVisible();
     await button(page, 'Propose to the owner…').click();
-    await expect(aside.getByLabel(/^A note for/)).toHaveValue(`Set to ${money0(target, 'EUR')} as you asked.`);
+    await expect(aside.getByLabel(/^A note for/)).toHaveValue(`Set to ${screenMoney0(target, 'EUR')} as you asked.`);
     await button(page, 'Propose to the owner').click();
     await expect(toast(page, /^Proposed again — /)).toBeVisible();
   });

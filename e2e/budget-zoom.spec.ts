@@ -1,6 +1,6 @@
 import { expect, type Page } from '@playwright/test';
 
-import { money2 } from '#pages/budget/words/money';
+import { screenMoney2 } from '#pages/budget/words/money';
 import { maxBy, sum } from '#shared/collections';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
@@ -23,7 +23,7 @@ test('the year zooms down to a January day and up again, and the grid leads to i
   await page.locator('.b2-column').first().click();
   await expect(heading(page, 'January by days · EUR')).toBeVisible();
   const january = (await app.bridge.budget2Report(mcId, thisYear()))?.months[0];
-  await expect(page.locator('.b2-zoom-table tfoot')).toContainText(money2(january?.budget_minor ?? 0, 'EUR'));
+  await expect(page.locator('.b2-zoom-table tfoot')).toContainText(screenMoney2(january?.budget_minor ?? 0, 'EUR'));
   await page.locator('.b2-column').nth(9).click();
   await expect(page.getByText(/^Plan · \w+ 10 Jan$/)).toBeVisible();
   await expect(page.locator('.b2-zoom')).toBeFocused();

@@ -1,6 +1,6 @@
 import { expect, type Page } from '@playwright/test';
-import { money0, money2 } from '#shared/budget/words/formats';
 import { dayParts, localDay } from '#shared/days';
+import { money0, money2 } from '#shared/written-money';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { openBudget } from '#testing/window/budget';

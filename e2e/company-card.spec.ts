@@ -59,6 +59,15 @@ test('a verified card is edited field by field, offline too', async ({ openDemo,
   await press(form, 'Save');
   await expect(card.getByText('Winter berth · IT')).toBeVisible();
   await expect(cardLine(card, 'Website')).toContainText('aurelia-two');
+  // Of two values for one field, the first stands until the person decides.
+  const phone = cardLine(card, 'Phone');
+  await press(phone, 'Edit');
+  cards.set(uid, { 'contact.phone': '+356 2124 0333' });
+  await app.bridge.companyCardRefresh(mcId);
+  await phone.getByRole('textbox').fill('+356 2124 0444');
+  await press(phone, 'Save');
+  await expect(card.getByText('On the card: +356 2124 0333')).toBeVisible();
+  await press(card, 'Keep the card’s');
   await pressAndConfirm(card.locator('.cc-item', { hasText: 'Genova' }), 'Remove');
   await expect(card.getByText('Genova')).toHaveCount(0);
 

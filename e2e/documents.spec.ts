@@ -4,6 +4,7 @@ import { expect } from '@playwright/test';
 import { todaysExports } from '#sandbox/demo/exports';
 import { invoicePdf } from '#sandbox/model/samples';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openTab } from '#testing/window/demo';
@@ -116,9 +117,8 @@ test('payments are documented by review, by a final invoice and as own funds', a
   await expect(chain).toContainText('the pro-forma stays in history');
   expect(await seriousAxeFindings(page)).toEqual([]);
   await chain.getByRole('button', { name: '+ Add final invoice' }).click();
-  app.desktop.answerDialog(
-    app.file('final.pdf', await invoicePdf({ vendor: SUPPLIERS.shipyard, number: 'F-0801', total: 9680 })),
-  );
+  const final = { vendor: SUPPLIERS.shipyard, number: 'F-0801', total: 9680, date: localDay() };
+  app.desktop.answerDialog(app.file('final.pdf', await invoicePdf(final)));
   await page.getByRole('button', { name: 'Choose file & attach' }).click();
   await page.getByRole('button', { name: 'Mark as final' }).click();
   await expect(chain.locator('.chain-entry.superseded')).toContainText('PF-0241');

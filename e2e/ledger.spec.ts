@@ -1,6 +1,7 @@
 import { expect } from '@playwright/test';
 import { invoicePdf } from '#sandbox/model/samples';
 import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
+import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { ledgerRow } from '#testing/window/bank';
@@ -51,7 +52,7 @@ test('a dropped invoice completes its payment at any bank, and a final invoice r
   const { page } = app;
   const chandler = ledgerRow(page, '1,864.40');
   await expect(chandler.locator('.docs-chip')).toContainText('Missing');
-  const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4 }));
+  const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4, date: localDay() }));
   await app.drop(chandler, app.file('readme.txt', 'not a document'), invoice);
   await expect(chandler.locator('.docs-chip')).toContainText('Complete');
   await chandler.getByRole('button', { name: /^Show details/ }).click();
@@ -64,7 +65,10 @@ test('a dropped invoice completes its payment at any bank, and a final invoice r
   const yard = ledgerRow(page, '9,680.00');
   await app.drop(
     yard,
-    app.file('final.pdf', await invoicePdf({ vendor: SUPPLIERS.shipyard, number: 'F-0801', total: 9680 })),
+    app.file(
+      'final.pdf',
+      await invoicePdf({ vendor: SUPPLIERS.shipyard, number: 'F-0801', total: 9680, date: localDay() }),
+    ),
   );
   await expect(page.getByRole('dialog', { name: 'Final invoice' })).toContainText('pro-forma PF-0241');
   await page.getByRole('button', { name: 'Mark as final' }).click();
@@ -78,7 +82,7 @@ test('a dropped invoice completes its payment at any bank, and a final invoice r
   const [taxi, market] = [ledgerRow(page, '-€38.00'), ledgerRow(page, '-€64.20')];
   await expect(market).toContainText('Revolut');
   await expect(taxi.locator('.docs-chip')).toContainText('Missing');
-  const facts = { vendor: SUPPLIERS.provisions, buyer: BUYERS.boreas, total: 64.2 };
+  const facts = { vendor: SUPPLIERS.provisions, buyer: BUYERS.boreas, total: 64.2, date: localDay() };
   const receipt = app.file('market.pdf', await invoicePdf({ type: 'receipt', ...facts }));
   await app.drop(taxi, receipt);
   const question = page.getByRole('dialog', { name: 'Does it belong to this payment?' });

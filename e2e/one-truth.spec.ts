@@ -50,6 +50,16 @@ async function figuresOn({ app: { bridge }, mcId }: Desk, head: string) {
 
 type Figures = Awaited<ReturnType<typeof figuresOn>>;
 
+/** Just after a computer's start, one feature can be a moment ahead of another. */
+async function settledFiguresOn(desk: Desk, head: string): Promise<Figures> {
+  let figures = await figuresOn(desk, head);
+  await expect(async () => {
+    figures = await figuresOn(desk, head);
+    expect(figures.year).toEqual(figures.overview);
+  }).toPass();
+  return figures;
+}
+
 interface Change {
   committed?: number;
   paid?: number;
@@ -127,7 +137,7 @@ test('an order, its bill and its payment are one sum in every feature, on two co
   const [chef, owner] = [await openDemo({ as: 'chef' }), await openDemo({ as: 'owner', tab: 'topay' })];
   await setUpPaymentKey(owner.app);
   const desks = new Map<Desk, Figures>();
-  for (const desk of [operator, captain]) desks.set(desk, await figuresOn(desk, 'O03'));
+  for (const desk of [operator, captain]) desks.set(desk, await settledFiguresOn(desk, 'O03'));
   const told = (change: Change) => expectOn(desks, 'O03', change);
 
   const order = await orderStores(chef);

@@ -6,11 +6,17 @@ test('the consent window authorises Revolut through the relay, and the demo has 
   openDemo,
 }) => {
   const { app, mcId, mcIdOf } = await openDemo({
+    tab: 'bank',
     prepare: ({ network }) => void network.features.add('revolut_relay'),
   });
   const { bridge, sandbox } = app;
   expect(JSON.stringify(await bridge.bankEntityOverview(mcIdOf('boreas')))).toContain('Revolut Business');
+  // Set up for the company elsewhere, a bank joins those on the open tab.
+  const { bankConnections } = sandbox.network.directory.company(DEMO_COMPANIES.aurelia);
+  const uid = `bc_${'b'.repeat(24)}`;
+  bankConnections.push({ connection_uid: uid, bank_kind: 'wise', status: 'active', is_legacy_alias: false });
   await bridge.companiesRefresh();
+  await expect(app.page.getByRole('button', { name: 'Wise Business — actions' })).toBeVisible();
 
   const started = await bridge.bankRevolutStart(mcId);
   if (!started.ok) throw new Error(started.error);

@@ -255,6 +255,7 @@ test('a payment key is set up after a refusal, and a refused removal says why', 
   const proof = page.getByRole('dialog', { name: 'Confirm it’s you' });
   await proof.getByLabel('Password').fill(manager.password);
   await page.keyboard.press('Enter');
+  await expect(proof.getByText(/^Now the code/)).toBeVisible();
   await proof.getByLabel('6-digit code').fill(app.sandbox.network.codes.last(manager.email) ?? '');
   await page.keyboard.press('Enter');
   await expect(page.getByText('Touch ID confirms your payments on this Mac')).toBeVisible();

@@ -37,6 +37,7 @@ const APPROVER: NonNullable<Answer['approver']> = {
   notify_manager: false,
   limit_minor: null,
   can_decide: false,
+  can_refuse: false,
   approved_by: [],
   quotes: { applies: false, wanted: 0, needs_reason: false, received: 0 },
 };

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { bankOf } from '#sandbox/model/samples/banks';
 import { nowIso } from '#shared/clock';
 import { normalizeIban } from '#shared/iban';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { type JsonRecord, record, text } from '#shared/values';
 import { type Api, type ApiContext, bodyOf, found, refuse } from './api';
 import { type Holder, holdersAt } from './holder';
@@ -38,7 +38,8 @@ function plainText(value: unknown, what: string): string {
 function debit(holder: Holder, accountId: unknown, amount: unknown, currency: unknown) {
   const account = holder.state.accounts.find(({ id }) => id === accountId) ?? invalid('sender account');
   if (currency !== account.currency) invalid('currency');
-  if (typeof amount !== 'string' || !/^\d+(\.\d{1,2})?$/.test(amount) || Number(amount) === 0) invalid('amount');
+  const isAmount = typeof amount === 'string' && /^\d+(\.\d{1,3})?$/.test(amount) && Number(amount) > 0;
+  if (!isAmount || roundMoney(Number(amount), account.currency) !== Number(amount)) invalid('amount');
   requireFunds(account, Number(amount));
   return { account: account.number, amount: Number(amount) };
 }
@@ -114,7 +115,7 @@ export function waitingTransfer({ req, var: { holder } }: ApiContext): Transfer 
 
 function book(holder: Holder, row: Omit<NewRow, 'date'>): void {
   const account = holder.account(row.account);
-  account.amount = round2(account.amount + row.amount);
+  account.amount = roundMoney(account.amount + row.amount, account.currency);
   holder.addRows([{ ...row, date: nowIso().slice(0, 10), time: nowIso().slice(11, 16), balanceAfter: account.amount }]);
 }
 

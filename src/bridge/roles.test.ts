@@ -43,13 +43,15 @@ const { uid: COMPANY } = DEMO_COMPANIES.aurelia;
 const { uid: ENGINEER } = DEMO_PEOPLE.engineer;
 const ASKED = JSON.stringify({ by_person_uid: DEMO_PEOPLE.supplier.uid, at: '2026-06-14T10:00:00Z' });
 
-/** What the company's data holds, and how it reads in major units or in cents. */
-const BALANCE = { amount: 76_543.21, pattern: /76543\.?21/ };
-const SPENT = { amount: 4321.09, pattern: /4321\.?09/ };
+/** What the company's data holds, and how it reads in major units, written out or in cents. */
+const BALANCE = { amount: 76_543.21, pattern: /76,?543\.?21/ };
+const SPENT = { amount: 4321.09, pattern: /4,?321\.?09/ };
 const VAT = { amount: 345.67, pattern: /345\.?67/ };
-const PAY = { amount: 4567.89, pattern: /4567\.?89/ };
-const PAYMENT = { pattern: /1250\.?50?\b/ };
-const BILL = { total: 4300, pattern: /4300\b/ };
+const PAY = { amount: 4567.89, pattern: /4,?567\.?89/ };
+const PAYMENT = { pattern: /1,?250\.?50?\b/ };
+const BILL = { total: 4300, pattern: /4,?300\b/ };
+/** Of the company's papers, suppliers and people, and the numbers of the company and its yacht. */
+const NAMES = { pattern: /INV-|Harbour Supplies|Riviera Bunkers|Ana Horvat|Helena Voss|C 54321|248111222/ };
 
 /** The person in that seat, on a Mac that holds the company's whole data because colleagues work on it too. */
 async function startSeat(as: Seat) {
@@ -65,6 +67,7 @@ async function startSeat(as: Seat) {
 
   saveWalletAccounts(mcId, [walletAccount({ amount: BALANCE.amount })]);
   addPayment(mcId, 't-1', SPENT.amount);
+  addPayment(mcId, 'last quarter', 1, { date: '2026-02-10' });
   const note = { note_id: 'note', body: 'Which trip?', client_created_at: '2026-06-14T10:00:00Z' };
   insertRow('transaction_notes', { ...note, managed_client_id: mcId, transfer_id: 't-1' });
   insertRow('counterparties', { tolvik_uid: 'party', enrichment: '{}' });
@@ -326,6 +329,9 @@ test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
     const categories = JSON.stringify([{ mc: id, t: 't-1', category: 'Crew' }]);
     insertRow('reread_baseline', { invoice_id: invoiceId, managed_client_id: id, categories });
     const body = { status: 'claimable', currency: 'EUR', review: [], totals: { deductibleInReturn: VAT.amount } };
+    insertRow('company_profile', { managed_client_id: id, registration_number: 'C 54321' });
+    const yacht = { record_id: 'yacht', kind: 'vessel_particulars', body: JSON.stringify({ mmsi: '248111222' }) };
+    insertRow('records', { ...written, ...yacht });
     const versions = { inputs_hash: '', engine_version: '', law_version: '' };
     insertRow('vat_determinations', {
       ...versions,
@@ -348,7 +354,7 @@ test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
     };
     const operations = operationTables().flatMap((table: Operations) => Object.entries(table));
     // The crew find their receipts among the documents.
-    const hidden = [BALANCE, SPENT, VAT, PAY, PAYMENT, ...(isMember ? [] : [BILL])];
+    const hidden = [BALANCE, SPENT, VAT, PAY, PAYMENT, ...(isMember ? [] : [BILL, NAMES])];
     if (as === 'person who has signed out') await clock.run(bridge.sessionSignOut());
     const wrong: string[] = [];
     for (const [name, handler] of operations.filter(

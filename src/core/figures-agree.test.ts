@@ -1,120 +1,26 @@
-/** One company with money of every kind. Whatever tells of her year tells the same. */
+/** One company with money of every kind. Whatever tells of her tells the same. */
 import { expect, test } from 'vitest';
 import { contextOf } from '#core/ask/records';
+import { OWN } from '#core/ask/records/filter';
 import { runTool } from '#core/ask/tools';
-import { aggregate } from '#core/ask/tools/ledger';
 import { atOnce } from '#core/base/steps';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
-import { txnQzidOf } from '#core/ledger/bank-ids';
-import { allStoredCompany, setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { companyStatementRequest } from '#core/statements/company-statement';
 import { renderStatementHtml } from '#core/statements/export';
-import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
-import { sql } from '#core/store/db';
+import { glanceVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
-import type { BankTransaction } from '#shared/bank-records';
-import type { LineBody, PlanBody } from '#shared/budget/plan/records';
 import type { ReportTotals } from '#shared/budget/report/records';
-import type { Category } from '#shared/categories';
+import { cashSeries } from '#shared/chart-series/cash';
+import { isOwnMove } from '#shared/chart-series/spending';
 import { sumBy } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
-import { record, records } from '#shared/values';
-import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
-import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
-import { succeeded } from '#testing/fixtures/provisioning';
+import { type JsonRecord, record, records } from '#shared/values';
 import { wordsOf } from '#testing/fixtures/statements';
-import { addReadInvoice, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { netDueByPlace } from '#testing/fixtures/vat-places';
-import { bankTransaction } from '#testing/ledger';
-import { orderBody } from '#testing/order-rows';
+import { type WholeCompany as Company, DECEMBERS_PAY, startWholeCompany } from '#testing/fixtures/whole-company';
 import { AURELIA } from '#testing/sync-log';
 
-const APPROVED = { status: 'approved', version: 1, approved_version: 1 } as const;
-const LINES = {
-  P01: { annual_minor: 9_000_000 },
-  P09: { annual_minor: 2_000_000 },
-  O01: { annual_minor: 3_000_000 },
-  O03: { annual_minor: 1_000_000 },
-  O08: { method: 'pct_of_lines', pct: { heads: ['P09'], bp: 1500, inclusive: false } },
-} satisfies Record<string, Partial<LineBody>>;
-/** The mate's, and the agency's with its fees. */
-const DECEMBERS_PAY = 450_000 + 535_000;
 const YEARS = [2025, 2026, 2027];
-
-type Company = Awaited<ReturnType<typeof startWithBudget<keyof typeof LINES>>>;
-
-async function payCrew({ bridge, mcId }: Company): Promise<void> {
-  const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
-  await bridge.payrollContractSave(mcId, { ...MATE, startDate: '2025-01-01' });
-  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Bo', startDate: '2025-01-01', providerId });
-  for (const period of ['2025-12', '2026-05']) {
-    await bridge.payrollRunApprove(mcId, (await bridge.payrollRunCompute(mcId, period)).id);
-  }
-  for (const table of ['payroll_payslips', 'payroll_settlements']) {
-    sql(`UPDATE ${table} SET status = 'paid', transfer_id = 'december' WHERE period = '2025-12'`).run();
-  }
-}
-
-/** The bank's lines, which the log has too. */
-function payFromBank(core: Company): void {
-  const { id: mcId } = addBankConnection(core.mcId, 'wise');
-  const payments: [string, Category, Partial<BankTransaction>][] = [
-    ['december', 'Payroll & crew', { date: '2026-01-03', amount: -9850 }],
-    ['yard', 'Maintenance & repairs', { date: '2026-03-03', amount: -4000, partnerName: 'Yard' }],
-    ['credit', 'Refunds', { date: '2026-04-03', amount: 500, direction: 'in', partnerName: 'Yard' }],
-    ['bunker', 'Fuel & bunkering', { date: '2026-06-03', amount: -700, currency: 'USD' }],
-    ['atm', 'Cash & ATM', { date: '2026-06-04', amount: -300 }],
-    ['own', 'Internal transfer', { date: '2026-06-05', amount: -9000 }],
-  ];
-  for (const [id, category, fields] of payments) {
-    const data = bankTransaction({ id, ...fields });
-    upsertTransactions(mcId, [data]);
-    setCategory(mcId, id, category, 'manual');
-    const state = { transfer_id: networkTransferId(mcId, id), data, category, category_source: 'manual' };
-    logForAurelia(core.sandbox, 'txn', txnQzidOf(mcId, id) ?? '', state);
-  }
-}
-
-/** Bills of each state, cash, a charter that a person has charged, and an order for January's delivery. */
-function logTheRest({ sandbox, ids }: Company): void {
-  const bill = (id: string, state: string, amount: number, budget: object) =>
-    logForAurelia(sandbox, 'bill', `qz:bill:${id}`, {
-      state,
-      money: { amount: String(amount), currency: 'EUR', issue_date: '2026-06-02' },
-      payee: { name: 'Chandler' },
-      budget,
-    });
-  bill('owed', 'approved', 120_000, { category: 'Maintenance & repairs' });
-  bill('waits', 'to_review', 50_000, { category: 'Provisions & supplies' });
-  const charter = { kind: 'charter', status: 'confirmed', starts_on: '2026-06-01', ends_on: '2026-06-08' };
-  logForAurelia(sandbox, 'rec.period', 'qz:rec:june', charter);
-  bill('guests', 'approved', 80_000, { line: ids.O03, funding: 'apa', period: 'qz:rec:june' });
-  const cash = { kind: 'expense', amount_minor: -4500, currency: 'EUR', state: 'posted', date: '2026-05-02' };
-  logForAurelia(sandbox, 'cash.move', 'qz:cash:market', { ...cash, category: 'Provisions & supplies' });
-  const ordered = { state: 'sent', approvals: [{ at: '2026-06-10T10:00:00Z' }] };
-  logForAurelia(sandbox, 'prov.order', 'qz:prov:now', orderBody([{ line: ids.O03 }], ordered));
-  const deliver = { from: '2027-01-08T10:00:00Z' };
-  logForAurelia(sandbox, 'prov.order', 'qz:prov:next', orderBody([{ line: ids.O03 }], { ...ordered, deliver }));
-}
-
-/** The quarter’s documents: a purchase, reverse charge, a taxi that gives no deduction, and an invoice issued here. */
-async function fileVat({ bridge, mcId, sandbox }: Company): Promise<void> {
-  const { name } = DEMO_COMPANIES.aurelia;
-  const account = { iban: 'MT14TLVK22010000000000041172093', label: null, bic: null, bank_name: 'Tolvik' };
-  sandbox.network.payDirectory.put(AURELIA, name, [{ ...account, currency: 'EUR' }]);
-  const { id } = sandbox.network.invoicing.addClient(AURELIA, 'Azure Coast Charters', { email: 'ap@azure.example' });
-  const registrations = [{ country: 'FR', vatNumber: 'FR83404833048' }];
-  await bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, establishment: 'FR', registrations });
-  const received = { buyer: { name, countryCode: 'FR' }, issueDate: '2026-05-10' };
-  const vendor = { name: 'Quai Sud', countryCode: 'FR', vatId: 'FR44732829320' };
-  addReadInvoice(mcId, { ...received, vendor, line: 'Antifouling', net: 500, rate: 20 });
-  addReadInvoice(mcId, { ...received, vendor, line: 'Taxi', net: 80, rate: 10, invoiceNumber: 'taxi' });
-  addReadInvoice(mcId, { ...received, ...LEGAL_FEES });
-  const draft = await bridge.invCreate(mcId, 'new:manual', {
-    ...{ currency: 'EUR', issue_date: '2026-06-15', due: '2026-07-15', client: { id }, source: { type: 'manual' } },
-    lines: [{ name: 'Deck hours', amount_minor: 70_100, tax_id: 1 }],
-  });
-  succeeded(await bridge.invSend(mcId, succeeded(draft).invoice.id));
-}
 
 const brief = ({ budget_minor, spent_minor, committed_minor, projected_minor }: ReportTotals) => ({
   budget: budget_minor,
@@ -164,77 +70,219 @@ async function expectOneStory({ bridge, mcId, sandbox }: Company, year: number):
   return totals;
 }
 
-async function startCompany(plan: Partial<PlanBody>): Promise<Company> {
-  const core = await startWithBudget(LINES, { ...APPROVED, ...plan });
-  for (const fiscal_year of [2025, 2027]) logPlan(core.sandbox, LINES, { ...APPROVED, ...plan, fiscal_year });
-  await payCrew(core);
-  payFromBank(core);
-  logTheRest(core);
-  await fileVat(core);
-  await core.sync();
-  return core;
+const SPRING = { from: '2026-01-01', to: '2026-05-31' };
+const SECOND_QUARTER = { label: 'Q2 2026', from: '2026-04-01', to: '2026-06-30' };
+const REPAIRS = 'Maintenance & repairs';
+
+type Told = Record<string, unknown>;
+
+async function ask({ mcId }: Company, tool: string, input: JsonRecord = {}): Promise<JsonRecord> {
+  return record(JSON.parse((await runTool(await contextOf(mcId), tool, input)).content));
 }
 
-test('the report, its lines, movements and charts, the Overview, Ask, the papers and the service tell of one year', async () => {
-  const core = await startCompany({});
-  const { bridge, mcId } = core;
-  for (const year of YEARS) await expectOneStory(core, year);
+/** What the company's statement says of a period, on one line. */
+async function statement({ mcId }: Company, { from, to }: typeof SPRING): Promise<string> {
+  const accountHolder = { name: DEMO_COMPANIES.aurelia.name };
+  const period = { from, to, rangeLabel: `${from} to ${to}` };
+  const request = companyStatementRequest({ managedClientId: mcId, format: 'pdf', accountHolder, ...period });
+  return wordsOf(await renderStatementHtml(request));
+}
 
-  const { budget } = await bridge.dashboardSummary(mcId);
-  const report = await bridge.budget2Report(mcId, 2026);
-  expect([budget?.spentCents, budget?.v2?.committedCents]).toEqual([
-    report?.totals.spent_minor,
-    report?.totals.committed_minor,
-  ]);
+/** The first amount after these words. */
+function amountAfter(words: string, label: RegExp): number {
+  const [, written = ''] = new RegExp(`${label.source}\\s+[−+]?([\\d,.]+)`).exec(words) ?? [];
+  return Number(written.replaceAll(',', ''));
+}
+
+const chartsOf = ({ mcId }: Company) => {
+  const facts = atOnce(chartFactsOf(mcId));
+  if (!facts) throw new Error('no charts');
+  return facts;
+};
+
+/** On 15 June, in euros: every place that tells the figure. */
+const FIGURES: [figure: string, expected: number, places: (company: Company) => Promise<Told>][] = [
+  [
+    'paid of the year’s budget',
+    5597.27,
+    async (company) => {
+      const { bridge, mcId } = company;
+      const { companies } = await bridge.roleHomeFacts('fleet', { mcIds: [mcId] });
+      return {
+        report: ((await bridge.budget2Report(mcId, 2026))?.totals.spent_minor ?? 0) / 100,
+        overview: ((await bridge.dashboardSummary(mcId)).budget?.spentCents ?? 0) / 100,
+        // The home adds what is owed, and says so.
+        home: sumBy(companies[0]?.budgets ?? [], ({ actualCents }) => actualCents) / 100 - 11_670,
+        ask: record((await ask(company, 'budget_report')).totals).spent,
+      };
+    },
+  ],
+  [
+    'still owed of it',
+    11_670,
+    async (company) => {
+      const { bridge, mcId } = company;
+      return {
+        report: ((await bridge.budget2Report(mcId, 2026))?.totals.committed_minor ?? 0) / 100,
+        overview: ((await bridge.dashboardSummary(mcId)).budget?.v2?.committedCents ?? 0) / 100,
+        ask: record((await ask(company, 'budget_report')).totals).committed,
+      };
+    },
+  ],
+  [
+    'paid for repairs until May',
+    4300,
+    async (company) => {
+      const { from: date_from, to: date_to } = SPRING;
+      const asked = await ask(company, 'aggregate', { group_by: ['category'], date_from, date_to });
+      const spent = chartsOf(company).spend.filter(({ k, d }) => k === REPAIRS && d <= date_to);
+      return {
+        charts: sumBy(spent, ({ a }) => a),
+        ask: records(asked.groups).find(({ category }) => category === REPAIRS)?.out,
+        statement: amountAfter(await statement(company, SPRING), /Maintenance &amp; repairs/),
+      };
+    },
+  ],
+  [
+    'paid in June',
+    1420.5,
+    async (company) => {
+      const { bridge, mcId } = company;
+      const june = { from: '2026-06-01', to: '2026-06-15' };
+      const asked = await ask(company, 'aggregate', { group_by: ['category'], date_from: june.from });
+      const paid = records(asked.groups).filter((row) => row.currency === 'EUR' && row.category !== OWN);
+      const { companies } = await bridge.roleHomeFacts('owner', { mcIds: [mcId], ranges: [june] });
+      const moves = companies[0]?.txns.filter(({ dir, c, own, cat }) => {
+        return dir === 'out' && c === 'EUR' && !isOwnMove({ category: cat, sameProfile: own });
+      });
+      const all = (await bridge.overviewSummary()).clients.find(({ id }) => id === mcId);
+      return {
+        overview: (await bridge.dashboardSummary(mcId)).month?.outByCurrency.EUR,
+        companies: all?.outByCcy.EUR,
+        charts: sumBy(chartsOf(company).days, ({ d, c, out }) => (d >= june.from && c === 'EUR' ? out : 0)),
+        home: sumBy(moves ?? [], ({ a }) => a),
+        ask: sumBy(paid, (row) => Number(row.out)),
+      };
+    },
+  ],
+  [
+    'held at the end of May',
+    50_420.5,
+    async (company) => {
+      const { bridge, mcId, bank } = company;
+      const { to } = SPRING;
+      const { companies } = await bridge.roleHomeFacts('owner', { mcIds: [mcId] });
+      const { days = [], balance = {} } = companies[0]?.extra?.series ?? {};
+      const words = await statement(company, SPRING);
+      const accounts = await bridge.bankStoredAccounts(bank);
+      const stats = await bridge.bankWalletStats(bank, { accounts: accounts.map(({ number }) => number) });
+      const since = stats.accounts.flatMap(({ daily }) => daily.filter(({ date }) => date > to));
+      return {
+        charts: cashSeries(chartsOf(company), 'EUR', to, to).values[0],
+        home: balance.EUR?.[days.indexOf(to)],
+        tiles: sumBy(accounts, ({ amount }) => amount ?? 0) - sumBy(since, ({ net }) => net),
+        statement: amountAfter(words, /4001 2345 EUR/) + amountAfter(words, /4006 7890 EUR/),
+      };
+    },
+  ],
+  [
+    'gross pay of May',
+    9000,
+    async (company) => {
+      const { bridge, mcId } = company;
+      const [run] = await bridge.payrollRunsList(mcId);
+      return {
+        run: run?.totals.EUR?.gross,
+        payslips: sumBy(run?.payslips ?? [], ({ gross }) => gross),
+        ask: records((await ask(company, 'payroll_summary')).runs)[0]?.gross,
+      };
+    },
+  ],
+];
+
+/** In July, when the homes and the Overview tell of the quarter that has ended. */
+const VAT_FIGURES: typeof FIGURES = [
+  [
+    'comes back from Croatia',
+    250,
+    async (company) => {
+      const { bridge, mcId } = company;
+      const { from, to } = SECOND_QUARTER;
+      const { companies } = await bridge.roleHomeFacts('owner', { mcIds: [mcId] });
+      const asked = await ask(company, 'vat_summary', { date_from: from, date_to: to });
+      const report = await bridge.invoiceVatSummary(mcId, from, to);
+      return {
+        run: (await glanceVatRun(mcId, from, to)).refunds[0]?.vat,
+        report: report.filings.refunds[0]?.vat,
+        overview: (await bridge.dashboardSummary(mcId)).vat?.refunds[0]?.vat,
+        home: companies[0]?.vat?.refunds[0]?.vat,
+        ask: records(asked.refunds)[0]?.vat,
+      };
+    },
+  ],
+  [
+    'due on what was sold',
+    140.2,
+    async ({ bridge, mcId }) => {
+      const { from, to } = SECOND_QUARTER;
+      const answer = await bridge.invRead(mcId);
+      const sold = answer.ok && answer.list?.items[0];
+      const { rows } = await bridge.invoiceVatSummary(mcId, from, to);
+      const [french] = (await glanceVatRun(mcId, from, to)).returns;
+      return {
+        invoice: sold && (sold.total_minor - sold.sub_total_minor) / 100,
+        run: french?.lines.find(({ code }) => code === 'OUT_SALES')?.vat,
+        report: sumBy(rows, ({ bucket, filed }) => (bucket === 'output' ? (filed?.due ?? 0) : 0)),
+      };
+    },
+  ],
+];
+
+async function expectOneFigure(company: Company, figures: typeof FIGURES): Promise<void> {
+  const told: Told = {};
+  for (const [figure, , places] of figures) told[figure] = await places(company);
+  expect(told).toEqual(
+    Object.fromEntries(figures.map(([figure, amount]) => [figure, everywhere(told[figure], amount)])),
+  );
+}
+
+const everywhere = (places: unknown, figure: unknown) =>
+  Object.fromEntries(Object.keys(record(places)).map((place) => [place, figure]));
+
+test('every screen, paper and answer tells the same of one company', async () => {
+  const company = await startWholeCompany({});
+  const { bridge, mcId, clock } = company;
+  for (const year of YEARS) await expectOneStory(company, year);
   const paidIn = await Promise.all(YEARS.map(async (year) => (await bridge.budget2Report(mcId, year))?.totals));
   expect(paidIn.map((totals) => [totals?.paid_minor, totals?.committed_minor])).toEqual([
     [DECEMBERS_PAY, 0],
-    // The yard less what it gave back, the bunker in euros, and the market.
-    [350_000 + 63_177 + 4500, DECEMBERS_PAY + 120_000 + 2000],
+    // The yard less what it gave back, half a bill, the bunker in euros, the agent, and two markets.
+    [350_000 + 30_000 + 63_177 + 100_000 + 12_050 + 4500, DECEMBERS_PAY + 120_000 + 60_000 + 2000],
     [0, 2000],
   ]);
+  await expectOneFigure(company, FIGURES);
 
-  const year = { from: '2026-01-01', to: '2026-06-15' };
-  const asked = await aggregate(await contextOf(mcId), {
-    group_by: ['category'],
-    date_from: year.from,
-    date_to: year.to,
-  });
-  const paper = wordsOf(
-    await renderStatementHtml({
-      ...{ managedClientId: mcId, format: 'pdf', accountHolder: { name: DEMO_COMPANIES.aurelia.name } },
-      ...{
-        transactions: allStoredCompany(mcId, { dateFrom: year.from, dateTo: year.to }),
-        ...year,
-        rangeLabel: '2026',
-      },
-    }),
-  );
-  const charted = atOnce(chartFactsOf(mcId))?.spend.filter(({ k }) => k === 'Maintenance & repairs') ?? [];
-  expect(sumBy(charted, ({ a }) => a)).toBe(4000);
-  expect(asked).toMatchObject({
-    groups: expect.arrayContaining([expect.objectContaining({ category: 'Maintenance & repairs', out: 4000 })]),
-  });
-  expect(paper).toContain('Maintenance &amp; repairs 4,000.00');
-
-  const [last] = await bridge.payrollRunsList(mcId);
-  const told = record(JSON.parse((await runTool(await contextOf(mcId), 'payroll_summary', {})).content));
-  expect(records(told.runs)[0]).toMatchObject({ period: last?.period, gross: last?.totals.EUR?.gross });
-
-  // The homes and the Overview tell of a quarter once it has ended.
   await bridge.invRead(mcId);
-  await core.clock.jump(20 * DAY_MS);
-  const quarter = { label: 'Q2 2026', from: '2026-04-01', to: '2026-06-30' };
-  const places = await netDueByPlace(mcId, quarter, ['FR']);
-  expect(places).toEqual(Object.fromEntries(Object.keys(places).map((place) => [place, { FR: 40.2 }])));
+  await clock.jump(20 * DAY_MS);
+  const due = await netDueByPlace(mcId, SECOND_QUARTER, ['FR']);
+  expect(due).toEqual(everywhere(due, { FR: 20.2 }));
+  await expectOneFigure(company, VAT_FIGURES);
 });
 
 test('so they do of a year from April in pounds, whose crew is paid in euros', async () => {
-  const core = await startCompany({ start_month: 4, currency: 'GBP' });
+  const core = await startWholeCompany({ start_month: 4, currency: 'GBP' });
   const paid: number[] = [];
   for (const year of YEARS) paid.push((await expectOneStory(core, year)).paid_minor);
   // December’s wages and March’s yard lie in the year from April 2025.
-  expect(paid).toEqual([824_741 + 338_000, 14_923, 0]);
+  expect(paid).toEqual([824_741 + 338_000, 136_379, 0]);
+  // In February her year still runs, wherever it is told.
+  await core.clock.jump(240 * DAY_MS);
+  const { bridge, mcId } = core;
+  const { companies } = await bridge.roleHomeFacts('fleet', { mcIds: [mcId] });
+  expect((await bridge.dashboardSummary(mcId)).budget).toMatchObject({ fiscalYear: 2026, spentCents: 136_379 });
+  expect(await ask(core, 'budget_report')).toMatchObject({ year: 2026, totals: { spent: 1363.79 } });
+  expect(sumBy(companies[0]?.budgets ?? [], ({ actualCents }) => actualCents)).toBeGreaterThan(136_379);
+  expect(await bridge.budget2State(mcId)).toMatchObject({ currentFy: 2026 });
   const wages = (await core.bridge.budget2Report(core.mcId, 2026))?.lines.find(({ head }) => head === 'P01');
   expect(wages?.committed_minor).toBe(845_820);
 });

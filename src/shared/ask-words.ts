@@ -1,5 +1,5 @@
 /** Words that the assistant's core and its screen both use. */
-import { inCurrency, MINUS } from './written-money';
+import { MINUS, moneyWord } from './written-money';
 
 export const NOT_SET_UP = 'Reading is set up by Tolvik — ask Tolvik to switch it on.';
 export const WENT_WRONG = 'Something went wrong while reading — try again.';
@@ -9,11 +9,8 @@ export const ATTACHMENT_ENDINGS = ['.pdf', '.png', '.jpg', '.jpeg', '.webp', '.g
 
 /** "€1,234.50". With `sign`, "−€1,234.50" or "+€1,234.50"; without it only the size of the amount is written. */
 export function money(amount: number, currency: string, { sign = false, whole = false } = {}): string {
-  const digits = whole ? 0 : 2;
   const prefix = sign && amount !== 0 ? (amount < 0 ? MINUS : '+') : '';
-  const code = currency || 'EUR';
-  const size = Math.abs(amount);
-  return prefix + (inCurrency(size, code, whole ? 0 : undefined) ?? `${size.toFixed(digits)} ${code}`);
+  return prefix + moneyWord(Math.abs(amount), currency || 'EUR', whole ? 0 : undefined);
 }
 
 export function totalLine(total: { label: string; amount: number; currency: string; sub: string }): string {

@@ -191,10 +191,13 @@ export interface WalletCard {
 }
 
 const VOID_STATE = /cancel|declin|reject|fail|revers|revert|return|refund|charged.back/i;
+/** The rest of such a payment was paid. */
+const IN_PART = /partial/i;
 
 /** Whether the bank's word for a payment says that the money stayed, or came back. */
 export function isVoidState(state: string | null | undefined): boolean {
-  return VOID_STATE.test(state ?? '');
+  const word = state ?? '';
+  return VOID_STATE.test(word) && !IN_PART.test(word);
 }
 
 const SETTLED_STATES = ['completed', 'executed', 'done', 'success'];

@@ -44,6 +44,11 @@ export function steadyNow(): number {
   return clock.steady();
 }
 
+/** Whether that was less than so long ago. What lies further ahead was dated by a clock that has been put right since. */
+export function isRecent(time: number, withinMs: number): boolean {
+  return Math.abs(now() - time) < withinMs;
+}
+
 export function nowIso(): string {
   return new Date(now()).toISOString();
 }

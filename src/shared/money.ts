@@ -1,4 +1,7 @@
-/** Rounding and minor units. Banks speak in main units (12.5), our own records in minor units (1250). */
+/**
+ * Rounding and minor units. Banks speak in main units (12.5), our own records in minor units (1250). Those of cash books and
+ * payment requests are the currency's smallest; those of bills, orders, payroll and budgets are hundredths, also of a yen.
+ */
 
 /** As ISO 4217 has them. `Intl` knows what shops write, and gives the forint, the lek and the rupiah no decimals. */
 const WITHOUT_DECIMALS = new Set('BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX UYI VND VUV XAF XOF XPF'.split(' '));
@@ -24,6 +27,11 @@ export function toCents(amount: number): number {
   return Math.round(amount * 100) + 0;
 }
 
+/** Hundredths for sums: a dinar's thousandths stay, as tenths of them. */
+export function exactCents(amount: number): number {
+  return roundTo(amount * 100, 1);
+}
+
 export function currencyDecimals(currency: string | null | undefined): 0 | 2 | 3 {
   const code = currency?.toUpperCase() ?? '';
   if (WITHOUT_DECIMALS.has(code)) return 0;
@@ -35,6 +43,20 @@ export function roundMoney(value: number, currency?: string | null): number {
   return roundTo(value, currency ? currencyDecimals(currency) : 3);
 }
 
+/** Whole units of the currency's last decimal, as cash books and payment requests count them. */
+export function toMinor(amount: number, currency: string | null | undefined): number {
+  return Math.round(amount * 10 ** currencyDecimals(currency)) + 0;
+}
+
 export function fromMinor(minor: number, currency: string | null | undefined): number {
   return minor / 10 ** currencyDecimals(currency);
+}
+
+/** Bills, orders and budgets count hundredths in every currency, where cash books count its smallest unit. */
+export function minorToHundredths(minor: number, currency: string | null | undefined): number {
+  return toCents(fromMinor(minor, currency));
+}
+
+export function hundredthsToMinor(hundredths: number, currency: string | null | undefined): number {
+  return Math.round((hundredths * 10 ** currencyDecimals(currency)) / 100);
 }

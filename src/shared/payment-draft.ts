@@ -33,6 +33,8 @@ export interface PaymentDraft {
   scheduleEnd?: string | null;
   /** The document that the payment pays. */
   sourceInvoiceId?: number | null;
+  /** The bill that it pays, when the service has not ordered it. */
+  billId?: string | null;
   /** A file to hand to the bank as the supporting document. */
   documentPath?: string | null;
   payslipId?: number | null;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedMinor } from './typed-amount';
+import { typedHundredths, typedMinor } from './typed-amount';
 
 test.each([
   ['1,234.5', 'EUR', 123_450],
@@ -38,4 +38,14 @@ test.each([
   ['1€2', 'EUR', null],
 ])('with zero and a sign allowed, "%s" in %s is %s minor units', (text, currency, minor) => {
   expect(typedMinor(text, currency, { allowZero: true, allowSign: true })).toBe(minor);
+});
+
+test('budgets, bills and orders count hundredths of a yen and of a dinar too', () => {
+  const typed = (text: string, currency: string) => typedHundredths(text, currency, { allowZero: true });
+  expect([typed('1,500', 'JPY'), typed('1.25', 'KWD'), typed('1.25', 'EUR'), typed('1.5', 'JPY')]).toEqual([
+    150_000,
+    125,
+    125,
+    null,
+  ]);
 });

@@ -1,4 +1,4 @@
-import { currencyDecimals } from './money';
+import { currencyDecimals, minorToHundredths } from './money';
 
 /** The largest amount that can be typed, in minor units. */
 const MAX_MINOR = 10 ** 13;
@@ -21,6 +21,12 @@ export function typedMinor(text: string, currency: string, options: TypedOptions
   if (whole === undefined || fraction.length > decimals) return null;
   const minor = Number(whole + fraction.padEnd(decimals, '0'));
   return (minor > 0 || options.allowZero) && minor <= MAX_MINOR ? minor : null;
+}
+
+/** As `typedMinor`, in the hundredths that bills, orders and budgets count in every currency. */
+export function typedHundredths(text: string, currency: string, options?: TypedOptions): number | null {
+  const minor = typedMinor(text, currency, options);
+  return minor === null ? null : minorToHundredths(minor, currency);
 }
 
 /** Another currency's sign stays, so that "$100" is never booked as €100. */

@@ -2,7 +2,8 @@
  * How days and months are written, on every screen and paper. A day may be an ISO time, whose first ten characters count;
  * a month "YYYY-MM" does where only months are written. A text that is no day is answered as it is.
  */
-import { dayParts, isDay, isoWeekday, localDay } from './days';
+import { dayParts, hasDayShape, isDay, isoWeekday, localDay, localTime } from './days';
+import { dayOf, local, type TimeZone, timeIn } from './zones';
 
 export const MONTH_NAMES = [
   'January',
@@ -77,6 +78,16 @@ export function shortDayText(day: string): string {
   return isDay(day.slice(0, 10)) ? `${dayParts(day).date} ${shortMonthText(day)}` : day;
 }
 
+/** "5 Mar 2026, 14:05", on this computer's clock. */
+export function shortMomentText(moment: number): string {
+  return `${shortDayText(localDay(moment))}, ${localTime(moment)}`;
+}
+
+/** "Up to date · 14:05": when this computer read it, on its own clock, whatever zone the yacht keeps. */
+export function upToDateWords(readAt: string | number): string {
+  return `Up to date · ${localTime(new Date(readAt))}`;
+}
+
 /** "5 March 2026" */
 export function longDayText(day: string): string {
   return isDay(day.slice(0, 10)) ? `${dayParts(day).date} ${longMonthText(day)}` : day;
@@ -92,10 +103,41 @@ export function nearDayText(day: string, today = localDay()): string {
   return day.slice(0, 4) === today.slice(0, 4) ? dayAndMonth(day) : shortDayText(day);
 }
 
+/** "Thursday 5 March" */
+export function longWeekdayText(day: string): string {
+  return `${weekdayName(day)} ${withoutYear(longDayText(day))}`;
+}
+
 /** "Thursday 5 March", with the year when it is not this one. */
 export function nearWeekdayText(day: string, today = localDay()): string {
-  const written = longDayText(day);
-  return `${weekdayName(day)} ${day.slice(0, 4) === today.slice(0, 4) ? withoutYear(written) : written}`;
+  return day.slice(0, 4) === today.slice(0, 4) ? longWeekdayText(day) : `${weekdayName(day)} ${longDayText(day)}`;
+}
+
+/** "5 Mar" on a time zone's calendar, or with the short months of another language. */
+export function dayIn(when: string, timeZone?: TimeZone, months: readonly string[] = SHORT_MONTH_NAMES): string {
+  const { month, day } = local(when, timeZone);
+  return `${day} ${months[month - 1] ?? ''}`;
+}
+
+/** "Thu 5 Mar" on a time zone's calendar. */
+export function dayLong(when: string, timeZone?: TimeZone): string {
+  return isMoment(when) ? `${shortWeekdayName(dayOf(when, timeZone))} ${dayIn(when, timeZone)}` : when;
+}
+
+/** "Thu 5 Mar 2026" */
+export function dateLong(when: string, timeZone?: TimeZone): string {
+  return isMoment(when) ? `${dayLong(when, timeZone)} ${local(when, timeZone).year}` : when;
+}
+
+/** "Thu 5 Mar 14:05"; a bare day has no time. */
+export function dayTime(when: string, timeZone?: TimeZone): string {
+  const isTime = isMoment(when) && !hasDayShape(when);
+  return isTime ? `${dayLong(when, timeZone)} ${timeIn(when, timeZone)}` : dayLong(when, timeZone);
+}
+
+/** Whether it is written as a day or a time. */
+export function isMoment(when: string): boolean {
+  return hasDayShape(when) || !Number.isNaN(Date.parse(when));
 }
 
 function withoutYear(written: string): string {

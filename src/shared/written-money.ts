@@ -15,13 +15,13 @@ export const CURRENCY_SIGNS = { EUR: '€', GBP: '£', USD: 'US$', CHF: 'CHF ', 
 /** Making a format costs far more than using one, and a ledger writes thousands of amounts. */
 const formats = new Map<string, Intl.NumberFormat>();
 
-function formatOf(decimals: number, currency?: string): Intl.NumberFormat {
-  const key = `${currency ?? ''}|${decimals}`;
+function formatOf(decimals: number, currency?: string, fewest = decimals): Intl.NumberFormat {
+  const key = `${currency ?? ''}|${decimals}|${fewest}`;
   let format = formats.get(key);
   if (!format) {
     format = new Intl.NumberFormat('en-GB', {
       ...(currency && { style: 'currency', currency }),
-      minimumFractionDigits: decimals,
+      minimumFractionDigits: fewest,
       maximumFractionDigits: decimals,
       signDisplay: 'negative',
     });
@@ -33,6 +33,11 @@ function formatOf(decimals: number, currency?: string): Intl.NumberFormat {
 /** "1,234.50", the same on every computer. */
 export function formatNumber(value: number, decimals = 2): string {
   return formatOf(decimals).format(value);
+}
+
+/** "1,234.5" or "1,234": with no more decimals than it needs. */
+export function trimmedNumber(value: number, most = 3): string {
+  return formatOf(most, undefined, 0).format(value);
 }
 
 /** A whole number with its thousands grouped: "1,500". */
@@ -50,14 +55,39 @@ export function inCurrency(amount: number, currency: string, decimals = usualDec
   return /^[a-z]{3}$/i.test(currency) ? formatOf(decimals, currency.toUpperCase()).format(amount) : null;
 }
 
+/** As `inCurrency`. What is no currency's code stands before the figure: "EURO 1,234.50". */
+export function inAnyCurrency(amount: number, currency: string, decimals = usualDecimals(currency)): string {
+  return inCurrency(amount, currency, decimals) ?? `${currency} ${formatNumber(amount, decimals)}`;
+}
+
 /** A thousandth of a dinar is computed, but seldom worth its place. */
 function usualDecimals(currency: string): number {
   return Math.min(currencyDecimals(currency), 2);
 }
 
+/** "1250.00 EUR", without thousands: in sentences that stand in papers and records. */
+export function plainAmount(amount: number, currency: string | null): string {
+  return `${amount.toFixed(currencyDecimals(currency))} ${currency ?? ''}`.trimEnd();
+}
+
+/** "EUR 1250.00", as the labels of attachments have it. */
+export function codedAmount(amount: number, currency: string): string {
+  return `${currency} ${amount.toFixed(currencyDecimals(currency))}`;
+}
+
+/** "$0.40" or "$1,500": what a service of Tolvik's costs, with cents below ten dollars. */
+export function dollars(amount: number, decimals = amount < 10 ? 2 : 0): string {
+  return `$${formatNumber(amount, decimals)}`;
+}
+
 /** "€1,250.00"; "1250.00 ?" when the code is not that of a currency. */
-export function moneyWord(amount: number, currency: string | null): string {
-  return inCurrency(amount, currency ?? '') ?? `${amount.toFixed(2)} ${currency ?? ''}`;
+export function moneyWord(amount: number, currency: string | null, decimals?: number): string {
+  return inCurrency(amount, currency ?? '', decimals) ?? plainAmount(amount, currency);
+}
+
+/** "1234.50", from hundredths: in fields and in files. */
+export function plainHundredths(hundredths: number): string {
+  return (hundredths / 100).toFixed(2);
 }
 
 /** "€950", "€4.5k" or "€2m", as a chart's axis has it, from hundredths. */

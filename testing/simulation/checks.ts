@@ -199,15 +199,24 @@ function payslipProblems(office: Office, name: string, facts: Facts): string[] {
   });
 }
 
+/** The service hears of a bill's payment once the bill is paid whole, and never that the money came back. */
+const UNKNOWN_TO_SERVICE = `
+  SELECT reference FROM outgoing_payments AS payment
+  WHERE bill_id NOTNULL AND bank_transfer_id NOTNULL AND (status = 'failed' OR NOT EXISTS (
+    SELECT 1 FROM sync_objects WHERE object = 'qz:bill:' || payment.bill_id
+      AND json_extract(state, '$.payment.txn') = payment.bank_transfer_id
+  ))`;
+
 /** What people see when they look after all that: it is the same on every device, and what the service reckons. */
 export async function problemsOnScreen(office: Office): Promise<string[]> {
   const screens: { name: string; facts: Facts }[] = [];
   for (const mac of Object.values(office.macs))
     screens.push({ name: mac.name, facts: await factsShownBy(office, mac) });
   const service = { name: 'the service', facts: new Map([...factsOfService(office), ...reportOfService(office)]) };
+  const isKnown = Object.values(office.macs).every((mac) => mac.column(UNKNOWN_TO_SERVICE).length === 0);
   return [
     ...differences(screens),
-    ...differences([...screens.slice(0, 1), service], /^(cash|report) /),
+    ...differences([...screens.slice(0, 1), service], isKnown ? /^(cash|report) / : /^cash /),
     ...screens.flatMap(({ name, facts }) => payslipProblems(office, name, facts)),
   ];
 }

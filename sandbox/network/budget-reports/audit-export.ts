@@ -6,7 +6,6 @@ import { type Placement, placeMoney } from '#shared/budget/report/placement';
 import type { ExportAnswer } from '#shared/budget/service-reports/period-lock';
 import { groupsOf, sumBy } from '#shared/collections';
 import { addMonths, makeDay, monthOf } from '#shared/days';
-import { fromMinor } from '#shared/money';
 import { compareText } from '#shared/text';
 import { numberOr, record, records, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
@@ -25,6 +24,11 @@ type Sheets = Record<string, { head: string[]; rows: Cell[][] }>;
 export interface Period {
   from: string;
   to: string;
+}
+
+/** Budgets, bills and advances count hundredths in every currency. */
+function units(hundredths: number): number {
+  return hundredths / 100;
 }
 
 interface Scope extends Period {
@@ -60,11 +64,11 @@ function transactions({ placements }: Scope): Cell[][] {
       const { currency } = year.plan.body;
       const { original } = item;
       const facts = [item.date, item.kind, item.target, item.what];
-      const abroad = original ? [fromMinor(original.minor, original.currency), original.currency] : [null, null];
-      if (parts.length === 0) return [[...facts, '', '', fromMinor(item.amount_minor, currency), currency, ...abroad]];
+      const abroad = original ? [units(original.minor), original.currency] : [null, null];
+      if (parts.length === 0) return [[...facts, '', '', units(item.amount_minor), currency, ...abroad]];
       return parts.map((part) => {
         const line = year.lines.find(({ qzid }) => qzid === part.line)?.body.name ?? 'Outside the budget';
-        return [...facts, line, part.funding, fromMinor(part.amount, currency), currency, ...abroad];
+        return [...facts, line, part.funding, units(part.amount), currency, ...abroad];
       });
     });
 }
@@ -77,7 +81,7 @@ function againstPlan({ desk, years, from, to }: Scope): Cell[][] {
         const month = monthOf(makeDay(fiscal_year, start_month + index, 1));
         const paid = monthly_paid_minor[index] ?? 0;
         const isAsked = month >= monthOf(from) && month <= monthOf(to);
-        return isAsked ? [[month, head, name, fromMinor(planned, currency), fromMinor(paid, currency), currency]] : [];
+        return isAsked ? [[month, head, name, units(planned), units(paid), currency]] : [];
       }),
     );
   });
@@ -85,11 +89,11 @@ function againstPlan({ desk, years, from, to }: Scope): Cell[][] {
 
 function versionsAndMoves({ desk: { budget }, companyUid, years }: Scope): Cell[][] {
   return years.flatMap((year) => {
-    const { currency, fiscal_year } = year.plan.body;
+    const { fiscal_year } = year.plan.body;
     const versions = budget.versionsOf(year).map(({ body }) => {
       const by = body.approved?.by_label ?? 'Applied within the rules';
       const at = body.approved?.at ?? body.told?.at;
-      return [fiscal_year, `Version ${body.version}`, at, by, fromMinor(body.total_minor, currency), body.reason];
+      return [fiscal_year, `Version ${body.version}`, at, by, units(body.total_minor), body.reason];
     });
     const moves = budget
       .rows<MoveBody>(companyUid, 'rec.budget_move')
@@ -98,7 +102,7 @@ function versionsAndMoves({ desk: { budget }, companyUid, years }: Scope): Cell[
       ...versions,
       ...moves.map(({ body: { state, asked, decided, amount_minor, reason } }) => {
         const by = decided?.by_label ?? asked.by_label;
-        return [fiscal_year, `Move, ${state}`, decided?.at ?? asked.at, by, fromMinor(amount_minor, currency), reason];
+        return [fiscal_year, `Move, ${state}`, decided?.at ?? asked.at, by, units(amount_minor), reason];
       }),
     ];
   });
@@ -130,7 +134,7 @@ function balances({ desk: { network }, companyUid }: Scope): Cell[][] {
   );
   const advances = [...network.log.states(companyUid, 'apa.charter').values()].map(({ received, state, currency }) => {
     const minor = sumBy(records(received), (receipt) => numberOr(receipt.minor, 0));
-    return ['APA', text(state), fromMinor(minor, text(currency) || 'EUR'), text(currency) || 'EUR', null];
+    return ['APA', text(state), units(minor), text(currency) || 'EUR', null];
   });
   return [...accounts, ...advances];
 }
@@ -145,11 +149,7 @@ function vat(scope: Scope): Cell[][] {
     );
   return groupsOf(lines, ({ rate, currency }) => [text(rate), text(currency)]).map((same) => {
     const [{ rate, currency }] = same;
-    const total = (field: string) =>
-      fromMinor(
-        sumBy(same, (line) => numberOr(line[field], 0)),
-        text(currency),
-      );
+    const total = (field: string) => units(sumBy(same, (line) => numberOr(line[field], 0)));
     return [text(rate), total('base'), total('vat'), text(currency)];
   });
 }

@@ -10,11 +10,10 @@ import type {
   PricedMaintenance,
   ReserveTransfer,
 } from '#shared/budget/service-reports/priced-maintenance';
-import { money0 } from '#shared/budget/words/formats';
 import { groupsOf, sum, sumBy } from '#shared/collections';
 import { isOneOf } from '#shared/values';
 import type { MaintJob } from '#shared/vessel/maintenance';
-import { MINUS } from '#shared/written-money';
+import { MINUS, money0 } from '#shared/written-money';
 import { daysOf, type Year } from '../budget/budgets';
 import { inputOf, reportOf } from '../budget/report';
 import { jobsOf } from '../maintenance/plan';

@@ -2,13 +2,12 @@
 import { PDFDocument } from 'pdf-lib';
 import { LEFT, RIGHT, Sheet } from '#sandbox/model/samples/sheet';
 import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
-import { money0, signed0 } from '#shared/budget/words/formats';
+import { signed0 } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { BYTE_ORDER_MARK, csvEscape } from '#shared/csv';
-import { fromMinor } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
-import { MINUS } from '#shared/written-money';
+import { MINUS, money0, plainHundredths } from '#shared/written-money';
 
 const ACCENT = '#7a2840';
 
@@ -75,14 +74,18 @@ export async function reportPdf(report: OwnerReport): Promise<Uint8Array> {
 /** A row for each line, with its months as planned. */
 export function reportCsv({ currency, sections: { by_month } }: OwnerReport): string {
   const { keys = [], lines = [], totals_minor = [] } = by_month ?? {};
-  const units = (minor: number) => fromMinor(minor, currency).toFixed(2);
   const rows = lines.map(({ head, name, monthly_minor, budget_minor }) => [
     head,
     name,
-    ...monthly_minor.map(units),
-    units(budget_minor),
+    ...monthly_minor.map(plainHundredths),
+    plainHundredths(budget_minor),
   ]);
-  const total = ['', 'Total', ...totals_minor.map(units), units(sumBy(lines, ({ budget_minor }) => budget_minor))];
+  const total = [
+    '',
+    'Total',
+    ...totals_minor.map(plainHundredths),
+    plainHundredths(sumBy(lines, ({ budget_minor }) => budget_minor)),
+  ];
   const table = [['Head', 'Line', ...keys, `Year (${currency})`], ...rows, total];
   return BYTE_ORDER_MARK + table.map((cells) => cells.map(csvEscape).join(',')).join('\r\n');
 }

@@ -1,6 +1,6 @@
 /** A year's money as the service reads it from the log's bank lines, bills and cash moves. */
 import { dayOf } from '#shared/budget/engine/calendar';
-import { billMinor, convert } from '#shared/budget/engine/convert';
+import { convertHundredths } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { PlanBody } from '#shared/budget/plan/records';
@@ -9,7 +9,7 @@ import type { MoneyItem } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { maxBy } from '#shared/collections';
 import { addDays, daysBetween, isDay } from '#shared/days';
-import { currencyDecimals } from '#shared/money';
+import { minorToHundredths, toCents } from '#shared/money';
 import { readOrder } from '#shared/provisioning/bodies';
 import { orderForDate } from '#shared/provisioning/order/budget-money';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -71,7 +71,7 @@ function billsOf(bills: Map<string, JsonRecord>, dayOfBill: ReturnType<typeof bi
       target,
       date,
       for_date: dayOfBill(date, place),
-      amount_minor: billMinor(amount, text(money.currency)),
+      amount_minor: amount,
       currency: text(money.currency),
       category: textOrNull(place.category),
       counterparty: payee,
@@ -123,6 +123,11 @@ function splitOf(
   }));
 }
 
+/** Wise names a line by its balance and the transfer's id. */
+function transferWithin(lineId: unknown): string {
+  return text(lineId).replace(/^\d+:TRANSFER-/, '');
+}
+
 function paymentsOf(
   budgets: Budgets,
   companyUid: string,
@@ -135,7 +140,9 @@ function paymentsOf(
     const data = record(state.data);
     return { target, state, data, date: text(data.date) };
   });
-  const billOf = ({ target, state }: BankLine) => billPaidBy.get(target) ?? billPaidBy.get(state.transfer_id) ?? null;
+  const billOf = ({ target, state }: BankLine) =>
+    [target, state.transfer_id, transferWithin(state.transfer_id)].flatMap((id) => billPaidBy.get(id) ?? []).at(0) ??
+    null;
   const year = daysOf(plan);
   const isOfYear = (line: BankLine) => concerns(year, { date: line.date, for_date: billDays.get(billOf(line) ?? '') });
   const sizeOf = ({ data }: BankLine) => Math.abs(numberOr(data.amount, 0));
@@ -179,7 +186,7 @@ function paymentsOf(
         type: 'txn',
         target,
         date,
-        amount_minor: Math.round(sizeOf(line) * 10 ** currencyDecimals(currency)),
+        amount_minor: toCents(sizeOf(line)),
         currency,
         category: textOrNull((purchase ?? line).state.category),
         counterparty: partner,
@@ -205,13 +212,15 @@ function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>
     const amount = integerOrNull(move.amount_minor);
     if (!amount || !isDay(move.date) || move.kind === 'sale' || isOneOf(move.state, ['pending', 'void'])) return [];
     const bill = text(move.bill).replace('qz:bill:', '');
+    const currency = text(move.currency) || 'EUR';
+    const spent = isOneOf(move.kind, ['expense', 'adjust']) ? -amount : Math.abs(amount);
     const item: Unconverted = {
       kind: 'cash_move',
       type: 'cash.move',
       target,
       date: move.date,
-      amount_minor: isOneOf(move.kind, ['expense', 'adjust']) ? -amount : Math.abs(amount),
-      currency: text(move.currency) || 'EUR',
+      amount_minor: minorToHundredths(spent, currency),
+      currency,
       category: textOrNull(move.category),
       text: text(move.what),
       what: text(move.what) || 'Cash',
@@ -222,9 +231,10 @@ function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>
   });
 }
 
-/** At the service's own rates. */
-export function inCurrency(minor: number, currency: string, wanted: string, day: string): number | null {
-  return convert(minor, currency, wanted, day, rateTables(addDays(day, -RATE_LOOKBACK_DAYS), day)).amount_minor;
+/** Hundredths, at the service's own rates. */
+export function inCurrency(hundredths: number, currency: string, wanted: string, day: string): number | null {
+  const tables = rateTables(addDays(day, -RATE_LOOKBACK_DAYS), day);
+  return convertHundredths(hundredths, currency, wanted, day, tables).amount_minor;
 }
 
 function converted({ currency, ...item }: Unconverted, plan: PlanBody): MoneyItem {

@@ -1,12 +1,11 @@
 /** A funding request as the owner reads it on paper. */
 import { PDFDocument } from 'pdf-lib';
 import { LEFT, RIGHT, Sheet } from '#sandbox/model/samples/sheet';
-import { money2 } from '#shared/budget/words/formats';
 import type { CashCall } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
 import { longDayText } from '#shared/written-days';
-import { MINUS } from '#shared/written-money';
+import { MINUS, money2 } from '#shared/written-money';
 
 const ACCENT = '#7a2840';
 

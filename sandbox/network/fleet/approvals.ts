@@ -66,7 +66,7 @@ function ordersFor(desk: Desk, { company }: Grant, { person }: PersonCall): Flee
   if (waiting.length === 0) return [];
   const data = routingDataOf(books);
   return waiting
-    .filter(({ qzid, body }) => decides(books, data, needs(data, body, null, qzid).approver, body))
+    .filter(({ qzid, body }) => decides(books, data, needs(data, body, null, qzid), body))
     .map(({ body }) => ({
       kind: 'order',
       number: body.number ?? null,

@@ -1,11 +1,11 @@
 /** The yachts that a person looks after as one fleet, each with its year in its own and in the reporting currency. */
 import { rhu } from '#shared/budget/engine/exact';
 import type { CompanyCash, FleetRow, FleetYear } from '#shared/budget/service-reports/fleet';
-import { money0 } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { dayParts } from '#shared/days';
 import { capitalize, joinPresent } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
+import { money0 } from '#shared/written-money';
 import { inCurrency } from '../budget/money';
 import { reportOf } from '../budget/report';
 import { type Desk, forecastOf, percentOf } from '../budget-reports/owner-report';

@@ -37,7 +37,7 @@ export function toDecide(books: Books): number {
   const waiting = waitingOrders(books);
   if (waiting.length === 0) return 0;
   const data = routingDataOf(books);
-  return waiting.filter(({ qzid, body }) => decides(books, data, needs(data, body, null, qzid).approver, body)).length;
+  return waiting.filter(({ qzid, body }) => decides(books, data, needs(data, body, null, qzid), body)).length;
 }
 
 function nextTripOf(books: Books) {

@@ -1,12 +1,12 @@
 /** What waits for a decision in one company, as one of its people sees it. */
 import type { LineBody, MoveBody } from '#shared/budget/plan/records';
 import { planTotals } from '#shared/budget/plan/versions';
-import { money0, timeIn } from '#shared/budget/words/formats';
-import { format0250 } from '#shared/budget/words/screen-formats';
 import { bareUid } from '#shared/provisioning/ids';
 import { needs, type RoutingData } from '#shared/provisioning/order/routing';
 import type { OrderCheck, OrderRow } from '#shared/provisioning/records';
 import type { JsonRecord } from '#shared/values';
+import { dayTime } from '#shared/written-days';
+import { money0 } from '#shared/written-money';
 import { type Bill, dayOf } from '../bills/bills';
 import { canOf, type Viewer } from '../bills/views';
 import type { Year } from '../budget/budgets';
@@ -31,7 +31,7 @@ interface Asked {
 function askedFacts(books: Books, { by, at }: Asked, level: string) {
   const name = books.nameOf(by);
   const role = books.seatOf(by)?.role ?? 'crew';
-  const words = at && `${format0250('day_long', at, undefined, books.timeZone)} ${timeIn(at, books.timeZone)}`;
+  const words = at && dayTime(at, books.timeZone);
   const decider = books.office.network.directory.membersOf(books.company.uid).find((member) => member.role === level);
   return {
     asked: { role, at, by: bareUid(by) },
@@ -48,11 +48,12 @@ function budgetOf(check: OrderCheck | null) {
 }
 
 function orderItem(books: Books, data: RoutingData, { qzid, body }: OrderRow): WaitingItem {
-  const { approver, rule_words, check } = needs(data, body, null, qzid);
+  const routing = needs(data, body, null, qzid);
+  const { approver, rule_words, check } = routing;
   return {
     kind: 'order',
     order: qzid,
-    can_decide: decides(books, data, approver, body),
+    can_decide: decides(books, data, routing, body),
     number: body.number,
     supplier: books.find('prov.supplier', body.supplier)?.body.name ?? body.supplier_name,
     for: body.for?.label,

@@ -1,4 +1,5 @@
 /** The ways in which AI work fails or has to wait, and the words for each. */
+import { errorCode } from '#shared/errors';
 
 /** A failed model call. The status is 0 when no answer came. */
 export class ClaudeError extends Error {
@@ -75,9 +76,11 @@ export function isUnasked(error: unknown): boolean {
 
 const REFUSED_FILE_STATUSES = [400, 413, 415, 422];
 
-/** Whether a model was there and turned the file down: it has a password, say, or is too large or of a kind that it cannot read. */
+/** Whether it lies in the file: it has a password, say, is too large, or is a photo of which the model makes nothing. */
 export function isFilesFault(error: unknown): boolean {
-  return error instanceof ClaudeError && REFUSED_FILE_STATUSES.includes(error.status) && !isUnasked(error);
+  // What fails at this computer has a code. Without one, the photo could not be opened, or the answer made no sense.
+  if (!(error instanceof ClaudeError)) return errorCode(error) === null;
+  return REFUSED_FILE_STATUSES.includes(error.status) && !isUnasked(error);
 }
 
 /** The reader's sentence for a failed call. */
@@ -92,6 +95,9 @@ export function aiFailureWords(status: number | null | undefined, message?: unkn
       : 'Tolvik’s reader could not be reached — check the internet connection and try again.';
   }
   if (isBusyStatus(status ?? -1)) return 'Tolvik’s reader is busy — try again in a minute.';
+  if (/password/i.test(String(message))) {
+    return 'This file has a password — add a copy without it, or add its figures by hand.';
+  }
   return 'Tolvik could not read this document — try another copy, or add its figures by hand.';
 }
 

@@ -14,6 +14,7 @@ import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { afterBankRead } from '#core/ledger/repairs/reread';
+import { followWaiting } from '#core/payments/follow';
 import { takeHoldersWord } from '#core/payments/from-log';
 import { settleFromLedger } from '#core/payments/settle';
 import { takeWaitingNotes } from '#core/reconcile/notes';
@@ -75,6 +76,7 @@ function forgetSyncState({ companyUid, connectionUid, wasPrimary, wasLast }: Del
 function afterHistorySync(mcId: number): void {
   afterBankRead(mcId);
   background('[payments] settling from the ledger', () => settleFromLedger(mcId));
+  background('[payments] asking about those that wait at the bank', () => followWaiting(mcId));
   defer('[bank] follow-up of the sync', async () => {
     await attempt('[categorize] pass', () => categorizeStored(mcId));
     await attempt('[invoices] receipts', async () => bookInvoiceReceipts(mcId));

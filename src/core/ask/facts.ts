@@ -5,6 +5,7 @@ import { sql } from '#core/store/db';
 import { STATION_SOURCE } from '#shared/categories';
 import { OWN_MOVE_CATEGORIES } from '#shared/chart-series/spending';
 import { getOrCreate, sum, unique } from '#shared/collections';
+import { currencyDecimals } from '#shared/money';
 import { collapseSpaces, compareText } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { type AskContext, bankNames, inSlices, readPromptly } from './records';
@@ -48,7 +49,10 @@ const STATUS_WORDS = {
   not_required: 'not needed',
 };
 
-const LINE_CENTS = 'round(abs(coalesce(bt.amount, 0)) * 100)';
+/** With a dinar's thousandths, as tenths. */
+const LINE_CENTS = 'round(abs(coalesce(bt.amount, 0)) * 1000) / 10';
+/** The parts of a split are kept in whole hundredths. */
+const PART_CENTS = `ca.amount_cents * (${LINE_CENTS}) / round(abs(bt.amount) * 100)`;
 /** The keys of the own transfers are bound as one JSON list: there can be more of them than a statement takes values. */
 const IS_OWN_MOVE = "bt.managed_client_id || ':' || bt.transfer_id IN (SELECT value FROM json_each(?))";
 /** For `category_allocations` as `ca`. */
@@ -140,7 +144,7 @@ function* monthlyFacts({ mcId, ownMoves }: AskContext) {
     join: `LEFT JOIN category_allocations ca ON ${OF_LINE} AND (bt.category_source IS NOT 'manual' OR bt.category = (
       SELECT ca.category FROM category_allocations ca WHERE ${OF_LINE} ORDER BY ca.amount_cents DESC, ca.category LIMIT 1))`,
     where: `bt.date <> '' AND bt.category IS NOT '${OWN}' AND NOT ${IS_OWN_MOVE}`,
-    cents: `coalesce(ca.amount_cents, ${LINE_CENTS})`,
+    cents: `coalesce(${PART_CENTS}, ${LINE_CENTS})`,
     args,
   });
   const own = yield* sumsBy<Keys>(mcId, {
@@ -189,8 +193,8 @@ function tableRow(...cells: (string | number | null)[]): string {
   return cells.map(cell).join('|');
 }
 
-function money(cents: number): string {
-  return (cents / 100).toFixed(2);
+function money(cents: number, currency: string): string {
+  return (cents / 100).toFixed(currencyDecimals(currency));
 }
 
 function coverageLines({ lines, from, to, documents, currencies, banks, has }: AskCoverage): string[] {
@@ -210,7 +214,9 @@ function* monthlyLines(context: AskContext): Steps<string[]> {
   const older = `… ${leftOut} older rows not listed — use the aggregate tool for months before ${written.at(-1)?.keys[0]}.`;
   return [
     `MONTHLY TOTALS — month|category|currency|in|out|lines (payments split by their invoice lines; "${OWN}" = own funds, never spend or income; "${UNCLASSIFIED}" = not classified yet)`,
-    ...written.map(({ keys, inCents, outCents, lines }) => tableRow(...keys, money(inCents), money(outCents), lines)),
+    ...written.map(({ keys, inCents, outCents, lines }) =>
+      tableRow(...keys, money(inCents, keys[2]), money(outCents, keys[2]), lines),
+    ),
     ...(leftOut > 0 ? [older] : []),
   ];
 }
@@ -231,6 +237,8 @@ export function* factsBlock(context: AskContext, company: string, today: string,
     ...(yield* monthlyLines(context)),
     '',
     'TOP COUNTERPARTIES — direction|name|currency|total|lines|first|last',
-    ...parties.map(({ keys, cents, lines, first, last }) => tableRow(...keys, money(cents), lines, first, last)),
+    ...parties.map(({ keys, cents, lines, first, last }) =>
+      tableRow(...keys, money(cents, keys[2]), lines, first, last),
+    ),
   ].join('\n');
 }

@@ -8,7 +8,7 @@ import { isCredentialGap } from '#core/network/errors';
 import { actorBlock, isOnline } from '#core/network/installation';
 import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
-import { now, nowIso } from '#shared/clock';
+import { nowIso, steadyNow } from '#shared/clock';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, parseJson, record } from '#shared/values';
@@ -79,7 +79,7 @@ export function pendingAccessEvents(mcId: number): number {
 
 /** Two flushes may overlap and send a batch twice: the service knows each event by its id. */
 export async function flushAccessEvents(mcId: number): Promise<{ sent: number; pending: number }> {
-  const maySend = now() >= (state().pausedUntil.get(mcId) ?? 0) && uidOf(mcId) !== null;
+  const maySend = steadyNow() >= (state().pausedUntil.get(mcId) ?? 0) && uidOf(mcId) !== null;
   const sent = maySend ? await sendQueued(mcId) : 0;
   return { sent, pending: pendingAccessEvents(mcId) };
 }
@@ -115,7 +115,7 @@ async function sendBatch(mcId: number, batch: EventRow[]): Promise<boolean> {
       actor: actorBlock(),
     });
     if (status === 200) return true;
-    if (status === 404) state().pausedUntil.set(mcId, now() + UNSUPPORTED_RETRY_MS);
+    if (status === 404) state().pausedUntil.set(mcId, steadyNow() + UNSUPPORTED_RETRY_MS);
     else countFailure(batch, `HTTP ${status} ${message}`.trim());
   } catch (error) {
     if (!isCredentialGap(error)) countFailure(batch, errorText(error));

@@ -23,7 +23,10 @@ export type LateRead =
 
 type ReadCopy<Copy> = () => Copy | null | undefined;
 
-/** A failure that comes in time reaches the caller unchanged. A late call runs on, and its success clears the mark. */
+/**
+ * A failure that comes in time reaches the caller unchanged. A late call runs on; its success clears the mark and has
+ * screens read what it stored.
+ */
 export function withBankDeadline<Live, Copy = never>(
   mcId: number,
   what: LateRead,
@@ -35,7 +38,10 @@ export function withBankDeadline<Live, Copy = never>(
     const copy = readCopy(local);
     notLive(mcId, what);
     live.then(
-      () => clearError(mcId),
+      () => {
+        clearError(mcId);
+        emit('bankSyncState', mcId);
+      },
       // The mark already says that the bank did not answer.
       () => {},
     );

@@ -5,7 +5,7 @@ import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
-import { billForDate, placeMoney } from '#shared/budget/report/placement';
+import { billForDate, type Placement, placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/records';
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
@@ -16,12 +16,11 @@ import { dayParts, isDay, localDay } from '#shared/days';
 import { bareBill } from '#shared/provisioning/ids';
 import { orderLine } from '#shared/provisioning/order/budget-money';
 import { isOneOf } from '#shared/values';
-import { windowOf } from './inputs';
 import { orderDays, orderPartsOf } from './inputs/orders';
-import { untilDataChanges } from './inputs/shared-reads';
 import { pilotOnSoon } from './network/pilot';
+import { runningYear, yearHolding } from './running-year';
 import { yearAsItStands } from './service/report';
-import { periodsOf, planForView } from './store';
+import { periodsOf } from './store';
 
 export interface AskedBill {
   id?: string | null;
@@ -58,19 +57,6 @@ export interface BillBudget {
   currency: string;
   order?: string;
   order_open_minor?: number;
-}
-
-/** A year that starts in April also holds the next January. */
-async function yearHolding(mcId: number, day: string): Promise<number | null> {
-  const { year } = dayParts(day);
-  for (const fiscalYear of [year, year - 1]) {
-    const window = await untilDataChanges(['window', mcId, fiscalYear], async () => {
-      const view = planForView(mcId, fiscalYear);
-      return view && windowOf(view.plan.body);
-    });
-    if (window && window.from <= day && day <= window.to) return fiscalYear;
-  }
-  return null;
 }
 
 const orderMoney = perRun(() => new WeakMap<readonly MoneyItem[], readonly MoneyItem[]>());
@@ -111,6 +97,15 @@ function checkOn(line: ReportLine, adds: number, currency: string, kind: 'bill' 
   return { ...check, words: checkWords(check, line.name, currency, kind) };
 }
 
+/** A person may have split the bill over several lines, or between the owner and a charterer. */
+function amountOn(line: string, { amountMinor }: AskedBill, parts: Placement['parts'] = []): number {
+  const here = parts.filter((part) => part.line === line && part.funding === 'owner');
+  const whole = sumBy(parts, ({ amount }) => amount);
+  return here.length > 0 && whole !== 0
+    ? Math.round((amountMinor * sumBy(here, ({ amount }) => amount)) / whole)
+    : amountMinor;
+}
+
 function dayOfBill(mcId: number, bill: AskedBill): string {
   const given = bill.date?.slice(0, 10);
   const order = bill.order ? orderOf(mcId, bill.order) : null;
@@ -125,7 +120,7 @@ function dayOfBill(mcId: number, bill: AskedBill): string {
 /** Null while budget v2 is off for the company, and when no plan holds the bill's day. */
 export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBudget | null> {
   const day = dayOfBill(mcId, bill);
-  const fiscalYear = pilotOnSoon(mcId, dayParts(day).year) ? await yearHolding(mcId, day) : null;
+  const fiscalYear = pilotOnSoon(mcId, dayParts(day).year) ? yearHolding(mcId, day) : null;
   const year = fiscalYear === null ? null : await yearAsItStands(mcId, fiscalYear);
   if (!year) return null;
 
@@ -146,25 +141,31 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
     return { ...answer, line: null, why: 'apa', check: null };
   }
   if (bill.currency.toUpperCase() !== currency.toUpperCase()) return { ...answer, check: null };
-  const amount = bill.amountMinor;
   if (!line) {
     const words = `Lands on no line of the ${fiscalYear} budget`;
     return {
       ...answer,
-      check: { level: 'unbudgeted', pct_after: null, over_by_minor: amount, adds_minor: amount, words },
+      check: {
+        level: 'unbudgeted',
+        pct_after: null,
+        over_by_minor: bill.amountMinor,
+        adds_minor: bill.amountMinor,
+        words,
+      },
     };
   }
 
   const order = isOneOf(bill.landed, LANDED_KINDS) ? null : bill.order;
+  const amount = amountOn(line.qzid, bill, own?.parts);
   const isCounted = COUNTED_BILLS.has(bill.state);
   const open = order && !isCounted ? orderOpenOn(input, order, line.qzid) : 0;
   const check = checkOn(line, isCounted ? 0 : Math.max(0, amount - open), currency, order ? 'bill_order' : 'bill');
   return { ...answer, check, ...(order && { order, order_open_minor: open }) };
 }
 
-/** This calendar year's budgeted lines, each with its state. */
+/** The running year's budgeted lines, each with its state. */
 export async function overLines(mcId: number, at = now()) {
-  const { year } = dayParts(localDay(at));
+  const year = runningYear(mcId, localDay(at));
   const { report } = (pilotOnSoon(mcId, year) && (await yearAsItStands(mcId, year))) || {};
   if (!report) return [];
   return report.lines

@@ -160,13 +160,15 @@ export const budgetOperations = {
     (mcId, year, head: string | null, name?: string | null, category?: string | null) =>
       addEmptyLine(mcId, year, trimmedOrNull(head), trimmedOrNull(name), trimmedOrNull(category)),
   ),
-  budget2Note: writing('budget.edit', (mcId, year, line: string, note: string) =>
-    saveNote(mcId, year, text(line), text(note), currentPersonUid() ?? 'this-mac'),
+  budget2Note: writing('budget.edit', (mcId, year, line: string, note: string, opened?: LineBody['variance_note']) =>
+    saveNote(mcId, year, text(line), { note: text(note), by: currentPersonUid() ?? 'this-mac', opened }),
   ),
-  budget2Match: writing('budget.edit', (mcId, year, line: string, match?: LineMatch) =>
-    saveMatch(mcId, year, text(line), record(match)),
+  budget2Match: writing('budget.edit', (mcId, year, line: string, match?: LineMatch, opened?: LineMatch | null) =>
+    saveMatch(mcId, year, text(line), record(match), opened),
   ),
-  budget2SaveUse: writing('budget.edit', (mcId, year, use?: PlanUse) => saveUse(mcId, year, record(use))),
+  budget2SaveUse: writing('budget.edit', (mcId, year, use?: PlanUse, opened?: PlanUse | null) =>
+    saveUse(mcId, year, record(use), recordOrNull(opened)),
+  ),
   budget2SavePhasing: writing(
     'budget.edit',
     (mcId, year, phasing: number[] | null, season?: SeasonWindow | null, opened?: number[] | null) => {

@@ -3,6 +3,7 @@ import type { LineBody } from '#shared/budget/plan/records';
 import { sum } from '#shared/collections';
 import { HOUR_MS } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { succeeded } from '#testing/fixtures/provisioning';
 import { startSignedIn } from '#testing/sign-in';
 import { readable } from './edits/gates';
 import { lineOf, pendingEntries, planOf } from './store';
@@ -41,6 +42,26 @@ test('a set month survives setting the year, its share follows, and a dry run wr
   expect(await bridge.b0250SetYear(mcId, 2026, ids.O08, 100)).toMatchObject({
     error: 'It follows Routine maintenance',
   });
+});
+
+test('a year, a month or a total that was typed over older figures asks to look again', async () => {
+  const { bridge, mcId, ids, body } = await start(LINES);
+  const [opened, years] = [body('P09'), await yearsShown()];
+  async function yearsShown() {
+    const tried = succeeded(await bridge.b0250SetTotal(mcId, 2026, 20_000_000, 'plan', true));
+    return Object.fromEntries(Object.entries(tried.answer.names).map(([id, line]) => [id, line.before_minor]));
+  }
+  const edits = [
+    (line = opened) => bridge.b0250SetYear(mcId, 2026, ids.P09, 17_000_000, false, line),
+    (line = opened) => bridge.b0250SetMonth(mcId, 2026, ids.P09, 0, 1_000_000, false, line),
+    (_line = opened, shown = years) => bridge.b0250SetTotal(mcId, 2026, 20_000_000, 'plan', false, shown),
+  ];
+  await bridge.b0250SetYear(mcId, 2026, ids.P09, 10_000_000);
+  for (const edit of edits) {
+    expect(await edit()).toMatchObject({ code: 2877, error: expect.stringMatching(/^A colleague has changed/) });
+  }
+  expect(body('P09')?.annual_minor).toBe(10_000_000);
+  for (const edit of edits) expect(await edit(body('P09'), await yearsShown())).toMatchObject({ ok: true });
 });
 
 test('a total comes within a hundred of its target with the shares that follow, and tells who asked for it', async () => {

@@ -4,13 +4,13 @@ import { accessOf } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { isWholeIn } from '#shared/budget/engine/checks';
 import { DEPARTMENTS } from '#shared/budget/heads';
-import type { DatedItem, LineMethod, PeriodBody, Season, TotalScope } from '#shared/budget/plan/records';
+import type { DatedItem, LineBody, LineMethod, PeriodBody, Season, TotalScope } from '#shared/budget/plan/records';
 import { type SeriesQuery, seriesQueryOf } from '#shared/budget/series/view';
-import { isPositiveInteger, list, numberOr, oneOf, record, text, textOrNull } from '#shared/values';
+import { isPositiveInteger, list, numberOr, oneOf, record, recordOrNull, text, textOrNull } from '#shared/values';
 import { cancelPeriod, periods, savePeriod } from './calendar/periods';
 import { savePattern, saveSeasons, shape } from './calendar/shape';
 import { editRefusal, readable } from './edits/gates';
-import { setLock, setMonth, setPins, setTotal, setYear } from './edits/lines';
+import { type SeenEdit, setLock, setMonth, setPins, setTotal, setYear } from './edits/lines';
 import { addLine } from './edits/new-line';
 import { copyCalendar } from './network/client';
 import { offList } from './network/pilot';
@@ -34,6 +34,8 @@ interface AskedLine {
 
 const MOST_LINES_ASKED = 64;
 const NOT_A_READER = 'Your role does not read this budget';
+
+const seenEdit = (dry: unknown, opened: unknown): SeenEdit => ({ dry: dry === true, opened: recordOrNull(opened) });
 
 const notAllowed = (why: string) => refusal(why, 2095);
 const companyOf = (id: unknown) => (isPositiveInteger(id) ? primaryOf(id) : null);
@@ -98,8 +100,15 @@ export const planOperations = {
     return mcId && accessOf(mcId) ? people(mcId) : {};
   },
 
-  b0250SetYear: (_sender: Sender, id: number, year: number, line: string, amount: number, dry?: boolean) =>
-    editingPlan(id, year, (mcId) => setYear(mcId, year, text(line), figure(amount), dry === true)),
+  b0250SetYear: (
+    _sender: Sender,
+    id: number,
+    year: number,
+    line: string,
+    amount: number,
+    dry?: boolean,
+    opened?: LineBody | null,
+  ) => editingPlan(id, year, (mcId) => setYear(mcId, year, text(line), figure(amount), seenEdit(dry, opened))),
 
   b0250SetMonth: (
     _sender: Sender,
@@ -109,7 +118,12 @@ export const planOperations = {
     month: number,
     amount: number,
     dry?: boolean,
-  ) => editingPlan(id, year, (mcId) => setMonth(mcId, year, text(line), figure(month), figure(amount), dry === true)),
+    opened?: LineBody | null,
+  ) =>
+    editingPlan(id, year, (mcId) => {
+      const pin = { month: figure(month), minor: figure(amount) };
+      return setMonth(mcId, year, text(line), pin, seenEdit(dry, opened));
+    }),
 
   b0250SetLock: (_sender: Sender, id: number, year: number, line: string, locked: boolean) =>
     editingPlan(id, year, (mcId) => setLock(mcId, year, text(line), locked === true)),
@@ -117,10 +131,19 @@ export const planOperations = {
   b0250SetPins: (_sender: Sender, id: number, year: number, line: string, months: number[]) =>
     editingPlan(id, year, (mcId) => setPins(mcId, year, text(line), list(months).map(figure))),
 
-  b0250SetTotal: (_sender: Sender, id: number, year: number, target: number, scope: TotalScope, dry?: boolean) =>
-    editingPlan(id, year, (mcId) =>
-      setTotal(mcId, year, figure(target), oneOf(scope, ['planned', 'operational']) ?? 'plan', dry === true),
-    ),
+  b0250SetTotal: (
+    _sender: Sender,
+    id: number,
+    year: number,
+    target: number,
+    scope: TotalScope,
+    dry?: boolean,
+    opened?: Record<string, number> | null,
+  ) =>
+    editingPlan(id, year, (mcId) => {
+      const part = oneOf(scope, ['planned', 'operational']) ?? 'plan';
+      return setTotal(mcId, year, figure(target), part, seenEdit(dry, opened));
+    }),
 
   b0250AddLine: (_sender: Sender, id: number, year: number, newLine: AskedLine) =>
     editingPlan(id, year, (mcId) => addLine(mcId, year, record(newLine))),

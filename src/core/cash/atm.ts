@@ -1,4 +1,5 @@
 /** Cash drawn at an ATM is in no budget line until someone says, with receipts, what it paid for. */
+
 import { statSync } from 'node:fs';
 import { log } from '#core/base/log';
 import { allocsOf, lineOf } from '#core/budget/store';
@@ -14,6 +15,7 @@ import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPositiveInteger, parseJson, record, text } from '#shared/values';
+import { plainHundredths } from '#shared/written-money';
 import { cashLinkedLines } from './book/linked-lines';
 import { postedMoves } from './book/logged-moves';
 import { announceChange } from './forecast/service';
@@ -96,8 +98,8 @@ function refusalOfParts(mcId: number, { minor }: AtmLine, parts: readonly AtmPar
   if (parts.length === 0 || !parts.every(isComplete))
     return refusal('Each line needs a budget line, an amount and its receipt.');
   const split = sumBy(parts, ({ amount_minor }) => amount_minor);
-  const units = (hundredths: number) => (hundredths / 100).toFixed(2);
-  if (split !== minor) return refusal(`The lines add up to ${units(split)}, the withdrawal is ${units(minor)}.`, 2889);
+  if (split !== minor)
+    return refusal(`The lines add up to ${plainHundredths(split)}, the withdrawal is ${plainHundredths(minor)}.`, 2889);
   if (!parts.every(({ line }) => lineOf(mcId, line)))
     return refusal('A budget line of this list is not in the plan any more — choose it again.');
   return null;

@@ -98,11 +98,11 @@ export function setAccountProfile(managedClientId: number, patch: ProfilePatch):
 
   const old = getSingleton(managedClientId, RECORD_KIND)?.body ?? {};
   const body = {
+    ...old,
     entityType,
     role: textOrNull(patch.role),
     // A paper proves only the kind that it was read for.
     provenBy: old.entityType === entityType ? old.provenBy : undefined,
-    suggestion: old.suggestion,
   };
   saveRecord(managedClientId, RECORD_KIND, { body });
   return accountProfile(managedClientId);

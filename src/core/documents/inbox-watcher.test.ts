@@ -84,6 +84,8 @@ test('with a full disk an invoice stays in the inbox, the person is told once, a
   await core.clock.run(scanOnce());
   expect(readdirSync(inbox).sort()).toEqual(['berth.pdf', 'processed']);
   expect(core.host.shown.notifications).toMatchObject([{ body: expect.stringContaining('berth.pdf') }]);
+  const note = core.bridge.notesAdd(mcId, 't-1', 'x'.repeat(9000));
+  await expect(note).rejects.toThrow('The disk is full. Make some room');
   makeRoom();
   await core.clock.advance(5 * MINUTE_MS);
   await core.clock.run(scanOnce());

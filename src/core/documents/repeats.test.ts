@@ -10,6 +10,8 @@ import type { DocumentColumns } from './rows';
 
 const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 
+const NUMBERED = { invoice_number: '88/1/1', supplier_vat_id: 'HR12345678901' };
+
 const UNNUMBERED = { invoice_number: null };
 const ABROAD = { ...UNNUMBERED, currency: 'USD' };
 
@@ -34,6 +36,18 @@ test.each<
   ['one slip photographed twice', [1], [SLIP, SLIP], [0, null]],
   ['one that nobody has matched yet', [1], [SLIP, SLIP], [null, null]],
   ['two slips with a payment each', [], [SLIP, SLIP], [0, 1]],
+  ['a slip of which one photograph shows the number', [1], [{ ...SLIP, invoice_number: '0917' }, SLIP], [0, null]],
+  ['a slip of which one photograph shows the tax number', [1], [{ ...SLIP, supplier_vat_id: 'MT12345678' }, SLIP], []],
+  [
+    'two taxis of one name and a photograph without the tax number',
+    [1],
+    [SLIP, { ...SLIP, supplier_vat_id: 'HR12345678901' }, { ...SLIP, supplier_vat_id: 'HR98765432109' }],
+    [],
+  ],
+  ['an invoice and its till receipt, paid in cash', [0], [SLIP, {}], []],
+  ['an invoice and its correction', [0], [NUMBERED, { ...NUMBERED, issue_date: '2026-06-11', total: 90 }], [0, null]],
+  ['a correction of the next month', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], []],
+  ['bills that bear the customer’s number', [], [NUMBERED, { ...NUMBERED, issue_date: '2026-07-08' }], []],
   ['slips of two days', [], [SLIP, { ...SLIP, issue_date: '2026-06-09' }], [0, null]],
 ])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100, currency = 'EUR') => {
   await startOfflineCore();
@@ -44,5 +58,5 @@ test.each<
   for (const [index, payment] of payments.entries()) {
     if (payment !== null) linkDocument(ids[index] ?? 0, String(payment));
   }
-  expect([...repeatedPapers(ids)].map((id) => ids.indexOf(id))).toEqual(repeated);
+  expect([...repeatedPapers(ids).keys()].map((id) => ids.indexOf(id))).toEqual(repeated);
 });

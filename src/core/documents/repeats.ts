@@ -1,13 +1,15 @@
 /**
- * Papers that only repeat what another one of the same purchase says: an invoice and its till receipt on one payment, or one
- * slip that two people photographed. Each stays as it is, but the purchase's VAT is claimed once.
+ * Papers that only repeat what another one of the same purchase says: an invoice and its till receipt, one slip that two people
+ * photographed, or an invoice and its correction. Each stays as it is, but the purchase's VAT is claimed once.
  */
 import { sql } from '#core/store/db';
 import { unique, uniqueBy } from '#shared/collections';
+import { daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isPaidTogether, type PaidSum } from './as-paid';
 import { normInvoiceNo, normTaxId, normVendor } from './consolidate/keys';
+import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow, LinkRow } from './rows';
 
 type Paper = Pick<
@@ -15,9 +17,26 @@ type Paper = Pick<
   'id' | 'document_type' | 'invoice_number' | 'issue_date' | 'currency' | 'supplier_vat_id' | 'vendor_name'
 > & { total: number };
 
+/**
+ * `alike` and `corrected` are likely, but only a person can tell: two taxis of one day may cost the same, and each week's bill
+ * may bear the number of the contract.
+ */
+export type Repetition = 'sure' | 'alike' | 'corrected';
+
+interface Repeated {
+  repetition: Repetition;
+  /** The paper that stands for the purchase, where a person has to compare the two. */
+  of?: Paper;
+}
+
+type Found = [id: number, repeated: Repeated];
 type HeldPaper = Paper & PaidSum;
+type Unplaced = Paper & { payment: string | null };
 
 const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name`;
+
+/** Less than a month, as some suppliers write a customer's number on each bill. */
+const CORRECTED_WITHIN = 21;
 
 /** What says most of a purchase comes first. Other papers, such as a delivery note, carry no VAT. */
 const TELLING_TYPES: readonly (string | null)[] = ['invoice', 'receipt'];
@@ -27,9 +46,14 @@ function rankOf({ document_type: type }: Paper): number {
   return rank < 0 ? TELLING_TYPES.length : rank;
 }
 
-/** Of two alike the earlier stands, but two with numbers of their own are two purchases. */
+/** What corrects another comes after it. */
+function newestFirst(one: Paper, other: Paper): number {
+  return (other.issue_date ?? '').localeCompare(one.issue_date ?? '') || one.id - other.id;
+}
+
+/** Of two alike the newest stands, but two with numbers of their own are two purchases. */
 function allButBest(papers: readonly Paper[]): number[] {
-  const sorted = papers.toSorted((one, other) => rankOf(one) - rankOf(other) || one.id - other.id);
+  const sorted = papers.toSorted((one, other) => rankOf(one) - rankOf(other) || newestFirst(one, other));
   const best = sorted.filter((paper) => sorted[0] && rankOf(paper) === rankOf(sorted[0]));
   const numbered = uniqueBy(
     best.filter((paper) => normInvoiceNo(paper.invoice_number)),
@@ -62,27 +86,108 @@ function paymentsWith(ids: string): HeldPaper[][] {
   return [...Map.groupBy(rows, (row) => txnKey(row.managed_client_id, row.transfer_id)).values()];
 }
 
-/** Slips of one supplier, day and sum without a number. As many count as there are payments for them. */
-function repeatedSlips(ids: string): number[] {
-  const slips = sql<Paper & { payment: string | null }>(`
+/** Either may lack the tax number, as on a photograph that shows half of the slip. */
+function areOfOneSupplier(one: Paper, other: Paper): boolean {
+  const [taxId, otherTaxId] = [one, other].map((paper) => normTaxId(paper.supplier_vat_id));
+  if (taxId && otherTaxId) return taxId === otherTaxId;
+  const name = normVendor(one.vendor_name);
+  return name !== '' && name === normVendor(other.vendor_name);
+}
+
+function bySupplier<Each extends Paper>(papers: readonly Each[]): Each[][] {
+  const groups: Each[][] = [];
+  for (const paper of papers) {
+    const own = groups.find((group) => group.every((other) => areOfOneSupplier(other, paper)));
+    if (own) own.push(paper);
+    else groups.push([paper]);
+  }
+  return groups;
+}
+
+const numberOf = (paper: Paper) => normInvoiceNo(paper.invoice_number);
+
+/**
+ * Slips without a number beside papers of their supplier, day and sum. As many count as there are payments, or papers that tell
+ * more, for them.
+ */
+function repeatedSlips(alike: readonly Unplaced[]): Found[] {
+  const slips = alike.filter((paper) => paper.document_type === 'receipt' && !numberOf(paper));
+  const others = alike.length - slips.length;
+  const payments = unique(alike.flatMap(({ payment }) => payment ?? [])).length;
+  const paidFirst = [...slips.filter(({ payment }) => payment), ...slips.filter(({ payment }) => !payment)];
+  const repetition = alike.some(({ document_type: type }) => type === 'invoice') ? 'sure' : 'alike';
+  const repeated = paidFirst.slice(Math.max(1, payments, others) - others);
+  const of = alike.find((paper) => !repeated.includes(paper));
+  return repeated.map(({ id }) => [id, { repetition, of }]);
+}
+
+/**
+ * Invoices of one supplier and number. Within a month the correction stands. Later the first does, whose VAT may have been
+ * claimed by then.
+ */
+function corrected(alike: readonly Unplaced[]): Found[] {
+  const [first, ...later] = alike.toSorted((one, other) => newestFirst(other, one));
+  const repeated: Found[] = [];
+  let standing = first;
+  for (const paper of later) {
+    if (!standing?.issue_date || !paper.issue_date) continue;
+    const isCorrection =
+      daysBetween(standing.issue_date, paper.issue_date) <= CORRECTED_WITHIN &&
+      !(standing.payment && paper.payment && standing.payment !== paper.payment);
+    const isOfOneMonth = monthOf(standing.issue_date) === monthOf(paper.issue_date);
+    if (isCorrection) {
+      const likely = paper.total === standing.total ? 'alike' : 'corrected';
+      repeated.push(
+        isOfOneMonth
+          ? [standing.id, { repetition: likely === 'alike' ? likely : 'sure', of: paper }]
+          : [paper.id, { repetition: likely, of: standing }],
+      );
+    }
+    if (!isCorrection || isOfOneMonth) standing = paper;
+  }
+  return repeated;
+}
+
+/** Whatever their payments, and also where they have none yet. */
+function repeatedAnywhere(ids: string): Found[] {
+  const papers = sql<Unplaced>(`
     SELECT ${PAPERS}, linked_transfer_mc || '/' || linked_transfer_id AS payment FROM parsed_invoices
-    WHERE id IN (SELECT value FROM json_each(?)) AND document_type = 'receipt' AND coalesce(invoice_number, '') = ''
-      AND total IS NOT NULL AND issue_date <> ''
-    ORDER BY payment IS NULL, id
-  `).all(ids);
-  const alike = Map.groupBy(slips, (slip) => {
-    const supplier = normTaxId(slip.supplier_vat_id) || normVendor(slip.vendor_name);
-    return supplier && [supplier, slip.issue_date, toCents(slip.total), slip.currency].join('|');
-  });
-  alike.delete('');
-  return [...alike.values()].flatMap((copies) => {
-    const payments = unique(copies.flatMap(({ payment }) => payment ?? [])).length;
-    return copies.slice(Math.max(1, payments)).map(({ id }) => id);
-  });
+    WHERE document_type IN ('invoice', 'receipt') AND total IS NOT NULL AND issue_date <> ''
+      AND id NOT IN (${SEPARATE_DOCUMENTS}) AND (
+        id IN (SELECT value FROM json_each(@ids)) OR (managed_client_id, invoice_number) IN (
+          SELECT managed_client_id, invoice_number FROM parsed_invoices
+          WHERE id IN (SELECT value FROM json_each(@ids)) AND invoice_number <> ''
+        )
+      )
+    ORDER BY id
+  `).all({ ids });
+  const ofOneSum = Map.groupBy(papers, (paper) => [paper.issue_date, toCents(paper.total), paper.currency].join('|'));
+  const invoices = papers.filter(({ document_type: type }) => type === 'invoice');
+  const ofOneNumber = Map.groupBy(invoices, numberOf);
+  ofOneNumber.delete('');
+  return [
+    ...[...ofOneSum.values()].flatMap((alike) => bySupplier(alike).flatMap(repeatedSlips)),
+    ...[...ofOneNumber.values()].flatMap((alike) => bySupplier(alike).flatMap(corrected)),
+  ];
 }
 
 /** Those among these documents whose VAT another one already stands for. */
-export function repeatedPapers(invoiceIds: readonly number[]): Set<number> {
+export function repeatedPapers(invoiceIds: readonly number[]): Map<number, Repeated> {
   const ids = JSON.stringify(invoiceIds);
-  return new Set([...paymentsWith(ids).flatMap(repeatedOn), ...repeatedSlips(ids)]);
+  const onPayments = paymentsWith(ids)
+    .flatMap(repeatedOn)
+    .map((id): Found => [id, { repetition: 'sure' }]);
+  return new Map([...repeatedAnywhere(ids), ...onPayments]);
+}
+
+/** The paper that a person has to compare this one with, as it may be of the same purchase. */
+export function paperToCompare(invoiceId: number): Paper | null {
+  const ofOneDay = sql<number>(`
+    SELECT other.id FROM parsed_invoices AS own JOIN parsed_invoices AS other USING (managed_client_id, issue_date)
+    WHERE own.id = ?
+  `)
+    .pluck()
+    .all(invoiceId);
+  const found = repeatedPapers([invoiceId, ...ofOneDay]).get(invoiceId);
+  return (found?.repetition !== 'sure' && found?.of) || null;
 }

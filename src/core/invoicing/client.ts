@@ -1,4 +1,5 @@
 /** The service's invoice routes. The service numbers the invoices, adds them up and sends them. */
+
 import { personDownload, personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -13,6 +14,7 @@ import {
   type SalesInvoice,
 } from '#shared/invoicing/records';
 import { isRecord, type JsonRecord, oneOf, record, recordOrNull, records, textOrNull, texts } from '#shared/values';
+import { plainHundredths } from '#shared/written-money';
 import { type Failure, NO_CONNECTION } from './refusals';
 
 const TIMEOUT_MS = 30 * SECOND_MS;
@@ -143,7 +145,7 @@ export async function pdf(
   uid: string,
   { id, number, total_minor }: SalesInvoice,
 ): Promise<{ ok: true; bytes: Buffer } | { ok: false; error: string }> {
-  const amount = (total_minor / 100).toFixed(2);
+  const amount = plainHundredths(total_minor);
   const url = companyUrl(uid, `${pathOf(id, 'pdf')}?reference=${encodeURIComponent(number)}&amount=${amount}`);
   try {
     const { status, bytes, code } = await personDownload(url, uid);

@@ -215,7 +215,7 @@ interface FlowRow extends Pick<TransactionRow, 'managed_client_id' | 'transfer_i
   isOwn: number | null;
 }
 
-/** Money in and out of a company's banks since a day. What only moved within the company is neither. */
+/** Money in and out of a company's banks since a day, up to today. What only moved within the company is neither. */
 export function flowSince(mcIds: readonly number[], firstDay: string): { inByCcy: Balances; outByCcy: Balances } {
   const [mcId] = mcIds;
   const ownTransfers = mcId === undefined ? new Set<string>() : crossBankOwnTransfers(mcId, firstDay);
@@ -224,9 +224,9 @@ export function flowSince(mcIds: readonly number[], firstDay: string): { inByCcy
     SELECT managed_client_id, transfer_id, direction, abs(amount) AS amount, category,
       coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency, ${MARKED_OWN} AS isOwn
     FROM bank_transactions
-    WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction IN ('in', 'out') AND amount <> 0 AND date >= ?
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < ?
   `);
-  for (const { category, isOwn, ...move } of moves.iterate(...mcIds, firstDay)) {
+  for (const { category, isOwn, ...move } of moves.iterate(...mcIds, firstDay, addDays(localDay(), 1))) {
     const crossBank = ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id));
     if (isOwnMove({ category, sameProfile: Boolean(isOwn), crossBank })) continue;
     const flow = flows[move.direction];

@@ -268,6 +268,8 @@ test('figures by account, card, direction and counterparty', async () => {
     { id: '72', countMonth: 0, byCategory: [] },
   ]);
   expect(flowSince([bank], '2026-01-01')).toEqual({ inByCcy: { EUR: 500 }, outByCcy: { EUR: expect.closeTo(0.3) } });
+  upsertTransactions(bank, [bankTransaction({ id: 'booked ahead', date: '2026-06-20', amount: 900 })]);
+  expect(flowSince([bank], '2026-06-16').inByCcy).toEqual({});
   expect((await core.bridge.bankCounterpartyHistory(bank, { account: 'HR 123456', name: ' Lav ' })).count).toBe(2);
   expect(await core.bridge.bankCounterpartyHistory(bank, {})).toEqual({ count: 0, totals: {} });
 });

@@ -86,9 +86,9 @@ const UPSERT = `
   ON CONFLICT (managed_client_id, transfer_id) DO UPDATE SET
     date = excluded.date, time = excluded.time, amount = excluded.amount, currency = excluded.currency,
     direction = excluded.direction, wallet_kind = excluded.wallet_kind, wallet_label = excluded.wallet_label,
-    data = excluded.data, qzid = coalesce(excluded.qzid, qzid),
+    data = excluded.data, qzid = coalesce(excluded.qzid, qzid), unconfirmed = 0,
     updated_at = iif(data IS excluded.data, updated_at, excluded.updated_at)
-  WHERE (date, time, amount, currency, direction, wallet_kind, wallet_label, data, qzid) IS NOT (
+  WHERE unconfirmed OR (date, time, amount, currency, direction, wallet_kind, wallet_label, data, qzid) IS NOT (
     excluded.date, excluded.time, excluded.amount, excluded.currency, excluded.direction, excluded.wallet_kind,
     excluded.wallet_label, excluded.data, coalesce(excluded.qzid, qzid)
   )`;
@@ -198,6 +198,16 @@ export function mergeDetail(mcId: number, key: string, rich: Partial<BankTransac
 export function markBankGone(mcId: number, key: string, at: string): void {
   const update = `UPDATE bank_transactions SET data = json_set(data, '$.bankGone', ?) WHERE ${ONE_ROW}`;
   sql(update).run(at, mcId, key);
+}
+
+/** Whether the transaction is known from the vault alone, which whoever reads the ledger can write. */
+export function isUnconfirmed(mcId: number, key: string): boolean {
+  return sql(`SELECT 1 FROM bank_transactions WHERE ${ONE_ROW} AND unconfirmed`).get(mcId, key) !== undefined;
+}
+
+/** The log tells of a transaction whose row it does not write here. */
+export function confirmTransaction(mcId: number, key: string): void {
+  sql(`UPDATE bank_transactions SET unconfirmed = 0 WHERE ${ONE_ROW} AND unconfirmed`).run(mcId, key);
 }
 
 export function countStored(mcIds: number | readonly number[], filter?: TransactionFilter | null): number {

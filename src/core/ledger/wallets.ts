@@ -40,9 +40,11 @@ function read<Column extends keyof WalletColumns>(mcId: number, column: Column):
 }
 
 function write(mcId: number, column: keyof WalletColumns, value: object): void {
+  const confirms = column === 'accounts' ? ', unconfirmed = 0' : '';
   sql(`
     INSERT INTO bank_wallets (managed_client_id, ${column}, updated_at) VALUES (?, ?, CURRENT_TIMESTAMP)
-    ON CONFLICT (managed_client_id) DO UPDATE SET ${column} = excluded.${column}, updated_at = excluded.updated_at
+    ON CONFLICT (managed_client_id) DO UPDATE SET
+      ${column} = excluded.${column}, updated_at = excluded.updated_at${confirms}
   `).run(mcId, JSON.stringify(value));
 }
 
@@ -58,6 +60,11 @@ function shown<Entry extends WalletAccount | WalletCard>(mcId: number, stored: E
 /** The list exactly as stored, with the network's copies and any repeats. */
 export function walletAccounts(mcId: number): WalletAccount[] {
   return read(mcId, 'accounts') ?? [];
+}
+
+/** Whether the accounts are known from the vault alone, which whoever reads the ledger can write. */
+export function areAccountsUnconfirmed(mcId: number): boolean {
+  return sql('SELECT 1 FROM bank_wallets WHERE managed_client_id = ? AND unconfirmed').get(mcId) !== undefined;
 }
 
 /** The list exactly as stored, with the network's copies. */
@@ -115,10 +122,11 @@ export function cardsWithBalances(mcId: number): WalletCard[] {
 }
 
 /** A managed client's wallets exactly as they are stored. */
-export type WalletSnapshot = Record<keyof WalletColumns | 'updated_at', string | null>;
+export type WalletSnapshot = Record<keyof WalletColumns | 'updated_at', string | null> & { unconfirmed: number };
 
 export function snapshotWallets(mcId: number): WalletSnapshot | null {
-  const query = 'SELECT accounts, cards, balances, updated_at FROM bank_wallets WHERE managed_client_id = ?';
+  const query =
+    'SELECT accounts, cards, balances, updated_at, unconfirmed FROM bank_wallets WHERE managed_client_id = ?';
   return sql<WalletSnapshot>(query).get(mcId) ?? null;
 }
 
@@ -128,8 +136,8 @@ export function restoreWallets(mcId: number, snapshot: WalletSnapshot | null): v
     sql('DELETE FROM bank_wallets WHERE managed_client_id = ?').run(mcId);
     if (!snapshot) return;
     sql(`
-      INSERT INTO bank_wallets (managed_client_id, accounts, cards, balances, updated_at)
-      VALUES (@mcId, @accounts, @cards, @balances, @updated_at)
+      INSERT INTO bank_wallets (managed_client_id, accounts, cards, balances, updated_at, unconfirmed)
+      VALUES (@mcId, @accounts, @cards, @balances, @updated_at, @unconfirmed)
     `).run({ mcId, ...snapshot });
   });
 }

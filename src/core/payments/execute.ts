@@ -12,14 +12,18 @@ import { catchUp } from '#core/company/rules/source';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { markDirtyLazy } from '#core/sharing/changed';
+import { memory } from '#core/sharing/memory';
+import { isUntold } from '#core/sharing/outbox/hooks/payments';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
+import { updateRequired } from '#core/updater';
+import { SERVICE_NAME } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
-import { approvedSend, mayBeAtBank, needsApproval, resumedSend } from './approval/send-checks';
+import { approvedSend, needsApproval, resumedSend } from './approval/send-checks';
 import { validateDraft } from './drafts';
 import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
 import { endAtBank } from './earlier/cancelled';
@@ -34,6 +38,7 @@ import {
   recordIntent,
 } from './intents';
 import {
+  mayBeAtBank,
   type OutgoingPayment,
   type PaymentOutcome,
   type PaymentResume,
@@ -45,6 +50,10 @@ import { type AttemptKind, awaitingBankOutcome, submitIntent } from './submit';
 
 const BEGUN_AT_ONCE =
   'A colleague began to pay this at the same moment, so nothing was sent from here — look under “Payments…” in Banking in a few minutes, before you pay it again';
+
+const LOG_IS_SILENT = `${SERVICE_NAME} is slow to answer, so a colleague could be paying the same from another bank without either of you seeing it. Nothing was sent — try again in a moment.`;
+
+const APP_IS_OLD = `${SERVICE_NAME} takes no changes from this version of the app, so nobody would hear of this payment, and a colleague could pay the same from another bank. Nothing was sent — update the app first.`;
 
 const ENDED: readonly AppPayStatus[] = ['failed', 'cancelled'];
 
@@ -181,6 +190,16 @@ async function unlessCancelled(paymentId: number, outcome: PaymentOutcome): Prom
   return storedOutcome(paymentRow(paymentId) ?? row);
 }
 
+/** Whoever pays from the same bank is kept apart by its lease, so with a single bank nobody else must hear of it first. */
+async function toldColleagues(mcId: number, paymentId: number): Promise<boolean> {
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    await catchUp(primaryOf(mcId));
+    const row = paymentRow(paymentId);
+    if (!row || scopeIds(mcId).length === 1 || !isUntold(row)) return true;
+  }
+  return false;
+}
+
 /**
  * Two people may begin to pay one thing at two banks before either is in the log. So the log hears of a payment, and is
  * read once more, before the bank does. Where both see each other, neither pays.
@@ -191,13 +210,18 @@ async function stoppedMeanwhile(
   told: PaymentResume['told'],
   kind: AttemptKind,
 ): Promise<PaymentOutcome | null> {
-  await catchUp(primaryOf(mcId));
+  const isHeard = await toldColleagues(mcId, id);
   const row = paymentRow(id);
   if (row && row.status !== 'pending') return storedOutcome(row);
+  if (!isHeard) {
+    if (kind === 'new') markFailed(id, 'It was not sent: the log did not answer.');
+    return invalid(memory().registryRefused || updateRequired().required ? APP_IS_OLD : LOG_IS_SILENT);
+  }
   const verdict = begunMeanwhile(owedBy(mcId, draft, { idempotencyKey }), told);
   if (!verdict) return null;
   // One that was recorded before keeps its approval, and stays ready to be sent.
-  if (kind === 'new') markFailed(id, 'It was not sent: a colleague was paying the same.');
+  if (kind !== 'new') return toOutcome(verdict);
+  markFailed(id, 'It was not sent: a colleague was paying the same.');
   return 'refusal' in verdict ? invalid(BEGUN_AT_ONCE) : toOutcome(verdict);
 }
 

@@ -27,15 +27,18 @@ const BANKS = {
       withdraws: 'DELETE /payment-drafts/',
       waiting: () => business.state.drafts.length,
       release: () => business.sendDraft(),
+      remove: () => void business.state.drafts.splice(0),
     };
   },
   async Wise() {
     const { core, profile, connect } = await startWithWise();
+    const transfer = () => profile.state.transfers[0] as Transfer;
     return {
       ...preparing(core, await connect(), WISE_IBAN),
       prepares: 'POST /v1/transfers',
       withdraws: '/cancel',
-      transfer: () => profile.state.transfers[0] as Transfer,
+      transfer,
+      remove: () => void Object.assign(transfer(), { status: 'cancelled' }),
       waiting: () => profile.state.transfers.filter(({ status }) => status === 'incoming_payment_waiting').length,
     };
   },
@@ -64,6 +67,16 @@ describe.each(['Revolut', 'Wise'] as const)('a payment prepared in %s', (bank) =
     cancelElsewhere();
     await core.clock.run(backgroundIdle());
     expect(waiting()).toBe(0);
+  });
+
+  test('and deleted there can be paid anew once the bank was read', async () => {
+    const { core, id, invoice, remove } = await BANKS[bank]();
+    expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'awaiting_bank' });
+    remove();
+    await readDaily(core, id, 1);
+    await core.clock.run(backgroundIdle());
+    expect(paymentRow(1)?.status).toBe('cancelled');
+    expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'awaiting_bank' });
   });
 
   test('is withdrawn there before the same is prepared anew', async () => {
@@ -166,11 +179,15 @@ describe('money that comes back', () => {
     Object.assign(holder.state.rows.at(-1) ?? {}, { raw: { payment_state: 'RETURNED' } });
     await clock.advance(MINUTE_MS);
     await clock.run(bridge.bankSyncHistory(id));
-    expect(await shown()).toMatchObject({ moneyBack: expect.stringContaining('pay it again from Banking') });
+    expect(await shown()).toMatchObject({ moneyBack: expect.stringContaining('owed again') });
     expect(await clock.run(bridge.billsList(mcId, { state: 'paid' }))).toMatchObject({ bills: [{ cameBack: true }] });
+    const toPay = async () => (await clock.run(bridge.roleHomeFacts('today', { mcIds: [mcId] }))).companies[0]?.toPay;
+    expect(await toPay()).toMatchObject([{ amount: 1180 }]);
+    expect(await bridge.toPaySummary([mcId])).toMatchObject([{ counts: { open: 1, ready_to_pay: 1 } }]);
     const { sourceInvoiceId, ...draft } = ordered.payment;
     expect(await pay(core, core, id, { ...draft, sourceInvoiceId })).toMatchObject({ status: 'executed' });
     expect(await shown()).toMatchObject({ moneyBack: null });
+    expect(await toPay()).toEqual([]);
   });
 
   test('after weeks is noticed at Revolut, which only changes its word for the payment', async () => {

@@ -5,6 +5,7 @@ import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
 import { assertCan } from '#core/identity/access';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isPaymentInFlight } from './execute';
@@ -21,6 +22,9 @@ import {
 import { linkDocumentOnce } from './link-document';
 import { type ListedPayment, type PaymentRow, type Refused, refused, toOutgoing } from './records';
 import { settleFromLedger } from './settle';
+
+/** The next reading asks about the rest. */
+const MOST_ASKED = 20;
 
 export async function cancelPayment(mcId: number, paymentId: number): Promise<ListedPayment[]> {
   const row = paymentRow(paymentId);
@@ -61,6 +65,17 @@ export async function refreshAtBank(
   keepCheck(row, check);
   markDirtyLazy(mcId, 'payments');
   return { ok: true, status: (paymentRow(paymentId) ?? row).status, detail: check.detail };
+}
+
+/**
+ * Asks about the payments that wait at a bank, once its history was read. Whoever released or deleted one there told nobody
+ * here, and what it pays would neither count as paid nor be payable.
+ */
+export async function followWaiting(mcId: number): Promise<void> {
+  const waiting = sql<number>(
+    `SELECT id FROM outgoing_payments WHERE managed_client_id = ? AND status = 'awaiting_bank' ORDER BY id LIMIT ?`,
+  ).pluck();
+  for (const id of waiting.all(mcId, MOST_ASKED)) await refreshAtBank(id);
 }
 
 function keepCheck(row: PaymentRow, { state, bankState, ...check }: WaitingPaymentCheck): void {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { blankTxn } from '#core/bank/api-connector/rows';
 import { recordLeaseState } from '#core/bank/lease/state';
+import { backgroundIdle } from '#core/base/background';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { onReadsBankHere } from '#core/ledger/wallets';
 import { rememberServerDevice } from '#core/network/registry';
@@ -44,6 +45,14 @@ test('to the Mac that reads its bank, a payment was sent once the bank shows it'
   expect(payment()).toMatchObject({ status: 'pending', error: expect.stringContaining('not shown it') });
   readTransfer(77, '2026-06-15');
   expect(payment()).toMatchObject({ status: 'executed', error: null });
+});
+
+test('a payment that its bank had given back before its news came has failed', async () => {
+  const { receive, readTransfer, payment } = await startWithPayment();
+  readTransfer(77, '2026-06-15', { state: 'RETURNED', amount: 0, direction: 'neutral' });
+  receive('pay', PAY, sent('77'));
+  await backgroundIdle();
+  expect(payment()).toMatchObject({ status: 'failed', bankState: 'RETURNED' });
 });
 
 test.each([undefined, '78'])('a transfer of last month, or none, pays no salary: %s', async (transferId) => {

@@ -1,5 +1,5 @@
 /** How the payments on this Mac fare, as the devices of others tell it. */
-
+import { isDeepStrictEqual } from 'node:util';
 import { defer } from '#core/base/background';
 import { readsBankHere } from '#core/ledger/wallets';
 import { endAtBank } from '#core/payments/earlier/cancelled';
@@ -8,7 +8,14 @@ import type { PaymentRow } from '#core/payments/records';
 import { settleFromLedger } from '#core/payments/settle';
 import { reopenUnpaid } from '#core/payroll/paid';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
-import { loggedPayment, moveOrderRow } from '#core/sharing/outbox/hooks/payments';
+import {
+  isSharedFromHere,
+  loggedPayment,
+  moveOrderRow,
+  PAYMENT_TERMS,
+  TERM_COLUMNS,
+  withToldTerms,
+} from '#core/sharing/outbox/hooks/payments';
 import { sql } from '#core/store/db';
 import { appStatusOfBody, isSent } from '#shared/payment-states';
 import { type JsonRecord, record, text } from '#shared/values';
@@ -39,6 +46,19 @@ function keepInDoubt(row: PaymentRow, state: JsonRecord): void {
 /** Whether the entry says that the bank gave the money back, to the very Mac that sees for itself what the bank gives back. */
 function isReturnOfOwnBank(row: PaymentRow, state: JsonRecord): boolean {
   return isSent(row.status) && appStatusOfBody(state) === 'failed' && readsBankHere(row.managed_client_id);
+}
+
+/**
+ * A payment's row can come by the vault before the log tells of it, always so on a new device. Whoever prepares payments can
+ * write such a row, so it gets the terms that the log tells, `before` being what it told until now.
+ */
+export function takeTerms(state: JsonRecord, before: JsonRecord | null, mcIds: readonly number[]): void {
+  const row = paymentRowOfKey(text(state.idempotency_key));
+  const isNew = PAYMENT_TERMS.some((name) => !isDeepStrictEqual(state[name], before?.[name]));
+  if (!row || !isNew || !mcIds.includes(row.managed_client_id) || isSharedFromHere(row)) return;
+  sql(
+    `UPDATE outgoing_payments SET ${TERM_COLUMNS.map((column) => `${column} = @${column}`).join()} WHERE id = @id`,
+  ).run(withToldTerms(row, state));
 }
 
 /** Takes the state of a `pay` entry. */

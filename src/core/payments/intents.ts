@@ -81,6 +81,7 @@ export function insertIntent(
   const columns = {
     managed_client_id: mcId,
     source_invoice_id: draft.sourceInvoiceId,
+    bill_id: draft.billId,
     payment_type: draft.type,
     from_account: draft.fromAccount,
     beneficiary_name: draft.beneficiaryName,

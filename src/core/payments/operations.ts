@@ -11,21 +11,21 @@ import { changed, markDirtyLazy } from '#core/sharing/changed';
 import { withRecordEntries } from '#core/sharing/records';
 import { perCompany } from '#core/store/per-company';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { idOf, text, textOrNull, texts } from '#shared/values';
+import { idOf, isOneOf, text, textOrNull, texts } from '#shared/values';
 import { askOwner, decide, listApprovals, recordWithProof } from './approval';
 import { hasDecider } from './approval/deciders';
 import type { DecisionWord } from './approval/decisions';
 import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBeneficiary } from './beneficiaries';
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
 import { draftFromInvoice } from './drafts';
-import { paidBefore } from './earlier';
+import { paidBefore, rivalWords } from './earlier';
 import { paidForDocuments, restOf } from './earlier/find';
 import { executePayment } from './execute';
 import { cancelPayment, refreshAtBank } from './follow';
-import { listOutgoingCompany } from './intents';
+import { listOutgoingCompany, paymentRow } from './intents';
 import { accountsToChoose, type PayeeAccount } from './payee-accounts';
 import { readDraft } from './read-draft';
-import type { PaymentResume } from './records';
+import type { ListedPayment, PaymentResume } from './records';
 
 /** For what is still owed of the document, or for all of it when that is nothing. It names no account that is in question. */
 function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAccount[] } {
@@ -42,6 +42,13 @@ function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAc
 function earlierWordsFor(mcId: number, draft: PaymentDraft): string | null {
   const verdict = paidBefore({ ...draft, mcId });
   return verdict && ('refusal' in verdict ? verdict.refusal : verdict.earlier);
+}
+
+function listWithRivals(mcId: number): ListedPayment[] {
+  return listOutgoingCompany(mcId).map((payment) => {
+    const row = isOneOf(payment.status, ['pending', 'awaiting_owner']) ? paymentRow(payment.id) : null;
+    return { ...payment, rival: row && rivalWords(row) };
+  });
 }
 
 async function pickDocument(): Promise<string | null> {
@@ -85,7 +92,7 @@ export const paymentOperations = {
       verificationToken: textOrNull(resume?.verificationToken),
       told: texts(resume?.told),
     }),
-  paymentList: (_sender: Sender, id: number) => listOutgoingCompany(idOf(id)),
+  paymentList: (_sender: Sender, id: number) => listWithRivals(idOf(id)),
   paymentCancel: (_sender: Sender, id: number, paymentId: number) => cancelPayment(idOf(id), idOf(paymentId)),
   paymentRefreshAtBank: (_sender: Sender, paymentId: number) => refreshAtBank(idOf(paymentId)),
 

@@ -86,6 +86,15 @@ export function wasReturned({ status, executed_at, bank_state }: PaymentRow): bo
   return status === 'failed' && (executed_at !== null || isVoidState(bank_state));
 }
 
+/** A retry then asks the bank what became of it, and is no second payment. */
+export function mayBeAtBank({
+  error,
+  bank_transfer_id,
+  bank_ref,
+}: Pick<PaymentRow, 'error' | 'bank_transfer_id' | 'bank_ref'>): boolean {
+  return (error ?? bank_transfer_id ?? bank_ref) !== null;
+}
+
 export function wasCancelledInDoubt({ status, error, bank_transfer_id }: PaymentRow): boolean {
   return status === 'cancelled' && (error ?? bank_transfer_id) !== null;
 }
@@ -96,6 +105,8 @@ export type OutgoingPayment = ReturnType<typeof toOutgoing>;
 export interface ListedPayment extends OutgoingPayment {
   /** Empty when the bank connection is gone. */
   bankName: string;
+  /** What keeps it from being sent although it is ready: another that pays the same. */
+  rival?: string | null;
 }
 
 /** What the page sends to continue a payment. */

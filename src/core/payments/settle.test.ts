@@ -13,19 +13,22 @@ import { connectBank } from '#testing/fixtures/bank';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { addBank } from '#testing/fixtures/store';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 import { blankTxn } from '../bank/api-connector/rows';
 import { fatesOf } from './earlier/cancelled';
-import { companyPaymentRows, getOutgoing, markCreated, recordIntent } from './intents';
+import { companyPaymentRows, getOutgoing, markCreated, markExecuted, recordIntent } from './intents';
+import { followRead } from './settle';
 
 /** Each with the request on which it pays, and how a payment that it has made comes back. */
 const BANKS = {
   async portal() {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { id, holder } = await connectBank(core);
-    const giveBack = () => Object.assign(holder.state.rows.at(-1) ?? {}, { raw: { payment_state: 'RETURNED' } });
+    const raw = { payment_state: 'RETURNED', bank_reference: 'R-1' };
+    const giveBack = () => Object.assign(holder.state.rows.at(-1) ?? {}, { raw });
     return { core, id, fromAccount: FUEL_PAYMENT.fromAccount, paysOn: 'PATCH /authorize', giveBack };
   },
   async Revolut() {
@@ -141,6 +144,23 @@ test.each([
   const { amount, currency } = FUEL_PAYMENT;
   upsertTransactions(mcId, [{ ...blankTxn(), id: 77, date: '2026-06-15', amount: -amount, currency, state }]);
   expect(await bridge.paymentCancel(mcId, id)).toMatchObject([{ status }]);
+});
+
+test.each([
+  [FUEL_PAYMENT.amount - 45, 'failed'],
+  [FUEL_PAYMENT.amount - 500, 'executed'],
+  [15, 'executed'],
+])('a payment of which %d came back is %s', async (back, status) => {
+  await startSignedIn({ companies: ['aurelia'] });
+  const mcId = addBank('Aurelia Wise', { bank_kind: 'wise' });
+  const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
+  markExecuted(id, '77');
+  const row = { ...blankTxn(), bankReference: '77', date: '2026-06-15', currency: 'EUR', state: 'COMPLETED' };
+  followRead(mcId, [
+    { ...row, id: 77, amount: -FUEL_PAYMENT.amount, direction: 'out' },
+    { ...row, id: 78, amount: back, direction: 'in' },
+  ]);
+  expect(getOutgoing(id)?.status).toBe(status);
 });
 
 /** Two devices that take turns, and share by the log and the vault. The first reads the bank. */

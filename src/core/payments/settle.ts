@@ -9,7 +9,7 @@ import { PENDING_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
 import { background } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { canAct } from '#core/identity/access';
-import { parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
+import { isUnconfirmed, parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
 import { reopenUnpaid } from '#core/payroll/paid';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
@@ -26,28 +26,34 @@ import { type PaymentRow, toOutgoing } from './records';
 type Traceable = PaymentRow & { bankId: string };
 
 /** An API bank's rows have ids of our making, and carry the bank's own as their reference. */
-function apiTransactionOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction | null {
-  const data = sql<string>(
+function apiTransactionsOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction[] {
+  const stored = sql<string>(
     `SELECT data FROM bank_transactions
-     WHERE managed_client_id = @mcId AND date BETWEEN date(@created_at, '-1 day') AND date(@created_at, '+60 days')
+     WHERE managed_client_id = @mcId AND NOT unconfirmed AND date BETWEEN date(@created_at, '-1 day') AND date(@created_at, '+60 days')
        AND CASE WHEN json_valid(data) THEN data ->> 'bankReference' END IN (SELECT value FROM json_each(@ids))`,
-  )
-    .pluck()
-    .get({ mcId, created_at, ids: JSON.stringify(ledgerIdsOf(bankId)) });
-  return data ? parseStoredOrNull(data) : null;
+  ).pluck();
+  const found = stored.all({ mcId, created_at, ids: JSON.stringify(ledgerIdsOf(bankId)) });
+  return found.flatMap((data) => parseStoredOrNull(data) ?? []);
 }
 
-function portalTransactionOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction | null {
-  const paid = storedRecordOf(mcId, bankId);
-  return text(paid?.date) >= addDays(created_at.slice(0, 10), -1) ? paid : null;
+function portalTransactionsOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction[] {
+  const paid = isUnconfirmed(mcId, bankId) ? null : storedRecordOf(mcId, bankId);
+  return paid && text(paid.date) >= addDays(created_at.slice(0, 10), -1) ? [paid] : [];
+}
+
+/** What the ledger holds of the payment: the transaction that made it, and what its bank says of that. */
+function storedStandingOf(row: Traceable): { made: BankTransaction; standing: string | null } | null {
+  if (isTransferOfAnother(row.bankId, row.idempotency_key)) return null;
+  const found = isPortalBank(row.managed_client_id) ? portalTransactionsOf(row) : apiTransactionsOf(row);
+  const made = found.find(({ direction }) => direction !== 'in');
+  return made && canBePaidBy(toOutgoing(row), made) ? { made, standing: standingOf(row, found) } : null;
 }
 
 function settledTransactionOf(row: Traceable): BankTransaction | null {
   // Wise books the debit at once, and it stays in the ledger when the money comes back.
   if (isVoidState(row.bank_state) || PENDING_TRANSFER_STATUSES.includes(text(row.bank_state))) return null;
-  if (isTransferOfAnother(row.bankId, row.idempotency_key)) return null;
-  const paid = isPortalBank(row.managed_client_id) ? portalTransactionOf(row) : apiTransactionOf(row);
-  return paid && isSettledState(paid.state) && canBePaidBy(toOutgoing(row), paid) ? paid : null;
+  const stored = storedStandingOf(row);
+  return stored && isSettledState(stored.standing) ? stored.made : null;
 }
 
 /** A payment whose transfer was known before has its document already. */
@@ -67,6 +73,14 @@ function asMayBeShared(payerId: number, move: () => void): void {
   } else withoutHooks(move);
 }
 
+/** The bank may have given the money back, and have been read, before this device heard of the payment. */
+function failIfVoid(row: Traceable): void {
+  const standing = row.status === 'pending' ? storedStandingOf(row)?.standing : null;
+  if (!standing || !isVoidState(standing)) return;
+  noteBankState(row.id, standing);
+  asMayBeShared(row.managed_client_id, () => markFailed(row.id, whyFailed(row)));
+}
+
 export function settleFromLedger(mcId: number): void {
   const scope = scopeSql(mcId);
   const traceable = sql<Traceable>(
@@ -74,9 +88,12 @@ export function settleFromLedger(mcId: number): void {
      WHERE ${scope.sql} AND status IN ('pending', 'cancelled') AND bankId NOTNULL`,
   ).all(...scope.args);
   for (const row of traceable) {
-    const paid = settledTransactionOf(row);
-    if (!paid) continue;
     const { id, managed_client_id: payer, bankId } = row;
+    const paid = settledTransactionOf(row);
+    if (!paid) {
+      failIfVoid(row);
+      continue;
+    }
     asMayBeShared(payer, () => markExecuted(id, bankId));
     if (canAct(payer, 'payments.execute')) linkSourceDocument(row, paid);
   }
@@ -96,19 +113,31 @@ function traceByRequestId(mcId: number, read: readonly BankTransaction[]): void 
   }
 }
 
+const USUAL_FEE = 50;
+
+/**
+ * Whether the money came back, less what banks keep for returning it. Some pay back a fee alone, and of a payment that came
+ * back in part the payee has the rest: owed again as a whole, it would be paid too much.
+ */
+function isGivenBack(amount: number, back: number): boolean {
+  return back > amount / 2 && amount - back <= Math.max(USUAL_FEE, amount / 10);
+}
+
 /** The bank's word for the payment, from the transactions under its id. */
 function standingOf({ payment_type, amount }: PaymentRow, found: readonly BankTransaction[]): string | null {
   const back = found.filter(({ direction }) => direction === 'in');
-  // Banks keep a fee of what they return, and some pay back a fee alone.
-  const isBack = sumBy(back, (txn) => numberOr(txn.amount, 0)) > amount / 2;
+  const isBack = isGivenBack(
+    amount,
+    sumBy(back, (txn) => numberOr(txn.amount, 0)),
+  );
   if (payment_type !== 'internal' && isBack) return 'returned';
   const made = found.find(({ direction }) => direction !== 'in');
   return made ? text(made.raw.transferStatus) || made.state : null;
 }
 
-function whyFailed({ managed_client_id: mcId, status }: PaymentRow): string {
+function whyFailed({ managed_client_id: mcId, status, executed_at }: PaymentRow): string {
   const bank = payingBankName(mcId) ?? 'The bank';
-  return status === 'executed' ? `${bank} gave the money back.` : `${bank} did not make the payment.`;
+  return status === 'executed' || executed_at ? `${bank} gave the money back.` : `${bank} did not make the payment.`;
 }
 
 /** The first day since then on which a payment was begun that its bank may still give back. */
@@ -130,7 +159,8 @@ export function followRead(mcId: number, read: readonly BankTransaction[]): void
   ).all(mcId);
   if (payments.length === 0) return;
   const isPortal = isPortalBank(mcId);
-  const byId = Map.groupBy(read, ({ id, bankReference }) => text(bankReference ?? id));
+  // What a portal calls its reference may be the payer's own.
+  const byId = Map.groupBy(read, ({ id, bankReference }) => text(isPortal ? id : (bankReference ?? id)));
   for (const payment of payments) {
     const { id, bankId, idempotency_key: key, status, bank_state } = payment;
     const found = ledgerIdsOf(bankId).flatMap((reference) => byId.get(reference) ?? []);

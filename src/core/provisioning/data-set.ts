@@ -8,6 +8,7 @@ import { maintJobs, windowOf } from '#core/budget/inputs';
 import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { toPlan } from '#core/budget/network/rates';
+import { runningYear } from '#core/budget/running-year';
 import { yearAsItStands } from '#core/budget/service/report';
 import { lineHeads, periodsOf, planForView } from '#core/budget/store';
 import { rulesFor } from '#core/ledger/company-rules';
@@ -16,7 +17,6 @@ import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import type { StoredRules } from '#shared/budget/rules/approvals';
 import { indexBy } from '#shared/collections';
-import { dayParts } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { bareUid } from '#shared/provisioning/ids';
 import { inForce } from '#shared/provisioning/order/check';
@@ -111,7 +111,7 @@ export async function recordDataOf(mcId: number) {
   }
 
   const heads = lineHeads(primary);
-  const planCurrency = planForView(primary, dayParts(today).year)?.plan.body.currency ?? 'EUR';
+  const planCurrency = planForView(primary, runningYear(primary, today))?.plan.body.currency ?? 'EUR';
 
   return {
     ...stored,
@@ -153,9 +153,9 @@ async function yearOf(primary: number, fiscalYear: number) {
 }
 
 export async function orderDataOf(mcId: number) {
-  const today = todayOf(mcId);
-  const year = await yearOf(primaryOf(mcId), dayParts(today).year);
-  const next = await yearOf(primaryOf(mcId), dayParts(today).year + 1);
+  const running = runningYear(mcId, todayOf(mcId));
+  const year = await yearOf(primaryOf(mcId), running);
+  const next = await yearOf(primaryOf(mcId), running + 1);
   const data = await recordDataOf(mcId);
   return {
     ...data,

@@ -201,15 +201,19 @@ test('crew who read no budget are shown the rest of an advance as the service te
 });
 
 test.each([
-  ['this year’s charter, as this Mac reckons it', '2026-06-28'],
-  ['next year’s, as the service does', '2027-01-03'],
-])('an order in pounds takes euros from the advance of %s', async (_, starts_on) => {
+  ['pounds', 'this year’s charter, as this Mac reckons it', '2026-06-28', 'GBP', 100_000],
+  ['pounds', 'next year’s, as the service does', '2027-01-03', 'GBP', 100_000],
+  ['yen, which have no hundredths,', 'this year’s', '2026-06-28', 'JPY', 20_000_000],
+])('an order in %s takes euros from the advance of %s', async (_, _charter, starts_on, currency, minor) => {
   const { bridge, mcId, logged } = await startWithLoggedOrders();
   await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on, ends_on: '2027-01-09' } });
   await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
   const onAdvance = { ...APPROVED, funding: 'apa', for: { period: CHARTER } };
-  await logged('prov.order', { [id('apa')]: orderBody(100_000, { ...onAdvance, currency: 'GBP' }) });
-  const inEuros = toPlan(100_000, 'GBP', 'EUR', '2026-06-10')?.[0] ?? 0;
+  await logged('prov.order', {
+    [id('apa')]: orderBody(minor, { ...onAdvance, currency }),
+  });
+  if (currency === 'JPY') keep({ latest: '2026-06-15', tables: { '2026-06-10': { JPY: '160' } } });
+  const inEuros = toPlan(minor, currency, 'EUR', '2026-06-10')?.[0] ?? 0;
   expect(inEuros).toBeGreaterThan(100_000);
   const check = { apa_left_after_minor: 1_000_000 - inEuros, allowance_used_after_minor: inEuros };
   expect(await bridge.provOrders(mcId)).toMatchObject([{ check }]);

@@ -1,23 +1,25 @@
 /** Links the documents whose payment is beyond doubt, and queues the others for a person. */
 import { emit } from '#bridge/events';
-import { atOnce, listInSteps, type Steps } from '#core/base/steps';
+import { eachInSteps, listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps';
 import { linkInvoice } from '#core/documents/ingest';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { dismissDocument } from '#core/documents/links';
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import { RETIRED_DOCUMENTS } from '#core/documents/links/lists';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
-import { allStoredCompany, eachStoredCompany } from '#core/ledger/transactions';
+import { eachStoredCompany } from '#core/ledger/transactions';
 import { scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
 import { chunk, minBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
+import { billingOf } from './billing';
 import { candidateFinder, type MatchCandidate } from './candidates';
 import { linkCombined } from './combined';
 import { type Discrepancy, discrepanciesIn } from './document-check';
-import { type DocumentToMatch, documentsToMatch, NEVER_PAID } from './documents';
+import { type DocumentToMatch, documentsToMatch, isStillOpen, NEVER_PAID } from './documents';
+import { makeWay } from './near-links';
 import { loadClaims } from './strict/payments';
 import { type Distance, distanceIn, seriesOf } from './timing';
 
@@ -93,6 +95,10 @@ interface Ledger {
   distance: Distance;
   /** The document that holds each payment, by `txnKey`. */
   claims: Map<string, number>;
+  /** Those among them that hold it also against a document of exactly its amount. */
+  firm: Map<string, number>;
+  /** Whether the model has been asked about the payments of exactly a document's amount. */
+  isJudged: boolean;
 }
 
 function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction, lead: number): boolean {
@@ -100,12 +106,21 @@ function isClearlyNearer(rival: CompanyTransaction, nearest: CompanyTransaction,
 }
 
 /** The one payment that is beyond doubt, among those that are free and of a day that fits. */
-function strongMatch({ invoice, candidates, flags }: QueueItem, { distance, claims }: Ledger) {
+function strongMatch({ invoice, candidates, flags }: QueueItem, { distance, claims, firm, isJudged }: Ledger) {
   if (flags.length > 0 || isOneOf(invoice.documentType, NEVER_PAID)) return null;
+  const isProforma = invoice.documentType === 'proforma';
+  // A pro forma stands beside the final invoice, and the model is not asked about it.
+  const isFree = (txn: CompanyTransaction, isExact: boolean) =>
+    (isProforma && isExact) || !(isExact ? firm : claims).has(txnKey(txn.bankMc, txn.id));
   const possible = candidates
-    .map(({ txn, score, reasons }) => ({ txn, score: score + SCORE_EPS, reasons, days: distance(invoice, txn) }))
-    .filter(({ days, reasons }) => days <= (reasons.amount === 1 ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS))
-    .filter(({ txn }) => !claims.has(txnKey(txn.bankMc, txn.id)));
+    .map(({ txn, score, reasons }) => ({
+      txn,
+      score: score + SCORE_EPS,
+      isExact: reasons.amount === 1,
+      days: distance(invoice, txn),
+    }))
+    .filter(({ days, isExact }) => days <= (isExact ? Number.MAX_VALUE : UNEQUAL_WITHIN_DAYS))
+    .filter(({ txn, isExact }) => isFree(txn, isExact));
   const [first] = possible;
   if (!first) return null;
   const alike = possible.filter(({ txn }) => seriesOf(txn) === seriesOf(first.txn));
@@ -114,29 +129,53 @@ function strongMatch({ invoice, candidates, flags }: QueueItem, { distance, clai
     (other) => other !== best && !isClearlyNearer(other.txn, best.txn, other.days - best.days),
   );
   const isBeyondDoubt = best.score >= AUTO_THRESHOLD && rivals.every(({ score }) => best.score - score >= MARGIN);
-  return isBeyondDoubt ? best : null;
+  return isBeyondDoubt && !(isJudged && best.isExact && !isProforma) ? best : null;
 }
 
-export function autoReconcile(mcId: number): { ok: true; linked: number; queued: number } {
-  const transactions = allStoredCompany(mcId);
-  if (transactions.length === 0) return { ok: true, linked: 0, queued: 0 };
-  const ledger: Ledger = { distance: distanceIn(transactions), claims: loadClaims(mcId) };
-  const queue = atOnce(queueSteps(mcId, transactions));
+function* linkStrongest(queue: readonly QueueItem[], ledger: Ledger): Steps<number> {
   // The nearest documents choose first, so that an unpaid one does not take the payment of the next.
-  const strongest = queue
-    .flatMap((item) => {
-      const match = strongMatch(item, ledger);
-      return match ? { item, days: match.days } : [];
-    })
-    .sort((one, other) => one.days - other.days);
+  const matches = yield* mapInSteps(queue, DOCUMENTS_AT_ONCE, (item) => ({
+    item,
+    days: strongMatch(item, ledger)?.days,
+  }));
+  const strongest = matches.flatMap(({ item, days }) => (days === undefined ? [] : { item, days }));
   let linked = 0;
-  for (const { item } of strongest) {
-    const txn = strongMatch(item, ledger)?.txn;
-    if (!txn || !linkInvoice(item.invoice.id, String(txn.id), 'auto', txn.bankMc).ok) continue;
-    ledger.claims.set(txnKey(txn.bankMc, txn.id), item.invoice.id);
+  const nearestFirst = strongest.sort((one, other) => one.days - other.days);
+  yield* eachInSteps(nearestFirst, DOCUMENTS_AT_ONCE, ({ item }) => {
+    const match = strongMatch(item, ledger);
+    if (!match || !isStillOpen(item.invoice.id)) return;
+    const { txn, isExact } = match;
+    const isProforma = item.invoice.documentType === 'proforma';
+    if (isExact && !isProforma) makeWay(txn.bankMc, String(txn.id));
+    if (!linkInvoice(item.invoice.id, String(txn.id), 'auto', txn.bankMc).ok) return;
     linked++;
-  }
-  linked += linkCombined(mcId, [...unlinkedInvoices(mcId)].flat(), transactions, ledger.claims);
+    if (isProforma) return;
+    for (const held of [ledger.claims, ledger.firm]) held.set(txnKey(txn.bankMc, txn.id), item.invoice.id);
+  });
+  return linked;
+}
+
+function* lookAround(mcId: number): Steps<{ transactions: CompanyTransaction[]; queue: QueueItem[] }> {
+  const transactions = yield* listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE);
+  return { transactions, queue: yield* queueSteps(mcId, transactions) };
+}
+
+/** `isJudged` is for a run that follows the model's: what the model has turned down is not linked after all. */
+export async function autoReconcile(
+  mcId: number,
+  { isJudged = false } = {},
+): Promise<{ ok: true; linked: number; queued: number }> {
+  const { transactions, queue } = await promptly(fromSnapshot(lookAround(mcId)));
+  if (transactions.length === 0) return { ok: true, linked: 0, queued: 0 };
+  const ledger: Ledger = {
+    distance: distanceIn(transactions, billingOf(mcId, transactions)),
+    claims: loadClaims(mcId),
+    firm: loadClaims(mcId, { isFirm: true }),
+    isJudged,
+  };
+  let linked = await promptly(linkStrongest(queue, ledger));
+  const open = await promptly(listInSteps(unlinkedInvoices(mcId), 1));
+  linked += await promptly(linkCombined(mcId, open.flat(), transactions, ledger.claims));
   emit('reconcileChanged', mcId);
   return { ok: true, linked, queued: queue.length - linked };
 }

@@ -2,10 +2,12 @@
  * Payments whose amount is no single document's: one for several invoices, several for one invoice, one with a tip, one in
  * another currency. A link is made only where the supplier's open documents and payments allow one reading.
  */
+import type { Steps } from '#core/base/steps';
 import { totalAsPaid } from '#core/documents/as-paid';
 import { normVendor } from '#core/documents/consolidate/keys';
 import { linkDocument } from '#core/documents/links';
 import { unlinkedPayments } from '#core/documents/links/decisions';
+import { otherPrimaryOn } from '#core/documents/links/lists';
 import type { CompanyTransaction } from '#shared/bank-records';
 import { range, sum, sumBy, unique } from '#shared/collections';
 import { addDays, daysBetween, hasDayShape } from '#shared/days';
@@ -13,7 +15,7 @@ import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 import { scoreCurrency, scoreDirection } from './candidates';
-import { type DocumentToMatch, NEVER_PAID } from './documents';
+import { type DocumentToMatch, isStillOpen, NEVER_PAID } from './documents';
 import { isOfAnyMonth, RECURS_WITHIN } from './timing';
 
 /** Among more, a sum comes about by chance. */
@@ -91,20 +93,36 @@ function isNear(document: DocumentToMatch, txn: Payment, shownTo: string): boole
   return documentType === 'receipt' && tip > 0 && tip <= LARGEST_TIP;
 }
 
+/** Whether the supplier's bills and payments before these two have found each other, so that only these can be for one another. */
+function isNextInTurn(document: DocumentToMatch, txn: Payment, { documents, payments, paid }: Party): boolean {
+  const isBefore = (day: string | null, other: string | null) => Boolean(day && other) && (day ?? '') < (other ?? '');
+  const earlier = paid.filter((other) => isBefore(other.date, txn.date));
+  return (
+    earlier.length > 0 &&
+    !earlier.some((other) => payments.includes(other)) &&
+    !documents.some((other) => isBefore(other.issueDate, document.issueDate))
+  );
+}
+
 /**
- * A whole amount was asked for in its own currency, and of monthly ones the day must tell. A tip is told from the next visit
- * by its day, and by being alone.
+ * A whole amount was asked for in its own currency, and of monthly ones the day or the months before must tell. A tip is told
+ * from the next visit by its day, and by being alone.
  */
-function isOwn(document: DocumentToMatch, txn: Payment, paid: readonly Payment[]): boolean {
+function isOwn(document: DocumentToMatch, txn: Payment, party: Party): boolean {
+  const { paid } = party;
   const isAlone = (within: number) =>
     paid.every((other) => other === txn || !(Math.abs(daysBetween(other.date ?? '', txn.date ?? '')) <= within));
   if (scoreCurrency(document, txn) === 0) {
-    return !Number.isInteger(txn.amount) && (isAlone(RECURS_WITHIN) || !isOfAnyMonth(document, txn));
+    return (
+      !Number.isInteger(txn.amount) &&
+      (isAlone(RECURS_WITHIN) || !isOfAnyMonth(document, txn) || isNextInTurn(document, txn, party))
+    );
   }
   return daysAfter(document, txn) <= TIPPED_WITHIN && isAlone(SHOWN_WITHIN);
 }
 
-function readingsOf({ documents, payments, paid, mayPay, shownTo }: Party): Reading[] {
+function readingsOf(party: Party): Reading[] {
+  const { documents, payments, mayPay, shownTo } = party;
   const byPayment = payments.flatMap((txn) => {
     const possible = documents.filter((document) => mayPay(document, txn));
     const choices = choicesOf(possible, ({ total }) => centsOf(total), centsOf(txn.amount));
@@ -125,7 +143,7 @@ function readingsOf({ documents, payments, paid, mayPay, shownTo }: Party): Read
   const near = documents.flatMap((document) =>
     payments
       .filter((txn) => isNear(document, txn, shownTo))
-      .map((txn) => ({ documents: [document], payments: [txn], isCertain: isOwn(document, txn, paid) })),
+      .map((txn) => ({ documents: [document], payments: [txn], isCertain: isOwn(document, txn, party) })),
   );
   return [...byPayment, ...inParts, ...near];
 }
@@ -150,6 +168,8 @@ function settle({ documents, payments }: Reading): number {
   ) {
     return 0;
   }
+  const isFree = ({ bankMc, id }: Payment) => otherPrimaryOn(bankMc, String(id), first.id) === null;
+  if (!documents.every(({ id }) => isStillOpen(id)) || !payments.every(isFree)) return 0;
   const isSplit = documents.length + payments.length > 2;
   const linked = documents.filter((document) => {
     const links = payments.map(({ id, bankMc, amount, currency }) => {
@@ -162,12 +182,12 @@ function settle({ documents, payments }: Reading): number {
   return linked.length;
 }
 
-export function linkCombined(
+export function* linkCombined(
   mcId: number,
   documents: readonly DocumentToMatch[],
   transactions: readonly CompanyTransaction[],
   claims: ReadonlyMap<string, number>,
-): number {
+): Steps<number> {
   const open = documents.filter(({ total, documentType }) => total && !isOneOf(documentType, NOT_COMBINED));
   const byParty = Map.groupBy(open, ({ vendor }) => normVendor(vendor.name));
   byParty.delete('');
@@ -189,12 +209,13 @@ export function linkCombined(
     scoreDirection(document, txn) === 1 &&
     daysAfter(document, txn) <= PAID_WITHIN &&
     !isKeptOff(document, txn);
-  const readings = [...byParty].flatMap(([party, own]) => {
+  let linked = 0;
+  for (const [party, own] of byParty) {
     const paid = payments.get(party) ?? [];
-    return undisputed(readingsOf({ documents: own, payments: paid.filter(isFree), paid, mayPay, shownTo }));
-  });
-  return sumBy(
-    readings.filter(({ isCertain }) => isCertain),
-    settle,
-  );
+    const readings = readingsOf({ documents: own, payments: paid.filter(isFree), paid, mayPay, shownTo });
+    const certain = undisputed(readings).filter(({ isCertain }) => isCertain);
+    linked += sumBy(certain, settle);
+    yield;
+  }
+  return linked;
 }

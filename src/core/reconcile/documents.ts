@@ -1,6 +1,6 @@
 import { rowAsRead, type StoredDocument } from '#core/documents/ingest/stored';
 import { recordFacts } from '#core/documents/lists';
-import type { DocumentRow } from '#core/documents/rows';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
 import type { RecordTraits } from '#shared/document-kinds';
 
 /** A reminder or a statement of account repeats an invoice's sum, and would take its payment. */
@@ -15,4 +15,10 @@ export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'
 export function documentsToMatch(rows: DocumentRow[]): DocumentToMatch[] {
   const facts = recordFacts(rows.map((row) => row.id));
   return rows.map((row) => ({ ...rowAsRead(row), vatDirection: facts.get(row.id)?.vatDirection }));
+}
+
+/** Whether nobody has linked or dismissed the document since it was looked at. */
+export function isStillOpen(documentId: number): boolean {
+  const row = documentRow(documentId);
+  return row?.linked_transfer_id === null && row.linked_by !== 'dismissed';
 }

@@ -9,7 +9,7 @@ import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';
 import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
-import { addDays, DAY_MS } from '#shared/days';
+import { addDays, DAY_MS, MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
@@ -158,6 +158,43 @@ describe('the strict pass', () => {
     expect(ids.map(paymentsOf)).toEqual([[], []]);
   });
 
+  test('a document finds a payment that the bank shows only after the first match', async () => {
+    const id = await addSample();
+    const match = () => core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    await match();
+    await core.clock.advance(MINUTE_MS);
+    addPayment(mcId, 'p', 100, PAID);
+    expect(await match()).toMatchObject({ checked: 1, linked: 1 });
+    expect(paymentsOf(id)).toEqual(['p']);
+  });
+
+  test('a payment with a fee is matched, too, until either of the two finds what agrees exactly', async () => {
+    const match = () => core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    addPayment(mcId, '1004', 1004, PAID);
+    const first = await addSample({ total: 1000 });
+    expect([await match(), paymentsOf(first)]).toMatchObject([{ linked: 1, remaining: 0 }, ['1004']]);
+
+    const second = await addSample({ total: 1004, number: '2' });
+    await match();
+    expect([first, second].map(paymentsOf)).toEqual([[], ['1004']]);
+
+    addPayment(mcId, '1005', 1005, PAID);
+    await match();
+    await core.clock.advance(MINUTE_MS);
+    expect(paymentsOf(first)).toEqual(['1005']);
+    addPayment(mcId, '1000', 1000, PAID);
+    await match();
+    expect([first, second].map(paymentsOf)).toEqual([['1000'], ['1004']]);
+  });
+
+  test('a payment that the model turns down is not linked for its likeness', async () => {
+    addPayment(mcId, 'p', 100, PAID);
+    const id = await addSample();
+    core.sandbox.model.script('merchant match', () => ({ match: null, confidence: 1 }));
+    expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ checked: 1, linked: 0 });
+    expect(paymentsOf(id)).toEqual([]);
+  });
+
   test('a forced match asks again about one document, and leaves the others waiting', async () => {
     addPayment(mcId, 'p', 100, PAID);
     const id = await addSample();
@@ -259,6 +296,21 @@ describe('the days of a payment', () => {
     expect(isOwnOrNone).toEqual([true, true, true, true]);
   });
 
+  test('weekly bills with a month to pay wait for a person, whose word on one tells of the others', async () => {
+    const days = ['2026-05-01', '2026-05-08', '2026-05-15', '2026-05-22'];
+    const ids: number[] = [];
+    for (const date of days) {
+      ids.push(await addSample({ number: date, date }));
+      addPayment(mcId, date, 100, { ...PAID, date: addDays(date, 1) });
+    }
+    await passes();
+    expect(ids.map(paymentsOf)).toEqual([[], [], [], []]);
+    linkDocument(ids[0] ?? 0, days[0] ?? '');
+    await core.bridge.reconcileStrictReset(mcId);
+    await passes();
+    expect(ids.flatMap(paymentsOf)).toEqual(days);
+  });
+
   test('of two invoices, the unpaid one does not take the payment of the other', async () => {
     addPayment(mcId, 'june', 100, { ...PAID, date: '2026-06-10' });
     const [may, june] = [await addSample({ date: '2026-05-15' }), await addSample({ date: '2026-06-01', number: '6' })];
@@ -346,6 +398,23 @@ describe('amounts that are no single document’s', () => {
     await core.clock.run(core.bridge.reconcileStrictRun(mcId));
     expect(ids.map(paymentsOf)).toEqual(expected);
   });
+});
+
+test('monthly invoices paid a month late wait for a person, whose word on one tells of the others', async () => {
+  const ids: number[] = [];
+  addPayment(mcId, 'the first that the bank shows', 7, { partnerName: 'Zed', date: '2025-12-20' });
+  for (const month of ['01', '02', '03', '04']) {
+    ids.push(await addSample({ number: month, date: `2026-${month}-01` }));
+    addPayment(mcId, month, 100, { ...PAID, date: addDays(`2026-${month}-01`, 33) });
+  }
+  const match = async () => {
+    await core.bridge.reconcileStrictReset(mcId);
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    return ids.map(paymentsOf);
+  };
+  expect(await match()).toEqual([[], [], [], []]);
+  linkDocument(ids[0] ?? 0, '01');
+  expect(await match()).toEqual([['01'], ['02'], ['03'], ['04']]);
 });
 
 test('a slip is matched once the bank shows its payment, though the model had found none before', async () => {

@@ -2,6 +2,7 @@
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
+import type { Billing } from './billing';
 import type { MatchDocument, MatchTransaction } from './candidates';
 
 /** In days from the document's own day to the payment's, or else from the day on which it was due. */
@@ -21,6 +22,7 @@ const LINKED: Reach = { earliest: -30, latest: 150, aroundDue: 120 };
 const RECURRING: Reach = { earliest: -1, latest: 31, aroundDue: 3 };
 export const RECURS_WITHIN = 70;
 const MONTH_DAYS = 30.4;
+const HALF_A_MONTH = 16;
 
 /** Of a document without a day. */
 const UNKNOWN = 60;
@@ -41,11 +43,12 @@ export function seriesOf({ partnerName, merchant, amount }: MatchTransaction): s
   return `${(partnerName || merchant || '').trim().toLowerCase()}|${toCents(Math.abs(amount))}`;
 }
 
-function recurringIn(transactions: readonly MatchTransaction[]): (txn: MatchTransaction) => boolean {
+/** The others of each payment's series that are near enough for the two to be of one rhythm. */
+function rhythmIn(transactions: readonly MatchTransaction[]): (txn: MatchTransaction) => MatchTransaction[] {
   const series = Map.groupBy(transactions, seriesOf);
   return (txn) => {
     const others = series.get(seriesOf(txn))?.filter((other) => other.date !== txn.date) ?? [];
-    return others.some(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) <= RECURS_WITHIN);
+    return others.filter(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) <= RECURS_WITHIN);
   };
 }
 
@@ -79,11 +82,24 @@ export function isPossibleDay(document: TimedDocument, { date }: Pick<MatchTrans
   return Number.isFinite(daysApart(document, date, LINKED));
 }
 
-export function distanceIn(transactions: readonly MatchTransaction[]): Distance {
-  const recurs = recurringIn(transactions);
+/** What a person has said of one month goes for the next. */
+export function distanceIn(transactions: readonly MatchTransaction[], billing: Billing): Distance {
+  const rhythmOf = rhythmIn(transactions);
   return (document, txn) => {
     if (quotes(txn, document.invoiceNumber)) return QUOTED;
-    if (!recurs(txn)) return daysApart(document, txn.date, SINGLE);
-    return isOfAnyMonth(document, txn) ? Number.POSITIVE_INFINITY : daysApart(document, txn.date, RECURRING);
+    const { documentType, issueDate } = document;
+    if (documentType === 'invoice' && hasDayShape(issueDate)) {
+      const bills = billing(txn);
+      const off = bills.offUsual(issueDate);
+      if (off !== null) return off;
+      if (bills.isDisputed(issueDate)) return Number.POSITIVE_INFINITY;
+    }
+    const others = rhythmOf(txn);
+    if (others.length === 0) return daysApart(document, txn.date, SINGLE);
+    const days = daysApart(document, txn.date, RECURRING);
+    // Of weekly payments, none is surer than a nearer one that may be for another invoice.
+    const isMonthly = others.every(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) > HALF_A_MONTH);
+    const nearer = isMonthly ? [] : others.filter(({ date }) => daysApart(document, date, RECURRING) < days);
+    return [txn, ...nearer].some((other) => isOfAnyMonth(document, other)) ? Number.POSITIVE_INFINITY : days;
   };
 }

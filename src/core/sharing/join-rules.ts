@@ -75,11 +75,11 @@ const RULES: Readonly<Record<string, JoinRules>> = {
 
   'rec.budget': {
     together: [PLAN_STEPS, ['phasing_bp', 'phasing_from', 'season', 'seasons'], ['set_total', 'total_set']],
-    inner: ['plan', 'profile', 'use'],
+    inner: ['plan', 'profile', 'use', 'done'],
     lists: { lines: 'category' },
     stamps: AUTHORSHIP,
   },
-  'rec.budget_line': { together: [LINE_FIGURES, ['bucket', 'head', 'category', 'parent']] },
+  'rec.budget_line': { inner: ['match'], together: [LINE_FIGURES, ['bucket', 'head', 'category', 'parent']] },
   'rec.period': {
     together: [
       ['starts_on', 'ends_on'],

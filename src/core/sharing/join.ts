@@ -63,9 +63,13 @@ interface Values {
   theirs: unknown;
 }
 
-/** A field without a value is as good as none. */
+/** A field without a value is as good as none, and so is an inner row without any: a form opens both alike. */
+function isNone(value: unknown): boolean {
+  return !isPresent(value) || (isRecord(value) && Object.values(value).every(isNone));
+}
+
 function isSame(one: unknown, other: unknown): boolean {
-  return stableStringify(one ?? null) === stableStringify(other ?? null);
+  return (isNone(one) && isNone(other)) || stableStringify(one ?? null) === stableStringify(other ?? null);
 }
 
 /** The fields of the rows, each with those that it belongs to. */

@@ -7,6 +7,7 @@
  * Give all three the same shape: that in which the row travels in the log, or the columns of a table that people type in.
  * Where no table holds them, `now` is `rowNow` (`outbox/overtaken.ts`). Where others changed the same field meanwhile,
  * theirs stands, and Sync tells the person. Call it in the transaction of the write. Pages use `sinceOpened`.
+ * A prompt that holds one field of the row, or a few, saves it with `savedFields`.
  */
 import type { JsonRecord } from '#shared/values';
 import { joinRows, type Row } from './join';
@@ -36,4 +37,9 @@ export function savedFrom({ companyUid, kind, object }: Thing, { opened, typed, 
   const stored = (joined: Row) => (isInTable ? withJson(joined, rules) : joined);
   if (lost.length > 0) tellLost({ companyUid, kind, object, stands: stored(row), wished: stored(wished) });
   return stored(row) ?? typed;
+}
+
+/** As `savedFrom`, where `opened` and `typed` name only the fields that were typed in. The others stay as they are `now`. */
+export function savedFields(thing: Thing, { opened, typed, now }: Versions): JsonRecord {
+  return savedFrom(thing, { opened: opened && { ...now, ...opened }, typed: { ...now, ...typed }, now });
 }

@@ -3,7 +3,7 @@
  * same digest, years later too: the field names and their forms are fixed.
  */
 
-import type { VatGroup } from '#core/vat/summary/compute';
+import { currenciesOf, type VatGroup } from '#core/vat/summary/compute';
 import { compactIban } from '#shared/iban';
 import { isPresent, text } from '#shared/values';
 import { payslipHash, settlementHash } from './print/payroll/fingerprints';
@@ -23,7 +23,7 @@ import {
   documentKind,
   fingerprintOf,
   isCompany,
-  sealedAmount,
+  sealedSum,
   withoutSpaces,
 } from './vocabulary';
 
@@ -124,17 +124,14 @@ export function certificateHash(request: StatementRequest): string {
   });
 }
 
-function amountOrNull(value: number | undefined): number | null {
-  return isPresent(value) ? sealedAmount(value) : null;
-}
-
 function attestedVatGroup(group: VatGroup | undefined) {
   if (!group) return null;
+  const sealed = (sum: number) => sealedSum(sum, currenciesOf(group.buckets));
   return {
-    taxable: sealedAmount(group.totalTaxable),
-    tax: sealedAmount(group.totalTax),
+    taxable: sealed(group.totalTaxable),
+    tax: sealed(group.totalTax),
     count: group.invoiceCount,
-    claimable: amountOrNull(group.claimable),
+    claimable: sealed(group.claimable),
   };
 }
 
@@ -142,8 +139,8 @@ export function vatStatementHash(request: StatementRequest, data: StatementData)
   const summary = data.vat?.summary;
   const countries = (summary?.byCountry ?? []).map(({ country, output, input }) => ({
     c: country,
-    o: sealedAmount(output.totalTax),
-    i: sealedAmount(input.totalTax),
+    o: sealedSum(output.totalTax, currenciesOf(output.buckets)),
+    i: sealedSum(input.totalTax, currenciesOf(input.buckets)),
     oc: output.invoiceCount,
     ic: input.invoiceCount,
   }));
@@ -154,7 +151,7 @@ export function vatStatementHash(request: StatementRequest, data: StatementData)
     output: attestedVatGroup(summary?.output),
     input: attestedVatGroup(summary?.input),
     unlinked: attestedVatGroup(summary?.unlinked),
-    claimableTotal: amountOrNull(summary?.claimableTotal),
+    claimableTotal: summary ? sealedSum(summary.claimableTotal, currenciesOf(summary.input.buckets)) : null,
     byCountry: countries.sort((left, right) => compareLabels(left.c, right.c)),
   });
 }

@@ -9,7 +9,8 @@ import { freezeVatRun } from '#core/vat/frozen-runs';
 import { saveVatProfile } from '#core/vat/profile';
 import { glanceVatRun, prepareVatRun } from '#core/vat/runs';
 import { sumBy } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { currencyDecimals, round2 } from '#shared/money';
+import { record, records } from '#shared/values';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { wordsOf } from '#testing/fixtures/statements';
@@ -91,14 +92,17 @@ test('what comes after a run was kept is in the next one, or is named there', as
   // What was kept is what the first screens tell of the quarter.
   const { overview, home } = await netDueByPlace(mcId, { label: 'Q2 2026', from: FROM, to: TO }, ['MT']);
   expect([overview, home]).toEqual([{ MT: 1170 }, { MT: 1170 }]);
+  const noteOfQuarter = async () => (await buildTaxPack(mcId, FROM, TO, 'Q2 2026')).countries[0]?.vatReturn?.note;
+  expect(await noteOfQuarter()).toContain('180.00 EUR of the input VAT is of purchases that came after');
   const next = await prepareVatRun(mcId, ...nextDays);
   expect(next.summary).toMatchObject({
     returns: [{ lines: [{ code: 'IN_DOMESTIC', vat: 180 }], netDue: -180 }],
     gaps: expect.arrayContaining([expect.stringMatching(/^1 document with VAT to pay came after the run/)]),
   });
 
-  // Kept there, it is in no second run, and a longer period that begins with that run has it once too.
+  // Kept there, it is in no second return, and a longer period that begins with that run has it once too.
   await freezeVatRun(mcId, next, 'Ana');
+  expect(await noteOfQuarter()).not.toContain('came after');
   const { vatReturn } = (await buildTaxPack(mcId, '2026-07-01', '2026-12-31', 'H2')).countries[0] ?? {};
   expect(vatReturn?.netDue).toBe(-180);
   expect((await glanceVatRun(mcId, FROM, '2026-12-31')).returns).toMatchObject([{ netDue: 1170 - 180 + 90 }]);
@@ -154,4 +158,32 @@ test('a statement of a past period has its own closing balance, and the spending
     });
     expect(words).toContain(`${category.replace('&', '&amp;')} ${charted.toFixed(2)}`);
   }
+});
+
+test.each([
+  ['KWD', 1.125, [0.563, 0.562]],
+  ['JPY', 101, [51, 50]],
+])('a split payment in %s is the same in the charts, in Ask and on paper', async (currency, paid, parts) => {
+  const { mcId } = await startQuarter();
+  addPayment(mcId, 'gulf', paid, { date: '2026-06-10', currency });
+  const split = ['Fuel & bunkering', 'Food & dining'];
+  for (const category of split) {
+    const amount_cents = Math.round(paid * 50);
+    insertRow('category_allocations', {
+      managed_client_id: mcId,
+      transfer_id: 'gulf',
+      category,
+      amount_cents,
+      share: 0.5,
+    });
+  }
+  const query = { group_by: ['category'], date_from: FROM, date_to: TO };
+  const asked = records(record(await aggregate(await contextOf(mcId), query)).groups);
+  const spend = atOnce(chartFactsOf(mcId))?.spend ?? [];
+  const transactions = allStoredCompany(mcId, { dateFrom: FROM, dateTo: TO });
+  const words = wordsOf(await renderStatementHtml({ ...requestOf(mcId), transactions }));
+  const decimals = currencyDecimals(currency);
+  expect(spend.filter(({ c }) => c === currency).map(({ a }) => a)).toEqual(parts);
+  expect(asked.filter((group) => group.currency === currency).map(({ out }) => out)).toEqual(parts);
+  for (const part of parts) expect(words).toContain(` ${part.toFixed(decimals)}`);
 });

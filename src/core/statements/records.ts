@@ -6,7 +6,7 @@ import type { IssuerDetails } from '#core/identity/statement-keys/issuer';
 import type { PeriodVatReport } from '#core/vat/summary';
 import type { VatReport } from '#core/vat/summary/compute';
 import type { BankTransaction, ComplianceStatus } from '#shared/bank-records';
-import type { SplitPart } from '#shared/chart-series/spending';
+import type { CategoryAmount } from '#shared/chart-series/spending';
 import type { Contract, Payslip, Provider, Settlement } from '#shared/payroll/records';
 import type { PrintedTaxPack } from './tax-pack/records';
 import type { VatReturnWorksheet } from './vat-return';
@@ -170,7 +170,7 @@ export interface StatementData {
   docsByTransfer: ReadonlyMap<string, readonly StatementDoc[]>;
   complianceByTransfer: ReadonlyMap<string, ComplianceStatus>;
   /** The payments whose documents share them out over several categories, the largest part first. */
-  partsByTransfer?: ReadonlyMap<string, readonly SplitPart[]>;
+  partsByTransfer?: ReadonlyMap<string, readonly CategoryAmount[]>;
   /** A cash book's receipts have nothing self-assessed. */
   vat: (VatReport & Partial<PeriodVatReport>) | null;
   vatReturn: VatReturnWorksheet | null;
@@ -200,7 +200,7 @@ export interface StatementRow {
   capabilityUrl: string | null;
   docs: readonly StatementDoc[];
   /** Its amount by category. */
-  parts: readonly SplitPart[];
+  parts: readonly CategoryAmount[];
   /** A movement between the holder's own accounts. */
   internal: boolean;
   compliance: ComplianceStatus | null;

@@ -31,7 +31,7 @@ export function enrichRow(data: StatementData, txn: StatementTransaction, key: s
     attachments: joinPresent(attached.map((link) => link.display_name)),
     capabilityUrl: lookUp(data.capabilityUrlByTransfer) ?? null,
     docs: lookUp(data.docsByTransfer) ?? [],
-    parts: lookUp(data.partsByTransfer) ?? [{ category: txn.category || 'Other', cents: toCents(absoluteAmount(txn)) }],
+    parts: lookUp(data.partsByTransfer) ?? [{ category: txn.category || 'Other', amount: absoluteAmount(txn) }],
     internal: false,
     compliance: lookUp(data.complianceByTransfer) ?? null,
   };

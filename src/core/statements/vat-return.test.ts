@@ -37,6 +37,7 @@ const FILINGS: Filings = {
     { country: 'MT', currency: 'USD', rate: 18, net: 900, vat: 162 },
   ],
   undecided: 2,
+  inNextRun: [draft('MT', 'EUR', -18, { IN_DOMESTIC: [100, 18] }), draft('IT', 'EUR', -5, { IN_DOMESTIC: [50, 5] })],
 };
 
 test.each([
@@ -57,6 +58,7 @@ test('the worksheet has the figures of the run’s return, and names all that it
     'Documents in USD are not in these figures',
     '2 documents of the period are still to be read or checked',
     '180.00 EUR self-assessed',
+    '18.00 EUR of the input VAT is of purchases that came after',
   ]) {
     expect(vatReturn.note).toContain(left);
   }

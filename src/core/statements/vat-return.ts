@@ -3,8 +3,8 @@
 import { EU, lookupVatCountry, VAT_KB } from '#core/vat/law/countries';
 import { type Filings, positionsOf, type VatPosition } from '#core/vat/runs/filings';
 import { sumBy } from '#shared/collections';
-import { currencyDecimals } from '#shared/money';
 import { joinPresent, plural, pluralWord } from '#shared/text';
+import { plainAmount } from '#shared/written-money';
 import { DASH, sealedAmount } from './vocabulary';
 
 const CANON = [
@@ -78,27 +78,27 @@ export function returnSchema(code: string): ReturnSchema {
   };
 }
 
-function amountWords(amount: number, currency: string): string {
-  return `${amount.toFixed(currencyDecimals(currency))} ${currency}`;
-}
-
 /** It ends with all that the figures leave out. */
 function noteOf(filings: Filings, { iso, name }: ReturnSchema, { currency, selfAssessed }: VatPosition): string {
-  const { refunds, returns, undecided } = filings;
+  const { refunds, returns, undecided, inNextRun } = filings;
   const elsewhere = refunds.filter((claim) => claim.country !== iso && claim.currency === currency);
   const refund = sumBy(elsewhere, ({ vat }) => vat);
+  const late = inNextRun.filter((draft) => draft.country === iso && draft.currency === currency);
+  const lateVat = sumBy(positionsOf(late), ({ purchases }) => purchases.vat);
   const others = returns.filter((draft) => draft.country === iso && draft.currency !== currency);
   const sentences = [
     `Return worksheet for ${name}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
     'Purchases are those whose VAT this return deducts.',
     refund !== 0 &&
-      `${amountWords(refund, currency)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
+      `${plainAmount(refund, currency)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
     others.length > 0 &&
       `Documents in ${others.map((draft) => draft.currency).join(', ')} are not in these figures: add them by hand.`,
     undecided > 0 &&
       `${plural(undecided, 'document')} of the period ${pluralWord(undecided, 'is', 'are')} still to be read or checked and not in these figures.`,
+    lateVat !== 0 &&
+      `${plainAmount(lateVat, currency)} of the input VAT is of purchases that came after this period’s run was kept. The next run deducts it too: keep this period’s run again before you file these figures, or leave that VAT to the next return.`,
     selfAssessed !== 0 &&
-      `Output VAT includes ${amountWords(selfAssessed, currency)} self-assessed on purchases under reverse charge.`,
+      `Output VAT includes ${plainAmount(selfAssessed, currency)} self-assessed on purchases under reverse charge.`,
   ];
   return joinPresent(sentences, ' ');
 }
@@ -148,11 +148,11 @@ export function buildVatReturn(filings: Filings, code: string): VatReturnWorkshe
 }
 
 /** What the signature seals of a worksheet. Its fingerprint covers the same. */
-export function sealedFigures(worksheet: VatReturnWorksheet) {
+export function sealedFigures({ country, currency, outputVat, deductibleVat, netDue }: VatReturnWorksheet) {
   return {
-    ctry: worksheet.country,
-    out: sealedAmount(worksheet.outputVat),
-    ded: sealedAmount(worksheet.deductibleVat),
-    net: sealedAmount(worksheet.netDue),
+    ctry: country,
+    out: sealedAmount(outputVat, currency),
+    ded: sealedAmount(deductibleVat, currency),
+    net: sealedAmount(netDue, currency),
   };
 }

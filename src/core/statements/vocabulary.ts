@@ -7,10 +7,9 @@ import { stableStringify } from '#shared/stable-json';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { numberOr, text } from '#shared/values';
-import { formatNumber } from '#shared/written-money';
+import { formatNumber, MINUS } from '#shared/written-money';
 import type { DocType, StatementRequest, StatementTransaction } from './records';
 
-export const MINUS = '−';
 /** Stands for an empty figure, and for the currency of an amount that has none. */
 export const DASH = '—';
 
@@ -73,6 +72,12 @@ export function byCurrency<Item>(items: Iterable<Item>, codeOf: (item: Item) => 
 /** A figure as it is fingerprinted and signed: the currency's decimals, else two, and 0 for what is no number. */
 export function sealedAmount(value: unknown, currency?: string | null): number {
   return roundTo(numberOr(value, 0), currencyDecimals(currency));
+}
+
+/** The same of a sum over several currencies, which has the most decimals that any of them has. */
+export function sealedSum(value: unknown, currencies: readonly (string | null | undefined)[]): number {
+  const [finest] = currencies.toSorted((left, right) => currencyDecimals(right) - currencyDecimals(left));
+  return sealedAmount(value, finest);
 }
 
 export function withoutSpaces(value: string | null | undefined): string {

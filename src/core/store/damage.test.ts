@@ -4,6 +4,7 @@ import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { addBank, column } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
 import { closeDb, db, sql } from './db';
 
 /** Overwrites a page of the table, as a bad disk would. */
@@ -25,4 +26,11 @@ test('a damaged ledger gives no good news: the read fails, and the person is tol
   damage('bank_transactions');
   for (const _look of range(2)) await expect(core.bridge.roleHomeFacts('fleet')).rejects.toThrow('damaged');
   expect(core.host.shown.message).toMatchObject([{ detail: expect.stringContaining('backup') }]);
+});
+
+test('Sync does not say that all is up to date while it cannot read what waits', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  for (const index of range(60)) await bridge.recordsSave(mcId, 'asset', { body: { name: `Tender ${index}` } });
+  damage('records');
+  await expect(bridge.syncLogStatus()).rejects.toThrow('damaged');
 });

@@ -5,6 +5,7 @@ import type { RequestMatch } from '#sandbox/frame/traffic';
 import type { TestCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
 import { addPayment } from '#testing/fixtures/documents';
+import { startImport } from '#testing/fixtures/imports';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { statementRequest } from '#testing/fixtures/statements';
@@ -90,6 +91,18 @@ test('a kept VAT run outlives a power cut from before the service files its bill
   await clock.advance(1);
   await backgroundIdle();
   expect(found).toEqual([{ run_id: run.runId }]);
+});
+
+test('an import outlives a power cut from before its receipts are sent, so that it can go on', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  onTestFinished(await noteSyncs(core.userData));
+  const { bridge, clock, mcId } = core;
+  const { id } = await startImport(mcId, ['Date,Supplier,Number,Total', '10/06/2026,Konoba Riva,77,64']);
+  await bridge.importAttach(id, 0, await sampleFile());
+  await bridge.importDecide(id, 0, { action: 'cash' });
+  const found = lookBefore(core, ['POST /receipts'], 'SELECT invoice_id FROM import_session_lines');
+  await clock.run(bridge.importCommit(id));
+  expect(found).toEqual([{ invoice_id: 1 }]);
 });
 
 test('a change of the company card outlives a power cut, though its request was lost', async () => {

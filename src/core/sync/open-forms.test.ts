@@ -1,6 +1,7 @@
 /** A form is open on one device while a colleague changes another field of the same thing, and both changes stand. */
 import { expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
+import { getCompanyProfile, setCompanyField } from '#core/company/profile/facts';
 import { onlyTouched, sinceOpened } from '#pages/kit/opened';
 import { type JsonRecord, record } from '#shared/values';
 import type { TestCore } from '#testing/core';
@@ -378,11 +379,52 @@ const SEASONS = oneValue(
   async (side) => (await planOf(side))?.seasons,
 );
 
+const ADDRESS = oneValue(
+  { opened: '1 Quay, Valletta', theirs: '2 Quay, Valletta', mine: '3 Quay, Valletta' },
+  async ({ mcId }, address, opened) => setCompanyField(mcId, 'registeredAddress', address, opened),
+  async ({ mcId }) => getCompanyProfile(mcId).registeredAddress,
+);
+const lineOf = async ({ bridge, mcId }: Side) => (await bridge.budget2Plan(mcId, YEAR))?.lines[0];
+const noteOf = async (side: Side) => (await lineOf(side))?.body.variance_note;
+let noteAsOpened: Awaited<ReturnType<typeof noteOf>>;
+const NOTE = oneValue(
+  { opened: 'Dearer fuel', theirs: 'A longer season', mine: 'Two more trips' },
+  async (side, note, opened) => {
+    const line = (await lineOf(side))?.qzid ?? '';
+    succeeded(await side.bridge.budget2Note(side.mcId, YEAR, line, note, opened ? noteAsOpened : undefined));
+    if (!opened) noteAsOpened = await noteOf(side);
+  },
+  async (side) => (await noteOf(side))?.text,
+);
+const RULE = oneValue(
+  { opened: ['bunker'], theirs: ['bunker', 'diesel'], mine: ['bunker', 'lubricant'] },
+  async (side, keywords, opened) => {
+    const match = (words: string[]) => ({ counterparties: [], categories: [], keywords: words });
+    const line = (await lineOf(side))?.qzid ?? '';
+    const seen = opened && match(opened);
+    return succeeded(await side.bridge.budget2Match(side.mcId, YEAR, line, match(keywords), seen));
+  },
+  async (side) => (await lineOf(side))?.body.match?.keywords,
+);
+const GUEST_DAYS = oneValue(
+  { opened: 40, theirs: 50, mine: 60 },
+  async ({ bridge, mcId }, owner_guest_days, opened) =>
+    succeeded(
+      await bridge.budget2SaveUse(mcId, YEAR, { owner_guest_days }, opened ? { owner_guest_days: opened } : undefined),
+    ),
+  async (side) => (await planOf(side))?.use?.owner_guest_days,
+);
+
 test.each([
   { thing: 'a fact of the yacht', form: FLAG },
   { thing: 'the seasons', form: SEASONS },
-])('whoever typed $thing over a colleague’s in an open form is told, and can send it again', async ({ form }) => {
-  const { clock, on, share } = await logPair();
+  { thing: 'why a line is off its plan', form: NOTE },
+  { thing: 'the rule of a line', form: RULE },
+  { thing: 'the planned use', form: GUEST_DAYS },
+  { thing: 'a fact of the company', form: ADDRESS, start: vaultPair },
+])('whoever typed $thing over a colleague’s in an open form is told, and can send it again', async (given) => {
+  const { form, start = logPair } = given;
+  const { clock, on, share } = await start();
   const { values, read } = form;
   await clock.run(form.first(on('A')));
   await share('A');

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { queueEntry } from '#core/sharing/outbox';
 import { SYNC_TYPES, writeAbilities } from '#shared/log-types';
-import { parseJson } from '#shared/values';
+import { parseJson, record } from '#shared/values';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE } from '#testing/sync-log';
 
@@ -40,4 +40,31 @@ test.each(TYPES)('%s: both people’s fields stand, and whoever lost one is told
   expect([pending, refused]).toEqual([0, 0]);
   const told = { type, name: 'Stern', fields: [{ path: ['same'], yours: 2, stands: 1 }] };
   expect(lostEntries).toMatchObject(TOLD_BY_VAULT.test(type) ? [] : [told]);
+});
+
+test('what a newer version of the app has added to a thing outlives a change that is made here', async () => {
+  const { bridge, sandbox, mcId } = await start();
+  const { log } = sandbox.network;
+  const changes: ((text: string) => Promise<unknown>)[] = [
+    (name) => bridge.recordsSave(mcId, 'asset', { recordId: 'a1b2c3d4-0000-4000-8000-00000000000a', body: { name } }),
+    (role) => bridge.accountProfileSet(mcId, { entityType: 'vessel', role }),
+    async (body) => {
+      const [note] = await bridge.notesList(mcId, 't-1');
+      return note ? bridge.notesEdit(mcId, note.noteId, body) : bridge.notesAdd(mcId, 't-1', body);
+    },
+  ];
+  for (const change of changes) await change('First');
+  await bridge.syncLogNow(null);
+  const things = log.entries(AURELIA).map(({ object, type }) => ({ object, type }));
+  const stateOf = (object: string) => record(parseJson(log.current(AURELIA, object)?.body));
+  for (const { object, type } of things) {
+    log.write(AURELIA, { ...FROM_COLLEAGUE, type, object, state: { ...stateOf(object), newer: 1 } });
+  }
+  await bridge.syncLogNow(null);
+  for (const change of changes) await change('Second');
+  await bridge.syncLogNow(null);
+  expect(things.map(({ object }) => stateOf(object))).toEqual(things.map(() => expect.objectContaining({ newer: 1 })));
+  expect(things.map(({ object }) => JSON.stringify(stateOf(object)))).toEqual(
+    things.map(() => expect.stringContaining('Second')),
+  );
 });

@@ -56,6 +56,17 @@ test('corrections of different figures both stand, also where one was made twice
   expect([await lostOn('A'), await lostOn('B')]).toEqual([[], []]);
 });
 
+test('of what two people corrected several times, nothing is undone that only one of them changed', async () => {
+  const { share, figuresOn, type, lostOn } = await startPair();
+  await type('A', { total: 130 });
+  await type('A', { total: 130, invoiceNumber: 'PV-14' });
+  for (const invoiceNumber of ['PV-11', 'PV-10', 'PV-13']) await type('B', { invoiceNumber });
+  await share('B', 'A', 'B', 'A', 'B', 'A');
+  const both = { invoiceNumber: 'PV-13', total: 130 };
+  expect([await figuresOn('A'), await figuresOn('B')]).toMatchObject([both, both]);
+  expect(await lostOn('A')).toMatchObject([{ fields: [{ path: ['invoiceNumber'], yours: 'PV-14' }] }]);
+});
+
 test('of two corrections of one figure the first to arrive stands, and the other person can send theirs again', async () => {
   const { macs, share, figuresOn, type, lostOn } = await startPair();
   await type('A', { total: 130 });

@@ -6,7 +6,7 @@ import { host } from '#core/base/host';
 import { onStop } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
 import { jsonSetting } from '#core/store/settings';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { APP_FLAVORS, appDisplayName, appFlavor } from '#shared/edition';
 import { errorText } from '#shared/errors';
@@ -143,7 +143,7 @@ function storeMinimums(minimums: JsonRecord): void {
 }
 
 function checkIfDue(): void {
-  if (now() - lastCheckAt() >= DAY_MS) checkForUpdates();
+  if (!isRecent(lastCheckAt(), DAY_MS)) checkForUpdates();
 }
 
 async function check(tell: typeof note): Promise<void> {

@@ -4,7 +4,7 @@ import { hasDayShape } from '#shared/days';
 import { currencyDecimals } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { moneyWord } from '#shared/written-money';
+import { moneyWord, plainAmount } from '#shared/written-money';
 import { rounderFor } from './amounts';
 import {
   type DeterminationInput,
@@ -180,7 +180,7 @@ function summaryOf(
   currency: string | null,
 ): string {
   const figure = (value: number) => value.toFixed(currencyDecimals(currency));
-  const amount = (value: number) => `${figure(value)} ${currency ?? ''}`;
+  const amount = (value: number) => plainAmount(value, currency);
   switch (status) {
     case 'not-read':
       return 'Not read from its file yet — determined once it is read.';

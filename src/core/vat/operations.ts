@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
+import { shownDocument } from '#core/documents/rights';
 import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
 import { authorLabel } from '#core/network/installation';
 import { scopeIds } from '#core/store/companies';
@@ -121,8 +122,8 @@ export const vatOperations = {
   },
   vatViesCheck: (_sender: Sender, id: number, vatId: string) => outcomeOf(() => checkWithVies(idOf(id), text(vatId))),
 
-  vatDetermination: (_sender: Sender, documentId: number) => determinationOf(idOf(documentId)),
-  vatSuggest: (_sender: Sender, documentId: number) => suggestVat(idOf(documentId)),
+  vatDetermination: (_sender: Sender, documentId: number) => determinationOf(shownDocument(documentId)),
+  vatSuggest: (_sender: Sender, documentId: number) => suggestVat(shownDocument(documentId)),
   vatLineAnswers: (_sender: Sender, id: number, from?: string | null, to?: string | null) =>
     vatLineAnswers(idOf(id), text(from) || undefined, text(to) || undefined),
   vatRecompute: async (_sender: Sender, id: number, options?: { resetChecks?: boolean }) => {

@@ -1,8 +1,9 @@
 /** The vessel's own time. Where no zone is given, this computer's applies. */
-import { dayOf, timeIn } from '#shared/budget/words/formats';
+
 import { localDay, localTime, MINUTE_MS } from '#shared/days';
 import { clamp, isKeyOf } from '#shared/values';
 import type { Point } from '#shared/vessel/track';
+import { dayOf, timeIn } from '#shared/zones';
 import { nearestPlace, nearestPort, type Place } from './places/ports';
 
 const ZONE_WITHIN_NM = 120;

@@ -6,7 +6,7 @@ import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
+import { dayAndMonth, dayLong } from '#shared/written-days';
 
 export const STARTERS = [
   { question: 'Where did the money go this month?', line: 'By category, with the biggest payments' },
@@ -30,7 +30,7 @@ export function lastUsedWords(at: string, moment = now()): string {
   if (Number.isNaN(used)) return '';
   const day = localDay(used);
   const recent = ['today', 'yesterday'][daysBetween(day, localDay(moment))];
-  return recent ? `${recent} ${localTime(used)}` : `${shortWeekdayName(day)} ${shortDate(day)}`;
+  return recent ? `${recent} ${localTime(used)}` : dayLong(day);
 }
 
 export function signedMoney({ amount, currency }: Pick<AskDisplayRow, 'amount' | 'currency'>): string {

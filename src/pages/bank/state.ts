@@ -5,7 +5,7 @@ import type { bridge } from '#pages/kit/bridge';
 import type { TransferVat } from '#pages/ledger/facts/line-vat';
 import { type BankScope, buildRowMaps, isMultiBank } from '#pages/navigation/routes/ledger-rows';
 import { bankName } from '#shared/bank-kinds';
-import type { StoredTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
+import type { BankMoney, StoredTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
 import type { RosterEntry } from '#shared/managed-client';
 import { DEFAULT_WALLET_LAYOUT, type WalletLayout } from '#shared/settings';
 import { txnKey } from '#shared/txn-key';
@@ -71,6 +71,8 @@ interface BankState extends CompanyState {
   // A step keeps the count it started with, and drops its answer when the count has moved.
   /** Another company was shown. */
   loadSeq: number;
+  /** Goes up with every change of the wallets. */
+  walletSeq: number;
   /** Another first page was asked for. */
   txnRequestSeq: number;
   /** Another refresh began. */
@@ -120,6 +122,7 @@ export const bankState: BankState = {
   lastLoggedIn: false,
   paymentsEnabled: true,
   loadSeq: 0,
+  walletSeq: 0,
   txnRequestSeq: 0,
   refreshSeq: 0,
   loadingMore: false,
@@ -251,9 +254,27 @@ export function walletOf(banks: readonly number[]): { accounts: BankAccount[]; c
   return { accounts: bankState.cachedAccounts.filter(isOfBanks), cards: bankState.cachedCards.filter(isOfBanks) };
 }
 
+/** A bank's list of cards carries no balances, so a card without one keeps what is known of it. */
 export function setBankWallet(id: number, accounts: readonly WalletAccount[], cards: readonly WalletCard[]): void {
+  const withBalance = (card: WalletCard) => ({
+    ...card,
+    balance: card.balance ?? findCard(String(card.id), id)?.balance ?? null,
+  });
   bankState.cachedAccounts = replaceBank(bankState.cachedAccounts, id, accounts);
-  bankState.cachedCards = replaceBank(bankState.cachedCards, id, cards);
+  bankState.cachedCards = replaceBank(bankState.cachedCards, id, cards.map(withBalance));
+  bankState.walletSeq += 1;
+}
+
+export function setCardBalance(card: BankCard, { amount, currency }: BankMoney): void {
+  card.balance = amount;
+  card.currency ||= currency;
+  bankState.walletSeq += 1;
+}
+
+/** Tells whether the wallets are still those of now, which a slower read must not replace. */
+export function watchWallets(): () => boolean {
+  const { walletSeq } = bankState;
+  return () => walletSeq === bankState.walletSeq;
 }
 
 function replaceBank<Item>(held: readonly OfBank<Item>[], id: number, items: readonly Item[]): OfBank<Item>[] {

@@ -7,17 +7,18 @@ import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { BudgetReport } from '#shared/budget/report/records';
-import { format, timeIn } from '#shared/budget/words/formats';
+import { format } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { parseStamp } from '#shared/stamps';
 import { capitalize, compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { type BudgetContext, isViewOnly, type YearContext } from './frame/context';
 import { isZoomed } from './frame/windows';
-import { dayLongWord } from './words/days';
 import { shortName } from './words/lines';
-import { money2 } from './words/money';
-import { firstName, ownerName, personName } from './words/people';
+import { screenMoney2 } from './words/money';
+import { firstName, ownerName, personName, waitingTitle } from './words/people';
 import { isFiltered } from './words/seasons';
 
 type Comment = { by: string; name: string | null; role: string | null; at: string };
@@ -72,12 +73,12 @@ function waitingWords(ctx: BudgetContext, { plan, totals }: BudgetReport): { tit
     return { title: `Budget ${fiscal_year} · waiting for you`, text };
   }
   const owner = ownerName(ctx);
-  const day = proposed?.at ? ` on ${dayLongWord(proposed.at, time_zone)}` : '';
+  const day = proposed?.at ? ` on ${dayLong(proposed.at, time_zone)}` : '';
   const question = !isFiltered(ctx) && !isZoomed(ctx) && ctx.ui.nextAsk;
   const after = question || `${capitalize(owner)} approves on iPhone or in the online bank.`;
   return {
-    title: `Budget ${fiscal_year} · waiting for ${owner}`,
-    text: `${money2(totals.budget_minor, plan.currency)} proposed${day} by ${by}. ${after}`,
+    title: waitingTitle(ctx, fiscal_year),
+    text: `${screenMoney2(totals.budget_minor, plan.currency)} proposed${day} by ${by}. ${after}`,
   };
 }
 

@@ -7,21 +7,16 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent, plural } from '#shared/text';
+import { dayLong, upToDateWords } from '#shared/written-days';
 import { type BudgetContext, type Head, isViewOnly } from './frame/context';
-import { dayLongWord } from './words/days';
-import { money0, money2 } from './words/money';
+import { screenMoney0, screenMoney2 } from './words/money';
 
 const FROM_THIS_MAC = 'From this Mac’s log';
 
 type Sourced = Pick<BudgetContext, 'report' | 'readAt' | 'flavor'> & { failure?: string | null };
 
-function freshness({ readAt, report, failure }: Sourced): string | null {
-  if (failure) return null;
-  return readAt && say0250('status.up_to_date', { at: readAt }, undefined, report?.plan.time_zone ?? localZone());
-}
-
-function localZone(): string {
-  return Intl.DateTimeFormat().resolvedOptions().timeZone;
+function freshness({ readAt, failure }: Sourced): string | null {
+  return failure || !readAt ? null : upToDateWords(readAt);
 }
 
 function unsyncedOrders({ plan, pending }: BudgetReport): string | null {
@@ -31,12 +26,14 @@ function unsyncedOrders({ plan, pending }: BudgetReport): string | null {
 }
 
 function atmWords({ plan, totals: { unaccounted_minor: waiting } }: BudgetReport): string | null {
-  return waiting > 0 ? `${money2(waiting, plan.currency)} of ATM cash waits to be recorded and is shown apart` : null;
+  return waiting > 0
+    ? `${screenMoney2(waiting, plan.currency)} of ATM cash waits to be recorded and is shown apart`
+    : null;
 }
 
 export function footerWords(ctx: Sourced & { report: BudgetReport }, note: string | null): string {
   const { pending, unconverted } = ctx.report;
-  const foreign = unconverted.map(({ minor, currency }) => money0(minor, currency)).join(', ');
+  const foreign = unconverted.map(({ minor, currency }) => screenMoney0(minor, currency)).join(', ');
   return joinPresent([
     isViewOnly(ctx) ? `From ${SERVICE_NAME}` : FROM_THIS_MAC,
     (!isViewOnly(ctx) && unsyncedOrders(ctx.report)) || freshness(ctx),
@@ -58,7 +55,7 @@ export function footer(ctx: BudgetContext, note: string | null, source?: Head['s
   const own = source && !isViewOnly(ctx) && joinPresent([source.footer, report && atmWords(report)]);
   const words = report
     ? footerWords({ report, readAt, flavor }, note)
-    : joinPresent([FROM_THIS_MAC, freshness(ctx), dayLongWord(ctx.st.today)]);
+    : joinPresent([FROM_THIS_MAC, freshness(ctx), dayLong(ctx.st.today)]);
   const hasCashToRecord = report !== null && report.totals.unaccounted_minor > 0 && !isViewOnly(ctx);
   fill(
     s.footer,

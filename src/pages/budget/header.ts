@@ -8,8 +8,9 @@ import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
 import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { PlanStatus } from '#shared/budget/plan/records';
-import { span0250 } from '#shared/budget/words/screen-formats';
+import { span0250, word0250 } from '#shared/budget/words/screen-formats';
 import { capitalize } from '#shared/text';
+import { dayLong, monthName } from '#shared/written-days';
 import {
   type BudgetContext,
   type BudgetView,
@@ -19,7 +20,6 @@ import {
   type YearContext,
 } from './frame/context';
 import { openAside } from './frame/side-panel';
-import { dayLongWord, monthWord } from './words/days';
 import { ownerName } from './words/people';
 import { isFiltered, offWindowWords, seasonLabel, seasonSpans, seasonsNamed } from './words/seasons';
 import { statusWords } from './words/sentences';
@@ -93,11 +93,11 @@ function overviewCrumbs(ctx: BudgetContext, year: string): string[] {
   }
   switch (win.kind) {
     case 'period':
-      return [year, monthWord(win.from), `${win.name ?? 'Period'} · ${span0250(win.from, win.to)}`];
+      return [year, monthName(win.from), `${win.name ?? 'Period'} · ${span0250(win.from, win.to)}`];
     case 'day':
-      return [year, dayLongWord(win.from)];
+      return [year, dayLong(win.from)];
     case 'month':
-      return [year, monthWord(win.from)];
+      return [year, monthName(win.from)];
     default:
       return [year, ...win.heading.split(' · ', 1)];
   }
@@ -127,7 +127,7 @@ function planActions(ctx: YearContext): Child[] {
   }
   if (status !== 'approved' || isViewOnly(ctx) || !MOVE_VIEWS.includes(ctx.view)) return [];
   return [
-    button('Move money…', { onClick: () => openAside(ctx, { kind: 'move', from: ctx.openLine }) }),
+    button(word0250('scope.move_money'), { onClick: () => openAside(ctx, { kind: 'move', from: ctx.openLine }) }),
     ['overview', 'grid'].includes(ctx.view) && button('Revise…', { onClick: () => openAside(ctx, { kind: 'revise' }) }),
   ];
 }

@@ -4,9 +4,10 @@ import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { debounced } from '#pages/kit/lifetime';
 import { toastError } from '#pages/kit/toast';
+import { fiscalYearOn } from '#shared/budget/engine/calendar';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
-import { dayParts, localDay } from '#shared/days';
+import { localDay } from '#shared/days';
 import { threadWords } from './banners';
 import type { BudgetContext } from './frame/context';
 import { cardsRead } from './frame/kept-reads';
@@ -111,7 +112,7 @@ function land(ctx: BudgetContext, { fields, memory }: Landing): void {
   Object.assign(ctx.ui, memory);
   // The screen may have been left open overnight.
   ctx.st.today = localDay();
-  ctx.st.currentFy = dayParts(ctx.st.today).year;
+  if (ctx.report) ctx.st.currentFy = fiscalYearOn(ctx.st.today, ctx.report.plan.start_month);
   // What the service said of the same plan stands until it has answered again.
   if (!isSamePlan) {
     ctx.facts = null;

@@ -1,8 +1,7 @@
 /** The word tables and small phrases of the forecast and the funding requests. */
-import { dayLongWord, monthWord } from '#pages/budget/words/days';
+
 import { firstName as firstWord } from '#pages/budget/words/people';
-import { dayIn, dayOf, money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
-import { format0250, span0250 } from '#shared/budget/words/screen-formats';
+import { span0250 } from '#shared/budget/words/screen-formats';
 import type {
   CashAnswer,
   CashCall,
@@ -16,6 +15,9 @@ import type {
 import { maxBy, sumBy, unique } from '#shared/collections';
 import { isoWeek, pad2 } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayIn, dayLong, monthName, upToDateWords } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn, zoneCity } from '#shared/zones';
 import type { CashChip, PageHead } from './records';
 
 export const THE_OWNER = 'the owner';
@@ -76,14 +78,9 @@ export function managersStep({ manager }: Pick<CashSeat, 'manager'>): string {
   return `${manager ?? 'The manager'}’s step`;
 }
 
-/** "Mon 19 Oct 2026" */
-export function dateLong(iso: string, timeZone?: string): string {
-  return format0250('date_long', iso, undefined, timeZone);
-}
-
 /** "Mon 19 Oct, 08:30" */
 export function when(iso: string, timeZone: string): string {
-  return `${dayLongWord(iso, timeZone)}, ${timeIn(iso, timeZone)}`;
+  return `${dayLong(iso, timeZone)}, ${timeIn(iso, timeZone)}`;
 }
 
 /** "W07" */
@@ -101,7 +98,7 @@ export function periodNumber({ periods }: CashAnswer, day: string): number | nul
 }
 
 export function askWords(askBy: string, today: string): string {
-  return askBy <= today ? 'ask today' : `ask by ${dayLongWord(askBy)}`;
+  return askBy <= today ? 'ask today' : `ask by ${dayLong(askBy)}`;
 }
 
 /** "covers weeks 5–8 (26 Oct – 22 Nov)"; the short form leaves the days out. */
@@ -123,7 +120,7 @@ export function whyWords(
       previous: `repeats ${year - 1}: no ${year} budget yet`,
       proposed: `comes from the ${year} proposal, not yet approved`,
     };
-    return `${monthWord(firstMonth)} ${source[status]}`;
+    return `${monthName(firstMonth)} ${source[status]}`;
   }
   if (!answer?.opening.at || !(stale || why.includes('stale'))) return null;
   return `the balance was read on ${dayIn(answer.opening.at, answer.time_zone)}`;
@@ -137,14 +134,14 @@ export function largestFirm(items: readonly Payment[]) {
   const item = maxBy(dated, ({ minor }) => minor);
   if (!item) return null;
   const isPayroll = item.group === 'payroll';
-  return { ...item, isPayroll, name: isPayroll ? `the ${monthWord(item.on)} payroll` : item.what };
+  return { ...item, isPayroll, name: isPayroll ? `the ${monthName(item.on)} payroll` : item.what };
 }
 
 export function bigFirm(items: readonly Payment[], currency: string, lower = false): string | null {
   const item = largestFirm(items);
   if (!item) return null;
   const name = item.isPayroll && !lower ? item.name.replace('the', 'The') : item.name;
-  return `${name} ${money2(item.minor, currency)} goes out on ${dayLongWord(item.on)}`;
+  return `${name} ${money2(item.minor, currency)} goes out on ${dayLong(item.on)}`;
 }
 
 export function asOfHead({ as_of, as_of_at, time_zone }: CashAnswer): string {
@@ -169,7 +166,7 @@ export function timesOf(
   readAt: string | null | undefined,
   timeZone: string,
 ): Pick<PageHead, 'status' | 'footer' | 'dateLine'> {
-  const status = `Up to date · ${timeIn(readAt ?? now, timeZone)}`;
+  const status = upToDateWords(readAt ?? now);
   const dateLine = `${dateLong(dayOf(now, timeZone))} · ${timeIn(now, timeZone)}`;
   return { status, footer: `From this Mac’s log · ${status}`, dateLine };
 }

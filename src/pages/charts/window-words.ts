@@ -1,6 +1,7 @@
 import { say0250, span0250 } from '#shared/budget/words/screen-formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { dayParts, monthOf } from '#shared/days';
+import { joinPresent } from '#shared/text';
 import type { BarUnit, TimeWindow, WindowKind } from './windows';
 
 const { bars } = WORDS_0250;
@@ -36,8 +37,11 @@ export function windowHeading({
   switch (kind) {
     case 'year':
     case 'half':
-    case 'quarter':
-      return say0250(`heading.${kind}`, { n, from, to });
+    case 'quarter': {
+      if (dayParts(from).year === dayParts(to).year) return say0250(`heading.${kind}`, { n, from, to });
+      const part = { year: null, half: `H${n}`, quarter: `Q${n}` }[kind];
+      return joinPresent([part, span0250(from, to)]);
+    }
     case 'month':
       return say0250('heading.month', dayParts(from));
     case 'week': {

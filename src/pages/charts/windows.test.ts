@@ -5,8 +5,8 @@ import { pickWindow, shiftWindow, type WindowKind, windowOf } from './windows';
 const october = { start_month: 10 };
 
 test.each<[WindowKind, string, string]>([
-  ['year', '2027-02-10', '1 Oct – 30 Sep 2027'],
-  ['half', '2027-02-10', 'H1 · 1 Oct – 31 Mar 2027'],
+  ['year', '2027-02-10', '1 Oct 2026 – 30 Sep 2027'],
+  ['half', '2027-02-10', 'H1 · 1 Oct 2026 – 31 Mar 2027'],
   ['quarter', '2027-02-10', 'Q2 · 1 Jan – 31 Mar 2027'],
   ['month', '2027-02-10', 'February 2027'],
   ['week', '2026-10-07', 'W41 · Mon 5 – Sun 11 Oct 2026'],

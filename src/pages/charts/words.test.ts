@@ -8,6 +8,7 @@ test('money is written the British way, even under a code that is none', () => {
     '+€0',
     '−€3',
   ]);
+  expect([exactMoney(1.125, 'KWD'), exactMoney(5000, 'JPY')]).toEqual([expect.stringMatching(/1\.125$/), 'JP¥5,000']);
   expect(moneyPerCurrency({ USD: 5, GBP: -9, EUR: 5 }, (ccy, amount) => `${ccy} ${amount}`)).toBe(
     'GBP -9 · EUR 5 · USD 5',
   );

@@ -1,17 +1,16 @@
-import { toCents } from '#shared/money';
-import { dayAndMonth, longDayText, longMonthText, shortMonthName } from '#shared/written-days';
-import { inCurrency, MINUS, shortMinor } from '#shared/written-money';
+import { currencyDecimals, toCents } from '#shared/money';
+import { inAnyCurrency, MINUS, shortMinor } from '#shared/written-money';
 
 export const NOT_KNOWN = 'not known yet';
 
 /** "€1,235" */
 export function wholeMoney(amount: number, ccy: string): string {
-  return inCurrency(amount, ccy || 'EUR', 0) ?? `${ccy} ${Math.round(amount)}`;
+  return inAnyCurrency(amount, ccy || 'EUR', 0);
 }
 
 /** "€1,234.50" */
 export function exactMoney(amount: number, ccy: string): string {
-  return inCurrency(amount, ccy || 'EUR', 2) ?? `${ccy} ${amount.toFixed(2)}`;
+  return inAnyCurrency(amount, ccy || 'EUR', currencyDecimals(ccy));
 }
 
 /** "+€1,235" or "−€1,235" */
@@ -45,24 +44,4 @@ export function pctChange(now: number, before: number | null): string {
 /** A share with exactly one decimal: "25.0%". */
 export function share1(part: number, total: number): string {
   return total > 0 ? `${((part / total) * 100).toFixed(1)}%` : '—';
-}
-
-/** "Oct" */
-export function monthShort(day: string): string {
-  return shortMonthName(day);
-}
-
-/** "October 2026" */
-export function monthLong(day: string): string {
-  return longMonthText(day);
-}
-
-/** "2 Oct" */
-export function dayShort(day: string): string {
-  return dayAndMonth(day);
-}
-
-/** "2 October 2026" */
-export function dayLong(day: string): string {
-  return longDayText(day);
 }

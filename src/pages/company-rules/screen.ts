@@ -1,4 +1,5 @@
 /** The company's Settings: its budget and provisioning rules, of which the cash rules and the reserve can be changed. */
+import { upToDateWords } from '#shared/written-days';
 import './rules.css';
 import { RotateCw } from 'lucide';
 import { note } from '#pages/budget/parts/text';
@@ -16,7 +17,6 @@ import { table } from '#pages/kit/table';
 import type { MountContext } from '#pages/navigation/modules';
 import { matrixRows } from '#pages/people/departments/approval-rows';
 import type { AccountChoice, RulesAnswer } from '#shared/company/rules';
-import { localTime } from '#shared/days';
 import { openCashRules, openReserve, type RulesSheet } from './sheets';
 import { cashFacts, coverWords, hasDefaultMatrix, type RulesCard, reserveCard, thresholdCards, vatCard } from './words';
 
@@ -43,7 +43,7 @@ export async function renderSettingsRules(surface: Surface, { mcId, label, signa
 
   function paint(answer: RulesAnswer): void {
     const isDefault = hasDefaultMatrix(answer);
-    const words = answer.at ? `Up to date · ${localTime(Date.parse(answer.at))}` : '';
+    const words = answer.at ? upToDateWords(answer.at) : '';
     surface.setTitle('Budget & Provisioning rules');
     surface.setHeader?.({
       chips: [chip(isDefault ? 'Defaults' : 'Set for this yacht'), chip('Approvals read only in this release', 'warn')],

@@ -1,7 +1,7 @@
 /** The two sheets that change rules: the cash rules and the reserve. */
 
 import { typedMoney } from '#pages/budget/draft/typed';
-import { money0, money2 } from '#pages/budget/words/money';
+import { screenMoney0, screenMoney2 } from '#pages/budget/words/money';
 import { CADENCE_WORDS } from '#pages/cash/words';
 import { bridge } from '#pages/kit/bridge';
 import { checkbox } from '#pages/kit/choice';
@@ -12,7 +12,7 @@ import { onlyTouched, sinceOpened } from '#pages/kit/opened';
 import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/rules';
-import { fromMinor } from '#shared/money';
+import { trimmedNumber } from '#shared/written-money';
 import { dayOrDash, INCOME_WORDS, reserveChoices } from './words';
 
 export interface RulesSheet {
@@ -28,11 +28,6 @@ const EYEBROW = 'Settings · Budget & Provisioning rules';
 const FLOOR_MISSING = 'Write the floor in euros — it is never prefilled.';
 const AMOUNT_MISSING = 'Write the amount a year in euros.';
 
-/** "100,000", with cents only when there are some. */
-function figureOf(minor: number, currency: string): string {
-  return fromMinor(minor, currency).toLocaleString('en-GB', { maximumFractionDigits: 2 });
-}
-
 function daysInput(label: string, value: number, max: number): HTMLInputElement {
   return textInput({ type: 'number', label, value: String(value), attributes: { min: 0, max } });
 }
@@ -41,7 +36,7 @@ export function openCashRules({ mcId, answer: { cash, currency }, onSaved }: Rul
   const floor = amountInput({
     label: 'Floor of the operating account, in euros',
     placeholder: 'e.g. 100,000',
-    value: cash.floor_minor === null ? '' : figureOf(cash.floor_minor, currency),
+    value: cash.floor_minor === null ? '' : trimmedNumber(cash.floor_minor / 100, 2),
   });
   const cadence = select(
     CADENCES.map((value) => ({ value, label: CADENCE_WORDS[value] })),
@@ -103,16 +98,16 @@ function preselected({ answer: { reserve }, accounts }: RulesSheet): string {
 }
 
 function reserveFacts({ answer: { reserve, currency }, accounts }: RulesSheet, account: string) {
-  const monthly = reserve && `${money0(reserve.monthly_minor, currency)} a month`;
+  const monthly = reserve && `${screenMoney0(reserve.monthly_minor, currency)} a month`;
   const into = reserve?.account_label ?? accounts.find(({ qzid }) => qzid === account)?.label;
   return keyValues([
     [
       'Refit & survey reserve',
-      reserve ? `${money0(reserve.target_annual_minor, currency)} a year = ${monthly}` : 'Not set yet',
+      reserve ? `${screenMoney0(reserve.target_annual_minor, currency)} a year = ${monthly}` : 'Not set yet',
     ],
     ['Into', into],
-    ['Balance', reserve && money2(reserve.balance_minor, currency)],
-    ['Moved this year', reserve && money0(reserve.moved_minor, currency)],
+    ['Balance', reserve && screenMoney2(reserve.balance_minor, currency)],
+    ['Moved this year', reserve && screenMoney0(reserve.moved_minor, currency)],
     ['Transfers', reserve && `last ${dayOrDash(reserve.last_on)} · next ${dayOrDash(reserve.next_on)}`],
   ]);
 }
@@ -121,7 +116,7 @@ export function openReserve(options: RulesSheet): void {
   const { mcId, label, answer, accounts, onSaved } = options;
   const { reserve, currency } = answer;
   const current = reserve?.target_annual_minor ?? 0;
-  const shown = current > 0 ? money0(current, currency) : '';
+  const shown = current > 0 ? screenMoney0(current, currency) : '';
   const account = preselected(options);
   const monthly = el('span', { 'aria-live': 'polite' });
   const amount = amountInput({
@@ -138,7 +133,7 @@ export function openReserve(options: RulesSheet): void {
   function reckon(): void {
     const minor = target();
     // Cut down to whole units, so that twelve transfers never pass the year's amount.
-    const each = money0(Math.floor((minor ?? 0) / 1200) * 100, currency);
+    const each = screenMoney0(Math.floor((minor ?? 0) / 1200) * 100, currency);
     monthly.textContent = minor === null ? AMOUNT_MISSING : `${each} a month, moved on the last day of each month.`;
   }
 
@@ -170,7 +165,7 @@ export function openReserve(options: RulesSheet): void {
       el(
         'p',
         { class: 'k-muted' },
-        `A transfer, not spend: kept apart from the budget’s lines. It shows as “plus ${money0(current, currency)} set aside” beside the budget, and the cash forecast counts each month’s transfer as money out.`,
+        `A transfer, not spend: kept apart from the budget’s lines. It shows as “plus ${screenMoney0(current, currency)} set aside” beside the budget, and the cash forecast counts each month’s transfer as money out.`,
       ),
     ],
     why() {

@@ -1,13 +1,13 @@
 /** A company's budget and provisioning rules in words. */
 
-import { dayLongWord } from '#pages/budget/words/days';
-import { money0 } from '#pages/budget/words/money';
+import { screenMoney0 } from '#pages/budget/words/money';
 import { USE_WORDS } from '#pages/budget/words/profile';
 import { CADENCE_WORDS } from '#pages/cash/words';
 import { pct } from '#shared/budget/words/formats';
 import { type AccountChoice, RULE_DEFAULTS, type RulesAnswer, type VatRule } from '#shared/company/rules';
 import { joinPresent } from '#shared/text';
 import { record, text } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 
 export type Fact = [label: string, words: string];
 
@@ -46,7 +46,7 @@ function thresholdOf(rules: object, key: Threshold): number {
 export function coverWords({ rules }: RulesAnswer): string {
   const entries = Array.isArray(rules.cover) ? rules.cover.map(record) : [];
   const words = entries.map(({ name, from, to }) => {
-    const days = [from, to].map((day) => (text(day) ? dayLongWord(text(day)) : '—'));
+    const days = [from, to].map((day) => (text(day) ? dayLong(text(day)) : '—'));
     return `${text(name) || 'Cover'} · ${days.join('–')}`;
   });
   return words.join('; ') || 'No cover set';
@@ -55,7 +55,7 @@ export function coverWords({ rules }: RulesAnswer): string {
 /** The rules that are only shown. */
 export function thresholdCards({ rules, currency, parts }: RulesAnswer): RulesCard[] {
   const share = (key: Threshold) => pct(thresholdOf(rules, key));
-  const money = (key: Threshold) => money0(thresholdOf(rules, key), currency);
+  const money = (key: Threshold) => screenMoney0(thresholdOf(rules, key), currency);
   const { allowance_bp: allowance } = record(rules.matrix);
   const onOff = (isOn: boolean) => (isOn ? 'On' : 'Off');
   return [
@@ -132,7 +132,10 @@ export function cashFacts(answer: RulesAnswer, accounts: readonly AccountChoice[
   const { cash, currency } = answer;
   const operating = operatingAccount(accounts, currency)?.label ?? 'the operating account';
   return [
-    ['Floor of the operating account', cash.floor_minor === null ? 'Not set yet' : money0(cash.floor_minor, currency)],
+    [
+      'Floor of the operating account',
+      cash.floor_minor === null ? 'Not set yet' : screenMoney0(cash.floor_minor, currency),
+    ],
     ['Top-up rhythm', CADENCE_WORDS[cash.cadence]],
     ['Ask the owner', `${cash.lead_days} days before the due date`],
     ['Bills with no due date', `${cash.terms_days} days after the bill’s date`],
@@ -154,7 +157,7 @@ export function vatCard({ kind, reclaim_bp, source }: VatRule): RulesCard {
 }
 
 export function dayOrDash(day: string | null): string {
-  return day ? dayLongWord(day) : '—';
+  return day ? dayLong(day) : '—';
 }
 
 export function reserveCard({ reserve, currency }: RulesAnswer): RulesCard {
@@ -163,7 +166,7 @@ export function reserveCard({ reserve, currency }: RulesAnswer): RulesCard {
     const hint = 'No reserve set yet: an amount a year moved into its own account, apart from the budget’s lines.';
     return { title, facts: [], hint };
   }
-  const money = (minor: number) => money0(minor, currency);
+  const money = (minor: number) => screenMoney0(minor, currency);
   return {
     title,
     facts: [

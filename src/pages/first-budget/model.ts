@@ -11,7 +11,7 @@ import { addMonths, makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { shortDayText, shortMonthText } from '#shared/written-days';
-import { MINUS } from '#shared/written-money';
+import { MINUS, plainHundredths, trimmedNumber } from '#shared/written-money';
 
 export type Report = Awaited<ReturnType<Bridge['budgetReport']>>;
 export type Suggestion = Awaited<ReturnType<Bridge['budgetSuggest']>>[number];
@@ -67,7 +67,7 @@ export function typedCents(text: string): number | null {
 
 /** "12,500.5", as a field shows it at rest. */
 export function groupedFigure(cents: number): string {
-  return (cents / 100).toLocaleString('en-GB', { maximumFractionDigits: 2 });
+  return trimmedNumber(cents / 100, 2);
 }
 
 /** "12500.5", as a field shows it while it is edited. */
@@ -175,7 +175,6 @@ export function startingSplit({ monthlyCents, annualCents }: Pick<Line, 'monthly
 }
 
 export function budgetCsv({ plan, categories, totals, periods }: Report): string {
-  const figure = (cents: number) => (cents / 100).toFixed(2);
   const quoted = (name: string) => `"${asPlainCell(name).replaceAll('"', '""')}"`;
   const line = (
     name: string,
@@ -184,11 +183,13 @@ export function budgetCsv({ plan, categories, totals, periods }: Report): string
     of: readonly PeriodFigures[],
   ) => [
     quoted(name),
-    ...[figures.annualCents, figures.actualYtdCents, figures.expectedYtdCents, figures.varianceCents].map(figure),
+    ...[figures.annualCents, figures.actualYtdCents, figures.expectedYtdCents, figures.varianceCents].map(
+      plainHundredths,
+    ),
     pace,
-    figure(figures.projectedYearCents),
-    ...of.map(({ actualCents }) => figure(actualCents)),
-    ...of.map(({ budgetCents }) => figure(budgetCents)),
+    plainHundredths(figures.projectedYearCents),
+    ...of.map(({ actualCents }) => plainHundredths(actualCents)),
+    ...of.map(({ budgetCents }) => plainHundredths(budgetCents)),
   ];
   const header = [
     'Category',

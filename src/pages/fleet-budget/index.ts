@@ -141,7 +141,7 @@ export async function mountFleetBudget(surface: Surface, { signal }: MountContex
     const open = (state: SetState) => openSet(answer, state, signal, reload);
     const openSaved = (id?: string) => {
       const saved = id === undefined ? sets[0] : sets.find(({ set }) => set === id);
-      open(saved ? savedSet(saved, reportingCurrency(answer)) : newSet(answer));
+      open(saved ? savedSet(saved) : newSet(answer));
     };
     const approvals = () => navigate({ mcId: null, module: 'approvals' });
     return {

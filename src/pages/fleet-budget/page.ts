@@ -1,6 +1,6 @@
 /** The fleet's page: the yachts' years side by side, what waits for the reader, and the price sets. */
 
-import { dm, m0, m2, momentWords, s0, wd } from '#pages/budget/report/words';
+import { m0, m2, momentWords, s0 } from '#pages/budget/report/words';
 import type { CellDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import type {
   BudgetedYacht,
@@ -13,6 +13,7 @@ import type {
 import { word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayAndMonth, dayLong } from '#shared/written-days';
 
 function note(text: string): ScreenBlock {
   return { k: 'note', text };
@@ -72,7 +73,7 @@ function itemRow(item: FleetItem, reporting: string) {
     return { title: `${payee || 'A supplier'} · bill`, sub: joinPresent([budget?.note, rule]), right };
   if (kind === 'move') {
     const at = asked?.at ?? item.at ?? '';
-    const when = `on ${dm(at.slice(0, 10))} at ${momentWords(at).time}`;
+    const when = `on ${dayAndMonth(at.slice(0, 10))} at ${momentWords(at).time}`;
     const who = `asked by ${asked?.who ?? item.asked_by_name ?? 'someone'} ${at && when}`.trim();
     return { title: `Move · ${from_name} → ${to_name}`, sub: joinPresent([reason && `“${reason}”`, who]), right };
   }
@@ -112,7 +113,8 @@ function cashBlocks({ name, budget_on, error, words, currency, opening, ...cash 
     ...(then_words ? [{ k: 'Then', v: then_words }] : []),
   ];
   const low =
-    first_below && `in week ${first_below.week}: ${m2(first_below.balance_minor, currency)} on ${wd(first_below.ends)}`;
+    first_below &&
+    `in week ${first_below.week}: ${m2(first_below.balance_minor, currency)} on ${dayLong(first_below.ends)}`;
   return [{ k: 'kv', rows }, ...(low ? [note(`Without top-ups the balance goes below the floor ${low}.`)] : [])];
 }
 

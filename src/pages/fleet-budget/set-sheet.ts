@@ -11,9 +11,8 @@ import type {
 } from '#shared/budget/service-reports/fleet';
 import { word0250 } from '#shared/budget/words/screen-formats';
 import { dayParts } from '#shared/days';
-import { fromMinor } from '#shared/money';
 import { joinPresent, plural } from '#shared/text';
-import { typedMinor } from '#shared/typed-amount';
+import { typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
 import { reportingCurrency } from './page';
 
@@ -45,8 +44,8 @@ export function newSet({ fleet }: FleetAnswer): SetState {
   return { set: null, name: '', fiscal_year, fuel: '', berth: '', crew: '', ...NOTHING_CHOSEN };
 }
 
-export function savedSet({ set, name, fiscal_year, values }: AssumptionSet, currency: string): SetState {
-  const typed = (minor: number | undefined) => (minor ? `${fromMinor(minor, currency)}` : '');
+export function savedSet({ set, name, fiscal_year, values }: AssumptionSet): SetState {
+  const typed = (minor: number | undefined) => (minor ? `${minor / 100}` : '');
   const prices = {
     fuel: typed(values.fuel_l_minor),
     berth: typed(values.berth_night_minor),
@@ -59,7 +58,7 @@ export function savedSet({ set, name, fiscal_year, values }: AssumptionSet, curr
 export function setValues(state: SetState, currency: string): SetValues {
   return Object.fromEntries(
     PRICES.flatMap(({ id, key }) => {
-      const minor = typedMinor(state[id], currency, { allowSign: true });
+      const minor = typedHundredths(state[id], currency, { allowSign: true });
       return minor === null ? [] : [[key, minor]];
     }),
   );
@@ -68,7 +67,7 @@ export function setValues(state: SetState, currency: string): SetValues {
 /** What is typed as a price and cannot be read as one. Saving without it would drop the price that the set had. */
 export function unreadPrice(state: SetState, currency: string): string | null {
   const isUnread = (typed: string) =>
-    typed.trim() !== '' && typedMinor(typed, currency, { allowSign: true, allowZero: true }) === null;
+    typed.trim() !== '' && typedHundredths(typed, currency, { allowSign: true, allowZero: true }) === null;
   const price = PRICES.find(({ id }) => isUnread(state[id]));
   return price ? `${price.label}: write an amount with at most two decimals, such as 1.85` : null;
 }

@@ -12,10 +12,10 @@ import { grid, page, stack } from '#pages/kit/layout';
 import { emptyState, loadInto } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { eyebrow } from '#pages/kit/text';
-import { money0 } from '#shared/budget/words/formats';
 import { type CashAnswer, type CashCall, isOpenCall } from '#shared/cash/forecast';
 import { nowIso } from '#shared/clock';
 import { addDays } from '#shared/days';
+import { money0 } from '#shared/written-money';
 
 /** Cash as the owner's edition shows it, on the first company that has asked its owner for money. */
 export function cashSection({ signal }: Surface): Content {

@@ -1,10 +1,12 @@
 /** What every invoice screen is drawn from: who looks, from where, how fresh the data are, and what has been done. */
+
 import type { Nodes, ScreenNode } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
 import { getOrCreate } from '#shared/collections';
+import { localDay, localTime } from '#shared/days';
 import type { InvoiceFacts, InvoiceForm, InvoiceJournalEntry } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
-import { dayIn, dayLong, timeOf } from './words/fill';
+import { dayLong } from '#shared/written-days';
 import { kindLabel } from './words/invoice';
 
 /** What a control of these screens asks for. The module's frame carries it out. */
@@ -53,15 +55,17 @@ export function canIssue({ can, readOnly }: Pick<InvoiceContext, 'can' | 'readOn
   return can.issue && !readOnly;
 }
 
-/** "14:02", with the day when it is not today's. */
-function momentWords({ tz, today }: InvoiceContext, at: string): string {
-  return joinPresent([timeOf(at, tz), dayIn(at, tz) !== today && dayLong(at, tz)]);
+/** When this computer read it, on its own clock: "14:02", with the day when it is not today's. */
+function readWords(at: string): string {
+  const moment = Date.parse(at);
+  const day = localDay(moment);
+  return joinPresent([localTime(moment), day !== localDay() && dayLong(day)]);
 }
 
 export function statusWords(ctx: InvoiceContext): string {
   const { readAt, offline } = ctx;
   if (!readAt) return offline ? 'Not connected · nothing kept on this Mac yet' : 'Reading…';
-  const moment = momentWords(ctx, readAt);
+  const moment = readWords(readAt);
   return offline ? `Kept from ${moment} · not connected` : `Up to date · ${moment}`;
 }
 
@@ -72,7 +76,7 @@ export function footWords(ctx: InvoiceContext, extra?: string): string {
 
 /** "As of 14:02" */
 export function asOf(ctx: InvoiceContext): string | null {
-  return ctx.readAt && `As of ${momentWords(ctx, ctx.readAt)}`;
+  return ctx.readAt && `As of ${readWords(ctx.readAt)}`;
 }
 
 export function crumbsOf({ company, kind }: InvoiceContext, ...parts: string[]): string[] {

@@ -11,8 +11,10 @@ import type {
 } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import type { InvoiceContext } from './context';
-import { dayLong, m2, timeOf, whenLong } from './words/fill';
+import { timeOf } from './words/fill';
 import { clientName } from './words/invoice';
 
 /** Sent, and not yet paid in full. */
@@ -119,13 +121,13 @@ export function isPaidByRequest({ payments = [] }: Pick<SalesInvoice, 'payments'
 /** The figure beside the invoice's title. */
 export function headFigure({ tz }: InvoiceContext, invoice: SalesInvoice): string {
   const { state, currency, due_minor, paid_minor, source } = invoice;
-  const nothingDue = `${m2(0, currency)} due`;
+  const nothingDue = `${money2(0, currency)} due`;
   if (state === 'draft') return '';
   if (state === 'canceled') return nothingDue;
-  if (state !== 'paid') return `${m2(due_minor, currency)} due`;
+  if (state !== 'paid') return `${money2(due_minor, currency)} due`;
   const paidOn = lastPaidOn(invoice);
   if (source?.type !== 'order' || !paidOn || !isPaidByRequest(invoice)) return nothingDue;
-  return `${m2(paid_minor, currency)} paid ${dayLong(paidOn, tz)}`;
+  return `${money2(paid_minor, currency)} paid ${dayLong(paidOn, tz)}`;
 }
 
 export interface Cancellation {
@@ -184,7 +186,7 @@ export function orderTitle({ title }: Pick<InvoiceOrder, 'title'>): string {
 /** How the order came: "sent Mon 12 Oct 08:30 by e-mail". */
 export function sentWords({ tz }: InvoiceContext, { sent }: Pick<InvoiceOrder, 'sent'>): string {
   if (!sent?.at) return '';
-  return `sent ${whenLong(sent.at, tz)}${sent.via.length > 0 ? ` by ${viaWords(sent.via)}` : ''}`;
+  return `sent ${dayTime(sent.at, tz)}${sent.via.length > 0 ? ` by ${viaWords(sent.via)}` : ''}`;
 }
 
 /** "Mon 19 Oct 08:00–10:00, quay 12" */

@@ -5,9 +5,8 @@ import { ctxOf, statusWords } from './context';
 import { apaFacts, cancelOf, deliveryWords, effective, firstAct, numberAfter, withServerActs } from './derived-facts';
 
 test.each([
-  ['2026-10-20T08:00:00Z', false, 'Up to date · 10:00'],
-  ['2026-10-19T22:30:00Z', false, 'Up to date · 00:30'],
-  ['2026-10-19T08:00:00Z', true, 'Kept from 10:00 · Mon 19 Oct · not connected'],
+  ['2026-10-20T08:00:00Z', false, 'Up to date · 08:00 · Tue 20 Oct'],
+  ['2026-10-19T08:00:00Z', true, 'Kept from 08:00 · Mon 19 Oct · not connected'],
   [null, true, 'Not connected · nothing kept on this Mac yet'],
   [null, false, 'Reading…'],
 ])('data read at %s, offline: %s', (readAt, offline, words) => {

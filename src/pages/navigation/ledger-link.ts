@@ -3,13 +3,17 @@ import type { TransactionFilter } from '#shared/bank-records';
 import { hasDayShape } from '#shared/days';
 import { navigate, type RouteParams } from './routes';
 
-export type LedgerFilter = Pick<TransactionFilter, 'dateFrom' | 'dateTo' | 'direction' | 'category' | 'search'>;
+export type LedgerFilter = Pick<
+  TransactionFilter,
+  'dateFrom' | 'dateTo' | 'direction' | 'category' | 'compliance' | 'search'
+>;
 
 const CARRIED: readonly { field: keyof LedgerFilter; param: string; keeps: (value: string) => boolean }[] = [
   { field: 'dateFrom', param: 'lf_from', keeps: hasDayShape },
   { field: 'dateTo', param: 'lf_to', keeps: hasDayShape },
   { field: 'direction', param: 'lf_dir', keeps: (value) => value === 'in' || value === 'out' },
   { field: 'category', param: 'lf_cat', keeps: Boolean },
+  { field: 'compliance', param: 'lf_docs', keeps: Boolean },
   { field: 'search', param: 'lf_q', keeps: Boolean },
 ];
 

@@ -16,7 +16,7 @@ import {
   textOrNull,
 } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
-import { inCurrency } from '#shared/written-money';
+import { inAnyCurrency } from '#shared/written-money';
 
 const SOURCES = ['bill', 'receipt', 'advance'] as const;
 const LONGEST = { name: 191, what: 120, invoiceNumber: 40 };
@@ -67,9 +67,7 @@ export function moneyList(raw: unknown): Money[] {
 
 export function minorText(amountMinor: number, currency?: string | null): string {
   const code = (currency || 'EUR').toUpperCase();
-  const decimals = currencyDecimals(code);
-  const major = fromMinor(amountMinor, code);
-  return inCurrency(major, code, decimals) ?? `${text(code)} ${major.toFixed(decimals)}`;
+  return inAnyCurrency(fromMinor(amountMinor, code), code, currencyDecimals(code));
 }
 
 function moneyText(amounts: readonly Money[]): string {

@@ -1,7 +1,7 @@
 /** What the people screens share while a company's list is open. */
 import type { AccessRecord } from '#core/identity/access';
 import type { PeopleOperation, PeopleResult } from '#core/identity/people';
-import { orRefusal } from '#pages/account/answers';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 
 export interface PeopleContext {

@@ -1,7 +1,8 @@
 /** One member of a company: who they are, where else they work, and the ways to change their access. */
-import { orNull } from '#pages/account/answers';
+
 import { qrPicture } from '#pages/account/controls';
 import { personKycLine } from '#pages/company/checks/person-line';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { type ButtonOptions, button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';

@@ -1,6 +1,8 @@
 /** What the people screens offer and say about roles. The network service decides on every change. */
+
 import { ABILITIES, type Ability, ROLES, type Role, roleDefaults, selfOnly } from '#shared/abilities';
 import { withArticle } from '#shared/activity-words';
+import { SUPPORT_EMAIL } from '#shared/addresses';
 import { roleWord } from '#shared/role-words';
 import { capitalize, joinWords } from '#shared/text';
 import type { Member, Switch } from './members';
@@ -52,7 +54,7 @@ export function otherGivers(held: readonly string[], members: readonly Member[])
         joinWords(
           givers.map(({ person }) => person.name || (person.emails[0]?.email ?? '')),
           'or',
-        ) || 'Tolvik'
+        ) || `Tolvik (${SUPPORT_EMAIL})`
       );
     },
   );

@@ -1,4 +1,5 @@
 /** The sync overview in plain words: by bank record, by company, and as one sentence. */
+
 import type { SyncAccount, SyncAccountStatus, SyncNeed, SyncOverview } from '#core/sync/overview/record';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankPhrase } from '#shared/bank-kinds';

@@ -6,14 +6,7 @@ import { billAsReading, billPaymentDraft } from './conversions';
 import { billDetailOf } from './detail';
 import { billRowOf, billsPageOf } from './row';
 import { NO_COUNTS } from './vocabulary';
-import {
-  billCodeSentence,
-  payableFromWords,
-  payeeWaitOf,
-  qrLimitInSettings,
-  refusalDetailsOf,
-  whenWords,
-} from './words';
+import { billCodeSentence, payableFromWords, payeeWaitOf, qrLimitInSettings, refusalDetailsOf } from './words';
 
 const bill = '0192f3a0-1111-7abc-8def-0123456789ab';
 
@@ -172,6 +165,5 @@ describe('a refusal', () => {
     expect(payeeWaitOf(refusal(2608, { error: { details: { payable_at: 'soon' } } }))).toBeNull();
     expect(qrLimitInSettings(refusal(2707, { settings: 'qr_limit' }))).toBe(true);
     expect(payableFromWords(payableAt, 'Europe/Malta')).toMatch(/^Payable from Mon 21 Dec 18:22 — /);
-    expect(whenWords('soon')).toBe('soon');
   });
 });

@@ -20,10 +20,20 @@ export function aiWarning({ warning }: Pick<CautionFacts, 'warning'>): string | 
   return warning ? `The AI review warns: ${warning}` : null;
 }
 
+/** No bank has such an account, so a bill that names one is put right before anybody approves it. */
+export function wrongIban(iban: string | null | undefined): string | null {
+  if (!iban || normalizeIban(iban)) return null;
+  return `The IBAN ${groupIban(iban)} is wrong: its check digits do not match`;
+}
+
 /** Whoever writes a false invoice names an account of their own, so a new one is shown beside the known. */
-function accountWords({ payee, iban, accountsBefore = [] }: CautionFacts): string | null {
-  if (!iban) return null;
-  if (!normalizeIban(iban)) return `The IBAN ${groupIban(iban)} is wrong: its check digits do not match`;
+export function accountCaution({
+  payee,
+  iban,
+  accountsBefore = [],
+}: Pick<CautionFacts, 'payee' | 'iban' | 'accountsBefore'>): string | null {
+  const wrong = wrongIban(iban);
+  if (wrong || !iban) return wrong;
   const [before] = accountsBefore;
   if (!before || accountsBefore.includes(compactIban(iban))) return null;
   return `New account ${groupIban(iban)}: until now ${payee || 'this payee'} was paid to ${groupIban(before)}`;
@@ -32,7 +42,7 @@ function accountWords({ payee, iban, accountsBefore = [] }: CautionFacts): strin
 export function cautionsOf(bill: CautionFacts): string[] {
   const { issuerStatus, order } = bill;
   return [
-    accountWords(bill),
+    accountCaution(bill),
     issuerStatus === 'paid' ? SAYS_PAID : null,
     order?.tolerance?.result === 'reapprove' ? order.tolerance.words : null,
     order?.creditWords,

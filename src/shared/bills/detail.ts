@@ -1,5 +1,6 @@
 import { isOneOf, isRecord, type JsonRecord, list, oneOf, record } from '#shared/values';
 import { billApaOf, budgetOf, checksOf, moneyOf, payeeOf, recordIdOf, vatOf } from './blocks';
+import { wrongIban } from './cautions';
 import {
   ASKED_KINDS,
   type BillCan,
@@ -18,14 +19,16 @@ export type BillDoc = BillDetail['docs'][number];
 
 const blocksIn = (value: unknown) => list(value).map(record);
 
-/** Whether the bill cannot be paid for want of something that this person may write. */
+/** Whether the bill cannot be paid until this person writes what is missing or wrong. */
 export function canFillIn({
   can,
   payable,
+  payee,
   locked,
   state,
-}: Pick<BillDetail, 'can' | 'payable' | 'locked' | 'state'>): boolean {
+}: Pick<BillDetail, 'can' | 'payable' | 'payee' | 'locked' | 'state'>): boolean {
   const isOpen = can.edit && isOneOf(state, ['to_review', 'needs_info']);
+  if (wrongIban(payee.iban)) return isOpen && !locked.payee;
   return isOpen && !payable && !(locked.payee && locked.amount);
 }
 

@@ -1,5 +1,7 @@
 import { SERVICE_NAME } from '#shared/addresses';
 import { isKeyOf, type JsonRecord, record, recordOrNull, textOrNull } from '#shared/values';
+import { dayTime } from '#shared/written-days';
+import { localZone } from '#shared/zones';
 
 /** As much of a failed bills call as these words read. */
 type Refusal = { code?: number | null; details?: JsonRecord | null };
@@ -89,23 +91,6 @@ export function arrivedBy(channel: string | null | undefined): string {
   return isKeyOf(given, ARRIVED_BY) ? ARRIVED_BY[given] : given;
 }
 
-/** "Mon 21 Dec 18:22". A text that is no time is answered as it is. */
-export function whenWords(time: string, timeZone?: string | null): string {
-  const moment = Date.parse(time);
-  if (Number.isNaN(moment)) return time;
-  const parts = new Intl.DateTimeFormat('en-GB', {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-    timeZone: timeZone || undefined,
-  }).formatToParts(moment);
-  const part = (type: string) => parts.find((candidate) => candidate.type === type)?.value;
-  return `${part('weekday')} ${part('day')} ${part('month')} ${part('hour')}:${part('minute')}`;
-}
-
 export function payableFromWords(payableAt: string, timeZone?: string | null): string {
-  return `Payable from ${whenWords(payableAt, timeZone)} — a new payee can be paid 24 hours after it was added`;
+  return `Payable from ${dayTime(payableAt, timeZone || localZone())} — a new payee can be paid 24 hours after it was added`;
 }

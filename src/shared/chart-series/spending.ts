@@ -1,6 +1,7 @@
 /** Which movements the charts count as spending. */
 import { type Category, FUNDING_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
+import { fromMinor, toMinor } from '#shared/money';
 import { isOneOf } from '#shared/values';
 
 export const OWN_MOVE_CATEGORIES: readonly Category[] = ['Internal transfer', 'FX'];
@@ -26,6 +27,12 @@ export interface SplitPart {
   cents: number;
 }
 
+/** In major units. */
+export interface CategoryAmount {
+  category: string;
+  amount: number;
+}
+
 /** Whether the money stayed in the company. */
 export function isOwnMove({ category, isExchange, sameProfile, crossBank }: Move): boolean {
   return Boolean(isExchange || sameProfile || crossBank) || isOneOf(category, OWN_MOVE_CATEGORIES);
@@ -48,12 +55,25 @@ export function scaleParts(parts: readonly SplitPart[], cents: number): SplitPar
   return shares.map(({ category, whole }) => ({ category, cents: whole }));
 }
 
-/** A payment by category. One that a person set overrules a split, the largest part first, that disagrees with it. */
+interface Booked {
+  category: string;
+  categorySource: string | null;
+  /** Without its sign. */
+  amount: number;
+  currency: string | null;
+}
+
+/**
+ * A payment by category. One that a person set overrules a split, the largest part first, that disagrees with it. The
+ * parts of a split are kept in hundredths, and get the decimals of their currency here.
+ */
 export function categoryParts(
-  { category, categorySource, cents }: { category: string; categorySource: string | null; cents: number },
+  { category, categorySource, amount, currency }: Booked,
   split: readonly SplitPart[] = [],
-): SplitPart[] {
+): CategoryAmount[] {
   const [largest] = split;
   const isSplit = largest && (categorySource !== 'manual' || largest.category === category);
-  return isSplit ? scaleParts(split, cents) : [{ category, cents }];
+  if (!isSplit) return [{ category, amount }];
+  const parts = scaleParts(split, toMinor(amount, currency));
+  return parts.map((part) => ({ category: part.category, amount: fromMinor(part.cents, currency) }));
 }

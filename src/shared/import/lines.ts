@@ -1,6 +1,14 @@
 /** What an export is read into: its lines, and all that the first step of the import shows of them. */
 import type { MoneyDirection } from '#shared/document-kinds';
-import type { ColumnMapping, DateOrder, DecimalStyle, DocumentSide, Platform, ReadOptions } from './platforms';
+import type {
+  ColumnMapping,
+  DateOrder,
+  DecimalStyle,
+  DocumentSide,
+  MinusMeaning,
+  Platform,
+  ReadOptions,
+} from './platforms';
 
 export type ImportDocumentType = 'invoice' | 'receipt' | 'credit_note' | 'proforma' | 'other';
 export type PaidWith = 'cash' | 'own' | 'card' | 'bank';
@@ -63,6 +71,8 @@ export interface DecimalDetection {
 /** Whether the file has too few amounts below zero to tell what their minus stands for. */
 export interface MinusDetection {
   ambiguous: boolean;
+  /** What holds until the person says otherwise. */
+  meaning: MinusMeaning;
   why: string;
 }
 

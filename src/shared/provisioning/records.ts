@@ -59,6 +59,10 @@ export type Approval = Stamp & {
   quote_reason?: string | null;
   /** Of the order that the approver saw. */
   fingerprint?: string | null;
+  /** A second person had to approve the same, so by itself it approves nothing. */
+  half?: boolean;
+  /** The order was sent back before it was approved in full. */
+  withdrawn?: boolean;
   /** When the service heard of it. */
   received_at?: string | null;
   device?: { app: string; class: string };

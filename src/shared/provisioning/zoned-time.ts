@@ -1,6 +1,7 @@
 /** Every day in provisioning is a day on board: that of the yacht's time zone, wherever the reader is. */
-import { dayOf, type TimeZone } from '#shared/budget/words/formats';
+
 import { now } from '#shared/clock';
+import { dayOf, type TimeZone } from '#shared/zones';
 
 /** A bare day is itself. What is no time gives its first ten characters. */
 export function localDay(time: string, zone?: TimeZone): string {

@@ -1,8 +1,9 @@
 /** One charter and its close, for the yacht; and the page on which the broker acknowledges a statement. */
-import { money2 } from '#shared/budget/words/formats';
+
 import type { Statement } from '#shared/provisioning/charter';
 import { escapeHtml, joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { money2 } from '#shared/written-money';
 import type { CompanyCall } from '../../network';
 import { refuse } from '../../refusals';
 import { Books, type Office } from '../books';

@@ -41,7 +41,7 @@ export function assertAuthor(books: Books, order: OrderBody): void {
 
 export function assertDecider(books: Books, data: RoutingData, qzid: string, order: OrderBody): Routing {
   const routing = needs(data, order, null, qzid);
-  if (!decides(books, data, routing.approver, order)) throw new NotYoursToDecide(routing.approver);
+  if (!decides(books, data, routing, order)) throw new NotYoursToDecide(routing.approver);
   return routing;
 }
 
@@ -53,6 +53,13 @@ function amountMoved(books: Books, order: OrderBody, move: NonNullable<Approval[
   if (typeof move !== 'string') return move.amount_minor ?? overBy(order);
   const asked = books.office.budget.row<JsonRecord>(books.company.uid, 'rec.budget_move', move)?.body;
   return isOneOf(asked?.state, ['asked', 'applied']) ? (integerOrNull(asked.amount_minor) ?? 0) : 0;
+}
+
+/** Whoever has approved it already may still take that back. */
+export function assertRefuser(books: Books, qzid: string, order: OrderBody): void {
+  const data = routingDataOf(books);
+  const routing = needs(data, order, null, qzid);
+  if (!fits(data, books.viewer, routing, order)) throw new NotYoursToDecide(routing.approver);
 }
 
 /** What the approval lacks, if anything. The order carries the check by which it is judged. */
@@ -122,7 +129,7 @@ export function afterSubmission(books: Books, qzid: string, submitted: OrderBody
   const data = routingDataOf(books);
   const body = { ...numbered(books, submitted), check: check(data, submitted, qzid) };
   const routing = needs(data, body, body.check, qzid);
-  const isOwnDecision = routing.approver === 'self' && fits(data, books.viewer, 'self', body);
+  const isOwnDecision = routing.approver === 'self' && fits(data, books.viewer, routing, body);
   return isOwnDecision && !shortcomingOf(books, data, { qzid, body }, {}) ? approved(books, body, routing, {}) : body;
 }
 

@@ -4,10 +4,12 @@ import { PDFDocument } from 'pdf-lib';
 import { LEFT, RIGHT, Sheet } from '#sandbox/model/samples/sheet';
 import { MAKER_DOMAIN } from '#shared/addresses';
 import { moneyIn } from '#shared/budget/words/document-money';
-import { dayIn, grouped, timeIn } from '#shared/budget/words/formats';
 import type { OrderBody, OrderLine } from '#shared/provisioning/records';
 import { collapseSpaces } from '#shared/text';
 import { isKeyOf, record, text } from '#shared/values';
+import { dayIn } from '#shared/written-days';
+import { grouped } from '#shared/written-money';
+import { timeIn } from '#shared/zones';
 import type { Books } from '../books';
 import { docWords } from './order-sheet';
 

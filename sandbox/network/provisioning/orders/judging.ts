@@ -9,7 +9,7 @@ import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
 import { orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import { inForce } from '#shared/provisioning/order/check';
-import { fits, type RoutingData } from '#shared/provisioning/order/routing';
+import { fits, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
 import { awaitsApproval } from '#shared/provisioning/order/states';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
@@ -27,10 +27,11 @@ export function fingerprintOf(order: OrderBody): string {
 }
 
 /** Whether the person may approve it now. The second approver is another person than the first. */
-export function decides(books: Books, data: RoutingData, approver: string, order: OrderBody): boolean {
+export function decides(books: Books, data: RoutingData, routing: Routing, order: OrderBody): boolean {
   const hasApproved =
-    approver === 'manager+second' && approversOf(order, fingerprintOf(order)).includes(bareUid(books.viewer.uid));
-  return !hasApproved && fits(data, books.viewer, approver, order);
+    routing.approver === 'manager+second' &&
+    approversOf(order, fingerprintOf(order)).includes(bareUid(books.viewer.uid));
+  return !hasApproved && fits(data, books.viewer, routing, order);
 }
 
 /** The orders that wait for an approver. One that was sent back waits for its author. */

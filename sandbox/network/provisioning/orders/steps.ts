@@ -1,6 +1,6 @@
 /** Every step that a person takes on an order. Each answers the order as it then stands. */
 import { supplierEdit } from '#shared/budget/rules/approvals';
-import { approvedMinor } from '#shared/provisioning/order/approval';
+import { approvedMinor, sentBack } from '#shared/provisioning/order/approval';
 import { lineEditsOf, withEdits } from '#shared/provisioning/order/line-edits';
 import { validateOrder } from '#shared/provisioning/order/rules';
 import { assertStep, OrderError, UNDELIVERED } from '#shared/provisioning/order/states';
@@ -8,8 +8,7 @@ import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { MARK_SENT_HOWS } from '#shared/provisioning/vocabulary';
 import { isOneOf, type JsonRecord, texts, trimmedOrNull } from '#shared/values';
 import type { Books } from '../books';
-import { approve, assertAuthor, assertDecider, submit } from './approval';
-import { routingDataOf } from './judging';
+import { approve, assertAuthor, assertRefuser, submit } from './approval';
 
 type Step = (books: Books, order: OrderRow, sent: JsonRecord) => OrderBody;
 
@@ -21,13 +20,13 @@ function requiredWords(value: unknown): string {
 
 const sendBack: Step = (books, { qzid, body }, { comment }) => {
   assertStep(body, 'send_back');
-  assertDecider(books, routingDataOf(books), qzid, body);
-  return { ...body, review: { state: 'returned', ...books.stamp(), comment: requiredWords(comment) } };
+  assertRefuser(books, qzid, body);
+  return sentBack(body, { state: 'returned', ...books.stamp(), comment: requiredWords(comment) });
 };
 
 const reject: Step = (books, { qzid, body }, { reason }) => {
   assertStep(body, 'reject');
-  assertDecider(books, routingDataOf(books), qzid, body);
+  assertRefuser(books, qzid, body);
   return { ...body, state: 'rejected', rejected: { ...books.stamp(), reason: requiredWords(reason) } };
 };
 

@@ -6,7 +6,7 @@ import { background, backgroundAfter, backgroundEvery } from '#core/base/backgro
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { getSettings, setSettings } from '#core/store/settings';
-import { now } from '#shared/clock';
+import { now, steadyNow } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -69,6 +69,7 @@ function isSetUp(): boolean {
 
 export function readerState(): ReaderState {
   const { busy, pausedUntil } = memory();
+  const pausedMs = pausedUntil - steadyNow();
   const lines = readerCompanies().map(({ mcIds, switchKey, ...choice }) => ({
     choice,
     status: rereadStatus(choice.mcId),
@@ -82,7 +83,7 @@ export function readerState(): ReaderState {
     unreadable: sumBy(lines, ({ status }) => status.unreadable),
     estimateUsd: round2(remaining * overallPerDocumentUsd()),
     running: busy,
-    pausedUntil: pausedUntil > now() ? new Date(pausedUntil).toISOString() : null,
+    pausedUntil: pausedMs > 0 ? new Date(now() + pausedMs).toISOString() : null,
     note: noteFor(facts),
     companies: lines.map(({ choice, status }) => ({
       ...choice,
@@ -117,7 +118,7 @@ function judgeBatch(reader: Memory, mcId: number, batch: RereadResult): void {
   const tried = read + failed;
   reader.note = null;
   if (failedTooOften(batch)) {
-    reader.pausedUntil = now() + PAUSE_MS;
+    reader.pausedUntil = steadyNow() + PAUSE_MS;
     reader.note = `paused for an hour — ${failed} of ${tried} documents could not be read`;
     log.warn(`[reader] ${reader.note}`);
   }
@@ -139,7 +140,7 @@ async function serveOneCompany(reader: Memory): Promise<void> {
 
 export async function tick(): Promise<void> {
   const reader = memory();
-  if (reader.busy || now() < reader.pausedUntil || !isSetUp()) return;
+  if (reader.busy || steadyNow() < reader.pausedUntil || !isSetUp()) return;
   const capUsd = deviceCapUsd();
   if (capUsd > 0 && wouldPass(capUsd)) return;
   reader.busy = true;

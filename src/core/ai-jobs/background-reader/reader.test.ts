@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { setSettings } from '#core/store/settings';
+import { invoicePdf } from '#sandbox/model/samples';
 import { range } from '#shared/collections';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { startCore } from '#testing/core';
@@ -69,6 +70,15 @@ test.each([
   await clock.jump(HOUR_MS);
   await clock.run(tick());
   expect(readerState()).toMatchObject({ remaining: 0, note: null, pausedUntil: null });
+});
+
+test('a photo of which the model makes nothing does not hold up the next document', async () => {
+  const { mcId, clock, sandbox } = await startWithDocuments(1);
+  sandbox.model.script('reader', ({ files }) => files[0]?.reading ?? 'Sorry.');
+  await clock.run(tick());
+  addDocument(mcId, { bytes: await invoicePdf() });
+  await clock.run(tick());
+  expect(readerState()).toMatchObject({ remaining: 0, unreadable: 1, note: null });
 });
 
 test.each(['connection', 'credit'])('hours without %s give up no document', async (lacking) => {

@@ -5,12 +5,10 @@ import { pendingEnrichCount } from '#core/ledger/counterparties/enrich';
 import { errorText } from '#shared/errors';
 import { round2 } from '#shared/money';
 import { pluralWord } from '#shared/text';
-import { formatNumber } from '#shared/written-money';
+import { dollars, formatNumber } from '#shared/written-money';
 import { setPlanNote } from '../background-reader';
 import { rereadStatus } from '../reread/run';
 import { perItemUsd } from './estimate';
-
-const WHOLE_DOLLARS_FROM = 10;
 
 interface FirstPass {
   documents: number;
@@ -31,8 +29,7 @@ export function firstPassWords({ documents, merchants, profiles, usd }: FirstPas
     ...counted(profiles, 'counterparty', 'counterparties'),
   ];
   if (parts.length === 0) return null;
-  const dollars = usd.toFixed(usd < WHOLE_DOLLARS_FROM ? 2 : 0);
-  return `Processing ${parts.join(', ')} for the first time — about $${dollars}. After this only new items are processed.`;
+  return `Processing ${parts.join(', ')} for the first time — about ${dollars(usd)}. After this only new items are processed.`;
 }
 
 function firstPassPlan(mcId: number): FirstPass {

@@ -35,7 +35,7 @@ test('a missing file waits until it is back, and two failures make a document un
 
   renameSync(`${path}.away`, path);
   sandbox.model.script('reader', () => 'Sorry.');
-  expect(await clock.run(bridge.rereadAll(mcId, 5))).toMatchObject({ failed: 1, remaining: 1, why: 'failures' });
+  expect(await clock.run(bridge.rereadAll(mcId, 5))).toMatchObject({ failed: 1, remaining: 1, why: 'no-progress' });
   await clock.run(bridge.rereadRun(mcId));
   expect(await bridge.rereadStatus(mcId)).toMatchObject({ remaining: 0, unreadable: 1, read: 0 });
 });

@@ -1,9 +1,9 @@
 /** The book of reading runs: what each read and what it cost. */
 
 import { READER_VERSION } from '#core/ai/reading/version';
-import { orElse } from '#core/base/or-else';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { orElse } from '#core/store/guarded';
 import { startOfMonth, utcDay } from '#shared/days';
 
 /** The estimate until enough documents have been read to measure it. */

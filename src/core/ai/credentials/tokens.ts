@@ -8,7 +8,7 @@ import { type AiFederationInfo, aiFederationInfo, hasFeature, onFeaturesChanged 
 import { currentPersonUid } from '#core/identity/session-store';
 import { entityOf } from '#core/store/companies';
 import { SingleFlights } from '#shared/async';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { mint } from './mint';
 
@@ -78,24 +78,24 @@ export async function aiBearer(companyUid: string, purpose: string, rejected?: s
   const ids = idsOf(federation);
 
   const kept = cache.tokens.get(key);
-  if (kept?.ids === ids && kept.token !== rejected && now() < kept.until) return kept.token;
+  if (kept?.ids === ids && kept.token !== rejected && steadyNow() < kept.until) return kept.token;
   cache.tokens.delete(key);
 
   const failure = cache.failures.get(key);
-  if (!rejected && failure && now() < failure.until) throw new AiAuthError(failure.kind);
+  if (!rejected && failure && steadyNow() < failure.until) throw new AiAuthError(failure.kind);
 
   return cache.mints.run(key, async () => {
     try {
       const { token, lifetimeSeconds } = await mint(uid, purpose, federation);
       const usableMs = lifetimeSeconds * SECOND_MS - MARGIN_MS;
-      if (usableMs > 0) cache.tokens.set(key, { token, until: now() + usableMs, ids });
+      if (usableMs > 0) cache.tokens.set(key, { token, until: steadyNow() + usableMs, ids });
       cache.failures.delete(key);
       cache.lastCompany = uid;
       return token;
     } catch (error) {
       // A sign-in must take effect at the very next call.
       if (error instanceof AiAuthError && error.kind !== 'sign-in') {
-        cache.failures.set(key, { until: now() + FAIL_MEMO_MS, kind: error.kind });
+        cache.failures.set(key, { until: steadyNow() + FAIL_MEMO_MS, kind: error.kind });
       }
       throw error;
     }

@@ -2,7 +2,7 @@
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { jsonSetting } from '#core/store/settings';
-import { now } from '#shared/clock';
+import { isRecent } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { recordOrNull } from '#shared/values';
 import type { AiTask } from './catalogue';
@@ -68,5 +68,5 @@ export function updateDoor(change: Partial<ModelDoorState>): void {
 }
 
 export function isWithin(ms: number, at: string | null | undefined): boolean {
-  return !!at && now() - Date.parse(at) < ms;
+  return !!at && isRecent(Date.parse(at), ms);
 }

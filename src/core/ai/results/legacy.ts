@@ -29,8 +29,12 @@ function documentMarks(mcId: number, subject: string): DocumentMarks[] | null {
   ).all(...scope.args, sha);
 }
 
-function hasMerchantCategory(key: string): boolean {
-  return sql('SELECT 1 FROM merchant_categories WHERE norm_key = ?').get(key) !== undefined;
+function hasMerchantCategory(mcId: number, key: string): boolean {
+  const query = `
+    SELECT 1 FROM merchant_categories WHERE norm_key = @key
+    UNION ALL SELECT 1 FROM shared_merchants JOIN managed_clients ON company_uid = lower(trim(tolvik_uid))
+      WHERE norm_key = @key AND id = @mcId`;
+  return sql(query).get({ mcId, key }) !== undefined;
 }
 
 function hasEnrichment(uid: string): boolean {
@@ -43,7 +47,7 @@ export function legacyHas(mcId: number, task: OnceTask, subject: string): boolea
   const isDone = DOCUMENT_IS_DONE[task];
   if (isDone) return documentMarks(mcId, subject)?.some(isDone) ?? null;
   const item = subject.slice(subject.indexOf(':') + 1);
-  if (task === 'cat.merchant' && subject.startsWith('merchant:')) return hasMerchantCategory(item);
+  if (task === 'cat.merchant' && subject.startsWith('merchant:')) return hasMerchantCategory(mcId, item);
   if (task === 'intel.counterparty' && subject.startsWith('cp:')) return hasEnrichment(item);
   return null;
 }

@@ -1,6 +1,5 @@
 /** The company's own papers are published like its documents, under addresses made from their references. */
 import { log } from '#core/base/log';
-import { orElse } from '#core/base/or-else';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { canAct } from '#core/identity/access';
@@ -8,6 +7,7 @@ import type { VaultContext } from '#core/network/vault/state';
 import type { VaultTransport } from '#core/network/vault/transport';
 import { placeholders, sql } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
+import { orElse } from '#core/store/guarded';
 import { textSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';

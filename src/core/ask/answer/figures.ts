@@ -1,7 +1,7 @@
 /** Totals and charts. The model names a query, and the figures come from the records. */
 import { unique } from '#shared/collections';
 import { addMonths, dayParts, monthOf, startOfMonth } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { collapseSpaces, joinPresent, plural } from '#shared/text';
 import { type JsonRecord, oneOf } from '#shared/values';
 import { shortMonthName } from '#shared/written-days';
@@ -68,7 +68,7 @@ function monthBars(byMonth: readonly AskGroup[], direction: Direction, { dateFro
 function statedTotal({ amount, currency, sub }: JsonRecord, label: string): Built<TotalBlock> | null {
   const code = currencyCode(currency);
   if (typeof amount !== 'number' || !Number.isFinite(amount) || !code || !label) return null;
-  const figure = { label, amount: round2(amount), currency: code, sub: plain(sub, MAX_SUB) };
+  const figure = { label, amount: roundMoney(amount, code), currency: code, sub: plain(sub, MAX_SUB) };
   return { block: { type: 'total', ...figure, bars: [], query: null, computed: false } };
 }
 

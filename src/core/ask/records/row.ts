@@ -1,8 +1,9 @@
 /** One bank line as the assistant sees it. */
 import { stationCategory } from '#core/ledger/categorize/rules';
 import { STATION_SOURCE } from '#shared/categories';
+import { categoryParts } from '#shared/chart-series/spending';
 import { sumBy } from '#shared/collections';
-import { toCents } from '#shared/money';
+import { exactCents, roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, isPresent, list, oneOf, parseJson, records, text, trimmedOrNull } from '#shared/values';
@@ -93,16 +94,15 @@ function entriesOf(json: string) {
 }
 
 /** As in the budget and the charts, a category set by hand overrules a split that disagrees with it. */
-function partsOf({ allocations, amount, category, source }: SourceRow, own: boolean): CategoryPart[] {
-  const cents = toCents(Math.abs(amount ?? 0));
-  if (own) return [{ category: OWN, cents }];
+function partsOf({ allocations, category, source, currency, ...stored }: SourceRow, own: boolean): CategoryPart[] {
+  const amount = Math.abs(stored.amount ?? 0);
+  if (own) return [{ category: OWN, cents: exactCents(amount) }];
   const allocated = entriesOf(allocations)
     .map((entry) => ({ category: text(entry.category), cents: Math.round(Number(entry.cents)) }))
     .filter((part) => part.category && part.cents > 0)
     .sort((a, b) => b.cents - a.cents);
-  const [largest] = allocated;
-  const isSplit = largest && (source !== 'manual' || largest.category === category);
-  return isSplit ? allocated : [{ category: category || UNCLASSIFIED, cents }];
+  const booked = { category: category || UNCLASSIFIED, categorySource: source, amount, currency };
+  return categoryParts(booked, allocated).map((part) => ({ category: part.category, cents: exactCents(part.amount) }));
 }
 
 function docStateOf({ compliance, category, direction }: SourceRow, docs: number, own: boolean): AskRow['docState'] {
@@ -178,5 +178,5 @@ export function newestFirst(a: AskRow, b: AskRow): number {
 
 /** Cents as the model and the screen get them. */
 export function units(cents: number): number {
-  return Math.round(cents) / 100;
+  return roundMoney(cents / 100);
 }

@@ -3,13 +3,13 @@
 import { attempt } from '#core/base/background';
 import { buildReport } from '#core/budget/by-category/report';
 import { pilotOnSoon } from '#core/budget/network/pilot';
+import { runningYear } from '#core/budget/running-year';
 import { report } from '#core/budget/service';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { glanceVatRun, judgeDocuments } from '#core/vat/runs';
 import type { ReportLine, ReportTotals } from '#shared/budget/report/records';
 import { VAT_WORDS } from '#shared/budget/words/states';
-import { dayParts, localDay } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { JsonRecord } from '#shared/values';
 import type { AskContext } from '../records';
@@ -124,7 +124,7 @@ async function budgetByCategory(mcId: number, year: number) {
 }
 
 export function budgetReport({ mcId }: AskContext, input: JsonRecord) {
-  const year = Number.isInteger(input.year) ? Number(input.year) : dayParts(localDay()).year;
+  const year = Number.isInteger(input.year) ? Number(input.year) : runningYear(mcId);
   const company = primaryOf(mcId);
   return pilotOnSoon(company, year) ? budgetReportV2(company, year) : budgetByCategory(company, year);
 }

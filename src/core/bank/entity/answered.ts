@@ -1,9 +1,9 @@
 /** How fresh a bank's data is: when the bank last answered, to this Mac or to the one that the network copied it from. */
 
-import { orElse } from '#core/base/or-else';
 import { getSyncState } from '#core/ledger/transactions';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
+import { orElse } from '#core/store/guarded';
 import { maxIso } from '#shared/stamps';
 
 export interface BankAnswered {

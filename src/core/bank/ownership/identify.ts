@@ -12,6 +12,7 @@ import { personCall, statusWords } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { personUrl } from '#core/network/endpoint';
 import { isOnline } from '#core/network/installation';
+import { shareUnsentRecords } from '#core/sharing/records/local';
 import { ensureConnectionUid } from '#core/store/companies/connections';
 import { transaction } from '#core/store/db';
 import { setConnectionUid, setTolvikUid } from '#core/store/managed-clients';
@@ -115,6 +116,7 @@ export function attachIdentified(mcId: number, companyUid: string): Attachment {
     setTolvikUid(mcId, uid);
     setConnectionUid(mcId, connectionUid);
     storeEvidence(mcId, kept.evidence);
+    shareUnsentRecords(mcId);
   });
   keptOffers().delete(mcId);
   clearPending(mcId);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { countStored } from '#core/ledger/transactions';
 import { snapshotWallets } from '#core/ledger/wallets';
 import { onBankWrite } from '#core/ledger/write-notices';
+import { saveRecord } from '#core/sharing/records/local';
 import { installBankHooks } from '#core/sync/bank-entries';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
@@ -131,17 +132,19 @@ test('a bank without a company is offered to the one its holder matches, for 23 
   expect(column(`SELECT tolvik_uid FROM managed_clients WHERE id = ${id}`)).toEqual([boreas.uid]);
 });
 
-test('a bank that is added to a company brings what was read before, and its lease', async () => {
+test('a bank that is added to a company brings what was read and written before, and its lease', async () => {
   const core = await startSignedIn();
   installBankHooks();
   const id = addBank('New bank', { tolvik_uid: null });
   const { holder } = await connectPortal(core, { id, signedIn: false, profile: { companyName: boreas.name } });
   holder.addRows(portalRows(3));
   await signInToBank(core, core, id, holder);
+  saveRecord(id, 'account_profile', { body: { legal_name: boreas.name } });
   expect([countStored(id), outboxRows('txn').length]).toEqual([3, 0]);
 
   expect(await core.bridge.bankIdentifyAttach(id, boreas.uid)).toMatchObject({ ok: true });
   await core.clock.settle();
-  expect(['txn', 'account', 'card'].map((type) => outboxRows(type).length)).toEqual([3, 2, 1]);
+  const types = ['txn', 'account', 'card', 'rec.account_profile'];
+  expect(types.map((type) => outboxRows(type).length)).toEqual([3, 2, 1, 1]);
   expect(core.sandbox.network.bankLeases.held(boreas)).toHaveLength(1);
 });

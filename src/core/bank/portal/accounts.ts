@@ -9,7 +9,7 @@ import {
   saveWalletCards,
 } from '#core/ledger/wallets';
 import type { BankMoney, WalletAccount, WalletCard } from '#shared/bank-records';
-import { now, nowIso } from '#shared/clock';
+import { isRecent, now, nowIso } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { listed, WebbankError } from '../errors';
@@ -38,7 +38,7 @@ export function resetSessionReads(mcId: number): void {
 export async function getProfile(mcId: number, options: { fresh?: boolean } = {}): Promise<unknown> {
   const { profileIdCache, profileBodyCache } = sessionReads();
   const kept = profileBodyCache.get(mcId);
-  if (kept && !options.fresh && now() - kept.at < PROFILE_BODY_TTL_MS) return kept.body;
+  if (kept && !options.fresh && isRecent(kept.at, PROFILE_BODY_TTL_MS)) return kept.body;
 
   const body = await call(mcId, '/api/client/v3/profile');
   const { profileId } = record(body);
@@ -67,7 +67,7 @@ export function primeAccounts(mcId: number, accounts: WalletAccount[]): void {
 export async function getAccounts(mcId: number, options: { strict?: boolean } = {}): Promise<WalletAccount[]> {
   const primed = sessionReads().primedAccounts.get(mcId);
   sessionReads().primedAccounts.delete(mcId);
-  if (primed && now() - primed.at < PRIMED_TTL_MS) return primed.accounts;
+  if (primed && isRecent(primed.at, PRIMED_TTL_MS)) return primed.accounts;
 
   try {
     const answer = await call(mcId, apiPath`/api/client/${await ensureProfileId(mcId)}/customer_accounts`);
@@ -140,7 +140,7 @@ export async function getCards(mcId: number): Promise<WalletCard[]> {
 /** For what only has to know which cards there are, as they change seldom. */
 export async function getKnownCards(mcId: number): Promise<WalletCard[]> {
   const known = readCache().cardsByClient.get(mcId);
-  return known && now() - known.fetchedAt < KNOWN_CARDS_MS ? known.value : getCards(mcId);
+  return known && isRecent(known.fetchedAt, KNOWN_CARDS_MS) ? known.value : getCards(mcId);
 }
 
 function normalizeCard(raw: JsonRecord): WalletCard {

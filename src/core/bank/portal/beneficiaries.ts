@@ -1,7 +1,7 @@
 /** What the portal knows of the two ends of a transfer. */
 import { perRun } from '#core/base/lifecycle';
 import type { WalletAccount } from '#shared/bank-records';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { numberOrNull, record, text, textOrNull } from '#shared/values';
@@ -29,7 +29,7 @@ const dictionaries = perRun(() => new Map<number, CountryDictionary>());
 export async function getBeneficiaryBankInfo(mcId: number, iban: string): Promise<BankFacts> {
   const key = `${mcId} ${iban}`;
   const kept = banksOfPayees().get(key);
-  if (kept && now() - kept.at < BANK_KEPT_MS) return kept.facts;
+  if (kept && isRecent(kept.at, BANK_KEPT_MS)) return kept.facts;
   const path = withQuery('/api/client/transfer/outgoing/beneficiary-bank-information', { iban });
   const answer = record(await call(mcId, path));
   const facts = {

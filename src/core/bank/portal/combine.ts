@@ -1,9 +1,9 @@
 /** Turns the portal's plain list into the combined one: each row with its wallet, once, newest first. */
 import { keyOf } from '#core/ledger/transactions';
-import type { BankTransaction, WalletCard } from '#shared/bank-records';
+import { type BankTransaction, isVoidState, type WalletCard } from '#shared/bank-records';
 import { indexBy, uniqueBy } from '#shared/collections';
-import { capitalize, compareText } from '#shared/text';
-import { oneOf } from '#shared/values';
+import { capitalize, compareText, joinPresent } from '#shared/text';
+import { oneOf, text } from '#shared/values';
 
 const CARD_SCHEMES = new Map<number | null, string>([
   [1, 'Mastercard'],
@@ -21,7 +21,33 @@ export function combineRows(rows: BankTransaction[], cards: WalletCard[] | null)
     return card ? stampCardWallet(row, card) : stampAccountWallet(row);
   }
   // By the ledger's own key, so that the list shows what the ledger would hold.
-  return uniqueBy(rows.map(stamp), keyOf).sort(newestFirst);
+  return uniqueBy(withoutVoidMoney(rows).map(stamp), keyOf).sort(newestFirst);
+}
+
+const referenceOf = ({ bankReference, id }: BankTransaction) => text(bankReference ?? id);
+const sumOf = ({ currency, amount, partnerName }: BankTransaction) =>
+  [currency, Math.abs(amount ?? 0), text(partnerName).toLowerCase()].join('|');
+
+/** Finds what came back of a payment, by its reference or, where the bank gave it one of its own, by its sum and payee. */
+function returnsAmong(rows: readonly BankTransaction[]): (payment: BankTransaction) => boolean {
+  const incoming = rows.filter(({ direction }) => direction === 'in');
+  const references = new Set(incoming.map(referenceOf));
+  const sums = Map.groupBy(incoming, sumOf);
+  return (payment) =>
+    references.has(referenceOf(payment)) ||
+    (sums.get(sumOf(payment)) ?? []).some(({ date }) => text(date) >= text(payment.date));
+}
+
+/** A payment that was refused or given back cost nothing, unless what came back has a row of its own. */
+function withoutVoidMoney(rows: BankTransaction[]): BankTransaction[] {
+  const cameBack = returnsAmong(rows);
+  return rows.map((row) => {
+    if (row.direction !== 'out' || !isVoidState(row.state) || cameBack(row)) return row;
+    const why = `${text(row.state).toLowerCase()}, no money moved`;
+    const narrative = joinPresent([row.narrative, why], ' — ');
+    // The bank's balance was told before the money was back.
+    return { ...row, direction: 'neutral', amount: 0, balanceAfter: null, narrative };
+  });
 }
 
 function lastDigits(label: string | null): string | null {

@@ -80,6 +80,18 @@ describe('portal payments', () => {
     await expect(run(router.downloadAttachment(id, 1))).rejects.toThrow('HTTP 404');
   });
 
+  test.each([
+    ['KWD', 10.125, '10.125'],
+    ['JPY', 5000, '5000.00'],
+  ])('a payment in %s leaves with its own digits', async (currency, amount, sent) => {
+    const { holder, submit, authorise } = await setUp();
+    const account = holder.addAccount({ number: '40030033', name: currency, currency, amount: 9000 });
+    const draft: PaymentDraft = { ...SEPA, type: 'swift', currency, amount, fromAccount: account.number };
+    await authorise(draft, await submit(draft));
+    expect(holder.state.transfers.at(-1)?.request).toMatchObject({ transfer_details: { amount: sent } });
+    expect(account.amount).toBe(9000 - amount);
+  });
+
   test('an internal transfer reaches the other account', async () => {
     const { id, holder, run, submit, authorise } = await setUp();
     const reserve = holder.addAccount({ number: '40030033', name: 'Reserve', currency: 'EUR', amount: 0 });

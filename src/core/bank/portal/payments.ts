@@ -8,6 +8,7 @@ import { type BankTransaction, isSettledState } from '#shared/bank-records';
 import { addDays } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
+import { currencyDecimals } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { numberOrNull, record, text } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
@@ -236,6 +237,11 @@ async function buildTransferCreateBody(mcId: number, senderId: number, draft: Pa
   return assembleTransferCreateBody(draft, { senderId, iban, bank, countryId });
 }
 
+/** The portal asks for two decimals, whatever the currency. Rounding to them would change a dinar's third. */
+function amountText({ amount, currency }: PaymentDraft): string {
+  return amount.toFixed(Math.max(2, currencyDecimals(currency)));
+}
+
 /** The portal demands an address, so that of the payee's bank stands in where none was typed. */
 function assembleTransferCreateBody(
   draft: PaymentDraft,
@@ -260,7 +266,7 @@ function assembleTransferCreateBody(
     },
     transfer_details: {
       currency: draft.currency,
-      amount: draft.amount.toFixed(2),
+      amount: amountText(draft),
       narrative: bankSafeText(draft.reference, LONGEST.narrative),
       express: false,
     },

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { flowSince } from '#core/ledger/figures';
 import { getStoredOne, getSyncState } from '#core/ledger/transactions';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { HOUR_MS } from '#shared/days';
@@ -60,6 +61,26 @@ describe('accounts', () => {
 });
 
 describe('history', () => {
+  test('a payment that was refused or came back is not money out', async () => {
+    const { id, holder, run } = await setUp();
+    const row = { account: EUR_ACCOUNT.number, date: '2026-06-03' };
+    holder.addRows([
+      { ...row, id: 1, amount: -4000, balanceAfter: 246_000, raw: { payment_state: 'REJECTED' } },
+      { ...row, id: 2, amount: -500 },
+      // What came back has a row of its own.
+      { ...row, id: 3, amount: -70, raw: { payment_state: 'RETURNED', bank_reference: 'R-3' } },
+      { ...row, id: 4, amount: 70, raw: { bank_reference: 'R-3' } },
+      { ...row, id: 5, amount: -30, partnerName: 'Yard', raw: { payment_state: 'RETURNED' } },
+      { ...row, id: 6, amount: 30, partnerName: 'Yard', date: '2026-06-05' },
+      { ...row, id: 7, amount: -90, raw: { payment_state: 'PARTIALLY_REFUNDED' } },
+    ]);
+    await run(router.syncBankHistory(id));
+    expect(flowSince([id], '2026-06-01')).toEqual({ inByCcy: { EUR: 100 }, outByCcy: { EUR: 690 } });
+    expect(getStoredOne(id, 1)).toMatchObject({
+      ...{ amount: 0, balanceAfter: null, narrative: 'rejected, no money moved' },
+    });
+  });
+
   test('450 rows arrive in three pages, in one sync however many ask', async () => {
     const { core, id, holder, run } = await setUp();
     holder.addRows(portalRows(449));

@@ -91,6 +91,19 @@ describe('the request budget', () => {
     expect(told()).toEqual([]);
   });
 
+  test('a clock that was a year ahead leaves no wait longer than its own, once it is put right', () => {
+    const { world, budget, ask } = setUp();
+    world.now += 365 * DAY_MS;
+    for (const index of range(120)) ask(1, { origin: index < 30 ? 'background' : 'user' });
+    budget.settle(HOST, 1, 500);
+    budget.settle(HOST, 1, 429);
+    world.now = START;
+    expect(budget.resume(HOST, 1)?.until).toBe(START + 15 * MINUTE_MS);
+    world.now += HOUR_MS;
+    expect(budget.resume(HOST, 1)).toBeNull();
+    expect(ask(1, { origin: 'background' })).toBe('sent');
+  });
+
   test('sends nothing while the computer is idle or the service has paused it', () => {
     const { world, budget, ask } = setUp();
     world.idleSeconds = 300;

@@ -2,7 +2,7 @@ import { getOrCreate } from '#shared/collections';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { clamp } from '#shared/values';
 import { BUDGET, type BudgetNotice, type BudgetRefusal, type Refusal, type RefusalCode, refusals } from './refusals';
-import { type HostBudget, readHostBudget, type SessionBudget, sessionOf } from './state';
+import { countFromNow, type HostBudget, readHostBudget, type SessionBudget, sessionOf } from './state';
 
 export type RequestKind = 'read' | 'write' | 'login' | 'logout';
 export type RequestOrigin = 'background' | 'user' | null;
@@ -131,7 +131,9 @@ export class BankBudget {
   }
 
   #budgetOf(host: string): HostBudget {
-    return getOrCreate(this.#hosts, host, () => readHostBudget(this.#deps.load(host)));
+    const budget = getOrCreate(this.#hosts, host, () => readHostBudget(this.#deps.load(host)));
+    countFromNow(budget, this.#deps.now());
+    return budget;
   }
 
   /** The first rule that applies decides. */

@@ -1,5 +1,7 @@
 /** The budget's limits, and what it says when a request may not go. */
+
 import { DAY_MS, localTime, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { shortMomentText } from '#shared/written-days';
 
 export const BUDGET = {
   perHour: 120,
@@ -100,7 +102,7 @@ export const refusals = {
     refusal(
       'CAP_DAY',
       429,
-      `This Mac has sent ${BUDGET.perDay} requests to the bank in the last 24 hours — its limit. Bank data shows from this Mac's copy until ${new Date(until).toLocaleString('en-GB')}.`,
+      `This Mac has sent ${BUDGET.perDay} requests to the bank in the last 24 hours — its limit. Bank data shows from this Mac's copy until ${shortMomentText(until)}.`,
       until,
     ),
 

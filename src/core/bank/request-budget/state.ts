@@ -1,5 +1,6 @@
 /** What the request budget keeps for each bank host. Times are milliseconds since the epoch. */
 import { isRecord, numberOr, record } from '#shared/values';
+import { BUDGET } from './refusals';
 
 export interface HostBudget {
   /** When each request of the last 24 hours was admitted, oldest first. */
@@ -34,6 +35,15 @@ export function readHostBudget(stored: unknown): HostBudget {
     coolUntil: numberOr(stored.coolUntil, 0),
     sessions: Object.fromEntries(sessions),
   };
+}
+
+/** What lies ahead was dated by a clock that has been put right since. It counts from now, or its wait could last for years. */
+export function countFromNow(budget: HostBudget, now: number): void {
+  const { stop, sessions } = budget;
+  budget.stamps = budget.stamps.map((stamp) => Math.min(stamp, now));
+  budget.coolUntil = Math.min(budget.coolUntil, now + BUDGET.backoffMaxMs);
+  if (stop && stop.at > now) budget.stop = { ...stop, at: now, until: now + stop.until - stop.at };
+  for (const session of Object.values(sessions)) session.bgStart = Math.min(session.bgStart, now);
 }
 
 function readSession(stored: unknown): SessionBudget {

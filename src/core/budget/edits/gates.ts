@@ -1,12 +1,15 @@
-/** What stands before every edit of a plan: who may, which plan, and whether its money may still change. */
+/** What stands before every edit of a plan: who may, which plan, and whether it is still as the person saw it. */
 import { accessOf, denyReason, hasRole, mayStillRead } from '#core/identity/access';
 import { SERVICE_NAME } from '#shared/addresses';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { MONEY_IS_FIXED, moneyEditable } from '#shared/budget/plan/bodies';
-import type { PlanRow } from '#shared/budget/plan/records';
-import { isOneOf } from '#shared/values';
+import type { LineBody, PlanBody, PlanRow } from '#shared/budget/plan/records';
+import { stableStringify } from '#shared/stable-json';
+import { isOneOf, type JsonRecord } from '#shared/values';
+import { money0 } from '#shared/written-money';
 import { mayReadBudget, passesThrough } from '../access';
-import { type BudgetRefusal, BudgetWriteError, refuse } from '../refusal';
+import { BUDGET_CODES } from '../network/refusals';
+import { type BudgetRefusal, BudgetWriteError, refusal, refuse } from '../refusal';
 import { planForView, planOf } from '../store';
 
 const CARRIED =
@@ -40,9 +43,24 @@ export function moneyGate(plan: PlanRow): PlanRow {
   return plan;
 }
 
+/** A line's figures rest on each other, so they are not joined: whoever typed over older ones looks at them again. */
+export function overtakenRefusal(
+  plan: PlanBody,
+  before: LineBody,
+  change: object,
+  opened: JsonRecord,
+): BudgetRefusal | null {
+  const now: JsonRecord = { ...before };
+  const isOvertaken = (field: string) => stableStringify(opened[field]) !== stableStringify(now[field]);
+  if (!Object.keys(change).some((field) => field in opened && isOvertaken(field))) return null;
+  const year = money0(before.annual_minor, plan.currency);
+  const words = `A colleague has changed ${before.name} meanwhile: it is ${year} a year now. Save again to set yours`;
+  return refusal(words, BUDGET_CODES.changedSinceSeen);
+}
+
 export function writeRefused(thrown: unknown): BudgetRefusal {
-  const refusal = refuse(thrown);
-  return { ...refusal, error: refusal.error.replace(/^budget engine: /, '') };
+  const refused = refuse(thrown);
+  return { ...refused, error: refused.error.replace(/^budget engine: /, '') };
 }
 
 /** Runs an edit, and answers what it throws as a refusal. */

@@ -13,15 +13,18 @@ import { now } from '#shared/clock';
 import { indexBy, sumBy } from '#shared/collections';
 import { stableStringify } from '#shared/stable-json';
 import { isoSecond } from '#shared/stamps';
-import { oneOf } from '#shared/values';
+import { type JsonRecord, oneOf } from '#shared/values';
+import { BUDGET_CODES } from '../network/refusals';
 import { BudgetWriteError, refusal } from '../refusal';
 import { HUNDRED_MINOR } from '../seeding/amounts';
 import { linesOf } from '../store';
 import { writePlan } from '../store/writers';
-import { attempt, editablePlan, moneyGate } from './gates';
+import { attempt, editablePlan, moneyGate, overtakenRefusal } from './gates';
 import { FOLLOWS_ITS_BASE, isMonthIndex, type LineEdit, lineSetMonth, lineSetYear, sortedMonths } from './line-figures';
 import { inScope, type MovedLine, planSetTotal } from './plan-total';
 import { sharesMoved } from './write-line';
+
+const TOTAL_OVERTAKEN = 'A colleague has changed the budget meanwhile. Look at the new figures, then set the total';
 
 function lineAmong(lines: readonly LineRow[], qzid: string): LineRow {
   const line = lines.find((row) => row.qzid === qzid);
@@ -63,11 +66,18 @@ function namingTheBase(line: LineBody, lines: readonly LineRow[], edit: () => Li
   }
 }
 
+export interface SeenEdit {
+  /** Answers as the edit would, and writes nothing. */
+  dry: boolean;
+  /** What the person was shown, when a colleague may have changed it since. */
+  opened: JsonRecord | null;
+}
+
 function editMoney(
   mcId: number,
   fy: number,
   qzid: string,
-  dry: boolean,
+  { dry, opened }: SeenEdit,
   change: (line: LineBody, plan: PhasingPlan) => LineEdit,
 ) {
   return attempt(() => {
@@ -76,6 +86,8 @@ function editMoney(
     const before = lineAmong(stored, qzid).body;
     const edit = namingTheBase(before, stored, () => change(before, phasingPlanOf(plan.body)));
     const body = edited(before, edit, edit.pinned_months);
+    const overtaken = opened && overtakenRefusal(plan.body, before, edit, opened);
+    if (overtaken) return overtaken;
     const after = withFigures(
       stored.map((row) => (row.qzid === qzid ? { ...row, body } : row)),
       plan.body,
@@ -89,13 +101,19 @@ function editMoney(
   });
 }
 
-export function setYear(mcId: number, fy: number, qzid: string, amount: number, dry: boolean) {
-  return editMoney(mcId, fy, qzid, dry, (line, plan) => lineSetYear(line, Math.trunc(amount), plan));
+export function setYear(mcId: number, fy: number, qzid: string, amount: number, seen: SeenEdit) {
+  return editMoney(mcId, fy, qzid, seen, (line, plan) => lineSetYear(line, Math.trunc(amount), plan));
 }
 
-export function setMonth(mcId: number, fy: number, qzid: string, month: number, amount: number, dry: boolean) {
-  const change = { month: Math.trunc(month), minor: Math.trunc(amount) };
-  return editMoney(mcId, fy, qzid, dry, (line, plan) => lineSetMonth({ line, plan, ...change }).line);
+export function setMonth(
+  mcId: number,
+  fy: number,
+  qzid: string,
+  pin: { month: number; minor: number },
+  seen: SeenEdit,
+) {
+  const change = { month: Math.trunc(pin.month), minor: Math.trunc(pin.minor) };
+  return editMoney(mcId, fy, qzid, seen, (line, plan) => lineSetMonth({ line, plan, ...change }).line);
 }
 
 /** A lock or a pin is no money, so it may be set whatever the plan's status. */
@@ -198,10 +216,15 @@ function writeTotal(
   writePlan(mcId, { qzid: plan.qzid, body }, changedLines(stored, noted));
 }
 
-export function setTotal(mcId: number, fy: number, target: number, scope: TotalScope, dry: boolean) {
+/** `opened` has the year of each line, by its id. */
+export function setTotal(mcId: number, fy: number, target: number, scope: TotalScope, { dry, opened }: SeenEdit) {
   return attempt(() => {
     const plan = moneyGate(editablePlan(mcId, fy));
     const stored = linesOf(mcId, plan.qzid);
+    const years = Object.fromEntries(stored.map(({ qzid, body }) => [qzid, body.annual_minor]));
+    if (opened && stableStringify(opened) !== stableStringify(years)) {
+      return refusal(TOTAL_OVERTAKEN, BUDGET_CODES.changedSinceSeen);
+    }
     const asked = { plan, stored, scope, target_minor: Math.trunc(target) };
     const result = reachTotal(asked);
     if (result.refused) {

@@ -1,4 +1,4 @@
-import { savedFrom } from '#core/sharing/opened';
+import { savedFields } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import type { Keyed, PlanBody } from '#shared/budget/plan/records';
 
@@ -10,10 +10,5 @@ export function planFromForm(
   opened: Partial<PlanBody> | null,
 ): PlanBody {
   const thing = { companyUid: companyUidOf(mcId), kind: 'rec.budget', object: qzid };
-  const versions = {
-    opened: opened ? { ...body, ...opened } : undefined,
-    typed: { ...body, ...typed },
-    now: { ...body },
-  };
-  return { ...body, ...savedFrom(thing, versions) };
+  return { ...body, ...savedFields(thing, { opened: opened && { ...opened }, typed: { ...typed }, now: { ...body } }) };
 }

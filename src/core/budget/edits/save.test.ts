@@ -139,7 +139,11 @@ test('after a move, notes and the use are saved and the approved money stays as 
   for (const line of [ids.P09, ids.O08]) {
     expect(await bridge.budget2Note(mcId, 2026, line, ' Engine rebuild ')).toMatchObject({ ok: true });
   }
-  expect(await bridge.budget2SaveUse(mcId, 2026, { done: { crew_days: 40 } })).toEqual({ ok: true });
+  // As from a form in which nothing had been typed yet.
+  expect(await bridge.budget2SaveUse(mcId, 2026, { done: { crew_days: 40 } }, { done: {} })).toEqual({ ok: true });
+  // A colleague's form was open as well.
+  expect(await bridge.budget2SaveUse(mcId, 2026, { done: { crew_days: 50 } }, { done: {} })).toEqual({ ok: true });
+  expect((await bridge.budget2Plan(mcId, 2026))?.plan.body.use).toMatchObject({ done: { crew_days: 40 } });
   expect(lineOf(mcId, ids.O08)?.body).toMatchObject({
     annual_minor: 90_000,
     variance_note: { text: 'Engine rebuild' },

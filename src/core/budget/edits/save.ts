@@ -1,20 +1,21 @@
 /** A person's changes to a year's lines, use and phasing. Each answers its refusal, and has then written nothing. */
+import { savedFields } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
+import { transaction } from '#core/store/db';
 import { isCurve } from '#shared/budget/engine/checks';
 import { withFigures } from '#shared/budget/engine/phasing';
 import { mmdd, seasonsCheck } from '#shared/budget/engine/seasons';
 import { lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
-import type { Funding, Keyed, LineBody, PlanBody, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
+import type { Funding, Keyed, LineBody, LineMatch, PlanBody, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { stableStringify } from '#shared/stable-json';
 import { isOneOf, type JsonRecord, record, texts } from '#shared/values';
-import { money0 } from '#shared/written-money';
 import { BUDGET_CODES } from '../network/refusals';
 import { type BudgetRefusal, BudgetWriteError, refusal } from '../refusal';
 import { lineOf, linesOf, planOfLine } from '../store';
 import { writeAlloc, writePlan } from '../store/writers';
-import { attempt, CARRIED_UNTIL_SYNC, editablePlan } from './gates';
+import { attempt, CARRIED_UNTIL_SYNC, editablePlan, overtakenRefusal } from './gates';
 import { changedLines } from './lines';
 import { planFromForm } from './plan-from-form';
 import { checkFigures, writeLine } from './write-line';
@@ -47,16 +48,6 @@ function editedBody(plan: Keyed<PlanBody>, before: LineBody | null, change: Part
   return after;
 }
 
-/** A line's figures rest on each other, so they are not joined: whoever typed over older ones looks at them again. */
-function overtakenRefusal(plan: PlanBody, before: LineBody, change: object, opened: JsonRecord): BudgetRefusal | null {
-  const now: JsonRecord = { ...before };
-  const isOvertaken = (field: string) => stableStringify(opened[field]) !== stableStringify(now[field]);
-  if (!Object.keys(change).some((field) => field in opened && isOvertaken(field))) return null;
-  const year = money0(before.annual_minor, plan.currency);
-  const words = `A colleague has changed ${before.name} meanwhile: it is ${year} a year now. Save again to set yours`;
-  return refusal(words, BUDGET_CODES.changedSinceSeen);
-}
-
 /** Without an id the line is new; without a change it is deleted. `opened` is the line as the form was opened with it. */
 export function saveLine(
   mcId: number,
@@ -81,36 +72,77 @@ export function saveLine(
   });
 }
 
-function changeLiveLine(mcId: number, fiscalYear: number, lineQzid: string, change: Partial<LineBody>): SavedLine {
-  return lineOf(mcId, lineQzid) ? saveLine(mcId, fiscalYear, lineQzid, change) : notInBudget();
+/** Where others have written since the person began, as `opened` tells, theirs stands. */
+function changeLiveLine(
+  mcId: number,
+  fiscalYear: number,
+  lineQzid: string,
+  typed: Partial<LineBody>,
+  opened: Partial<LineBody> | undefined,
+): SavedLine {
+  return transaction(() => {
+    const now = lineOf(mcId, lineQzid);
+    if (!now) return notInBudget();
+    const thing = { companyUid: companyUidOf(mcId), kind: 'rec.budget_line', object: lineQzid };
+    return saveLine(mcId, fiscalYear, lineQzid, savedFields(thing, { opened, typed, now: { ...now.body } }));
+  });
 }
 
 /** A note is not money, so an approved plan takes it too. An empty one clears it. */
-export function saveNote(mcId: number, fiscalYear: number, lineQzid: string, note: string, by: string): SavedLine {
+export function saveNote(
+  mcId: number,
+  fiscalYear: number,
+  lineQzid: string,
+  { note, by, opened }: { note: string; by: string; opened?: LineBody['variance_note'] },
+): SavedLine {
   const text = note.trim().slice(0, NOTE_LENGTH);
   const variance_note = text ? { text, by, at: nowIso(), spoken: false } : null;
-  return changeLiveLine(mcId, fiscalYear, lineQzid, { variance_note });
+  return changeLiveLine(
+    mcId,
+    fiscalYear,
+    lineQzid,
+    { variance_note },
+    opened === undefined ? undefined : { variance_note: opened },
+  );
 }
 
 function rulesOf(sent: unknown): string[] {
   return unique(texts(sent).flatMap((rule) => rule.trim() || [])).slice(0, MOST_RULES);
 }
 
-export function saveMatch(mcId: number, fiscalYear: number, lineQzid: string, sent: JsonRecord): SavedLine {
+export function saveMatch(
+  mcId: number,
+  fiscalYear: number,
+  lineQzid: string,
+  sent: JsonRecord,
+  opened?: LineMatch | null,
+): SavedLine {
   const { counterparties, categories, keywords } = sent;
   const match = {
     counterparties: rulesOf(counterparties),
     categories: rulesOf(categories),
     keywords: rulesOf(keywords),
   };
-  return changeLiveLine(mcId, fiscalYear, lineQzid, { match });
+  return changeLiveLine(mcId, fiscalYear, lineQzid, { match }, opened === undefined ? undefined : { match: opened });
 }
 
-export function saveUse(mcId: number, fiscalYear: number, use: PlanUse): Saved {
+function withUse(stored: PlanUse | null | undefined, use: PlanUse): PlanUse {
+  const done = use.done ? { done: { ...record(stored?.done), ...record(use.done) } } : {};
+  return { ...stored, ...use, ...done };
+}
+
+/** The same counts, each without a value. */
+function blankUse(use: PlanUse): PlanUse {
+  const blank = (counts: PlanUse) => Object.fromEntries(Object.keys(counts).map((key) => [key, null]));
+  return { ...blank(use), ...(use.done ? { done: blank(record(use.done)) } : {}) };
+}
+
+/** `opened` are the same counts as the person was shown them. Those that had no value may be missing. */
+export function saveUse(mcId: number, fiscalYear: number, use: PlanUse, opened: PlanUse | null = null): Saved {
   return attempt((): Saved => {
     const plan = editablePlan(mcId, fiscalYear, CARRIED_UNTIL_SYNC);
-    const done = use.done ? { done: { ...record(plan.body.use?.done), ...record(use.done) } } : {};
-    const body = { ...plan.body, use: { ...plan.body.use, ...use, ...done } };
+    const seen = opened && { use: withUse(withUse(plan.body.use, blankUse(use)), opened) };
+    const body = planFromForm(mcId, plan, { use: withUse(plan.body.use, use) }, seen);
     const stored = linesOf(mcId, plan.qzid);
     const figured = withFigures(stored, body);
     if (moneyEditable(body)) {

@@ -2,6 +2,7 @@
 import type { Steps } from '#core/base/steps';
 import { formerTxnIds, walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
+import { transferOfRow } from '#core/payments/booked';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
@@ -14,7 +15,7 @@ import type { SplitPart } from '#shared/chart-series/spending';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, addMonths, isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { currencyDecimals, roundTo } from '#shared/money';
+import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { inPlan } from '../network/rates';
@@ -32,11 +33,6 @@ function reserveNumbers(primary: number, account: string | null | undefined): Se
     return own.map(({ number }) => compactIban(text(number)));
   });
   return new Set(numbers);
-}
-
-function toMinor(amount: number, currency: string): number {
-  const digits = currencyDecimals(currency);
-  return Math.round(roundTo(Math.abs(amount), digits) * 10 ** digits);
 }
 
 /** The last part takes what rounding has left. */
@@ -111,9 +107,10 @@ export function* txnsOf(
   const items: MoneyItem[] = [];
   const take = ({ mcId, row, txn, stayedInCompany, split }: PaymentOut, move?: 'refund_in') => {
     const currency = (row.currency || window.currency).toUpperCase();
-    const amount = toMinor(row.amount ?? 0, currency);
+    const amount = toCents(Math.abs(row.amount ?? 0));
     if (amount === 0 || !isDay(row.date)) return;
     const transferId = row.transfer_id;
+    const transfer = transferOfRow(transferId);
     const current = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
     const ids = [current, ...(formerIds.get(mcId)?.(transferId) ?? [])];
     // A placement stays under the id that it was made for, so that changing it leaves no second one.
@@ -133,7 +130,10 @@ export function* txnsOf(
       what: joinPresent([txn.partnerName, txn.reference || txn.narrative]) || 'Bank line',
       // A bill names its payment by the program id, or by what the bank called the transfer when it was sent.
       settles:
-        paid.get(ids.find((id) => paid.has(id)) ?? networkIdOf(mcId, transferId)) ?? paid.get(transferId) ?? null,
+        paid.get(ids.find((id) => paid.has(id)) ?? networkIdOf(mcId, transferId)) ??
+        paid.get(transferId) ??
+        paid.get(transfer) ??
+        null,
       via: row.wallet_kind === 'card' || txn.cardLast4 ? 'card' : 'bank',
       own_transfer: isOwn && !toReserve,
       reserve_in: toReserve,
@@ -142,7 +142,9 @@ export function* txnsOf(
       open: { transferId },
     };
     // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
-    item.for_date = billDayOf(item, billPaidBy.billDays) ?? (globalOf(item) ? null : (wages.get(transferId) ?? null));
+    item.for_date =
+      billDayOf(item, billPaidBy.billDays) ??
+      (globalOf(item) ? null : (wages.get(transferId) ?? wages.get(transfer) ?? null));
     if (!concerns(window, item)) return;
     unseen.delete(item.settles ?? transferId);
     // A person may have placed the whole payment before its documents split it, or only its first part since.

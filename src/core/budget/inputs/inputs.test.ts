@@ -81,7 +81,21 @@ test('a paid bill in another currency cost what its payment took, also where its
   await core.sync();
   expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
     totals: { paid_minor: 220_000, committed_minor: 0 },
-    unconverted: [{ currency: 'JPY', minor: 5000 }],
+    unconverted: [{ currency: 'JPY', minor: 500_000 }],
+  });
+});
+
+test('a budget kept in yen counts hundredths too, whatever it was paid in', async () => {
+  const core = await startWithBudget({ P09: { annual_minor: 10_000_000 } }, { currency: 'JPY' });
+  keepRates({ latest: null, tables: { '2026-06-10': { JPY: '160' } } });
+  pay(core, 'yen', REPAIRS, { amount: -5000, currency: 'JPY' });
+  pay(core, 'euros', REPAIRS, { amount: -100 });
+  logBill(core, 'open', 'approved', '2026-06-10', {
+    money: { amount: '300000', currency: 'JPY', issue_date: '2026-06-10' },
+  });
+  await core.sync();
+  expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
+    totals: { budget_minor: 10_000_000, paid_minor: (5000 + 100 * 160) * 100, committed_minor: 300_000 },
   });
 });
 
@@ -246,6 +260,14 @@ test('a bill is checked against the plan whose year holds its day', async () => 
   logForAurelia(core.sandbox, 'rec.alloc', mintQzid('rec'), placed);
   await core.sync();
   expect(await ask({ id: 'moved' })).toMatchObject({ line: { qzid: ids.P03 }, why: 'person' });
+  const shared = [
+    { line: ids.P03, funding: 'owner', amount_minor: 25_000 },
+    { line: null, funding: 'apa', amount_minor: 75_000 },
+  ];
+  logBill(core, 'shared', 'to_review', '2027-02-10', { category: REPAIRS });
+  logForAurelia(core.sandbox, 'rec.alloc', mintQzid('rec'), { ...placed, target: 'qz:bill:shared', parts: shared });
+  await core.sync();
+  expect((await ask({ id: 'shared' }))?.check).toMatchObject({ level: 'ok', adds_minor: 25_000 });
   expect((await ask({ line: ids.P11 }))?.check).toMatchObject({ words: 'Lands on no line of the 2026 budget' });
   expect([await ask({ date: '2026-03-31' }), await ask({ date: '2027-04-01' })]).toEqual([null, null]);
   const trip = { kind: 'owner_trip', starts_on: '2026-07-01', ends_on: '2026-07-09' };

@@ -1,15 +1,16 @@
 /** The bills and the cash moves. The network service holds both; this Mac has the last state that the log told of each. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
+import { transfersForBills } from '#core/payments/bills/money-back';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
-import { billMinor } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { billDayOf, billForDate, concerns } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { isDay } from '#shared/days';
+import { minorToHundredths } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text } from '#shared/values';
 import { inPlan } from '../network/rates';
@@ -59,7 +60,7 @@ function billItem(
     target,
     date,
     for_date: billForDate(date, periodStarts.get(period ?? ''), order && dayOfOrder(order)),
-    amount_minor: billMinor(amount, (money.currency || window.currency).toUpperCase()),
+    amount_minor: amount,
     category,
     counterparty: payee,
     text: joinPresent([payee, money.reference, text(bill.note)]),
@@ -89,6 +90,7 @@ export function* billsOf(
   const bills: MoneyItem[] = [];
   const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map(), settledOrders: new Set() };
   const uid = companyUidOf(primary);
+  const transfers = transfersForBills(primary);
   yield* eachInSteps(uid ? keptStates(uid, 'bill') : [], STATES_PER_STEP, ({ object, state }) => {
     const bill = billItem(object, state, window, periodStarts, dayOfOrder);
     if (!bill) return;
@@ -98,7 +100,8 @@ export function* billsOf(
       if (bill.order && !bill.landed) billPaidBy.settledOrders.add(bill.order);
     }
     const { txn, cash_move } = record(state.payment);
-    if (txn) billPaidBy.txn.set(text(txn), object);
+    const payments = transfers.get(object.replace(BILL, '')) ?? (txn ? [text(txn)] : []);
+    for (const payment of payments) billPaidBy.txn.set(payment, object);
     if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
   });
   return { bills, billPaidBy };
@@ -132,7 +135,7 @@ export function* cashMovesOf(
       type: 'cash.move',
       target: id,
       date,
-      amount_minor: spentBy(move),
+      amount_minor: minorToHundredths(spentBy(move), move.currency),
       category: move.category,
       text: what,
       what,

@@ -1,6 +1,7 @@
 /** What the company's banks paid out in a span of days, as both budgets read it, and what suppliers gave back. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { isOwnAccountMove } from '#core/ledger/categorize/rules';
+import { ledgerIdsOf } from '#core/payments/booked';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { ownTransferSteps } from '#core/store/own-transfers';
@@ -97,7 +98,7 @@ export function* eachPaymentOut(
 /** The spans before and after the given one in which payments lie that are named by these program or transfer ids. */
 export function spansBeside(companyId: number, { from, to }: Span, names: readonly string[]): Span[] {
   if (names.length === 0) return [];
-  const ids = JSON.stringify(names.flatMap((name) => [name, splitNetworkId(name).id]));
+  const ids = JSON.stringify(names.flatMap((name) => [splitNetworkId(name).id, ...ledgerIdsOf(name)]));
   // The plus keeps SQLite from walking through the whole bank for an id that has its own index.
   const find = sql<{ transfer_id: string; date: string }>(`
     SELECT transfer_id, date FROM bank_transactions
@@ -105,6 +106,10 @@ export function spansBeside(companyId: number, { from, to }: Span, names: readon
     UNION
     SELECT transfer_id, date FROM bank_transactions
     WHERE +managed_client_id = @mcId AND qzid IN (SELECT value FROM json_each(@ids))
+    UNION
+    SELECT transfer_id, date FROM bank_transactions
+    WHERE managed_client_id = @mcId
+      AND substr(transfer_id, instr(transfer_id, ':') + 1) IN (SELECT value FROM json_each(@ids))
   `);
   const found = scopeIds(companyId).flatMap((mcId) => find.all({ mcId, ids }));
   const beside = [found.filter(({ date }) => date < from), found.filter(({ date }) => date > to)];

@@ -3,7 +3,6 @@ import { ledgerIdsOf } from '#core/payments/booked';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
-import { billMinor } from '#shared/budget/engine/convert';
 import { q, rhu } from '#shared/budget/engine/exact';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { say } from '#shared/budget/words/fill';
@@ -44,7 +43,7 @@ export function payrollRunsOf(primary: number, { from, to, currency: planCurrenc
         target: qzid('rec', [`payroll-run:${primary}`, period, ...ownMoney]),
         date,
         for_date: date,
-        amount_minor: billMinor(owed, currency),
+        amount_minor: owed,
         category: 'Payroll & crew',
         what: say('movements.payroll', { month, year }),
         text: 'payroll run',

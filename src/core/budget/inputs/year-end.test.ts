@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { markExecuted, recordIntent } from '#core/payments/intents';
 import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { range, sumBy } from '#shared/collections';
 import { addDays, dayParts } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { insertRow } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
 import { orderBody } from '#testing/order-rows';
@@ -135,6 +137,21 @@ test('each sum counts in one year: a payment in that of its bill, on whichever s
   }
 });
 
+test('a bill that was paid here counts once, though only this app knows which line of Wise’s ledger paid it', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  logPlan(sandbox, LINES, { fiscal_year: 2025 });
+  const money = { amount: '118000', currency: 'EUR', issue_date: '2025-12-20' };
+  logForAurelia(sandbox, 'bill', 'qz:bill:yard', { state: 'paid', money, budget: { category: REPAIRS } });
+  await sync();
+  const payment = recordIntent(mcId, { ...FUEL_PAYMENT, amount: 1180, billId: 'yard' }, 'key');
+  markExecuted(payment.id, '1000003');
+  const line = '1000001:TRANSFER-1000003';
+  upsertTransactions(mcId, [bankTransaction({ id: line, date: '2026-01-05', amount: -1180 })]);
+  setCategory(mcId, line, REPAIRS, 'manual');
+  const totals = [2025, 2026].map(async (year) => (await bridge.budget2Report(mcId, year))?.totals);
+  expect(await Promise.all(totals)).toMatchObject([{ ...NOTHING, paid_minor: 118_000 }, NOTHING]);
+});
+
 test('wages stay in the year of their run when they are paid after it, and count what leaves the bank', async () => {
   const lines = { P01: { annual_minor: 10_000_000 } };
   const { bridge, mcId, sandbox, sync } = await startWithBudget(lines);
@@ -164,9 +181,9 @@ test('wages stay in the year of their run when they are paid after it, and count
   const wages = { date: '2026-01-03', currency: 'EUR' };
   upsertTransactions(mcId, [
     bankTransaction({ id: 'mate', ...wages, amount: -3000, reference: 'Salary December 2025 QZY-1-202512-2' }),
-    bankTransaction({ id: 'TRANSFER-agency', ...wages, amount: -4200, reference: 'Payroll QZS-1-202512-1' }),
+    bankTransaction({ id: '1000001:TRANSFER-agency', ...wages, amount: -4200, reference: 'Payroll QZS-1-202512-1' }),
   ]);
-  for (const id of ['mate', 'TRANSFER-agency']) setCategory(mcId, id, 'Payroll & crew', 'manual');
+  for (const id of ['mate', '1000001:TRANSFER-agency']) setCategory(mcId, id, 'Payroll & crew', 'manual');
   const inTheYearOfTheRun = [
     [720_000, 720_000],
     [0, 0],

@@ -1,4 +1,5 @@
 /** What the network service does for a budget: its report, the steps of its approval, moves, comments and rates. */
+
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
@@ -6,12 +7,15 @@ import { budgetParts } from '#core/identity/features';
 import type { Confirmation } from '#core/identity/payment-key';
 import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
+import { bestEffort, textSetting } from '#core/store/settings';
 import type { RateTables } from '#shared/budget/engine/convert';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { hasDayShape, SECOND_MS } from '#shared/days';
 import { type JsonRecord, record, records, textOrNull } from '#shared/values';
+import { localZone } from '#shared/zones';
 import { hasEntriesToSend } from '../store';
+import { keptKey } from './kept-answers';
 import { setPilotAsker } from './pilot';
 import { BUDGET_CODES, refusalOfCode } from './refusals';
 import { type CallResult, send, syncInBackground, unreachable } from './transport';
@@ -45,13 +49,8 @@ export interface RatesAnswer {
   tables: RateTables;
 }
 
-/** What the service's last answers told of a company. */
-interface Heard {
-  commentCounts: Map<string, number>;
-  timeZone: string | null;
-}
-
-const heard = perRun(() => new Map<string, Heard>());
+/** How many comments each line has, by company, as the service last told. */
+const commentCounts = perRun(() => new Map<string, Map<string, number>>());
 const moveKeys = perRun(() => new Map<string, { move: string; until: number }>());
 
 /** Whether a company is in the pilot shows in how the service answers a read of its report. */
@@ -59,22 +58,23 @@ export function installBudgetClient(): void {
   setPilotAsker(serverReport);
 }
 
-function heardOf(mcId: number): Heard {
-  return getOrCreate(heard(), companyUidOf(mcId) ?? `mc:${mcId}`, () => ({ commentCounts: new Map(), timeZone: null }));
-}
-
 /** By line. This is the live map, not a copy. */
 export function knownCommentCounts(mcId: number): Map<string, number> {
-  return heardOf(mcId).commentCounts;
+  return getOrCreate(commentCounts(), companyUidOf(mcId) ?? `mc:${mcId}`, () => new Map());
+}
+
+/** It is kept: at sea, too, a delivery has its hour and a payment its day. */
+function timeZoneSetting(mcId: number) {
+  return bestEffort(textSetting(keptKey(mcId, 'time_zone')));
 }
 
 export function knownTimeZone(mcId: number): string | null {
-  return heardOf(mcId).timeZone;
+  return timeZoneSetting(mcId).get();
 }
 
 /** The company's, and this computer's until it is known. */
 export function timeZoneOf(mcId: number): string {
-  return knownTimeZone(mcId) ?? (Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC');
+  return knownTimeZone(mcId) ?? localZone();
 }
 
 function num(value: unknown): number | null {
@@ -99,10 +99,11 @@ async function postAfterOwnEdits(mcId: number, route: string, payload: JsonRecor
 
 export function serverReport(mcId: number, fy: number) {
   return read(send(mcId, 'GET', `budget/${fy}`), (report) => {
-    const known = heardOf(mcId);
-    known.timeZone = textOrNull(record(report.plan).time_zone) || known.timeZone;
+    const counts = knownCommentCounts(mcId);
+    const zone = textOrNull(record(report.plan).time_zone);
+    if (zone && zone !== knownTimeZone(mcId)) timeZoneSetting(mcId).set(zone);
     for (const { qzid, comments: count } of records(report.lines)) {
-      if (typeof qzid === 'string' && typeof count === 'number') known.commentCounts.set(qzid, count);
+      if (typeof qzid === 'string' && typeof count === 'number') counts.set(qzid, count);
     }
     return { report };
   });

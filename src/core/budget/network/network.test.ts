@@ -4,7 +4,7 @@ import { logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { pendingEntries } from '../store';
-import { approve, moveKey, propose, rates, revise, serverReport } from './client';
+import { approve, knownTimeZone, moveKey, propose, rates, revise, serverReport } from './client';
 import { askPilot, pilotOn, pilotStale } from './pilot';
 import { latestDay, refresh, refreshAfterSync, toPlan } from './rates';
 import { getEtag } from './transport';
@@ -30,6 +30,7 @@ test('without the switch nothing is asked, and nothing can be changed', async ()
 test('the pilot answer is shared, outlives an offline restart, and ends when the service says so', async () => {
   const core = await startWithBudget({});
   const { mcId, sandbox, clock } = core;
+  sandbox.network.budget.timeZones.set(AURELIA, 'Pacific/Auckland');
   expect((await core.bridge.seatsState()).companies[mcId]?.budgetV2).toBe(true);
   const asked = sandbox.requests('/budget/2026').length;
   expect(await Promise.all([askPilot(mcId, 2026), askPilot(mcId, 2026)])).toEqual([true, true]);
@@ -42,6 +43,7 @@ test('the pilot answer is shared, outlives an offline restart, and ends when the
   sandbox.setOffline(true);
   await core.restart();
   expect(await core.bridge.budget2State(mcId)).toMatchObject({ on: true, years: [2026] });
+  expect(knownTimeZone(mcId)).toBe('Pacific/Auckland');
   sandbox.setOffline(false);
   refuseNext(core, '/revise', 403, 2870);
   await revise(mcId, 2026, 'Refit');

@@ -4,7 +4,7 @@ import { log } from '#core/base/log';
 import { budgetParts } from '#core/identity/features';
 import { listEntities, primaryOf } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
-import { convert, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/budget/engine/convert';
+import { convertHundredths, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/budget/engine/convert';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { now, nowIso } from '#shared/clock';
 import { addDays, HOUR_MS, localDay, makeDay } from '#shared/days';
@@ -49,14 +49,20 @@ export function fetchedAt(): string | null {
   return state().store.fetched_at;
 }
 
-/** The amount in the plan's currency and the day of the rate; null when no rate is near enough. */
+/** Hundredths in the plan's currency and the day of the rate; null when no rate is near enough. */
 export function toPlan(
-  minor: number,
+  hundredths: number,
   currency: string,
   planCurrency: string,
   day: string,
 ): [number, string | null] | null {
-  const found = convert(minor, currency.toUpperCase(), planCurrency.toUpperCase(), day.slice(0, 10), ecbTables());
+  const found = convertHundredths(
+    hundredths,
+    currency.toUpperCase(),
+    planCurrency.toUpperCase(),
+    day.slice(0, 10),
+    ecbTables(),
+  );
   return found.unconverted ? null : [found.amount_minor, found.rate_date];
 }
 

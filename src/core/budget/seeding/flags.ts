@@ -1,10 +1,9 @@
 /** The warnings of a draft that strays from last year, and their sentences. */
 import { big, rhu } from '#shared/budget/engine/exact';
 import type { LineBody } from '#shared/budget/plan/records';
-import { money0 } from '#shared/budget/words/formats';
 import { sumBy, unique } from '#shared/collections';
 import { isPresent } from '#shared/values';
-import { formatNumber } from '#shared/written-money';
+import { formatNumber, money0 } from '#shared/written-money';
 import type { LastYear, LastYearEntry } from './last-year';
 import type { SeedFlag } from './records';
 

@@ -18,6 +18,7 @@ import { fetchedAt, refresh } from '../network/rates';
 import { BUDGET_CODES } from '../network/refusals';
 import { syncInBackground } from '../network/transport';
 import { refusal } from '../refusal';
+import { runningYear } from '../running-year';
 import { currentYear, kindOf, movesOf, planForView, versionsOf, yearsOf } from '../store';
 import { yearAsItStands } from './report';
 
@@ -35,7 +36,7 @@ function state(mcId: number) {
     kind: kindOf(mcId),
     uid: companyUidOf(mcId),
     years: yearsOf(mcId),
-    currentFy: currentYear(),
+    currentFy: runningYear(mcId),
     can: {
       read: mayReadBudget(mcId),
       edit: hasRole(mcId, 'budget.edit'),

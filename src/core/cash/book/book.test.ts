@@ -130,6 +130,14 @@ describe('writing', () => {
     expect(await bridge.cashBoxRename(mcId, box, 'Mine')).toMatchObject({ code: 2652 });
   });
 
+  test('a name typed over an older one asks first', async () => {
+    const { bridge, mcId, box } = await withBox();
+    const rename = (name: string, opened?: string) => bridge.cashBoxRename(mcId, box, name, opened);
+    done(await rename('Safe'));
+    expect(await rename('Bridge', 'Cash box')).toMatchObject({ error: expect.stringContaining('renamed it “Safe”') });
+    done(await rename('Bridge', 'Safe'));
+  });
+
   test('a booked bank line is marked by the time the windows hear of it, until its move is void', async () => {
     const { core, bridge, clock, mcId, box } = await withBox();
     const rows = [{ account: EUR_ACCOUNT.number, date: '2026-06-13', amount: -1500, narrative: 'ATM Withdrawal' }];

@@ -1,14 +1,14 @@
 /** The service decides every right in the cash book, so none is checked here. */
 import type { Operations, Sender } from '#bridge/operations';
-import { orElse } from '#core/base/or-else';
 import { allocsOf } from '#core/budget/store';
 import { formerTxnIds, txnQzidOf } from '#core/ledger/bank-ids';
 import type { AccountHolder } from '#core/statements/records';
 import { listEntities, primaryOf } from '#core/store/companies';
+import { orElse } from '#core/store/guarded';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BankLineKind } from '#shared/cash/move-kinds';
 import { errorText } from '#shared/errors';
-import { idOf, isRecord, record, text } from '#shared/values';
+import { idOf, isRecord, record, text, textOrNull } from '#shared/values';
 import { cashSwitches, probeCashBooks } from './background';
 import { fleet } from './client/kept';
 import { book, counts, moves, movesPage } from './client/reads';
@@ -73,8 +73,8 @@ export const cashBookOperations = {
 
   cashBoxCreate: (_sender: Sender, id: number, input: writes.BoxInput) =>
     inBook(id, (mcId) => writes.boxCreate(mcId, record(input))),
-  cashBoxRename: (_sender: Sender, id: number, box: string, name: string) =>
-    inBook(id, (mcId) => writes.boxRename(mcId, text(box), text(name))),
+  cashBoxRename: (_sender: Sender, id: number, box: string, name: string, opened?: string | null) =>
+    inBook(id, (mcId) => writes.boxRename(mcId, text(box), text(name), textOrNull(opened))),
   cashBoxClose: (_sender: Sender, id: number, box: string) => inBook(id, (mcId) => writes.boxClose(mcId, text(box))),
   cashBoxKeeper: (_sender: Sender, id: number, box: string, keeper: string) =>
     inBook(id, (mcId) => writes.boxKeeper(mcId, text(box), text(keeper))),

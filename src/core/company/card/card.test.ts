@@ -106,6 +106,24 @@ test('an edit made offline waits, meets another’s, and wins with “Keep mine�
   expect(served(core).fields[PHONE]).toBe('+356 1111');
 });
 
+test('what a colleague changes while an editor is open stands until “Keep mine”, also in the company’s facts', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  const opened = (await bridge.companyCardGet(mcId)).card.contact;
+  sandbox.network.cards.set(AURELIA, { [PHONE]: '+356 2222', 'contact.website': 'theirs.example' });
+  await clock.run(bridge.syncLogNow(null));
+  await backgroundIdle();
+
+  const seen = { [PHONE]: opened.phone, 'contact.billing_email': opened.billing_email };
+  await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111'), set('contact.billing_email', 'a@b.example')], seen);
+  const profile = await clock.run(bridge.companyProfileSetField(mcId, 'website', 'mine.example', opened.website));
+  expect(profile).toMatchObject({ phone: '+356 2222', website: 'theirs.example', billingEmail: 'a@b.example' });
+  const { conflicts } = await bridge.companyCardGet(mcId);
+  expect(conflicts).toMatchObject([{ mine: '+356 1111' }, { mine: 'mine.example', theirs: 'theirs.example' }]);
+  await bridge.companyCardResolve(mcId, PHONE, 'mine');
+  expect(served(core).fields).toMatchObject({ [PHONE]: '+356 1111', 'contact.website': 'theirs.example' });
+});
+
 test('an edit made offline outlasts a colleague who may not make it', async () => {
   const core = await startWithCard();
   const { bridge, mcId, sandbox, clock } = core;

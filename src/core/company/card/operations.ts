@@ -8,7 +8,16 @@ import { getOrThrow } from '#core/store/managed-clients';
 import { readOp } from '#shared/company/card/changes';
 import type { CardOp } from '#shared/company/card/records';
 import { errorText } from '#shared/errors';
-import { idOf, isPresent, record, text, textOrNull, trimmedOrNull } from '#shared/values';
+import {
+  idOf,
+  isPresent,
+  type JsonRecord,
+  record,
+  recordOrNull,
+  text,
+  textOrNull,
+  trimmedOrNull,
+} from '#shared/values';
 import { choosePaper } from '../papers/files';
 import { dismissRefusal, editCard, resolveConflict } from './edits/edit';
 import { flushAll } from './edits/sending';
@@ -70,7 +79,8 @@ export const companyCardOperations = {
     background('[company-card] sending', () => flushAll({ now: true }));
     return cardView(primary);
   },
-  companyCardEdit: (_sender: Sender, id: number, ops: CardOp[]) => editCard(companyOf(id), opsOf(ops)),
+  companyCardEdit: (_sender: Sender, id: number, ops: CardOp[], opened?: JsonRecord | null) =>
+    editCard(companyOf(id), opsOf(ops), recordOrNull(opened)),
   companyCardResolve: (_sender: Sender, id: number, path: string, keep: 'mine' | 'theirs') =>
     resolveConflict(companyOf(id), text(path), keep === 'mine' ? 'mine' : 'theirs'),
   companyCardDismiss(_sender: Sender, id: number) {

@@ -9,21 +9,27 @@ import { walletAccounts } from '#core/ledger/wallets';
 import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
 import { NOT_CATEGORISED } from '#shared/categories';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
-import { categoryParts, isOwnMove, isSpending, type SplitPart } from '#shared/chart-series/spending';
+import {
+  type CategoryAmount,
+  categoryParts,
+  isOwnMove,
+  isSpending,
+  type SplitPart,
+} from '#shared/chart-series/spending';
 import { type Cancel, now } from '#shared/clock';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { addDays, addMonths, localDay, SECOND_MS, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
-import { roundMoney, toCents } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
-import { guarded, guardedSteps } from './guarded';
 
 export const FACTS_DAYS = 730;
 
@@ -120,17 +126,17 @@ function* readSplits(mcId: number): Steps<Map<string, SplitRow[]>> {
 }
 
 function piecesOf(
-  { category, category_source: categorySource, amount }: MoveRow,
+  { category, category_source: categorySource, amount, currency }: MoveRow,
   split?: readonly SplitPart[],
-): SplitPart[] {
-  return categoryParts({ category: category || NOT_CATEGORISED, categorySource, cents: toCents(amount) }, split);
+): CategoryAmount[] {
+  return categoryParts({ category: category || NOT_CATEGORISED, categorySource, amount, currency }, split);
 }
 
 function byDayAndBank(a: ChartDay | ChartSpend, b: ChartDay | ChartSpend): number {
   return compareText(a.d, b.d) || compareText(a.b, b.b);
 }
 
-/** One day's sums at one bank in one currency, in cents until all is counted. */
+/** One day's sums at one bank in one currency. */
 interface DaySums {
   day: ChartDay;
   /** By category. */
@@ -160,32 +166,33 @@ function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartF
   const { all, sumsOf } = sumsByDay();
 
   const count = (move: MoveRow) => {
-    const { category, direction } = move;
+    const { category, direction, amount } = move;
     const key = crossBank?.size || splits?.size ? txnKey(move.managed_client_id, move.transfer_id) : '';
-    const cents = toCents(move.amount);
     const { day, spend } = sumsOf(move);
-    day.net += direction === 'in' ? cents : -cents;
+    day.net += direction === 'in' ? amount : -amount;
     if (isOwnMove({ category, sameProfile: Boolean(move.isOwn), crossBank: crossBank?.has(key) })) return;
-    day[direction] += cents;
+    day[direction] += amount;
 
     if (direction === 'in') return;
     for (const piece of piecesOf(move, splits?.get(key))) {
       if (!isSpending(piece)) continue;
       const { d, b, c } = day;
       const row = getOrCreate(spend, piece.category, () => ({ d, b, c, k: piece.category, a: 0, n: 0 }));
-      row.a += piece.cents;
+      row.a += piece.amount;
       row.n += 1;
     }
   };
   yield* guardedSteps('the transactions', () => eachMove(mcId, from, today, count));
   const sums = [...all.values()];
+  // Sums of decimals are off by a hair.
+  const whole = (amount: number, { c }: ChartDay | ChartSpend) => roundMoney(amount, c);
   return {
     days: sums
-      .map(({ day }) => ({ ...day, net: day.net / 100, in: day.in / 100, out: day.out / 100 }))
+      .map(({ day }) => ({ ...day, net: whole(day.net, day), in: whole(day.in, day), out: whole(day.out, day) }))
       .sort(byDayAndBank),
     spend: sums
       .flatMap(({ spend }) => [...spend.values()])
-      .map((row) => ({ ...row, a: row.a / 100 }))
+      .map((row) => ({ ...row, a: whole(row.a, row) }))
       .sort(byDayAndBank),
   };
 }

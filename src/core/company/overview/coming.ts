@@ -1,11 +1,11 @@
 /** The dates that a company should have in mind. */
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
 import { addDays, dayParts, makeDay } from '#shared/days';
 import { compareText, plural } from '#shared/text';
 import { monthName } from '#shared/written-days';
 import { endingPapers } from '../papers/ending';
-import { guarded } from './guarded';
 import { countRows, type OverviewNeeds } from './needs';
 
 const MAX_ITEMS = 5;

@@ -1,6 +1,7 @@
 /** The figures that a company's dashboard draws. Each is worked out on its own, and is null when it cannot be. */
 import type { Steps } from '#core/base/steps';
 import { companyBanks, scopeIds } from '#core/store/companies';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { keptFilings } from '#core/vat/frozen-runs';
 import { glanceFilings } from '#core/vat/runs';
 import { bankName } from '#shared/bank-kinds';
@@ -9,10 +10,9 @@ import { cashSeries } from '#shared/chart-series/cash';
 import { now } from '#shared/clock';
 import { range, sumBy } from '#shared/collections';
 import { addDays, localDay, mondayOf } from '#shared/days';
-import { toCents } from '#shared/money';
+import { exactCents } from '#shared/money';
 import { accountBalances, mainCurrency } from './chart-facts';
 import { type ComingItem, comingItems } from './coming';
-import { guarded, guardedSteps } from './guarded';
 import { countRows, lastQuarter, type OverviewNeeds, overviewNeeds, quarterOf } from './needs';
 
 const FLOW_WEEKS = 13;
@@ -74,7 +74,11 @@ function weeklyFlow({ days, today }: ChartFacts, currency: string): WeeklyFlow {
   const weeks = range(FLOW_WEEKS).map((week) => {
     const from = addDays(firstMonday, 7 * week);
     const rows = byWeek.get(from) ?? [];
-    return { from, inCents: sumBy(rows, (row) => toCents(row.in)), outCents: sumBy(rows, (row) => toCents(row.out)) };
+    return {
+      from,
+      inCents: sumBy(rows, (row) => exactCents(row.in)),
+      outCents: sumBy(rows, (row) => exactCents(row.out)),
+    };
   });
   return { currency, weeks };
 }
@@ -86,7 +90,7 @@ function quarterSpend({ spend, today }: ChartFacts, currency: string): QuarterSp
     ({ k }) => k,
   );
   const rows = [...byCategory]
-    .map(([category, spent]) => ({ category, cents: sumBy(spent, ({ a }) => toCents(a)) }))
+    .map(([category, spent]) => ({ category, cents: sumBy(spent, ({ a }) => exactCents(a)) }))
     .sort((a, b) => b.cents - a.cents || a.category.localeCompare(b.category));
   return { currency, period: label, rows };
 }
@@ -102,7 +106,7 @@ function balanceLine(facts: ChartFacts, currency: string): BalanceLine {
     )
     .sort((a, b) => Number(b.currency === currency) - Number(a.currency === currency) || b.amount - a.amount);
   const { values } = cashSeries(facts, currency, addDays(facts.today, 1 - BALANCE_DAYS), facts.today);
-  return { currency, points: values.map((value) => (value === null ? null : toCents(value))), accounts };
+  return { currency, points: values.map((value) => (value === null ? null : exactCents(value))), accounts };
 }
 
 /** Of a run that was kept, what it files: a document that came since is in the next one, or corrects it. */

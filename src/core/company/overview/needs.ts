@@ -1,15 +1,19 @@
 /** What one company still needs from its people. */
+import { atOnce } from '#core/base/steps';
 import { approvedWaitingToSend } from '#core/payments/approval/decisions';
 import { personalTabsOfMc } from '#core/payments/personal/state';
-import { scopeSql } from '#core/store/companies';
+import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
+import { profileConfirmed } from '#core/vat/law/activities';
+import { getVatProfile } from '#core/vat/profile';
+import { countUndecided } from '#core/vat/runs/period';
 import type { Balances } from '#shared/balances';
 import { now } from '#shared/clock';
 import { hasVatRun } from '#shared/company-kind';
 import { addDays, addMonths, dayParts, localDay, makeDay } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { accountProfile } from '../account-profile';
-import { guarded } from './guarded';
 
 export interface Quarter {
   /** "Q2 2026". */
@@ -23,8 +27,17 @@ export interface OverviewNeeds {
   paymentsAmount: Balances;
   documentsToCheck: number;
   documentsNotRead: number;
-  /** Last quarter's; null for a company that makes no VAT returns, or that holds nothing yet to make one of. */
-  vatRun: { period: string; from: string; to: string; kept: boolean; ended: boolean; toCheck: number } | null;
+  /** Last quarter's; null for a company that makes no VAT returns, or whose books begin after it. */
+  vatRun: {
+    period: string;
+    from: string;
+    to: string;
+    kept: boolean;
+    ended: boolean;
+    toCheck: number;
+    /** The VAT profile waits for a person. */
+    toConfirm: boolean;
+  } | null;
 }
 
 export function quarterOf(day: string): Quarter {
@@ -65,23 +78,24 @@ function waitingPayments(mcId: number): Pick<OverviewNeeds, 'paymentsWaiting' | 
   return { paymentsWaiting: payments.length, paymentsAmount };
 }
 
-function hasBooks(mcId: number): boolean {
+function hasBooksBy(mcId: number, day: string): boolean {
   const { sql: inScope, args } = scopeSql(mcId);
-  const anyRow = (table: string) => `EXISTS (SELECT 1 FROM ${table} WHERE ${inScope})`;
-  const query = `SELECT ${anyRow('bank_transactions')} OR ${anyRow('parsed_invoices')}`;
+  const anyRow = (table: string, date: string) => `EXISTS (SELECT 1 FROM ${table} WHERE ${inScope} AND ${date} <= ?)`;
+  const query = `SELECT ${anyRow('bank_transactions', 'date')} OR ${anyRow('parsed_invoices', 'issue_date')}`;
   return (
     sql<number>(query)
       .pluck()
-      .get(...args, ...args) === 1
+      .get(...args, day, ...args, day) === 1
   );
 }
 
 function lastVatRun(mcId: number, time: number): OverviewNeeds['vatRun'] {
   const { label, from, to } = lastQuarter(time);
+  if (!hasBooksBy(mcId, to)) return null;
   const kept = countRows(mcId, 'vat_runs', 'period_from = ? AND period_to = ?', from, to) > 0;
-  const isOfQuarter = `status IN ('review', 'not-read') AND json_valid(body) AND body ->> 'date' BETWEEN ? AND ?`;
-  const toCheck = countRows(mcId, 'vat_determinations', isOfQuarter, from, to);
-  return { period: label, from, to, kept, ended: to < localDay(time), toCheck };
+  const toCheck = atOnce(countUndecided(primaryOf(mcId), { from, to }));
+  const toConfirm = !profileConfirmed(getVatProfile(mcId));
+  return { period: label, from, to, kept, ended: to < localDay(time), toCheck, toConfirm };
 }
 
 /** Null when any of its reads fails. */
@@ -90,6 +104,6 @@ export function overviewNeeds(mcId: number, time = now(), runsVat = vatRunOf(mcI
     ...waitingPayments(mcId),
     documentsToCheck: countRows(mcId, 'vat_determinations', 'status = ?', 'review'),
     documentsNotRead: countRows(mcId, 'vat_determinations', 'status = ?', 'not-read'),
-    vatRun: runsVat && hasBooks(mcId) ? lastVatRun(mcId, time) : null,
+    vatRun: runsVat ? lastVatRun(mcId, time) : null,
   }));
 }

@@ -104,6 +104,7 @@ test('the dashboard’s figures', () => {
     law_version: '',
     body,
   });
+  insertRow('parsed_invoices', { managed_client_id, issue_date: '2025-03-01', parsed_at: '2025-03-02 09:00:00' });
 
   const extras = atOnce(overviewExtras(mcId, atOnce(chartFactsOf(mcId))));
   expect(extras.coming.map(({ date, label, tone }) => `${date} ${label} (${tone})`)).toEqual([
@@ -138,7 +139,9 @@ test('an unreadable table costs only its own figures', () => {
   });
 });
 
-test('a company without a payment or a document has no VAT run to keep', () => {
+test('a company has no VAT run to keep of a quarter before its first payment or document', () => {
+  expect(overviewNeeds(mcId)?.vatRun).toBeNull();
+  upsertTransactions(mcId, [bankTransaction({ id: 'in March', date: '2026-03-31' })]);
   expect(overviewNeeds(mcId)?.vatRun).toMatchObject({ period: 'Q1 2026', ended: true });
   expect(overviewNeeds(addBank({ label: 'New Ltd' }))).toMatchObject({ vatRun: null });
 });

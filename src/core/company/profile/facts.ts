@@ -2,7 +2,10 @@
 import { defer } from '#core/base/background';
 import { signals } from '#core/base/signals';
 import { markDirtyLazy } from '#core/sharing/changed';
-import { sql } from '#core/store/db';
+import { savedFields } from '#core/sharing/opened';
+import { companyUidOf } from '#core/sharing/outbox';
+import { WHOLE_COMPANY } from '#core/sharing/typed-tables';
+import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import type { ProfileColumn } from '#shared/company/card/paths';
@@ -244,12 +247,33 @@ export function seedFromHolderIdentity(mcId: number, identity: HolderFacts): Pro
   return applyFacts(mcId, facts, { source: 'bank', at: nowIso() });
 }
 
+/** What to write of a typed fact. Where others have changed it since the person was shown it as `opened`, theirs stands. */
+function typedFact(profile: CompanyProfile, { column, value, origin }: FactChange, opened: unknown): FactChange[] {
+  const { sources } = profile;
+  const now = { [column]: factsOf(profile)[column], sources };
+  const saved = savedFields(
+    { companyUid: companyUidOf(profile.managedClientId), kind: 'company_profile', object: WHOLE_COMPANY },
+    {
+      opened:
+        opened === undefined
+          ? undefined
+          : { [column]: trimmedOrNull(opened), sources: { ...sources, [column]: undefined } },
+      typed: { [column]: value, sources: { ...sources, [column]: origin } },
+      now,
+    },
+  );
+  return trimmedOrNull(saved[column]) === value ? [{ column, value, origin }] : [];
+}
+
 /** A person's edit, which wins over every source. */
-export function setCompanyField(mcId: number, field: string, value: unknown): CompanyProfile {
+export function setCompanyField(mcId: number, field: string, value: unknown, opened?: unknown): CompanyProfile {
   const column = columnOf(field);
   if (!column) throw new Error(`Unknown company field: ${clip(field, 60)}`);
   const origin = { source: 'operator', at: nowIso() };
-  write(getCompanyProfile(mcId), [{ column, value: trimmedOrNull(value), origin }]);
+  transaction(() => {
+    const profile = getCompanyProfile(mcId);
+    write(profile, typedFact(profile, { column, value: trimmedOrNull(value), origin }, opened));
+  });
   markProfileDirty(mcId);
   return getCompanyProfile(mcId);
 }

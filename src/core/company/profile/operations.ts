@@ -26,14 +26,15 @@ import { fillFromRegistry, registerDiff } from './register';
 const MAX_CHOSEN_FIELDS = 20;
 
 /** Where the company has a card, the edit goes there, and the card writes it back into the profile. */
-async function setField(mcId: number, field: string, value: string | null) {
+async function setField(mcId: number, field: string, value: string | null, opened?: string | null) {
   const column = columnOf(field);
   if (column && cardMode(mcId) !== 'legacy') {
-    await editCard(mcId, [{ kind: 'set', path: PROFILE_PATH[column], value }]);
+    const path = PROFILE_PATH[column];
+    await editCard(mcId, [{ kind: 'set', path, value }], opened === undefined ? null : { [path]: opened });
     return getCompanyProfile(mcId);
   }
   assertCan(mcId, 'docs.add');
-  return setCompanyField(mcId, field, value);
+  return setCompanyField(mcId, field, value, opened);
 }
 
 async function enrich(mcId: number) {
@@ -78,8 +79,10 @@ export const companyProfileOperations = {
     profile: mayStillRead(idOf(id), 'member') ? getCompanyProfile(idOf(id)) : blankProfile(idOf(id)),
     documents: seesBankAndPapers(idOf(id)) ? listCompanyDocuments(idOf(id)) : [],
   })),
-  companyProfileSetField: perCompany((_sender: Sender, id: number, field: string, value: string | null) =>
-    setField(idOf(id), text(field), value),
+  /** `opened` is the fact as the person was shown it. */
+  companyProfileSetField: perCompany(
+    (_sender: Sender, id: number, field: string, value: string | null, opened?: string | null) =>
+      setField(idOf(id), text(field), value, opened),
   ),
   companyProfileSeedHolder: perCompany((_sender: Sender, id: number, identity: HolderFacts) => {
     assertRole(idOf(id), 'docs.add');

@@ -10,7 +10,6 @@ import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
-import { dayOf } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import {
   type AccountChoice,
@@ -26,6 +25,7 @@ import {
 } from '#shared/company/rules';
 import { dayParts } from '#shared/days';
 import { type JsonRecord, record, recordOrNull, text, textOrNull, texts } from '#shared/values';
+import { dayOf } from '#shared/zones';
 import { callSettings, catchUp, managesPeople, offline, type Refusal, refusal } from './source';
 
 const NOT_AN_AMOUNT = 2873;

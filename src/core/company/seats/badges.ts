@@ -8,7 +8,7 @@ import { personUrl } from '#core/network/endpoint';
 import { isOnline } from '#core/network/installation';
 import { jsonSetting } from '#core/store/settings';
 import { SingleFlights } from '#shared/async';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type { BadgeRow } from '#shared/seats';
@@ -124,7 +124,7 @@ export async function readBadges(force = false): Promise<BadgeRead> {
   if (!person) return readOf(null);
   const kept = loadKept(person);
   const { routeAbsent, reads } = state();
-  if (!force && kept && now() - kept.at < BADGE_TTL_MS) return { ...readOf(kept), served: !routeAbsent };
+  if (!force && kept && isRecent(kept.at, BADGE_TTL_MS)) return { ...readOf(kept), served: !routeAbsent };
   if (!force && routeAbsent) return readOf(null);
   if (!isOnline()) return readOf(kept);
   return reads.run(person, () =>

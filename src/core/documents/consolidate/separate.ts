@@ -1,11 +1,11 @@
 /** Lets a person take a document out again that was folded into another. No pass folds it a second time. */
-import { queueDoc } from '#core/sharing/outbox/hooks/documents';
-import { placeholders, sql, transaction } from '#core/store/db';
+import { docIsSql, docKeyOf, docKeySql, queueDoc } from '#core/sharing/outbox/hooks/documents';
+import { sql, transaction } from '#core/store/db';
 import { isRecord, parseJson, record, records, text } from '#shared/values';
 import { syncAliasColumns } from '../links';
 import { type DecisionRow, recordDecision } from '../links/decisions';
 import { type DocumentColumns, type DocumentRow, documentRow, type LinkRow, updateDocument } from '../rows';
-import { referencesOf, TAKEN_COLUMNS } from './fold';
+import { referencesOf, TAKEN_COLUMNS, takeFileAndReading } from './fold';
 import { afterFold, SAME_FILE } from './index';
 
 /** A row of `document_merge_log`. Folds of earlier releases have none of the last three. */
@@ -60,7 +60,7 @@ function insertAgain(table: 'parsed_invoices' | 'document_links', row: object): 
 
 function restoreLinks(keeperId: number, mergedId: number, links: LinkRow[]): void {
   for (const link of links) {
-    const { changes } = sql('UPDATE document_links SET invoice_id = ? WHERE id = ? AND invoice_id = ?').run(
+    const { changes } = sql('UPDATE OR REPLACE document_links SET invoice_id = ? WHERE id = ? AND invoice_id = ?').run(
       mergedId,
       link.id,
       keeperId,
@@ -70,7 +70,8 @@ function restoreLinks(keeperId: number, mergedId: number, links: LinkRow[]): voi
   }
 }
 
-function restoreReferences({ keeper_id: keeperId, merged_id: mergedId, moved }: FoldRow, merged: DocumentRow): void {
+function restoreReferences({ keeper_id: keeperId, moved }: FoldRow, merged: DocumentRow): void {
+  const mergedId = merged.id;
   for (const { table, column, rowId } of records(parseJson(moved))) {
     sql(`UPDATE OR IGNORE ${text(table)} SET ${text(column)} = ? WHERE rowid = ? AND ${text(column)} = ?`).run(
       mergedId,
@@ -88,20 +89,35 @@ function restoreReferences({ keeper_id: keeperId, merged_id: mergedId, moved }: 
   );
 }
 
-function undo(fold: FoldRow): number {
+/** Answers its id, which is a new one where the log has told of the document again since the fold. */
+function restoreRow(row: DocumentRow, keeperId: number): number {
+  const key = docKeyOf(row);
+  const told = sql<DocumentRow>(`SELECT * FROM parsed_invoices p WHERE managed_client_id = ? AND ${docIsSql()}`);
+  const arrived = told.get(row.managed_client_id, key, key);
+  if (arrived) {
+    takeFileAndReading(arrived, row);
+    return arrived.id;
+  }
+  const isAddressTaken = row.capability_id !== null && documentRow(keeperId)?.capability_id === row.capability_id;
+  insertAgain('parsed_invoices', isAddressTaken ? { ...row, capability_id: null, capability_url: null } : row);
+  return row.id;
+}
+
+function undo(fold: FoldRow, separate: 'merged' | 'keeper' = 'merged'): number {
   const keeper = documentRow(fold.keeper_id);
   const merged = parseJson(fold.merged_row);
   if (!keeper) throw new Error('That document has been deleted or joined with another since.');
   if (!isRecord(merged)) throw new Error('What was kept of that document cannot be read.');
-  const row = merged as unknown as DocumentRow;
-  restoreKeeper(keeper, (parseJson(fold.keeper_row) ?? keeper) as DocumentRow, row);
-  const isAddressTaken = row.capability_id !== null && documentRow(keeper.id)?.capability_id === row.capability_id;
-  insertAgain('parsed_invoices', isAddressTaken ? { ...row, capability_id: null, capability_url: null } : row);
+  const kept = merged as unknown as DocumentRow;
+  restoreKeeper(keeper, (parseJson(fold.keeper_row) ?? keeper) as DocumentRow, kept);
+  const row = { ...kept, id: restoreRow(kept, keeper.id) };
   restoreLinks(keeper.id, row.id, records(parseJson(fold.links)) as unknown as LinkRow[]);
   restoreReferences(fold, row);
-  for (const decision of records(parseJson(fold.lifted))) recordDecision(decision as unknown as DecisionRow);
+  for (const decision of records(parseJson(fold.lifted)) as unknown as DecisionRow[]) {
+    recordDecision(decision.invoice_id === kept.id ? { ...decision, invoice_id: row.id } : decision);
+  }
   sql('DELETE FROM document_merge_log WHERE id = ?').run(fold.id);
-  const { id: invoice_id, managed_client_id } = row;
+  const { id: invoice_id, managed_client_id } = separate === 'merged' ? row : keeper;
   recordDecision({ managed_client_id, invoice_id, transfer_id: '', decision: 'separate' });
   for (const id of [keeper.id, row.id]) {
     syncAliasColumns(id);
@@ -119,12 +135,18 @@ export function undoFold(keeperId: number, foldId: number): number {
   return restoredId;
 }
 
-/** A colleague has separated the document with this key. This device has folded it by itself. */
+/** A colleague has separated the document with this key. This device has folded it by itself, or others into it. */
 export function undoFoldOf(mcIds: readonly number[], key: string): void {
-  const fold = sql<FoldRow>(`
-    ${OF_PAPERS} AND managed_client_id IN (${placeholders(mcIds)})
-      AND lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), merged_row ->> 'file_hash')) = ?
-      AND keeper_id IN (SELECT id FROM parsed_invoices)
-  `).get(mcIds, key);
-  if (fold) undoFold(fold.keeper_id, fold.id);
+  const folds = sql<FoldRow & { isKeeper: number }>(`
+    SELECT fold.*, ${docKeySql('keeper')} = @key AS isKeeper
+    FROM (${OF_PAPERS}) AS fold JOIN parsed_invoices AS keeper ON keeper.id = fold.keeper_id
+    WHERE fold.managed_client_id IN (SELECT value FROM json_each(@mcIds)) AND @key IN (
+      ${docKeySql('keeper')},
+      lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), merged_row ->> 'file_hash'))
+    )
+    ORDER BY fold.id DESC
+  `).all({ key, mcIds: JSON.stringify(mcIds) });
+  if (folds.length === 0) return;
+  const restored = transaction(() => folds.map((fold) => undo(fold, fold.isKeeper ? 'keeper' : 'merged')));
+  afterFold([...folds.map((fold) => fold.keeper_id), ...restored]);
 }

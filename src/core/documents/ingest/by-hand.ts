@@ -93,7 +93,7 @@ function writeFigures(row: DocumentRow, given: unknown, now: JsonRecord | null):
   const isTheirs = opened && differences(shown, { ...figures }).length === 0;
   if (isTheirs) return;
   const reading = readingWith(figures, earlier);
-  if (isSha(sha)) keep(row.managed_client_id, sha, reading, shown);
+  if (isSha(sha)) keep(row.managed_client_id, sha, reading, now ?? shown);
   writeReading(row.id, reading, TYPED_VERSION);
 }
 

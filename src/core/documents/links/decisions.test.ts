@@ -20,20 +20,20 @@ beforeEach(async () => {
 const rolesOf = (id: number) => listLinksForInvoice(id).map(({ transferId, role }) => `${transferId} ${role}`);
 
 /** What runs at launch, at every Match and when a payment is opened. */
-function runPasses(): void {
+async function runPasses(): Promise<void> {
   demoteDuplicateBankPrimaries(mcId);
   restoreUnlinkedTwins(mcId);
-  autoReconcile(mcId);
+  await autoReconcile(mcId);
 }
 
-test('no pass links what a person has unlinked, until a person links it again', () => {
+test('no pass links what a person has unlinked, until a person links it again', async () => {
   const reading = { vendor: { name: 'Harbour Supplies Ltd' }, total: 100, currency: 'EUR', issueDate: '2026-06-08' };
   const id = addDocument(mcId, { parsed_json: JSON.stringify(reading) });
   addPayment(mcId, 't');
-  runPasses();
+  await runPasses();
   expect(rolesOf(id)).toEqual(['t invoice']);
   unlinkDocument(listLinksForInvoice(id)[0]?.id ?? 0);
-  runPasses();
+  await runPasses();
   expect(linkDocument(id, 't', { by: 'auto', force: true }).ok).toBe(false);
   expect([rolesOf(id), atOnce(reconcileQueue(mcId))]).toEqual([[], []]);
 
@@ -42,7 +42,7 @@ test('no pass links what a person has unlinked, until a person links it again', 
   expect(rolesOf(id)).toEqual(['t invoice']);
 });
 
-test('a dismissed document stays so, and a role set by hand outlasts every pass', () => {
+test('a dismissed document stays so, and a role set by hand outlasts every pass', async () => {
   const dismissed = addDocument(mcId);
   // It was shown as open, and a pass has linked it since.
   linkDocument(dismissed, 't', { by: 'auto' });
@@ -54,7 +54,7 @@ test('a dismissed document stays so, and a role set by hand outlasts every pass'
   const [copy, supplied] = [addDocument(mcId, { source: 'bank_attachment' }), addDocument(mcId)];
   for (const id of [copy, supplied]) linkDocument(id, 'u', { by: 'auto', force: true });
   setRole(listLinksForInvoice(copy)[0]?.id ?? 0, 'receipt');
-  runPasses();
+  await runPasses();
   linkDocument(copy, 'u', { by: 'auto', force: true, role: 'payment_proof' });
   expect(rolesOf(copy)).toEqual(['u receipt']);
 });

@@ -1,12 +1,12 @@
 /** A company's year in one widget, from whichever budget it has. */
 import { buildReport } from '#core/budget/by-category/report';
 import { pilotOnSoon } from '#core/budget/network/pilot';
+import { runningYear } from '#core/budget/running-year';
 import { yearAsItStands } from '#core/budget/service/report';
 import { movesOf } from '#core/budget/store';
-import { guardedAnswer } from '#core/company/overview/guarded';
+import { guardedAnswer } from '#core/store/guarded';
 import { nextTurn } from '#shared/async';
 import { shortMonthText } from '#shared/written-days';
-import { currentFiscalYear } from '../reads/budget';
 import type { BudgetWidget } from './records';
 
 /** Of the budget by lines; null for a company that has none. */
@@ -70,7 +70,7 @@ async function categoryWidget(mcId: number, fiscalYear: number): Promise<BudgetW
 
 /** Of the current fiscal year. Null when neither budget can be read. */
 export async function budgetWidget(mcId: number): Promise<BudgetWidget | null> {
-  const fiscalYear = currentFiscalYear(mcId);
+  const fiscalYear = runningYear(mcId);
   return (
     (await guardedAnswer('the budget by lines', () => budgetV2Widget(mcId, fiscalYear))) ??
     (await guardedAnswer('the budget by category', () => categoryWidget(mcId, fiscalYear)))

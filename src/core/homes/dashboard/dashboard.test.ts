@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { savePlan } from '#core/budget/by-category/plans';
 import { rememberPilot } from '#core/budget/network/pilot';
+import { runningYear } from '#core/budget/running-year';
 import { upsertLine, upsertPlan } from '#core/budget/store/tables';
 import { applyFacts } from '#core/company/profile/facts';
 import { rememberFeatures } from '#core/identity/features';
@@ -10,11 +11,11 @@ import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { withFigures } from '#shared/budget/engine/phasing';
 import { lineBody, newPlanBody } from '#shared/budget/plan/bodies';
+import { makeDay } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
-import { currentFiscalYear } from '../reads/budget';
 
 const YACHT_UID = '11111111-3e4d-4f60-8a71-92b3c4d5e6f7';
 const ELSEWHERE_UID = '22222222-3e4d-4f60-8a71-92b3c4d5e6f7';
@@ -86,7 +87,7 @@ test('the company’s facts carry their sources, and the quarter its gaps', asyn
 
 test('a fiscal year that begins in April runs into the next', () => {
   savePlan(yacht, { fiscalYear: 2024, startMonth: 4, currency: 'EUR', lines: [] });
-  const yearOn = (month: number, day: number) => currentFiscalYear(yacht, new Date(2025, month - 1, day).getTime());
+  const yearOn = (month: number, day: number) => runningYear(yacht, makeDay(2025, month, day));
   expect([yearOn(2, 10), yearOn(3, 31), yearOn(4, 1)]).toEqual([2024, 2024, 2025]);
 });
 

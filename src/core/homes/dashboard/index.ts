@@ -7,7 +7,6 @@ import { accountProfile, withChangeRights } from '#core/company/account-profile'
 import { sharedChartFacts } from '#core/company/overview/chart-facts';
 import type { ComingItem } from '#core/company/overview/coming';
 import { type OverviewExtras, overviewExtras } from '#core/company/overview/extras';
-import { guarded, guardedAnswer, guardedSteps } from '#core/company/overview/guarded';
 import { quarterOf } from '#core/company/overview/needs';
 import { overviewRow } from '#core/company/overview/summary';
 import { endingPapers } from '#core/company/papers/ending';
@@ -18,6 +17,7 @@ import { mayRead, mayStillRead } from '#core/identity/access';
 import { listRecords } from '#core/sharing/records/local';
 import { companyNameOf, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';
+import { guarded, guardedAnswer, guardedSteps } from '#core/store/guarded';
 import { get } from '#core/store/managed-clients';
 import type { Ability } from '#shared/abilities';
 import type { ChartFacts } from '#shared/chart-facts';
@@ -25,7 +25,7 @@ import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { addDays, localDay, startOfMonth } from '#shared/days';
 import { companyUidOf } from '#shared/managed-client';
-import { bankAtOf } from '../reads/companies';
+import { arrivalOf, bankAtOf } from '../reads/companies';
 import { budgetWidget } from './budget';
 import type { DashboardSummary, RegisteredFacts } from './records';
 import { structureOf } from './structure';
@@ -195,6 +195,7 @@ export async function dashboardSummary(anyMcId: number): Promise<DashboardSummar
     label: companyNameOf(mcId),
     profile: withChangeRights(accountProfile(mcId)),
     generatedAt: nowIso(),
+    ...arrivalOf(mcId),
     payroll: guarded('the last payroll', () => lastPayroll(mcId)),
     expiring: guarded('the papers that end', () => endingPapers([mcId], papers)) ?? [],
     company: registeredFacts(mcId),

@@ -108,6 +108,8 @@ export interface DashboardSummary extends OverviewExtras {
   label: string;
   profile: FullAccountProfile & { mayChange: boolean; changeBlocked: string | null };
   generatedAt: string;
+  /** This Mac does not know yet all that the network service holds of the company. */
+  isArriving?: true;
   cash: { byCurrency: Balances; accounts: number; cards: number; asOf: string | null } | null;
   month: { from: string; inByCurrency: Balances; outByCurrency: Balances } | null;
   documentation: { undocumented: number; total: number } | null;

@@ -1,13 +1,13 @@
 /** Whom a company owns or manages, and who owns or manages it. */
 import { promptly } from '#core/base/steps';
 import { accountProfile } from '#core/company/account-profile';
-import { guarded, guardedAnswer } from '#core/company/overview/guarded';
 import { overviewRow } from '#core/company/overview/summary';
 import { countJudged } from '#core/documents/compliance/reports';
 import { mayStillRead } from '#core/identity/access';
 import { listAllRecords, type NetworkRecord } from '#core/sharing/records/local';
 import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
+import { guarded, guardedAnswer } from '#core/store/guarded';
 import { particulars } from '#core/vessel/particulars';
 import { type Link, type LinkTarget, relOf, resolve } from '#shared/company/relations';
 import { factValue } from '#shared/vessel/facts';

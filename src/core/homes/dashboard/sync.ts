@@ -1,6 +1,6 @@
-import { guardedAnswer } from '#core/company/overview/guarded';
 import { companyBanks } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
+import { guardedAnswer } from '#core/store/guarded';
 import { syncAccountStatus } from '#core/sync/overview/account';
 import type { SyncAccountStatus } from '#core/sync/overview/record';
 import { bankName } from '#shared/bank-kinds';

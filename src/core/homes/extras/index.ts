@@ -1,10 +1,10 @@
 /** What the homes of the owner, the fleet and the day add for each company: its lines, its week and its set-up. */
 import type { Steps } from '#core/base/steps';
 import { accountProfile } from '#core/company/account-profile';
-import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { quarterOf, vatRunOf } from '#core/company/overview/needs';
 import { companyComplianceSummary } from '#core/documents/compliance/reports';
 import { databaseTime } from '#core/store/db';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { profileConfirmed } from '#core/vat/law/activities';
 import { getVatProfile } from '#core/vat/profile';
 import { trackHead } from '#core/vessel/track/head';

@@ -1,6 +1,6 @@
 /** A company's balance over twelve weeks, and what went in and out over two. */
 import type { Steps } from '#core/base/steps';
-import { guardedSteps } from '#core/company/overview/guarded';
+import { guardedSteps } from '#core/store/guarded';
 import type { Balances } from '#shared/balances';
 import { type Values, walkBack } from '#shared/chart-series/cash';
 import { getOrCreate, range } from '#shared/collections';

@@ -1,11 +1,11 @@
 /** What arrived since the person last looked. */
 import { PackedList } from '#core/base/packed-list';
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { countRows } from '#core/company/overview/needs';
 import { storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
 import { databaseTime, placeholders, sql } from '#core/store/db';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { localDay } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { eachMove, type MoveRow, ownTransfersOf, ROWS_PER_STEP, staysInCompany } from '../reads/transactions';

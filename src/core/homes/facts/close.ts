@@ -1,11 +1,11 @@
 /** The accountant's home: how far a month is from being closed, and what was asked about it. */
 import { promptly, type Steps } from '#core/base/steps';
-import { guarded } from '#core/company/overview/guarded';
 import { quarterOf } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
 import type { NoteRow } from '#core/reconcile/notes';
 import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
 import { get } from '#core/store/managed-clients';
 import { sumBy } from '#shared/collections';
 import { COMPANY_THREAD } from '#shared/company/thread';

@@ -1,13 +1,13 @@
 /** The manager's home: how each company of the fleet stands, and what it needs. */
 import { bankLeaseState } from '#core/bank/lease/state';
 import { eachInSteps, promptly, type Steps } from '#core/base/steps';
-import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { lastQuarter } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { stateOf, storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
 import { fromSnapshot, sql } from '#core/store/db';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { maxIso } from '#shared/stamps';
 import { parseJson, record, textOrNull } from '#shared/values';
 import { homeExtraOf } from '../extras';

@@ -1,12 +1,12 @@
 /** The owner's home: what the companies hold, what moved, and what waits for a decision. */
 import { promptly, type Steps } from '#core/base/steps';
 import { billBudget } from '#core/budget/bill-check';
-import { guarded, guardedAnswer, guardedSteps } from '#core/company/overview/guarded';
 import { lastQuarter } from '#core/company/overview/needs';
 import { invoiceCategory } from '#core/ledger/allocations';
 import type { PaymentRow } from '#core/payments/records';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { fromSnapshot, sql } from '#core/store/db';
+import { guarded, guardedAnswer, guardedSteps } from '#core/store/guarded';
 import { get } from '#core/store/managed-clients';
 import { bankName } from '#shared/bank-kinds';
 import { toCents } from '#shared/money';

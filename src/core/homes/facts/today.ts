@@ -1,10 +1,10 @@
 /** The operator's home: what there is to do today. */
 import { promptly, type Steps } from '#core/base/steps';
-import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { lastQuarter } from '#core/company/overview/needs';
 import { hasDecider } from '#core/payments/approval/deciders';
 import { receiptNumber } from '#core/reconcile/receipt-match/payload';
 import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { addDays, localDay } from '#shared/days';
 import { maxIso } from '#shared/stamps';
 import { parseJson, record, trimmedOrNull } from '#shared/values';

@@ -1,22 +1,14 @@
 /** How a company's budget lines stand, from whichever budget it has. */
 import { overLines } from '#core/budget/bill-check';
-import { spanOf } from '#core/budget/by-category/calendar';
 import { storedPlan } from '#core/budget/by-category/plans';
 import { buildReport } from '#core/budget/by-category/report';
+import { runningYear } from '#core/budget/running-year';
 import { planOf } from '#core/budget/store';
-import { guarded, guardedAnswer } from '#core/company/overview/guarded';
 import { mayRead } from '#core/identity/access';
+import { guarded, guardedAnswer } from '#core/store/guarded';
 import { now } from '#shared/clock';
 import { dayParts, localDay } from '#shared/days';
 import type { BudgetLineUse } from '../records';
-
-/** A year that begins after January runs into the next, and is named after the one in which it begins. */
-export function currentFiscalYear(mcId: number, time = now()): number {
-  const today = localDay(time);
-  const { year } = dayParts(today);
-  const before = guarded('last year’s budget', () => storedPlan(mcId, year - 1));
-  return before && spanOf(before).to >= today ? year - 1 : year;
-}
 
 /** Whether a budget of either kind has been saved for this year, or for one that runs into it. */
 export function hasBudget(mcId: number, time = now()): boolean {
@@ -43,7 +35,7 @@ async function linesOfPlan(mcId: number, time: number): Promise<BudgetLineUse[]>
 }
 
 async function linesByCategory(mcId: number, time: number): Promise<BudgetLineUse[]> {
-  const fiscalYear = currentFiscalYear(mcId, time);
+  const fiscalYear = runningYear(mcId, localDay(time));
   if (!storedPlan(mcId, fiscalYear)) return [];
   const { plan, categories } = await buildReport(mcId, fiscalYear, 'year');
   return categories

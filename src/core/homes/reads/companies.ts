@@ -1,10 +1,10 @@
 /** The companies that a home covers, and what their banks hold. */
 import { oldestBankAnswered } from '#core/bank/entity/answered';
-import { guarded } from '#core/company/overview/guarded';
 import { isInactive, mayRead } from '#core/identity/access';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
 import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
 import { isYetToArrive } from '#core/sync/pass/companions/history';
 import { sumBalances, walletBalances } from '#shared/balances';
 import { companyUidOf } from '#shared/managed-client';

@@ -1,9 +1,13 @@
 /** The purchase invoices that still have to be paid. */
-import { guarded } from '#core/company/overview/guarded';
+
 import { hasFiledBills } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
+import { documentsGivenBack } from '#core/payments/bills/money-back';
 import { paidForDocuments, restOf } from '#core/payments/earlier/find';
+import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
+import { unique } from '#shared/collections';
 import { addDays } from '#shared/days';
 
 export type OpenInvoice = Pick<
@@ -14,7 +18,6 @@ export type OpenInvoice = Pick<
 /** Bills are paid in To Pay, which files their documents here. An export says what was paid without a transfer. */
 const IS_TO_PAY = `
   coalesce(nullif(document_type, ''), 'invoice') = 'invoice' AND total > 0 AND currency <> ''
-  AND coalesce(source, '') NOT IN ('network_invoice', 'bill')
   AND coalesce(iif(json_valid(parsed_json), parsed_json ->> '$.import.paid_with', NULL), '') NOT IN ('cash', 'own', 'card')
   AND NOT EXISTS (
     SELECT 1 FROM vat_determinations AS vat WHERE vat.invoice_id = document.id
@@ -23,6 +26,7 @@ const IS_TO_PAY = `
 
 /** The document of a paid bill may have come by another road. */
 const OF_NO_PAID_BILL = 'id NOT IN (SELECT invoice_id FROM bill_documents)';
+const OF_NO_BILL = "coalesce(source, '') NOT IN ('network_invoice', 'bill')";
 
 const LOOKED_AT_TOGETHER = 200;
 
@@ -36,12 +40,14 @@ export function openInvoices(
     SELECT id, vendor_name, invoice_number, parsed_at, vision_parsed_at, substr(due_date, 1, 10) AS due_date, total, currency
     FROM parsed_invoices AS document
     WHERE managed_client_id IN (${placeholders(ids)}) AND due_date >= ? AND due_date < ? AND ${IS_TO_PAY}
-      ${hasFiledBills() ? `AND ${OF_NO_PAID_BILL}` : ''}
+      AND (${OF_NO_BILL} ${hasFiledBills() ? `AND ${OF_NO_PAID_BILL}` : ''} OR id IN (SELECT value FROM json_each(?)))
     ORDER BY document.due_date, id LIMIT ? OFFSET ?`;
   const open: OpenInvoice[] = [];
   const read = () => {
+    // A bill whose money came back is no longer paid.
+    const returned = JSON.stringify(unique(ids.map(primaryOf)).flatMap(documentsGivenBack));
     for (let offset = 0; open.length < atMost; offset += LOOKED_AT_TOGETHER) {
-      const due = sql<OpenInvoice>(query).all(...ids, from, until, LOOKED_AT_TOGETHER, offset);
+      const due = sql<OpenInvoice>(query).all(...ids, from, until, returned, LOOKED_AT_TOGETHER, offset);
       const paid = paidForDocuments(due.map(({ id }) => id));
       const withRests = due.map((each) => ({
         ...each,

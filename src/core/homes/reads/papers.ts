@@ -1,5 +1,5 @@
-import { guarded } from '#core/company/overview/guarded';
 import { endingPapers } from '#core/company/papers/ending';
+import { guarded } from '#core/store/guarded';
 import { addDays, localDay } from '#shared/days';
 import type { RenewalDue } from '../records';
 

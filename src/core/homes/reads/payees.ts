@@ -3,8 +3,8 @@
  * its questions at once and the ledger is read through a single time.
  */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { placeholders, sql } from '#core/store/db';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
 import { list, parseJson, textOrNull } from '#shared/values';

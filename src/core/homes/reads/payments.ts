@@ -1,8 +1,9 @@
 /** Payments that wait, for the owner or at the bank. */
-import { guarded } from '#core/company/overview/guarded';
+
 import { mayRead } from '#core/identity/access';
 import type { PaymentRow } from '#core/payments/records';
 import { placeholders, sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
 
 /** One of them is enough. */
 const SEES_PAYMENTS = ['txn.read', 'payments.draft', 'payments.execute', 'payments.approve'] as const;

@@ -1,6 +1,7 @@
 /** Where a company stands with its payroll. */
-import { guarded } from '#core/company/overview/guarded';
+
 import { placeholders, sql } from '#core/store/db';
+import { guarded } from '#core/store/guarded';
 import { countBy } from '#shared/collections';
 import { addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { isPresent } from '#shared/values';

@@ -2,10 +2,10 @@
 
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { historyFrom } from '#core/company/overview/chart-facts';
-import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { isOwnMove } from '#shared/chart-series/spending';

@@ -47,6 +47,10 @@ export const KEY_STEP_WORDS = {
   stale: 'That passkey confirmation has expired or was already used — confirm it again',
 } as const;
 
+/** It stays on screen while the person sets one up. */
+const NOTHING_CONFIRMS =
+  'Nothing was sent. Set up Touch ID for payments or add a passkey to your account, then try again.';
+
 export type KeyStepWhy = keyof typeof KEY_STEP_WORDS;
 export type ConfirmationWay = 'touch_id' | 'passkey';
 
@@ -168,6 +172,12 @@ export async function remove(): Promise<{ ok: true } | { ok: false; error: strin
   return { ok: true };
 }
 
+/** The words say to set it up again, so the sheet for that opens with them. */
+function keyHasGone(personUid: string): void {
+  if (keptKey(personUid)) emit('paymentKeyWanted');
+  keepKey(personUid, null);
+}
+
 function notSigned(personUid: string, error: unknown): Confirmed {
   switch (errorCode(error)) {
     case 'canceled':
@@ -175,7 +185,7 @@ function notSigned(personUid: string, error: unknown): Confirmed {
     case 'locked_out':
       return { ok: false, error: 'Touch ID is locked — unlock the Mac with its password, then try again.' };
     case 'none':
-      keepKey(personUid, null);
+      keyHasGone(personUid);
       return { ok: false, error: KEY_STEP_WORDS.key, why: 'key' };
     default:
       return { ok: false, error: `Touch ID did not confirm it (${errorText(error, 80)}).` };
@@ -186,7 +196,10 @@ async function confirmWithPasskey(act: Act): Promise<Confirmed> {
   const result = await actProof(act);
   if (result.ok) return { ok: true, confirm: { kind: 'passkey', proof: result.proof }, via: 'passkey' };
   const { active, stepUpMethods } = sessionView();
-  if (active && isOnline() && !stepUpMethods.includes('passkey')) emit('paymentKeyWanted');
+  if (!result.canceled && active && isOnline() && !stepUpMethods.includes('passkey')) {
+    emit('paymentKeyWanted');
+    return { ok: false, error: NOTHING_CONFIRMS };
+  }
   return { ok: false, error: result.error, ...(result.canceled && { canceled: true }) };
 }
 
@@ -226,6 +239,6 @@ export function onRefusal(code: number | null, details: unknown): { why: KeyStep
   const why = keyStepRefusal(code, details)?.why;
   if (!why) return null;
   const personUid = currentPersonUid();
-  if (personUid && (why === 'key' || why === 'no_key')) keepKey(personUid, null);
+  if (personUid && (why === 'key' || why === 'no_key')) keyHasGone(personUid);
   return { why, words: KEY_STEP_WORDS[why] };
 }

@@ -58,6 +58,7 @@ test('Touch ID confirms one act, at the service’s time, until the service forg
   core.sandbox.network.paymentKeys.keys.clear();
   expect(await verdict(core, payBill(7), confirmed)).toBe('no_key');
   expect(await core.bridge.paymentKeyStatus()).toMatchObject({ key: null, via: 'passkey' });
+  expect(core.events('paymentKeyWanted')).toHaveLength(1);
 });
 
 test('a failed prompt never falls back; without a key a passkey confirms once', async () => {
@@ -81,7 +82,7 @@ test('a failed prompt never falls back; without a key a passkey confirms once', 
 
 test('whoever can confirm nothing on this Mac yet is led to setting it up', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });
-  expect(await confirm(payBill(7), 'Pay')).toMatchObject({ ok: false });
+  expect(await confirm(payBill(7), 'Pay')).toEqual({ ok: false, error: expect.stringContaining('then try again') });
   expect(core.events('paymentKeyWanted')).toHaveLength(1);
 });
 

@@ -1,9 +1,11 @@
 /** Documents already held that may be the one of an import line. */
+
 import { getOrCreate, unique } from '#shared/collections';
 import type { ImportLine } from '#shared/import/lines';
 import type { Duplicate } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { plainAmount } from '#shared/written-money';
 import { currenciesAgree, isSameAmount } from './amounts';
 import { normNumber, sameSupplier } from './names';
 import { earlierRefs, isEarlierImport } from './references';
@@ -41,7 +43,7 @@ const LEAST_NUMBER = 2;
 
 /** "Kalkara Marine · no. KM-5109 · 2026-06-08 · 1864.40 EUR" */
 function docLabel({ vendor, number, date, total, currency }: HeldDocument): string {
-  const amount = total !== null && joinPresent([total.toFixed(2), currency], ' ');
+  const amount = total !== null && plainAmount(total, currency);
   return joinPresent([vendor || 'A document', number && `no. ${number}`, date, amount]);
 }
 

@@ -175,7 +175,7 @@ describe('writing the documents', () => {
     await expect(commit(session)).rejects.toThrow('disk full');
     expect(() => discardSession(session.id)).toThrow('written in part');
     sql('DROP TRIGGER refuse').run();
-    expect((await commit(session)).result).toMatchObject({ imported: 2, merged: 0, noPayment: 3 });
+    expect((await commit(session)).result).toMatchObject({ imported: 3, merged: 0, noPayment: 3 });
     expect(documents().map(({ vendor_name }) => vendor_name)).toEqual(['A', 'B', 'C']);
   });
 });

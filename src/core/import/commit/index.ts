@@ -9,6 +9,7 @@ import { toPayOn } from '#core/payments/bills/client/remembered';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { bringToDisk } from '#core/store/on-disk';
 import { mapConcurrently } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
@@ -136,9 +137,8 @@ function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
   const line = { ...decided.line, fileLink: wantedLinks(decided.line, row)[0] ?? null };
   const [file, ...furtherFiles] = files;
   const ref = refFor(run, line);
-  const earlier = writtenBefore(row, ref);
-  const main = earlier ?? writeDoc(run, line, file, ref);
-  if (!earlier) countMain(run, main, file !== undefined);
+  const main = writtenBefore(row, ref) ?? writeDoc(run, line, file, ref);
+  countMain(run, main, file !== undefined);
 
   const listed = list(parseJson(row?.extra_ids)).filter(isPositiveInteger);
   const extras =
@@ -220,12 +220,15 @@ async function commit(session: SessionRow): Promise<void> {
   const toPay = paysLater(run);
   await fetchPictures(run);
   const sorted = sortLines(run, toPay);
+  // What the service is sent must be known here after a power cut, so that the import can go on.
+  await bringToDisk();
   // First, since what To Pay does not take becomes a document after all.
   sorted.documents.push(...(await putInToPay(run, sorted.unpaid)));
   const written = await promptly(writeLines(run, sorted));
   await promptly(linkLines(run, written));
   const held = await promptly(enrichLines(run, sorted));
   result.invoiceIds = unique([...written.flatMap(({ main, extraIds }) => [main.id, ...extraIds]), ...held]);
+  await bringToDisk();
   // While the import is open: if the app quits in between, committing again sends the rest.
   await sendReceipts(run, written);
   markCommitted(run);

@@ -1,4 +1,5 @@
 /** A whole file for the import window to show. */
+
 import { readFile, stat } from 'node:fs/promises';
 import { mimeFor } from '#core/documents/files';
 import { documentRow } from '#core/documents/rows';
@@ -6,6 +7,7 @@ import { scopeIds } from '#core/store/companies';
 import type { ImportFilePreview } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
 import { idOf } from '#shared/values';
+import { plainAmount } from '#shared/written-money';
 import { sessionRow } from '../sessions/session';
 
 const LARGEST_PREVIEW = 20 * 1024 * 1024;
@@ -32,6 +34,6 @@ export async function heldDocPreview(
   const preview = await filePreview(document.file_path, document.mime_type);
   if (!preview) return null;
   const { vendor_name, invoice_number, issue_date, total, currency } = document;
-  const amount = total !== null && joinPresent([total.toFixed(2), currency], ' ');
+  const amount = total !== null && plainAmount(total, currency);
   return { ...preview, label: joinPresent([vendor_name, invoice_number, issue_date, amount]) };
 }

@@ -3,7 +3,7 @@
 import { addDays, isDay, pad2 } from '#shared/days';
 import type { DateDetection } from '#shared/import/lines';
 import type { DateOrder } from '#shared/import/platforms';
-import { collapseSpaces } from '#shared/text';
+import { collapseSpaces, stripAccents } from '#shared/text';
 import { MONTH_NAMES, SHORT_MONTH_NAMES } from '#shared/written-days';
 
 const MOST_SAMPLES = 4;
@@ -14,10 +14,27 @@ const LAST_YEAR = 2200;
 const SERIAL_START = '1899-12-30';
 const SERIAL_RANGE = { above: 32_874, below: 73_051 };
 
+/** In Italian, French, German, Spanish and Croatian, each with its short form and without accents. */
+const FOREIGN_MONTHS = [
+  'gennaio gen janvier janv januar enero ene sijecnja sij',
+  'febbraio fevrier fevr februar febrero veljace velj',
+  'marzo mars marz maerz mrz ozujka ozu',
+  'aprile avril avr abril abr travnja tra',
+  'maggio mag mai mayo svibnja svi',
+  'giugno giu juin juni junio lipnja lip',
+  'luglio lug juillet juil juli julio srpnja srp',
+  'agosto ago aout kolovoza kol',
+  'settembre set septembre septiembre rujna ruj',
+  'ottobre ott octobre oktober okt octubre listopada lis',
+  'novembre noviembre studenoga studenog stu',
+  'dicembre dic decembre dezember dez diciembre prosinca pro',
+];
+
 const MONTHS: ReadonlyMap<string, number> = new Map([
   ...MONTH_NAMES.map((name, index) => [name.toLowerCase(), index + 1] as const),
   ...SHORT_MONTH_NAMES.map((name, index) => [name.toLowerCase(), index + 1] as const),
   ['sept', 9] as const,
+  ...FOREIGN_MONTHS.flatMap((names, index) => names.split(' ').map((name) => [name, index + 1] as const)),
 ]);
 
 /** Null unless the calendar has the day. */
@@ -53,12 +70,15 @@ function named(year: string | undefined, month: string | undefined, date: string
   return number ? valid(fullYear(year ?? ''), number, Number(date)) : null;
 }
 
-function withMonthName(text: string): string | null {
-  const dayFirst = /^(\d{1,2})(?:st|nd|rd|th)?[ ,./-]+([a-z]{3,9})\.?[ ,./-]+(\d{4}|\d{2})$/i.exec(text);
+function withMonthName(written: string): string | null {
+  const text = stripAccents(written)
+    .replace(/ del? /gi, ' ')
+    .replace(/\.$/, '');
+  const dayFirst = /^(\d{1,2})(?:st|nd|rd|th|er|[°º])?[ ,./-]+([a-z]{3,10})\.?[ ,./-]+(\d{4}|\d{2})$/i.exec(text);
   if (dayFirst) return named(dayFirst[3], dayFirst[2], dayFirst[1]);
-  const monthFirst = /^([a-z]{3,9})\.?[ ./-]+(\d{1,2})(?:st|nd|rd|th)?,?[ ./-]+(\d{4}|\d{2})$/i.exec(text);
+  const monthFirst = /^([a-z]{3,10})\.?[ ./-]+(\d{1,2})(?:st|nd|rd|th)?,?[ ./-]+(\d{4}|\d{2})$/i.exec(text);
   if (monthFirst) return named(monthFirst[3], monthFirst[1], monthFirst[2]);
-  const yearFirst = /^(\d{4})[ ,./-]+([a-z]{3,9})\.?[ ,./-]+(\d{1,2})$/i.exec(text);
+  const yearFirst = /^(\d{4})[ ,./-]+([a-z]{3,10})\.?[ ,./-]+(\d{1,2})$/i.exec(text);
   return yearFirst ? named(yearFirst[1], yearFirst[2], yearFirst[3]) : null;
 }
 

@@ -11,7 +11,7 @@ import { currencyOf, parseAmount } from './amounts';
 import { parseDate } from './dates';
 import { listedName, normHeader } from './headers';
 import { type Preset, presetOf } from './presets';
-import { cell, isDocumentRow, kindOfType, paidWithOf } from './values';
+import { cell, isDocumentRow, kindOfType, paidWithOf, saysCredit } from './values';
 
 type Row = readonly string[];
 
@@ -41,7 +41,7 @@ type Amounts = Pick<ImportLine, 'total' | 'net' | 'vat'>;
 
 const REF_LENGTH = 24;
 
-/** Fewer documents below zero may all be credit notes, and only the person knows. */
+/** Fewer documents below zero may all be credit notes. Then the person is asked. */
 const LEAST_BELOW_ZERO = 3;
 
 /** Columns that hold a part for each row, where others repeat the document's amount. */
@@ -144,18 +144,28 @@ function kindOf(rows: readonly Row[], { mapping, options, platform }: Reading) {
   return { side: side ?? options.defaultSide, docType };
 }
 
+interface SideBelowZero {
+  side: DocumentSide;
+  below: number;
+  /** Whether something speaks for credit notes: a sale below zero, a document above it, or the words of one. */
+  isMaybeCredit: boolean;
+}
+
 /** The sides whose documents are mostly below zero: there, the file may write money out with a minus. */
-function sidesBelowZero(groups: readonly RowGroup[], reading: Reading): { side: DocumentSide; below: number }[] {
+function sidesBelowZero(groups: readonly RowGroup[], reading: Reading): SideBelowZero[] {
+  const { number, notes } = reading.mapping;
   const signs = groups.flatMap(({ rows }) => {
     const { side, docType } = kindOf(rows, reading);
     const { total } = amountsOf(rows, reading, []);
-    return total && docType !== 'credit_note' ? { side, isBelow: total < 0 } : [];
+    const isCredit = [number, notes].some((column) => saysCredit(firstText(rows, column)));
+    return total && docType !== 'credit_note' ? { side, isBelow: total < 0, isCredit } : [];
   });
   const sides: DocumentSide[] = ['purchase', 'sales'];
   return sides.flatMap((wanted) => {
     const own = signs.filter(({ side }) => side === wanted);
     const below = own.filter(({ isBelow }) => isBelow).length;
-    return below > own.length / 2 ? { side: wanted, below } : [];
+    const isMaybeCredit = wanted === 'sales' || below < own.length || own.some(({ isCredit }) => isCredit);
+    return below > own.length / 2 ? { side: wanted, below, isMaybeCredit } : [];
   });
 }
 
@@ -246,7 +256,8 @@ export function readLines(
   const groups = groupRows(rows, reading, preset, firstRow);
   const mostlyBelow = sidesBelowZero(groups, reading);
   const unclear = mostlyBelow.filter(({ below }) => below < LEAST_BELOW_ZERO);
-  const known = options.minus === 'spent' ? mostlyBelow : mostlyBelow.filter((each) => !unclear.includes(each));
+  const meaning = options.minus ?? (unclear.some(({ isMaybeCredit }) => isMaybeCredit) ? 'credit' : 'spent');
+  const known = meaning === 'spent' ? mostlyBelow : mostlyBelow.filter((each) => !unclear.includes(each));
   const belowZero = known.map(({ side }) => side);
   const lines = groups.map((group, index) => {
     const line = lineOf(group, reading, belowZero);
@@ -261,5 +272,5 @@ export function readLines(
   });
   const below = sumBy(unclear, (each) => each.below);
   const why = `${plural(below, 'amount')} in the file ${pluralWord(below, 'is', 'are')} below zero`;
-  return { lines, minus: { ambiguous: unclear.length > 0, why } };
+  return { lines, minus: { ambiguous: unclear.length > 0, meaning, why } };
 }

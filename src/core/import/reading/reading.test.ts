@@ -251,6 +251,13 @@ describe('values', () => {
     ['1/2/70', '1970-02-01', '1970-01-02'],
     ['05.03.2024.', '2024-03-05', '2024-05-03'],
     ['8. 1. 2026.', '2026-01-08', '2026-08-01'],
+    ['5. ožujka 2026.', '2026-03-05', '2026-03-05'],
+    ['12 août 2026', '2026-08-12', '2026-08-12'],
+    ['1er août 2026', '2026-08-01', '2026-08-01'],
+    ['1° febbraio 2026', '2026-02-01', '2026-02-01'],
+    ['1º de enero de 2026', '2026-01-01', '2026-01-01'],
+    ['3. März 2026', '2026-03-03', '2026-03-03'],
+    ['5 de septiembre de 2026', '2026-09-05', '2026-09-05'],
     ['32874', null, null],
     ['1899-12-31', null, null],
     ['soon', null, null],
@@ -302,6 +309,11 @@ describe('values', () => {
     ['Invoice', 'csv', null, 'invoice'],
     ['Invoice', 'quickbooks', 'sales', 'invoice'],
     ['Journal', 'csv', null, 'other'],
+    ['Nota di credito', 'csv', null, 'credit_note'],
+    ['Reçu', 'csv', null, 'receipt'],
+    ['Eingangsrechnung', 'csv', 'purchase', 'invoice'],
+    ['Factura rectificativa', 'csv', null, 'credit_note'],
+    ['Ulazni račun', 'csv', 'purchase', 'invoice'],
     ['Money in', 'csv', 'sales', null],
     ['', 'csv', null, null],
   ])('the type "%s" of a %s export', (type, platform, side, docType) => {
@@ -309,8 +321,8 @@ describe('values', () => {
   });
 
   test('how it was paid', () => {
-    const written = ['Petty cash card', 'Personal card', 'Bank card', 'Wire', 'espèces', 'barter', ''];
-    expect(written.map(paidWithOf)).toEqual(['cash', 'own', 'card', 'bank', 'cash', null, null]);
+    const written = ['Petty cash card', 'Personal card', 'Bank card', 'Wire', 'SEPA credit transfer', 'espèces', ''];
+    expect(written.map(paidWithOf)).toEqual(['cash', 'own', 'card', 'bank', 'bank', 'cash', null]);
   });
 
   test('a sum under the lines is no document', () => {
@@ -320,6 +332,25 @@ describe('values', () => {
     expect(isDocumentRow(['Kalkara', '05/03/2024', ''], mapping)).toBe(true);
     expect(isDocumentRow(['Notes', '', ''], mapping)).toBe(false);
   });
+});
+
+test.each([
+  ['Datum računa;Dobavljač;Broj računa;Osnovica;PDV;Ukupno;Valuta;Opis', 'Croatian'],
+  ['Data fattura;Fornitore;N° fattura;Imponibile;IVA;Totale fattura;Valuta;Descrizione', 'Italian'],
+  ['Date facture;Fournisseur;N° facture;Montant HT;TVA;Montant TTC;Devise;Libellé', 'French'],
+  ['Rechnungsdatum;Lieferant;Rechnungsnr.;Netto;MwSt.;Brutto;Währung;Beschreibung', 'German'],
+  ['Fecha factura;Proveedor;Nº factura;Base imponible;Cuota IVA;Total factura;Moneda;Concepto', 'Spanish'],
+  ['Datum knjiženja;Primatelj;Poziv na broj;;;Iznos;Valuta;Opis plaćanja', 'a Croatian bank’s'],
+  ['Data contabile;Beneficiario;Riferimento;;;Importo;Divisa;Causale', 'an Italian bank’s'],
+  ['Date opération;Bénéficiaire;Numéro de pièce;;;Débit;Devise;Libellé opération', 'a French bank’s'],
+  ['Buchungstag;Begünstigter/Zahlungspflichtiger;Beleg-Nr.;;;Betrag;Währung;Verwendungszweck', 'a German bank’s'],
+  ['Fecha operación;Beneficiario;Referencia;;;Importe;Divisa;Concepto', 'a Spanish bank’s'],
+])('the columns %s are known (%s)', (row) => {
+  const headers = row.split(';');
+  const { date, supplier, number, net, vat, total, currency, notes } = mapWith(presetOf('csv'), headers);
+  const inOrder = [date, supplier, number, net, vat, total, currency, notes];
+  expect(inOrder).toEqual(headers.map((header, column) => (header ? column : undefined)));
+  expect(findHeaderRow([['Izvještaj 2026'], headers], KNOWN_HEADERS)).toBe(1);
 });
 
 describe('import lines', () => {
@@ -365,22 +396,22 @@ describe('import lines', () => {
   });
 
   test('an amount below zero is a credit note, whose money comes the other way', () => {
-    const [purchase, sale] = read('csv', 'Date,Net,VAT,Type\n1/2/2026,-100,-25,\n1/2/2026,-8,,Sale');
+    const [, purchase, sale] = read('csv', 'Date,Net,VAT,Type\n1/2/2026,5,,\n1/2/2026,-100,-25,\n1/2/2026,-8,,Sale');
     expect(purchase).toMatchObject({ docType: 'credit_note', total: 125, net: 100, vat: 25, direction: 'in' });
     expect(sale).toMatchObject({ docType: 'credit_note', total: 8, side: 'sales', direction: 'out' });
   });
 
-  test('of one or two purchases below zero, the person says whether they are credit notes', () => {
-    const file = 'Date,Total\n1/2/2026,-100\n1/2/2026,-25';
-    const kinds = (options?: Partial<ReadOptions>) => read('csv', file, options).map(({ docType }) => docType);
-    expect([kinds(), kinds({ minus: 'spent' })]).toEqual([
-      ['credit_note', 'credit_note'],
+  test('one or two purchases below zero are money spent, unless the file or the person calls them credit notes', () => {
+    const file = 'Date,Total,Notes\n1/2/2026,-100,\n1/2/2026,-25,';
+    const kinds = (text: string, options?: Partial<ReadOptions>) =>
+      read('csv', text, options).map(({ docType }) => docType);
+    expect([kinds(file), kinds(file, { minus: 'credit' })]).toEqual([
       ['invoice', 'invoice'],
+      ['credit_note', 'credit_note'],
     ]);
+    for (const words of ['Gutschrift', 'nota di credito']) expect(kinds(`${file}${words}`)[1]).toBe('credit_note');
     // One among others needs no question.
-    expect(read('csv', `${file.replace('-100', '100')}\n1/2/2026,7`, { minus: 'spent' })[1]?.docType).toBe(
-      'credit_note',
-    );
+    expect(kinds(`${file.replace('-100', '100')}\n1/2/2026,7,`, { minus: 'spent' })[1]).toBe('credit_note');
   });
 
   test('where the purchases are below zero, the refund is the one that is not', () => {

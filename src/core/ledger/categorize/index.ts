@@ -64,7 +64,7 @@ function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; o
   const rows = getUncategorized(mcId, ROWS_PER_READ, offset);
   if (rows.length === 0) return { decided: [], open: [] };
   const vendors = invoiceVendors(mcId);
-  const merchants = knownMerchants();
+  const merchants = knownMerchants(mcId);
   const decided: DecidedRow[] = [];
   const open: OpenRow[] = [];
   for (const { key, txn } of rows) {
@@ -120,10 +120,10 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
   transaction(() => {
     for (const [key, category] of answered) setCached(key, category, 'ai');
     for (const [key, category] of known) {
-      if (!getCached(key)) setCached(key, category, 'ai');
+      if (!getCached(mcId, key)) setCached(key, category, 'ai');
     }
   });
-  const merchants = knownMerchants();
+  const merchants = knownMerchants(mcId);
   const decided = open.flatMap(({ key, merchant }): DecidedRow[] => {
     const category = merchants.get(merchant.key)?.category;
     return category ? [{ key, category, source: 'ai' }] : [];

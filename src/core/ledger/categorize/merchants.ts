@@ -1,42 +1,72 @@
-/** One category for each merchant, shared by every company on this device. */
+/**
+ * One category for each merchant. What is decided on this device serves all its companies, and what a company's colleagues
+ * share serves that company alone.
+ */
 import { sql } from '#core/store/db';
 import { type Category, isCategory } from '#shared/categories';
 import { indexBy } from '#shared/collections';
 import { clip } from '#shared/text';
+import { type JsonRecord, textOrNull } from '#shared/values';
 import { normString } from './rules';
 
 export interface MerchantRow {
   norm_key: string;
   category: string;
   source: 'manual' | 'ai' | 'counterparty' | null;
+  updated_at: string | null;
 }
 
-const SELECT_MERCHANTS = 'SELECT norm_key, category, source FROM merchant_categories';
+const COLUMNS = 'norm_key, category, source, updated_at';
+
+/** Those that count in the managed client's company. Of two for one merchant, the later in this order stands. */
+const merchantsWhere = (condition: string) => `
+  SELECT ${COLUMNS} FROM (
+    SELECT ${COLUMNS} FROM merchant_categories
+    UNION ALL SELECT ${COLUMNS} FROM shared_merchants
+      WHERE company_uid = (SELECT lower(trim(tolvik_uid)) FROM managed_clients WHERE id = ?)
+  ) WHERE ${condition} ORDER BY source IS 'manual', updated_at`;
 
 export function assertCategory(category: string): asserts category is Category {
   if (!isCategory(category)) throw new Error(`Unknown category: ${clip(category, 60)}`);
 }
 
-function merchantRow(key: string): MerchantRow | undefined {
-  return sql<MerchantRow>(`${SELECT_MERCHANTS} WHERE norm_key = ?`).get(key);
+export function merchantOf(mcId: number, key: string): MerchantRow | null {
+  return sql<MerchantRow>(merchantsWhere('norm_key = ?')).all(mcId, key).at(-1) ?? null;
 }
 
-/** The whole table by merchant key, for a pass over many transactions. */
-export function knownMerchants(): Map<string, MerchantRow> {
-  return indexBy(sql<MerchantRow>(SELECT_MERCHANTS).all(), (row) => row.norm_key);
+/** All of them by merchant key, for a pass over many transactions. */
+export function knownMerchants(mcId: number): Map<string, MerchantRow> {
+  return indexBy(sql<MerchantRow>(merchantsWhere('TRUE')).all(mcId), (row) => row.norm_key);
 }
 
-export function getCached(key: string): string | null {
-  return merchantRow(key)?.category ?? null;
+export function getCached(mcId: number, key: string): string | null {
+  return merchantOf(mcId, key)?.category ?? null;
 }
 
-export function getManualMerchant(key: string): string | null {
-  const row = merchantRow(key);
+export function getManualMerchant(mcId: number, key: string): string | null {
+  const row = merchantOf(mcId, key);
   return row?.source === 'manual' ? row.category : null;
+}
+
+/** Takes what a colleague has shared. */
+export function takeSharedMerchant(
+  companyUid: string,
+  key: string,
+  { category, source, updated_at = null }: JsonRecord,
+): void {
+  if (!key || !isCategory(category)) return;
+  sql(`
+    INSERT INTO shared_merchants (company_uid, ${COLUMNS})
+    VALUES (@companyUid, @key, @category, @source, coalesce(@updatedAt, CURRENT_TIMESTAMP))
+    ON CONFLICT DO UPDATE SET category = excluded.category, source = excluded.source, updated_at = excluded.updated_at
+    WHERE excluded.source IS 'manual' OR source IS NOT 'manual'
+  `).run({ companyUid, key, category, source: textOrNull(source), updatedAt: textOrNull(updated_at) });
 }
 
 /** The model's answer never replaces a person's choice, which may have been made while the model was thinking. */
 export function setCached(key: string, category: Category, source: 'ai' | 'manual'): void {
+  // The person has seen what colleagues chose, whose clocks may be ahead.
+  if (source === 'manual') sql('DELETE FROM shared_merchants WHERE norm_key = ?').run(key);
   sql(`
     INSERT INTO merchant_categories (norm_key, category, source) VALUES (?, ?, ?)
     ON CONFLICT (norm_key) DO UPDATE

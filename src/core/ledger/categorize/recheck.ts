@@ -17,7 +17,7 @@ export interface AiMerchant {
 
 /** By merchant key, over all the banks of the company. */
 export function aiMerchantsOf(mcId: number): Map<string, AiMerchant> {
-  const known = knownMerchants();
+  const known = knownMerchants(mcId);
   const merchants = new Map<string, AiMerchant>();
   for (const mc of scopeIds(mcId)) {
     const vendors = invoiceVendors(mc);
@@ -50,7 +50,7 @@ export async function recheckCategories(
     transaction(() => {
       for (const merchant of batch) {
         const category = answered.get(merchant.item.key);
-        if (!category || getManualMerchant(merchant.item.key)) continue;
+        if (!category || getManualMerchant(mcId, merchant.item.key)) continue;
         totals.merchants += 1;
         totals.changed += applyAnswer(merchant, category);
       }

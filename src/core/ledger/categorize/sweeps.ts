@@ -48,7 +48,7 @@ function purchasesMarkedFx(mcId: number): KeyedTransaction[] {
 
 function unmarkedStations(mcId: number): KeyedTransaction[] {
   const vendors = invoiceVendors(mcId);
-  const merchants = knownMerchants();
+  const merchants = knownMerchants(mcId);
   const guessed = "direction = 'out' AND category IS NOT NULL AND category_source IN ('ai', 'cache', 'rule')";
   return transactionsWhere(mcId, guessed).filter(
     ({ key, txn }) => stationOf(txn) && !vendors.has(key) && merchants.get(merchantKeyOf(txn))?.source !== 'manual',

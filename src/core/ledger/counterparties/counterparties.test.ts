@@ -87,7 +87,7 @@ test('VIES and the invoice overrule the model, and the profile teaches a categor
       'bunkeraggi-ponente.example',
     ],
   });
-  expect(getCached('BUNK PONENTE')).toBe('Fuel & bunkering');
+  expect(getCached(mcId, 'BUNK PONENTE')).toBe('Fuel & bunkering');
   expect(sandbox.network.counterparties.get(`iban:${fuel.iban}`)?.enrichment).toEqual({ ...profile, stats: undefined });
 });
 
@@ -158,7 +158,7 @@ test('two failures settle a party until it is forced, and a thin dossier’s ans
     summary: expect.stringMatching(/^(word ){63}word…$/),
     webSearched: false,
   });
-  expect(getCached('BAR SPORT')).toBeNull();
+  expect(getCached(mcId, 'BAR SPORT')).toBeNull();
   expect(await clock.run(recheckProfiles(mcId))).toEqual({ profiled: 1 });
 });
 

@@ -63,11 +63,6 @@ export function needsApproval({ status, approval_request_json }: PaymentRow): bo
   return status === 'awaiting_owner' || (status === 'pending' && approval_request_json !== null);
 }
 
-/** A retry then asks the bank what became of it, and is no second payment. */
-export function mayBeAtBank({ error, bank_transfer_id, bank_ref }: PaymentRow): boolean {
-  return (error ?? bank_transfer_id ?? bank_ref) !== null;
-}
-
 /**
  * The service makes the fingerprint too, and it names neither the payee nor the BIC. Both stand in the log as they were
  * when the owner was asked, while the row may have come from a colleague's device.

@@ -9,6 +9,7 @@ import { keyed } from '../to-pay/acts/confirmation';
 import { actOnBill, getBill } from './client';
 import type { Result } from './client/transport';
 import { type BillPaid, type PayInput, payFromMac } from './pay';
+import { wrongAccountRefusal } from './wrong-account';
 
 interface Step {
   kind: 'bill.decide' | 'bill.pay';
@@ -41,6 +42,8 @@ export async function takeStep(
 ): Promise<Result<{ moved: BillMoved }>> {
   if (action !== 'decide') return actOnBill(primary, bill, action, body);
   const isApproval = body.decision === 'approve';
+  const wrong = isApproval ? await wrongAccountRefusal(primary, bill) : null;
+  if (wrong) return wrong;
   const step: Step = {
     kind: 'bill.decide',
     decision: isApproval ? 'approved' : 'declined',

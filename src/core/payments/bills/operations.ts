@@ -3,10 +3,12 @@ import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { assertRole } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
+import { accountCaution } from '#shared/bills/cautions';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { unique } from '#shared/collections';
 import { idOf, isPositiveInteger, type JsonRecord, list, record, text, textOrNull, texts } from '#shared/values';
 import { billCautions } from '../inbox/companies';
+import { accountsOfPayees } from '../payee-accounts';
 import { orderBook } from '../to-pay/facts/orders';
 import { type BillsQuery, getBill, listBills, mailAddress } from './client';
 import { askablePeople } from './client/people';
@@ -46,7 +48,11 @@ async function toRecords(mcId: number, bill: string): Promise<{ ok: boolean; inv
 
 async function shownBill(primary: number, id: string) {
   const read = await getBill(primary, id);
-  return read.ok ? { ...read, moneyBack: moneyBackWords(primary, read.bill) } : read;
+  if (!read.ok) return read;
+  const { name: payee, iban } = read.bill.payee;
+  const accountsBefore = accountsOfPayees(primary)(payee ?? '');
+  const account = accountCaution({ payee, iban, accountsBefore });
+  return { ...read, moneyBack: moneyBackWords(primary, read.bill), accountCaution: account };
 }
 
 async function shownBills(primary: number, query: BillsQuery) {

@@ -6,6 +6,7 @@ import type { BillDetail } from '#shared/bills/detail';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { type Failure, failed } from './client/transport';
 import { filedDocumentId } from './filing/documents';
+import { moneyBackWords } from './money-back';
 
 export async function paidBeforeRefusal(
   primary: number,
@@ -17,6 +18,13 @@ export async function paidBeforeRefusal(
   // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank.
   if (bill.history.some(({ from }) => from === 'paying')) await signals().syncWanted(primary);
   const sourceInvoiceId = filedDocumentId(primary, bill);
+  // The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking.
+  const fromBanking = (amount: number) => {
+    const documentPath = sourceInvoiceId ? documentRow(sourceInvoiceId)?.file_path : null;
+    return { ...draft, fromAccount: '', amount, sourceInvoiceId, documentPath, billId: bill.bill };
+  };
+  const moneyBack = moneyBackWords(primary, bill);
+  if (moneyBack) return { ...failed(`${moneyBack}.`), rest: fromBanking(draft.amount), cameBack: true };
   const { invoiceNumber } = bill.money;
   const owed = {
     ...draft,
@@ -32,8 +40,5 @@ export async function paidBeforeRefusal(
   const { earlier, rest: amount, told: nowTold } = verdict;
   if (amount === 0 || amount >= draft.amount)
     return { ...failed(`${earlier} Unless you mean to pay it again, mark it as paid instead.`), told: nowTold };
-  // The service orders a bill only as a whole, so what is left of it is paid from Banking.
-  const documentPath = sourceInvoiceId ? documentRow(sourceInvoiceId)?.file_path : null;
-  const rest = { ...draft, fromAccount: '', amount, sourceInvoiceId, documentPath };
-  return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest };
+  return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest: fromBanking(amount) };
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
+import { documentRow } from '#core/documents/rows';
 import type { PaymentOutcome } from '#core/payments/records';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
@@ -60,6 +61,24 @@ describe('an invoice that was paid', () => {
     linkDocument(bill.invoiceId, addPayment(id, 'by hand', 1180));
     const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
     expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('mark it as paid') });
+    expect(sent()).toEqual([]);
+  });
+
+  test('in part from a cash box is paid whole only on purpose', async () => {
+    const { core, id, sent } = await startPaying();
+    const { id: bill, invoiceId } = await approvedBill(core);
+    const spent = {
+      kind: 'expense',
+      state: 'posted',
+      currency: 'EUR',
+      date: '2026-06-12',
+      doc: documentRow(invoiceId)?.qzid,
+    };
+    logOf(DEMO_COMPANIES.aurelia.uid).receive('cash.move', 'qz:cash:part', { ...spent, amount_minor: -60_000 });
+    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(asked).toMatchObject({ error: expect.stringContaining('in cash on 12 Jun'), rest: { amount: 580 } });
+    const invoice = { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: invoiceId };
+    expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'paid_before', rest: 580 });
     expect(sent()).toEqual([]);
   });
 
@@ -147,6 +166,44 @@ test('of two people who pay one invoice at two banks within a second, one pays',
   expect(holder.state.transfers).toHaveLength(1);
   expect(second).toMatchObject({ status: 'invalid' });
   expect(business.state.transactions).toEqual([]);
+});
+
+test('two payments for one invoice that are both ready stop each other, and both say which one to keep', async () => {
+  const { core, id, sent } = await startPaying();
+  const invoice = { ...FUEL_PAYMENT, reference: 'Invoice RB-2026/17' };
+  // As two devices have shared them.
+  const [first, second] = [recordIntent(id, invoice, 'a'), recordIntent(id, invoice, 'b')];
+  const rivals = async () => (await core.bridge.paymentList(id)).map(({ rival }) => rival?.match(/Keep|Cancel/)?.[0]);
+  expect(await rivals()).toEqual(['Cancel', 'Keep']);
+  for (const key of ['a', 'b']) {
+    expect(await pay(core, core, id, invoice, key)).toMatchObject({
+      problems: [expect.stringContaining('each stops the other')],
+    });
+  }
+  await core.bridge.paymentCancel(id, second.id);
+  expect(await rivals()).toEqual([undefined, undefined]);
+  expect(await pay(core, core, id, invoice, first.idempotencyKey)).toMatchObject({ status: 'executed' });
+  expect(sent()).toHaveLength(1);
+});
+
+test('with a second bank, nothing is sent before the log has heard of it', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  await connectBank(core);
+  const { business } = addCompanyBusiness(core);
+  const id = await connectRevolut(core, core.mcId, business);
+  await core.clock.run(core.bridge.syncLogNow(null));
+  const log = core.sandbox.hold('POST /entries');
+  const invoice = { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN };
+  expect(await pay(core, core, id, invoice)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
+  expect(business.state.transactions).toEqual([]);
+  log.release();
+  await core.clock.run(core.bridge.syncLogNow(null));
+  expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'executed' });
+
+  const body = { error: { innererror: { code: 2181 } } };
+  core.sandbox.failNext('POST /entries', { status: 409, body, times: 9 });
+  const tooOld = { problems: [expect.stringContaining('update the app')] };
+  expect(await pay(core, core, id, { ...invoice, amount: 9 })).toMatchObject(tooOld);
 });
 
 test('an invoice whose payment waits for the bank’s code is not paid anew beside it', async () => {

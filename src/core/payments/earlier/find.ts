@@ -1,18 +1,19 @@
 /** What has been paid, or is being paid, for one thing: known by its document, its bill, or payee, number and amount. */
+import { postedMoves } from '#core/cash/book/logged-moves';
 import { hasFiledBills } from '#core/documents/lists';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
-import { scopeSql } from '#core/store/companies';
+import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { sumBy, uniqueBy } from '#shared/collections';
+import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { addDays, utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { round2 } from '#shared/money';
+import { fromMinor, round2 } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
 import { payingBankName, paymentRowOfKey } from '../intents';
-import { type PaymentRow, wasReturned } from '../records';
+import { mayBeAtBank, type PaymentRow, wasReturned } from '../records';
 import { type LedgerPayment, matchedTo, namingInvoice, withoutOwn } from './ledger';
 import { isAlike, isSameInvoice, type Paying } from './same-invoice';
 
@@ -45,6 +46,8 @@ export interface EarlierPayment {
   day: string | null;
   /** Such as "from Revolut Business". */
   how: string | null;
+  /** Of one that is ready to be sent, as far as is known here: orders them alike on every device. */
+  readySince?: string;
 }
 
 /** How an export says that an invoice was paid without a transfer. */
@@ -68,11 +71,19 @@ function standingOf({ status }: PaymentRow): EarlierPayment['standing'] {
   return isSent(status) ? 'paid' : 'open';
 }
 
+export function readySinceOf({
+  created_at,
+  idempotency_key,
+}: Pick<PaymentRow, 'created_at' | 'idempotency_key'>): string {
+  return `${created_at} ${idempotency_key}`;
+}
+
 export function ofRow(row: PaymentRow): EarlierPayment {
   const { id, status, amount, currency, executed_at, created_at } = row;
   const day = (executed_at ?? created_at).slice(0, 10);
   const how = fromBank(row.managed_client_id);
-  return { id: `payment ${id} ${status}`, standing: standingOf(row), amount, currency, day, how };
+  const readySince = status === 'pending' && !mayBeAtBank(row) ? readySinceOf(row) : undefined;
+  return { id: `payment ${id} ${status}`, standing: standingOf(row), amount, currency, day, how, readySince };
 }
 
 function ofLedger({ mcId, key, amount, currency, day }: LedgerPayment): EarlierPayment {
@@ -87,6 +98,26 @@ function otherwisePaid({ id, total, currency, issue_date: day, parsed_json }: Do
   return how && total && currency
     ? [{ id: `document ${id}`, standing: 'paid', amount: total, currency, day, how }]
     : [];
+}
+
+/** By document, what was paid for it from the company's cash boxes. */
+function paidInCash(
+  documents: readonly Pick<DocumentRow, 'managed_client_id' | 'qzid'>[],
+): Map<string, EarlierPayment[]> {
+  const companies = unique(documents.map(({ managed_client_id: mcId }) => primaryOf(mcId)));
+  const spent = companies
+    .flatMap((mcId) => [...postedMoves(mcId)])
+    .filter(({ kind, doc }) => kind === 'expense' && doc);
+  const payments = Map.groupBy(spent, ({ doc }) => text(doc));
+  return new Map(
+    [...payments].map(([document, moves]) => [
+      document,
+      moves.map(({ id, amountMinor, currency, date: day }) => {
+        const amount = fromMinor(-amountMinor, currency);
+        return { id, standing: 'paid', amount, currency, day, how: PAID_WITH.cash };
+      }),
+    ]),
+  );
 }
 
 const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
@@ -145,7 +176,15 @@ function loggedFor(owed: Owed): EarlierPayment[] {
     const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
     const told = LOGGED[standing];
     const isUnheard = !isNew && isOneOf(told, ['open', 'asked']);
-    return [{ ...sum, id: `${object} ${standing}`, standing: isUnheard ? 'unheard' : told, day, how: ELSEWHERE }];
+    const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
+    return {
+      ...sum,
+      id: `${object} ${standing}`,
+      standing: isUnheard ? 'unheard' : told,
+      day,
+      how: ELSEWHERE,
+      readySince: told === 'open' ? since : undefined,
+    };
   });
 }
 
@@ -163,7 +202,8 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
   const undone = recorded.filter(isUndone);
   const inLedger = [...matchedTo(document ? [document.id] : []), ...namingInvoice(owed.mcId, owed)];
   const paidByHand = withoutOwn(inLedger, itself ? [...live, itself] : live, undone);
-  const known = [...live.map(ofRow), ...paidByHand.map(ofLedger), ...loggedFor(owed)];
+  const cash = document ? paidInCash([document]).get(text(document.qzid)) : null;
+  const known = [...live.map(ofRow), ...paidByHand.map(ofLedger), ...(cash ?? []), ...loggedFor(owed)];
   const isPaid = known.some(({ standing }) => standing === 'paid');
   const earlier = document && !isPaid && !undone.some(wasReturned) ? [...known, ...otherwisePaid(document)] : known;
   return { earlier: uniqueBy(earlier, ({ id }) => id), cancelled: recorded.filter(isCancelled) };
@@ -178,13 +218,16 @@ export function paidForDocuments(
   ).all(JSON.stringify(documentIds));
   const ownOf = Map.groupBy(rows, ({ source_invoice_id: documentId }) => documentId);
   const matchedOf = Map.groupBy(matchedTo(documentIds), ({ documentId }) => documentId);
+  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'qzid'>>(
+    'SELECT id, managed_client_id, qzid FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify(documentIds));
+  const cashOf = paidInCash(documents);
   return new Map(
-    documentIds.map((id) => {
+    documents.map(({ id, qzid }) => {
       const own = ownOf.get(id) ?? [];
-      return [
-        id,
-        [...own.filter(isLive), ...withoutOwn(matchedOf.get(id) ?? [], own.filter(isLive), own.filter(isUndone))],
-      ];
+      const live = own.filter(isLive);
+      const byHand = withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone));
+      return [id, [...live, ...byHand, ...(cashOf.get(text(qzid)) ?? [])]];
     }),
   );
 }

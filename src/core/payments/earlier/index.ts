@@ -5,9 +5,9 @@ import { unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { paymentRowOfKey } from '../intents';
-import type { PaidBefore } from '../records';
+import { mayBeAtBank, type PaidBefore, type PaymentRow, toOutgoing } from '../records';
 import { fatesOf } from './cancelled';
-import { type EarlierPayment, ELSEWHERE, earlierPayments, type Owed, ofRow, restOf } from './find';
+import { type EarlierPayment, ELSEWHERE, earlierPayments, type Owed, ofRow, readySinceOf, restOf } from './find';
 import { isSameSum } from './same-invoice';
 import { earlierWords, moneyWords } from './words';
 
@@ -41,6 +41,32 @@ function ask(
   return { earlier, rest, told: unique([...told, ...ids]) };
 }
 
+/**
+ * Two payments for one thing can both be ready: approved twice, or begun by two people at once. Each then stops the other,
+ * so whoever looks at either is told which one to keep, and everybody the same.
+ */
+function stoppedWords(itself: PaymentRow, { amount, currency, how, readySince }: EarlierPayment): string | null {
+  if (!readySince || mayBeAtBank(itself)) return null;
+  const other = joinPresent([moneyWords(amount, currency), how], ' ');
+  const way =
+    readySinceOf(itself) < readySince
+      ? 'Keep this one, which was begun first, and cancel the other under “Payments…” in Banking'
+      : 'Cancel this one under “Payments…” in Banking: the other was begun first';
+  return `A second payment for this is ready as well (${other}), and each stops the other. ${way}`;
+}
+
+function isUnderWay(payment: EarlierPayment, owed: Owed): boolean {
+  return isOneOf(payment.standing, ['open', 'asked']) && isSameSum(payment, owed);
+}
+
+/** The same for a list of payments. Null for one that nothing like it stops. */
+export function rivalWords(row: PaymentRow): string | null {
+  const { managed_client_id: mcId, idempotency_key: key } = row;
+  const owed = { ...toOutgoing(row), mcId, key };
+  const rival = earlierPayments(owed).earlier.find((each) => each.standing === 'open' && isUnderWay(each, owed));
+  return rival ? stoppedWords(row, rival) : null;
+}
+
 /** What speaks against paying it now. It waits for nothing, so a payment that is recorded at once cannot come too late. */
 export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVerdict | null {
   const itself = owed.key ? paymentRowOfKey(owed.key) : null;
@@ -48,8 +74,11 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   if (refusal) return { refusal };
   // Of two that the owner was asked about, the first to be sent does not wait for the other.
   const payments = earlierPayments(owed).earlier.filter(({ standing }) => !(itself && standing === 'asked'));
-  const underWay = payments.find((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
-  if (underWay) return { refusal: underWay.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY };
+  const underWay = payments.find((each) => isUnderWay(each, owed));
+  if (underWay) {
+    const stopped = itself && stoppedWords(itself, underWay);
+    return { refusal: stopped ?? (underWay.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY) };
+  }
   return ask(owed, payments, told);
 }
 

@@ -10,7 +10,7 @@ import { listEntities, primaryOf } from '#core/store/companies';
 import { cautionsOf } from '#shared/bills/cautions';
 import type { BillDetail } from '#shared/bills/detail';
 import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { APPROVALS_ABILITIES } from '#shared/seats';
@@ -84,7 +84,7 @@ function rulesIn(data: unknown): InboxRules {
 export async function rulesOf(uid: string, isReachable: boolean): Promise<InboxRules | null> {
   const { rules } = known();
   const kept = rules.get(uid);
-  if (kept && now() - kept.at < RULES_FRESH_MS) return kept.rules;
+  if (kept && isRecent(kept.at, RULES_FRESH_MS)) return kept.rules;
   const answer = isReachable ? await readCompany(uid, 'budget/rules').catch(() => null) : null;
   const data = answer?.status === 200 ? dataIn(answer) : null;
   if (!data) return kept?.rules ?? null;

@@ -6,8 +6,8 @@ import { type ConfirmationWay, confirm, KEY_STEP_CODE, type KeyStepWhy, onRefusa
 import { act } from '#core/identity/payment-key/act';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
-import { money2 } from '#shared/budget/words/formats';
 import { integerOrNull } from '#shared/values';
+import { money2 } from '#shared/written-money';
 import { keptItem } from './answer';
 
 export type MoveRefusal = BudgetRefusal & { canceled?: true; why?: KeyStepWhy };

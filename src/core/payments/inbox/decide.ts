@@ -13,6 +13,8 @@ import { arrivedBy, CHANGED_AFTER_APPROVAL } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { getBill } from '../bills/client';
 import { decide as decideBill } from '../to-pay/acts/decide';
 import { offline } from '../to-pay/acts/offline';
@@ -23,7 +25,6 @@ import { billCautions } from './companies';
 import { decideConfirmed, type MoveRefusal } from './decide-move';
 import { addToJournal } from './journal';
 import type { InboxItem } from './records';
-import { dayWords, timeWords } from './words';
 
 const ORDER_CHANGED = 2892;
 const ORDER_UNREADABLE = 2900;
@@ -112,16 +113,16 @@ async function sendBack(primary: number, id: string, comment: string): Promise<O
 function remember(primary: number, { bill, payee, money, channel, createdAt }: BillDetail, item: InboxItem): void {
   const timeZone = zoneOf(primary);
   const at = nowIso();
-  const arrived = createdAt && `${arrivedBy(channel)} ${dayWords(createdAt, timeZone)}`;
+  const arrived = createdAt && `${arrivedBy(channel)} ${dayLong(createdAt, timeZone)}`;
   addToJournal({
     mcId: primary,
     kind: 'bill',
     id: bill,
     title: joinPresent([payee.name || item.payee || 'A bill', money.invoiceNumber]),
-    sub: joinPresent([arrived, money.due && `due ${dayWords(money.due, timeZone)}`]),
+    sub: joinPresent([arrived, money.due && `due ${dayLong(money.due, timeZone)}`]),
     amount_minor: item.amount_minor ?? 0,
     currency: item.currency || money.currency || 'EUR',
-    state: joinPresent(['Approved', timeWords(at, timeZone)]),
+    state: joinPresent(['Approved', timeIn(at, timeZone)]),
     tone: 'ok',
     at,
     mine_asked: false,

@@ -153,6 +153,24 @@ describe('the inbox', () => {
     succeeded(await approve(cautions ?? []));
   });
 
+  test('takes no approval of a bill whose IBAN is wrong, here or in To Pay', async () => {
+    const core = await startProvisioning('manager');
+    await setUpPaymentKey(core);
+    const { bills } = core.sandbox.network;
+    const money = { amount: '129800', currency: 'EUR' };
+    const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823762' };
+    const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
+    bills.move(bill, 'read', 'to_review', null);
+    await companyIn(core);
+    const { bridge, clock, mcId } = core;
+    const decision = { kind: 'bill', bill: bill.id, decision: 'approve' } as const;
+    const refused = { ok: false, error: expect.stringContaining('its check digits do not match') };
+    expect(await clock.run(bridge.inboxDecide(mcId, decision, 'approve it'))).toMatchObject(refused);
+    expect(await clock.run(bridge.billAct(mcId, bill.id, 'decide', { decision: 'approve' }))).toMatchObject(refused);
+    expect(bill.state).toBe('to_review');
+    expect(succeeded(await clock.run(bridge.toPayBill(mcId, bill.id))).bill).toMatchObject({ canFillIn: true });
+  });
+
   test('tells a bill’s order as soon as it is linked', async () => {
     const core = await startProvisioning('manager');
     const { bills } = core.sandbox.network;

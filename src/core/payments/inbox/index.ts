@@ -14,13 +14,13 @@ import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { compareText, joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { orderBook } from '../to-pay/facts/orders';
 import { type KeptInbox, keepInbox, keptInbox, type ParsedInbox, parseInbox } from './answer';
 import { askAboutCompanies, billFacts, dataIn, inboxCompanies, readCompany, rulesOf } from './companies';
 import { doneToday, withFiscalYear } from './local-lines';
 import type { BillFacts, DoneItem, InboxCompany } from './records';
 import { doneOf } from './served-lines';
-import { dayWords } from './words';
 
 const NO_CONNECTION = `No connection to ${SERVICE_NAME}`;
 
@@ -91,7 +91,7 @@ async function companyOf(mcId: number, { isRead }: { isRead: boolean }): Promise
 async function withArrival(item: DoneItem, { tz, isReachable }: ReadCompany): Promise<DoneItem> {
   const facts = item.kind === 'bill' && isUuid(item.id) ? await billFacts(item.mcId, item.id, isReachable) : null;
   if (!facts?.received_at) return item;
-  const arrived = `${arrivedBy(facts.channel)} ${dayWords(facts.received_at, tz)}`;
+  const arrived = `${arrivedBy(facts.channel)} ${dayLong(facts.received_at, tz)}`;
   return { ...item, sub: joinPresent([arrived, item.sub]) };
 }
 

@@ -4,16 +4,16 @@ import { recordDataOf } from '#core/provisioning/data-set';
 import { supplierOf } from '#core/provisioning/orders/summary';
 import { zoneOf } from '#core/provisioning/state';
 import type { MoveBody, PlanRow, Row } from '#shared/budget/plan/records';
-import { dayOf } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { dayParts } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
 import type { OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { dayOf, timeIn } from '#shared/zones';
 import { journalOf } from './journal';
 import type { DoneItem } from './records';
-import { movedBetween, moveTitle, quoted, timeWords } from './words';
+import { movedBetween, moveTitle, quoted } from './words';
 
 const SENT = ['sent', 'confirmed', 'part_received', 'received', 'closed', 'invoiced', 'paid'];
 
@@ -44,7 +44,7 @@ function orderLines(data: RecordData, { qzid, body }: OrderRow, { mcId, person, 
       ]),
       amount_minor: body.est_minor,
       currency: body.currency || 'EUR',
-      state: joinPresent(['Approved', isSent && 'Sent', timeWords(approval.at, timeZone)]),
+      state: joinPresent(['Approved', isSent && 'Sent', timeIn(approval.at, timeZone)]),
       tone: 'ok',
       at: approval.at,
       mine_asked: false,
@@ -74,7 +74,7 @@ function moveLines(data: RecordData, plan: PlanRow, { qzid, body }: Row<MoveBody
       sub: joinPresent([movedBetween(from_name, to_name), quoted(decided?.note || reason)]),
       amount_minor,
       currency,
-      state: joinPresent([isMine ? `${verb} by ${by_label ?? 'the manager'}` : verb, timeWords(at, day.timeZone)]),
+      state: joinPresent([isMine ? `${verb} by ${by_label ?? 'the manager'}` : verb, timeIn(at, day.timeZone)]),
       tone: isApplied ? 'ok' : 'grey',
       at,
       mine_asked: isMine,

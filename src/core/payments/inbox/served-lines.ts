@@ -1,8 +1,10 @@
 /** What was decided today, as the network service tells it. */
 import { capitalize, joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, type JsonRecord, text, textOrNull } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import type { DoneItem } from './records';
-import { dayWords, movedBetween, moveTitle, quoted, timeWords } from './words';
+import { movedBetween, moveTitle, quoted } from './words';
 
 function verbOf(decision: string): string {
   if (decision === 'applied') return 'Applied';
@@ -20,7 +22,7 @@ function moveLine(row: JsonRecord, common: CommonLine, isAsked: boolean, timeZon
     kind: 'move',
     title: moveTitle({ ...common, asker: asked_by_label ?? null, isMine: isAsked }),
     sub: joinPresent([movedBetween(from_name, to_name), quoted(textOrNull(row.note) || textOrNull(row.reason))]),
-    state: joinPresent([decided, timeWords(at, timeZone)]),
+    state: joinPresent([decided, timeIn(at, timeZone)]),
     from_name,
     to_name,
     verb: tone === 'ok' ? 'applied' : 'declined',
@@ -34,8 +36,8 @@ function billLine(row: JsonRecord, { verb, at, by_label }: CommonLine, isAsked: 
   return {
     kind: 'bill',
     title: joinPresent([textOrNull(row.title) || 'A bill', textOrNull(row.ref)]),
-    sub: joinPresent([due && `due ${dayWords(due, timeZone)}`, quoted(textOrNull(row.note))]),
-    state: joinPresent([decided, timeWords(at, timeZone)]),
+    sub: joinPresent([due && `due ${dayLong(due, timeZone)}`, quoted(textOrNull(row.note))]),
+    state: joinPresent([decided, timeIn(at, timeZone)]),
   };
 }
 
@@ -50,7 +52,7 @@ function orderLine(row: JsonRecord, { verb, at, by_label }: CommonLine, isAsked:
       `${verb.toLowerCase()} by ${decider}${row.move ? ' with the move' : ''}`,
       row.sent === true && 'sent by e-mail',
     ]),
-    state: joinPresent([verb, row.sent === true && 'Sent', timeWords(at, timeZone)]),
+    state: joinPresent([verb, row.sent === true && 'Sent', timeIn(at, timeZone)]),
   };
 }
 

@@ -1,14 +1,6 @@
 /** How the inbox tells of what was decided, each time in the company's own zone. */
-import { timeIn } from '#shared/budget/words/formats';
-import { format0250 } from '#shared/budget/words/screen-formats';
+
 import { money0 } from '#shared/written-money';
-
-export const timeWords = timeIn;
-
-/** "Mon 3 Feb" */
-export function dayWords(at: string, timeZone: string): string {
-  return format0250('day_long', at, undefined, timeZone);
-}
 
 export function quoted(note: string | null | undefined): string | null {
   return note ? `“${note}”` : null;

@@ -13,9 +13,9 @@ import type { BillRow } from '#shared/bills/row';
 import { isBillId } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
 import { readableFileName } from '#shared/file-names';
-import { currencyDecimals } from '#shared/money';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { idOf, type JsonRecord, record, text, textOrNull } from '#shared/values';
+import { codedAmount } from '#shared/written-money';
 import { listBills } from '../bills/client';
 import { failed, type Result } from '../bills/client/transport';
 import {
@@ -106,7 +106,7 @@ function billLabel({ payeeName, invoiceNumber, amount, currency }: BillRow): str
   return joinPresent([
     payeeName ?? (invoiceNumber ? `Invoice ${invoiceNumber}` : 'A bill'),
     payeeName && invoiceNumber,
-    total !== null && currency && `${currency} ${total.toFixed(currencyDecimals(currency))}`,
+    total !== null && currency && codedAmount(total, currency),
   ]);
 }
 
@@ -114,7 +114,7 @@ function documentLabel({ invoice_number, file_name, vendor_name, total, currency
   return joinPresent([
     invoice_number ? `Invoice ${invoice_number}` : readableFileName(file_name || 'A document'),
     vendor_name,
-    total !== null && currency && `${currency} ${total.toFixed(2)}`,
+    total !== null && currency && codedAmount(total, currency),
   ]);
 }
 

@@ -128,6 +128,24 @@ describe('the view', () => {
     expect(read.bill.check).toMatchObject({ addsMinor: 40_000, pctAfter: 35 });
   });
 
+  test('compares a bill with its order also in another currency', async () => {
+    const core = await startProvisioning('manager');
+    await core.clock.run(refresh(core.mcId));
+    const order = await core.order(1_000_000);
+    await core.sync();
+    const toleranceOf = async (amount: string) => {
+      const money = { amount, currency: 'USD', issue_date: '2026-06-14' };
+      const { id } = receive(core, '', { money, budget: { order } });
+      await core.sync();
+      return succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id))).bill.order?.tolerance;
+    };
+    expect(await toleranceOf('900000')).toBeNull();
+    expect(await toleranceOf('2000000')).toMatchObject({
+      result: 'reapprove',
+      words: expect.stringMatching(/^The bill is in USD and its order in EUR: it is about €[\d,]+ above it$/),
+    });
+  });
+
   test('tells what an order in another currency did to its line in the plan’s', async () => {
     const core = await startProvisioning('manager');
     await core.clock.run(refresh(core.mcId));

@@ -1,4 +1,15 @@
 /** The engine's arithmetic. Every amount is a whole number of cents, whatever the currency. */
+import { currencyDecimals } from '#shared/money';
+
+/** The least that can be paid, in cents: nobody can be paid a part of a yen. */
+export function leastCents(currency: string): number {
+  return currencyDecimals(currency) === 0 ? 100 : 1;
+}
+
+export function payable(cents: number, currency: string): number {
+  const least = leastCents(currency);
+  return least === 1 ? cents : roundHalfUpDiv(cents, least) * least;
+}
 
 export function fromCents(cents: number): number {
   return cents / 100;

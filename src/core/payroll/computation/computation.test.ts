@@ -33,6 +33,8 @@ test.each<[string, number, Partial<Terms>, Record<string, number>]>([
   ['mt-2026', 3000, { ruleParams: { ssRateEmployee: 0 } }, { SSC_EMP: 0, SSC_ER: 300 }],
   ['seafarer-gross', 4500, { basis: 'net', oneOff: oneOffFor([BONUS]) }, { BASE: 4500, NET: 5000 }],
   ['seafarer-gross', 4500, { basis: 'net', oneOff: oneOffFor([ADVANCE]) }, { BASE: 4500, NET: 4400 }],
+  ['seafarer-gross', 400_001, { currency: 'JPY', startDate: '2026-03-16' }, { BASE: 206_452, NET: 206_452 }],
+  ['seafarer-gross', 400_001, { currency: 'JPY', startDate: '2026-03-16', basis: 'net' }, { BASE: 206_452 }],
 ])('%s, %d a month, case %#', (pack, amount, terms, expected) => {
   const { lines } = payslipUnder(pack, amount, terms);
   expect(Object.fromEntries(lines.map(({ code, amountCents }) => [code, amountCents / 100]))).toMatchObject(expected);

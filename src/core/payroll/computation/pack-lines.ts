@@ -1,11 +1,12 @@
 /** The arithmetic of each kind of line that a pack can have. */
 import { toCents } from '#shared/money';
 import type { PackBand, PackLine, PackValue } from '../rules/packs';
-import { centsText, pctOf, proRate, roundHalfUpDiv } from './cents';
+import { centsText, payable, pctOf, proRate, roundHalfUpDiv } from './cents';
 import { num } from './params';
 import type { ComputationLine, CoveredDays, Params } from './records';
 
 export interface Month extends CoveredDays {
+  currency: string;
   params: Params;
 }
 
@@ -91,7 +92,8 @@ export function computeLine(line: PackLine, unlimited: number, month: Month): Co
   const relief = reliefOf(line, limited, read);
   const baseCents = limited - relief;
   const outcome = outcomeOf(line, baseCents, month, read);
-  const { amountCents, ratePct = null } = outcome;
+  const { ratePct = null } = outcome;
+  const amountCents = payable(outcome.amountCents, month.currency);
   const detail = relief > 0 ? `${centsText(limited)} less a reduction of ${centsText(relief)}` : outcome.detail;
   const shownSide = kind === 'allowance' ? kind : side;
   return { code, label, side: shownSide, baseCents, ratePct, amountCents, ref, ...(detail && { detail }) };

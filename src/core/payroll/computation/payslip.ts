@@ -5,7 +5,7 @@ import { isPeriod, periodBounds } from '#shared/payroll/periods';
 import type { NamedAmount } from '#shared/payroll/records';
 import { clip } from '#shared/text';
 import type { RulePack } from '../rules/packs';
-import { centsText, proRate } from './cents';
+import { centsText, leastCents, payable, proRate } from './cents';
 import { coveredDays } from './days';
 import { computeFromGross, type Extra, type GrossInput } from './from-gross';
 import type { Month } from './pack-lines';
@@ -34,7 +34,7 @@ function refusalOf(pack: RulePack, { currency }: Terms, period: string, verified
 
 /** What the contract pays in any month, for the days of this one. */
 function recurringPay({ monthlyAmount, allowances, deductions }: Terms, month: Month): GrossInput {
-  const share = (cents: number) => proRate(cents, month.daysWorked, month.daysInPeriod);
+  const share = (cents: number) => payable(proRate(cents, month.daysWorked, month.daysInPeriod), month.currency);
   const shareOf = (entries: NamedAmount[]) => share(sumBy(entries, ({ amount }) => toCents(amount)));
   return {
     ...month,
@@ -48,18 +48,18 @@ function recurringPay({ monthlyAmount, allowances, deductions }: Terms, month: M
   };
 }
 
-function extrasOf(prefix: string, items: OneOffItem[] = []): Extra[] {
+function extrasOf(prefix: string, currency: string, items: OneOffItem[] = []): Extra[] {
   return items
     .filter(({ amount }) => Number.isFinite(amount) && amount > 0)
     .map(({ code, label, amount }, index) => ({
       code: code || `${prefix}_${index + 1}`,
       label,
-      amountCents: toCents(amount),
+      amountCents: payable(toCents(amount), currency),
     }));
 }
 
-/** The smallest base salary whose net reaches the target. */
-function smallestGross(netOf: (grossCents: number) => number, target: number): number {
+/** The smallest base salary whose net reaches the target, counted in whatever `netOf` takes. */
+function smallestGross(netOf: (gross: number) => number, target: number): number {
   let low = 0;
   let high = Math.max(4 * target, 100);
   while (high <= HIGHEST_GROSS_CENTS && netOf(high) < target) high *= 2;
@@ -75,10 +75,11 @@ function smallestGross(netOf: (grossCents: number) => number, target: number): n
 }
 
 /** The agreed net is that of the recurring pay. Counting one-off items in would swallow a bonus and forgive an advance. */
-function grossUp(pack: RulePack, recurring: GrossInput, currency: string): { grossCents: number; notes: string[] } {
-  const target = recurring.grossCents;
+function grossUp(pack: RulePack, recurring: GrossInput): { grossCents: number; notes: string[] } {
+  const { grossCents: target, currency } = recurring;
   const netOf = (grossCents: number) => computeFromGross(pack, { ...recurring, grossCents }).netCents;
-  const grossCents = smallestGross(netOf, target);
+  const least = leastCents(currency);
+  const grossCents = least * smallestGross((count) => netOf(count * least), target);
   const achieved = netOf(grossCents);
   const note = `Net agreed ${centsText(target)} ${currency}: the smallest gross meeting it yields ${centsText(achieved)} (rounding, +${centsText(achieved - target)}).`;
   return { grossCents, notes: achieved === target ? [] : [note] };
@@ -97,14 +98,14 @@ export function computePayslip(
 
   const { basis, currency, oneOff } = terms;
   const params = derivedParams(pack, resolveParams(pack, terms.ruleParams));
-  const recurring = recurringPay(terms, { ...days, params });
-  const salary = basis === 'gross' ? { ...recurring, notes: [] } : grossUp(pack, recurring, currency);
+  const recurring = recurringPay(terms, { ...days, currency, params });
+  const salary = basis === 'gross' ? { ...recurring, notes: [] } : grossUp(pack, recurring);
   const figures = computeFromGross(pack, {
     ...recurring,
     grossCents: salary.grossCents,
-    taxableExtras: extrasOf('EXTRA', oneOff?.taxableExtras),
-    nonTaxableExtras: extrasOf('REIMB', oneOff?.nonTaxableExtras),
-    oneOffDeductions: extrasOf('DED', oneOff?.deductions),
+    taxableExtras: extrasOf('EXTRA', currency, oneOff?.taxableExtras),
+    nonTaxableExtras: extrasOf('REIMB', currency, oneOff?.nonTaxableExtras),
+    oneOffDeductions: extrasOf('DED', currency, oneOff?.deductions),
   });
   const { start, end } = periodBounds(period);
   return {

@@ -4,7 +4,7 @@ import { log } from '#core/base/log';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { recordsPath, unaskedWords } from '#core/sharing/records/route';
 import { sql } from '#core/store/db';
-import { now, nowIso, steadyNow } from '#shared/clock';
+import { isRecent, nowIso, steadyNow } from '#shared/clock';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { integerOrNull, type JsonRecord, record, records, text, trimmedOrNull } from '#shared/values';
@@ -85,7 +85,7 @@ export async function pullCrew(mcId: number): Promise<{ adopted: number; error: 
 export async function linkCrewWhenDue(mcId: number): Promise<number> {
   const { run, signedIn } = crewAccess(mcId);
   const checkedAt = readMark(mcId, 'people_checked_at');
-  if (!run || !signedIn || (checkedAt && now() - Date.parse(checkedAt) <= LINK_EVERY_MS)) return 0;
+  if (!run || !signedIn || (checkedAt && isRecent(Date.parse(checkedAt), LINK_EVERY_MS))) return 0;
   const linked = await linkCrewPeople(mcId);
   writeMark(mcId, 'people_checked_at', nowIso());
   return linked;

@@ -1,7 +1,7 @@
 /** What may be owed when a contract ends. These are only offered: a person confirms each as a pay item. */
 import { daysBetween } from '#shared/days';
 import type { Contract, FinalPaySuggestion } from '#shared/payroll/records';
-import { centsText, fromCents } from '../computation/cents';
+import { centsText, fromCents, payable } from '../computation/cents';
 import { dailyRateCents } from '../computation/days';
 import { getRulePack, type RulePack } from '../rules/packs';
 
@@ -35,7 +35,7 @@ function leavePayout(contract: Contract, daysServed: number, pack: RulePack, per
     {
       kind: 'leave_payout',
       label: `Unused leave payout — ${days} days`,
-      amount: fromCents(Math.round(rate.cents * days)),
+      amount: fromCents(payable(Math.round(rate.cents * days), contract.currency)),
       taxable: true,
       basis: `${perYear} days/year × ${months.toFixed(1)} months served ÷ 12 = ${days} days accrued (leave TAKEN is not tracked — reduce accordingly) × daily rate ${centsText(rate.cents)} (${rate.basis})`,
     },

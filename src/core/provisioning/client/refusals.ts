@@ -33,7 +33,9 @@ const SENTENCES: Record<number, string> = {
 
 /** The status only matters without a code. `needs` is the approver whom the rules ask for. */
 export function provCodeSentence(code: number | null, status = 0, needs: string | null = null): string {
-  if (code === BUDGET_CODES.notYours && needs) return `Not approved: it needs ${approverWords(needs)}`;
+  // "self" is the order's own submitter.
+  if (code === BUDGET_CODES.notYours && needs && needs !== 'self')
+    return `Not approved: it needs ${approverWords(needs)}`;
   if (isOneOf(code, WORDED_AS_IN_THE_BUDGET)) return budgetCodeSentence(code);
   return (code !== null && SENTENCES[code]) || unwordedSentence(code, status);
 }

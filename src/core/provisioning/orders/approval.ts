@@ -4,7 +4,7 @@ import { canonicalJson } from '#core/network/canonical-json';
 import { type StoredRules, supplierEdit } from '#shared/budget/rules/approvals';
 import { bareUid } from '#shared/provisioning/ids';
 import { approvedMinor, approversOf, fingerprinted, standingApproval } from '#shared/provisioning/order/approval';
-import { type CoverData, fits } from '#shared/provisioning/order/routing';
+import { type CoverData, fits, type Routing } from '#shared/provisioning/order/routing';
 import type { OrderBody, Viewer } from '#shared/provisioning/records';
 
 export function orderFingerprint(body: OrderBody): string {
@@ -12,10 +12,15 @@ export function orderFingerprint(body: OrderBody): string {
 }
 
 /** Whether the viewer may approve it now. The second approver is another person than the first. */
-export function decides(data: CoverData, viewer: Viewer, approver: string, body: OrderBody): boolean {
+export function decides(
+  data: CoverData,
+  viewer: Viewer,
+  routing: Pick<Routing, 'approver' | 'rule'>,
+  body: OrderBody,
+): boolean {
   const hasApproved =
-    approver === 'manager+second' && approversOf(body, orderFingerprint(body)).includes(bareUid(viewer.uid));
-  return !hasApproved && fits(data, viewer, approver, body);
+    routing.approver === 'manager+second' && approversOf(body, orderFingerprint(body)).includes(bareUid(viewer.uid));
+  return !hasApproved && fits(data, viewer, routing, body);
 }
 
 /** A supplier may lower the amount, or raise it a little, without a new approval. */

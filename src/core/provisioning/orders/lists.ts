@@ -116,7 +116,7 @@ export async function routed(data: OrderData, dept?: string | null): Promise<(Or
 export async function waiting(mcId: number): Promise<{ decide: number } | null> {
   if (!onFor(mcId)) return null;
   const data = await orderDataOf(mcId);
-  const theirs = (await routed(data)).filter(({ body, routing }) => decides(data, data.viewer, routing.approver, body));
+  const theirs = (await routed(data)).filter(({ body, routing }) => decides(data, data.viewer, routing, body));
   return { decide: theirs.length };
 }
 

@@ -7,7 +7,7 @@ import { addDays, daysBetween } from '#shared/days';
 import { draftAccess, isAuthor, listedFor, mayReadAllergens } from '#shared/provisioning/order/access';
 import { approversOf, lacksSecond, quoteRule, quotesReceived } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
-import { needs } from '#shared/provisioning/order/routing';
+import { fits, needs } from '#shared/provisioning/order/routing';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { receivedFigures } from '#shared/provisioning/receiving';
@@ -47,7 +47,9 @@ function approverOf(data: OrderData, { qzid, body }: OrderRow, checked: OrderChe
     top_up: routing.top_up ?? false,
     notify_manager: routing.notify_manager ?? false,
     limit_minor: routing.limit_minor,
-    can_decide: decides(data, viewer, routing.approver, body),
+    can_decide: decides(data, viewer, routing, body),
+    /** Also of whoever has approved it already. */
+    can_refuse: fits(data, viewer, routing, body),
     /** Who has approved it already, while a second person must. */
     approved_by: lacksSecond(routing.approver, approvers) ? approvers : [],
     quotes: { ...quoteRule(body, received, data.rules), received },

@@ -89,7 +89,7 @@ function approveHere(mcId: number, data: RoutingData, qzid: string, edited: Orde
   demand(given.fingerprint === orderFingerprint(stored), provCodeSentence(CODES.changedSince), CODES.changedSince);
   const viewer = whoOf(mcId);
   const routing = needs(data, edited, edited.check, qzid);
-  demand(decides(data, viewer, routing.approver, stored), provCodeSentence(CODES.notYours), CODES.notYours);
+  demand(decides(data, viewer, routing, stored), provCodeSentence(CODES.notYours), CODES.notYours);
   const approval: Approval = {
     ...given,
     by: viewer.uid ?? '',

@@ -1,5 +1,5 @@
 /** Changes to the places on board, the suppliers and an item's par. They are written here and travel in the log. */
-import { savedFrom } from '#core/sharing/opened';
+import { savedFields } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
 import { transaction } from '#core/store/db';
@@ -56,7 +56,7 @@ interface Form {
 /** The body to write. What others have changed while the form was open stays. */
 function bodyFrom(mcId: number, kind: ProvType, object: string, { opened, typed, now }: Form): JsonRecord {
   const thing = { companyUid: companyUidOf(mcId), kind, object };
-  return savedFrom(thing, { opened: opened && { ...now, ...opened }, typed: { ...typed }, now: now && { ...now } });
+  return savedFields(thing, { opened: opened && { ...opened }, typed: { ...typed }, now: now && { ...now } });
 }
 
 function storedBody<Body>(rows: readonly { qzid: string; body: Body }[], qzid: string | null): Body | undefined {

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { requeueRefused } from '#core/sharing/outbox/refused';
-import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
 import { fingerprintOf } from '#sandbox/network/bills/bills';
 import { MINUTE_MS } from '#shared/days';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
@@ -25,6 +25,17 @@ async function engineersOrder({ aboard, sync, supplier }: Yacht, prices: number[
   const { qzid } = engineer.add('prov.order', { ...draft, lines, est_minor, made: engineer.stamp() });
   engineer.step(qzid, 'submit');
   await sync();
+  return qzid;
+}
+
+/** Of €60,000, which is over the plan as well. */
+async function largeOrder(yacht: Yacht, by: DemoPersonName): Promise<string> {
+  const author = yacht.aboard(by);
+  const draft = { ...yacht.draftOf(6_000_000), state: 'draft', currency: 'EUR', est_minor: 6_000_000 };
+  const lines = draft.lines.map((line, index) => ({ ...line, n: index + 1, est_minor: 6_000_000 }));
+  const { qzid } = author.add('prov.order', { ...draft, lines, made: author.stamp() });
+  author.step(qzid, 'submit');
+  await yacht.sync();
   return qzid;
 }
 
@@ -426,13 +437,8 @@ test('an order that its supplier made dearer is received only once its new amoun
 
 test('above the manager’s limit an order waits until a second person has approved it', async () => {
   const yacht = await startProvisioning('manager');
-  const { bridge, mcId, clock, detail, aboard } = yacht;
-  const captain = aboard('captain');
-  const draft = { ...yacht.draftOf(6_000_000), state: 'draft', currency: 'EUR', est_minor: 6_000_000 };
-  const lines = draft.lines.map((line, index) => ({ ...line, n: index + 1, est_minor: 6_000_000 }));
-  const { qzid } = captain.add('prov.order', { ...draft, lines, made: captain.stamp() });
-  captain.step(qzid, 'submit');
-  await yacht.sync();
+  const { bridge, mcId, clock, detail } = yacht;
+  const qzid = await largeOrder(yacht, 'captain');
   const approve = async () => {
     const { fingerprint: seen } = (await detail(qzid)).answer;
     return clock.run(bridge.provApprove(mcId, qzid, { seen, reason: 'The refit' }));
@@ -451,6 +457,37 @@ test('above the manager’s limit an order waits until a second person has appro
   expect(second).not.toHaveProperty('waits');
   await yacht.sync();
   expect((await detail(qzid)).answer.order).toMatchObject({ state: 'approved', approvals: [{}, {}] });
+});
+
+test('whoever approved first may take it back, and is asked anew though nothing was changed', async () => {
+  const yacht = await startProvisioning('manager');
+  const { bridge, mcId, clock, detail, aboard } = yacht;
+  const qzid = await largeOrder(yacht, 'captain');
+  const seen = (await detail(qzid)).answer.fingerprint;
+  const choice = { seen, reason: 'The refit' };
+  succeeded(await clock.run(bridge.provApprove(mcId, qzid, choice)));
+  expect((await detail(qzid)).answer.approver).toMatchObject({ can_decide: false, can_refuse: true });
+  succeeded(await clock.run(bridge.provStep(mcId, qzid, 'send-back', { comment: 'Wait for the yard' })));
+  aboard('captain').step(qzid, 'submit');
+  aboard('owner').approve(qzid, { reason: 'Agreed' });
+  await yacht.sync();
+  expect((await detail(qzid)).answer).toMatchObject({
+    order: { state: 'submitted' },
+    approver: { can_decide: true, approved_by: [DEMO_PEOPLE.owner.uid] },
+  });
+  expect(await clock.run(bridge.provApprove(mcId, qzid, choice))).not.toHaveProperty('waits');
+});
+
+test('what only the owner may order alone, the captain does not approve', async () => {
+  const yacht = await startProvisioning('captain');
+  const { bridge, mcId, clock, detail } = yacht;
+  const qzid = await largeOrder(yacht, 'owner');
+  const { approver, fingerprint: seen } = (await detail(qzid)).answer;
+  expect(approver).toMatchObject({ needs: 'self', can_decide: false });
+  expect(await clock.run(bridge.provApprove(mcId, qzid, { seen, reason: 'The refit' }))).toMatchObject({
+    code: 2875,
+    error: expect.not.stringContaining('self'),
+  });
 });
 
 test('one of two approvals does not make a dearer order approved, however often its supplier replies', async () => {

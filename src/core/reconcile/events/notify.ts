@@ -1,4 +1,5 @@
 /** Desktop notifications of what other people just did. */
+
 import { showAndEmit } from '#bridge/events';
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
@@ -12,9 +13,9 @@ import { activityVerb } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
 import { numberOrNull, record, text } from '#shared/values';
+import { plainAmount } from '#shared/written-money';
 import { isVarnholtReceiptEvent, varnholtActor } from '../receipt-match/payload';
-import type { FeedEvent } from './record';
-import { unreadCount } from './record';
+import { type FeedEvent, unreadCount } from './record';
 
 const MAX_NOTIFY_INDIVIDUAL = 3;
 const QUOTED_LENGTH = 140;
@@ -33,8 +34,8 @@ function reference({ transfer_id }: FeedEvent): string {
 function detail(event: FeedEvent): string {
   const payload = record(event.payload);
   if (isVarnholtReceiptEvent(event)) {
-    const total = numberOrNull(payload.total)?.toFixed(2);
-    return joinPresent([text(payload.supplier_name), total && joinPresent([total, text(payload.currency)], ' ')]);
+    const total = numberOrNull(payload.total);
+    return joinPresent([text(payload.supplier_name), total !== null && plainAmount(total, text(payload.currency))]);
   }
   const note = text(payload.body);
   return note && `“${note.slice(0, QUOTED_LENGTH)}”`;

@@ -8,24 +8,28 @@ import type { Origin } from '#core/ai/results/once';
 import { flushDocHost } from '#core/archive/hosting';
 import { background, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import { listInSteps, promptly, type Steps } from '#core/base/steps';
 import { downloadAllBankAttachments } from '#core/documents/bank-attachments/fetch';
 import { ingestBankAttachments } from '#core/documents/bank-attachments/ingest';
 import { ensureCapabilities } from '#core/documents/hosting';
 import { linkInvoice } from '#core/documents/ingest';
 import { linksOf, unlinkDocument } from '#core/documents/links';
-import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
-import { getStoredOne } from '#core/ledger/transactions';
+import { documentRow, updateDocument } from '#core/documents/rows';
+import { eachStoredCompany, getStoredOne } from '#core/ledger/transactions';
 import { scopeSql } from '#core/store/companies';
-import { databaseNow, sql } from '#core/store/db';
+import { databaseNow, fromSnapshot, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
 import { mapConcurrently } from '#shared/async';
 import type { BankTransaction, CompanyTransaction } from '#shared/bank-records';
+import { chunk } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
+import { autoReconcile } from '../auto';
 import { scoreCurrency } from '../candidates';
 import { CONFIDENCE_MIN, NO_API_KEY } from '../check-gate';
 import { type DocumentToMatch, documentsToMatch, NEVER_PAID } from '../documents';
+import { hasKnownLink, makeWay, NEAR_LINKS } from '../near-links';
 import { NAME_GOOD, nameScore } from '../receipt-match';
 import { isPossibleDay } from '../timing';
 import { type Choice, choosePayment } from './merchant';
@@ -33,6 +37,8 @@ import { Payments } from './payments';
 
 const MAX_AI_PER_RUN = 100;
 const CONCURRENCY = 4;
+const DOCUMENTS_AT_ONCE = 20;
+const TRANSACTIONS_AT_ONCE = 500;
 /** What a payment may come to beside its document: a discount or a fee taken off, a tip or a fee added. */
 const LEAST_PAID_SHARE = 0.95;
 const MOST_PAID_SHARE = 1.25;
@@ -80,7 +86,7 @@ const BANK_SKIPPED: BankCounts = { bankReceipts: 0, attachmentsDownloaded: 0, ba
 
 const state = perRun(() => ({ running: new Set<number>(), askAgain: new Set<number>() }));
 
-/** A document that found no payment waits again once the bank has shown one of its amount. */
+/** A document that found no payment, or only a near one, waits again once the bank has shown one of its amount. */
 function waitingSql(mcId: number): { with: string; where: string; args: unknown[] } {
   const scope = scopeSql(mcId);
   const cents = (amount: string) => `CAST(round(abs(${amount}) * 100) AS INTEGER)`;
@@ -89,7 +95,7 @@ function waitingSql(mcId: number): { with: string; where: string; args: unknown[
       SELECT ${cents('amount')} AS cents, max(first_seen_at) AS at FROM bank_transactions WHERE ${scope.sql} GROUP BY 1
     )`,
     where: `${scope.sql} AND (strict_checked_at IS NULL OR (
-      linked_transfer_id IS NULL AND linked_by IS NOT 'dismissed'
+      (linked_transfer_id IS NULL OR id IN (SELECT invoice_id FROM (${NEAR_LINKS}))) AND linked_by IS NOT 'dismissed'
       AND strict_checked_at < (SELECT at FROM shown WHERE shown.cents = ${cents('parsed_invoices.total')})
     ))`,
     args: [...scope.args, ...scope.args],
@@ -135,39 +141,18 @@ async function bringBankDocuments(mcId: number): Promise<BankCounts> {
   };
 }
 
-function waitingDocuments(mcId: number, only: number | undefined): DocumentToMatch[] {
+function* waitingDocuments(mcId: number, only: number | undefined): Generator<DocumentToMatch[]> {
   const due = waitingSql(mcId);
-  const rows = sql<DocumentRow>(`
-    ${due.with} SELECT * FROM parsed_invoices WHERE ${due.where} AND id = coalesce(?, id) ORDER BY id
-  `).all(...due.args, only ?? null);
-  return documentsToMatch(rows);
+  const ids = sql<number>(`
+    ${due.with} SELECT id FROM parsed_invoices WHERE ${due.where} AND id = coalesce(?, id) ORDER BY id
+  `).pluck();
+  for (const some of chunk(ids.all(...due.args, only ?? null), DOCUMENTS_AT_ONCE)) {
+    yield documentsToMatch(some.flatMap((id) => documentRow(id) ?? []));
+  }
 }
 
-/**
- * A link of which somebody knows better than the model: a person, the network service, the bank that holds the file for that
- * payment, a crew member who named it, or this app, which sent the payment. So does one for a part, one beside the payment's
- * own document, or one that has taken the place of a pro forma, which would leave the payment with nothing.
- */
-const KNOWN_LINK = `
-  SELECT 1 FROM document_links AS link WHERE invoice_id = ? AND status = 'active' AND (
-    created_by IN ('manual', 'tolvik') OR allocated_amount IS NOT NULL OR role IN ('payment_proof', 'other')
-    OR EXISTS (SELECT 1 FROM parsed_invoices WHERE id = link.invoice_id AND source = 'bank_attachment')
-    OR EXISTS (
-      SELECT 1 FROM external_receipts
-      WHERE invoice_id = link.invoice_id AND match_status = 'linked' AND transfer_hint <> ''
-    )
-    OR EXISTS (
-      SELECT 1 FROM outgoing_payments WHERE source_invoice_id = link.invoice_id AND status IN ('executed', 'posted')
-    )
-    OR EXISTS (
-      SELECT 1 FROM document_links AS retired
-      WHERE retired.superseded_by_invoice_id = link.invoice_id AND retired.status = 'superseded'
-        AND retired.managed_client_id = link.managed_client_id AND retired.transfer_id = link.transfer_id
-    )
-  )`;
-
 function isLeftAlone({ id, documentType, linkedBy }: DocumentToMatch): boolean {
-  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || sql(KNOWN_LINK).get(id) !== undefined;
+  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || hasKnownLink(id);
 }
 
 /** Changes when somebody links, unlinks or dismisses the document. */
@@ -205,17 +190,20 @@ function dropLinks({ payments, counts }: Run, document: DocumentToMatch, judged:
 }
 
 /** Settles the documents that need no model, and answers those that do. */
-function triage(run: Run, documents: DocumentToMatch[]): Question[] {
+function* triage(run: Run, only: number | undefined): Steps<Question[]> {
   const questions: Question[] = [];
-  for (const document of documents) {
-    if (questions.length === MAX_AI_PER_RUN) break;
-    const candidates = isLeftAlone(document) ? null : run.payments.exactCandidates(document);
-    if (candidates?.length) {
-      questions.push({ document, candidates, standing: standingOf(document.id) });
-      continue;
+  for (const documents of waitingDocuments(run.mcId, only)) {
+    for (const document of documents) {
+      if (questions.length === MAX_AI_PER_RUN) return questions;
+      const candidates = isLeftAlone(document) ? null : run.payments.exactCandidates(document);
+      if (candidates?.length) {
+        questions.push({ document, candidates, standing: standingOf(document.id) });
+        continue;
+      }
+      if (candidates) dropLinks(run, document, []);
+      markChecked(run, document.id);
     }
-    if (candidates) dropLinks(run, document, []);
-    markChecked(run, document.id);
+    yield;
   }
   return questions;
 }
@@ -245,12 +233,25 @@ async function askModel(run: Run, questions: Question[], { only, origin }: Stric
     .map(({ answer }) => answer);
 }
 
+/** Whether the document is on that payment now, and on none of the others that a pass had chosen. */
+function moveTo({ id: documentId }: DocumentToMatch, { bankMc, id }: CompanyTransaction): boolean {
+  const transferId = String(id);
+  makeWay(bankMc, transferId);
+  if (!linkInvoice(documentId, transferId, 'auto', bankMc).ok) return false;
+  for (const link of linksOf(documentId)) {
+    const isChosen = link.managed_client_id === bankMc && link.transfer_id === transferId;
+    if (isChosen || link.status !== 'active' || !getStoredOne(link.managed_client_id, link.transfer_id)) continue;
+    unlinkDocument(link.id, 'auto');
+  }
+  return true;
+}
+
 function applyAnswer(run: Run, { document, candidates, standing, txn: chosen, confidence }: Answer): void {
   markChecked(run, document.id);
   // The model takes minutes, and what people have decided meanwhile stands.
   if (standingOf(document.id) !== standing) return;
   const txn = chosen && confidence >= CONFIDENCE_MIN ? run.payments.nearestLike(document, chosen, candidates) : null;
-  if (txn && linkInvoice(document.id, String(txn.id), 'auto', txn.bankMc).ok) {
+  if (txn && moveTo(document, txn)) {
     run.payments.moveClaim(document.id, txn);
     run.counts.linked++;
   } else {
@@ -261,10 +262,14 @@ function applyAnswer(run: Run, { document, candidates, standing, txn: chosen, co
 async function reconcile(mcId: number, options: StrictOptions): Promise<StrictResult> {
   const bank = options.only === undefined ? await bringBankDocuments(mcId) : BANK_SKIPPED;
   const counts = { checked: 0, linked: 0, unlinked: 0 };
-  const run = { mcId, payments: new Payments(mcId), counts };
-  const questions = triage(run, waitingDocuments(mcId, options.only));
+  const transactions = await promptly(fromSnapshot(listInSteps(eachStoredCompany(mcId), TRANSACTIONS_AT_ONCE)));
+  const run = { mcId, payments: new Payments(mcId, transactions), counts };
+  const questions = await promptly(triage(run, options.only));
   report(mcId, 20, `Reading ${questions.length} receipt(s) with AI…`);
   for (const answer of await askModel(run, questions, options)) applyAnswer(run, answer);
+  // What no payment agrees with exactly is looked at once the others have theirs.
+  const isEnd = options.only === undefined && pendingStrictCount(mcId) === 0;
+  if (isEnd) counts.linked += (await autoReconcile(mcId, { isJudged: true })).linked;
 
   emit('reconcileChanged', mcId);
   defer('[reconcile] VAT pass', () => runVatPass(mcId));

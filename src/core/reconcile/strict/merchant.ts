@@ -97,7 +97,9 @@ export async function choosePayment(
   const earlier = storedOf(gate.mcId, 'check.strict', subject).row;
   const isOutdated = earlier && !choiceIn(record(parseJson(earlier.out))).txn && hasNewer(candidates, earlier.at);
   const force = gate.force || Boolean(isOutdated);
-  const outcome = await checkOnce({ ...gate, force, task: 'check.strict', subject, fp: sha }, ask);
+  // A document counts as checked, too, when there was no payment to ask about. So without an answer it was never asked.
+  const has = () => false;
+  const outcome = await checkOnce({ ...gate, force, has, task: 'check.strict', subject, fp: sha }, ask);
   if (outcome.status === 'waiting') return 'waiting';
   return !outcome.out && isGivenUp(gate.mcId, 'check.strict', subject) ? 'given-up' : choiceIn(record(outcome.out));
 }

@@ -2,26 +2,29 @@
 
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import type { LinkRow } from '#core/documents/rows';
-import { allStoredCompany } from '#core/ledger/transactions';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';
 import { minBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
+import { billingOf } from '../billing';
 import { AMOUNT_EPS, scoreCurrency, scoreDirection } from '../candidates';
 import type { DocumentToMatch } from '../documents';
+import { NEAR_LINKS } from '../near-links';
 import { type Distance, distanceIn, seriesOf } from '../timing';
 
 function cents(amount: number): number {
   return Math.round(Math.abs(amount) * 100);
 }
 
-/** The document that holds each transaction, by `txnKey`. */
-export function loadClaims(mcId: number): Map<string, number> {
+/** The document that holds each transaction, by `txnKey`. One that agrees exactly only gives way to a firm one. */
+export function loadClaims(mcId: number, { isFirm = false } = {}): Map<string, number> {
   const scope = scopeSql(mcId);
   const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id' | 'invoice_id'>>(`
     SELECT managed_client_id, transfer_id, invoice_id FROM document_links
-    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt') ORDER BY id
+    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt')
+      ${isFirm ? `AND id NOT IN (SELECT id FROM (${NEAR_LINKS}))` : ''}
+    ORDER BY id
   `).all(...scope.args);
   return new Map(links.map((link) => [txnKey(link.managed_client_id, link.transfer_id), link.invoice_id]));
 }
@@ -32,13 +35,12 @@ export class Payments {
   readonly #unlinked: ReturnType<typeof unlinkedPayments>;
   readonly #distance: Distance;
 
-  constructor(mcId: number) {
-    const transactions = allStoredCompany(mcId);
-    this.#distance = distanceIn(transactions);
+  constructor(mcId: number, transactions: readonly CompanyTransaction[]) {
+    this.#distance = distanceIn(transactions, billingOf(mcId, transactions));
     this.#unlinked = unlinkedPayments(mcId);
     const placed = transactions.map((txn, place) => ({ txn, place }));
     this.#byCents = Map.groupBy(placed, ({ txn }) => cents(txn.amount));
-    this.#claims = loadClaims(mcId);
+    this.#claims = loadClaims(mcId, { isFirm: true });
   }
 
   /** The free transactions of exactly the document's amount, currency and direction whose day fits, newest first. */

@@ -62,11 +62,13 @@ export function rejoinWaiting(companyUid: string, object: string, wasTaken: bool
   if (!logged || !newest || !oldest || logged.rev <= (oldest.made_on ?? oldest.rev - 1)) return null;
 
   const { type } = newest;
-  const base = wasTaken ? loggedBody(logged) : oldest.base;
+  // What somebody wrote there as an easier type is no older state of this thing.
+  const isSameThing = wasTaken && logged.type === type;
+  const base = isSameThing ? loggedBody(logged) : oldest.base;
   const [seen, mine, theirs] = [rowOf(oldest.base), rowOf(newest.body), rowOf(base)];
   const { row, wished, lost } = joinRows({ seen, mine, theirs }, joinRulesOf(type));
   // The service withholds what the person may no longer see.
-  const isHidden = wasTaken && base === null && !logged.deleted;
+  const isHidden = isSameThing && base === null && !logged.deleted;
   if (!isJoined(type) || isHidden || !fitsInEntry(type, object, row && canonicalBody(row))) {
     settle(waiting);
     tellLost({ companyUid, kind: type, object, stands: seen, wished: mine });
@@ -82,7 +84,9 @@ export function rejoinWaiting(companyUid: string, object: string, wasTaken: bool
   }
   settle(waiting.slice(1));
   const rev = Math.max(newest.rev, logged.rev + 1);
-  carry(newest, row, { rev, made_on: logged.rev, base });
+  // Whoever else undoes the deletion has also changed what was there before it.
+  const isUndeleted = row !== null && theirs === null;
+  carry(newest, row, { rev, made_on: logged.rev, base: isUndeleted ? oldest.base : base });
   return { type, state: row, rev, seq: null };
 }
 

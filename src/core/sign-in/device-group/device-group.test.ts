@@ -59,6 +59,9 @@ test('a sign-in founds one group, through which the app can continue while a sis
   expect(await Promise.all([ensureDeviceGroup(), ensureDeviceGroup()])).toEqual(['kept', 'kept']);
   expect(core.sandbox.network.deviceGroups.all).toHaveLength(1);
   expect(await join()).toMatchObject({ error: 'This app is already signed in.' });
+  updateSession({ state: 'expired' });
+  expect(await joinOffer()).toBeNull();
+  updateSession({ state: 'active' });
 
   joinAsSister();
   await core.bridge.sessionSignOut();

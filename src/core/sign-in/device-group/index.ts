@@ -14,12 +14,12 @@ import { SerialQueues } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
-import { type AppFlavor, appFlavor } from '#shared/edition';
+import { appFlavor } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
 import { askHolder, startSharedSocket, stopSharedSocket } from '../shared-socket';
 import { groupKeyFromSeed, newGroupSeed } from './keys';
-import { appsInUse, deleteShared, readShared, type SharedItem, writeShared } from './shared-item';
+import { deleteShared, otherApps, readShared, type SharedItem, writeShared } from './shared-item';
 import {
   clearGroup,
   type DeviceGroup,
@@ -185,10 +185,6 @@ export function deviceGroupStatus(): DeviceGroupStatus | null {
 function sharedItemOf(group: DeviceGroup | null): SharedItem | null {
   const { item } = readShared();
   return item && item.group_uid === group?.group_uid ? item : null;
-}
-
-function otherApps(item: SharedItem): AppFlavor[] {
-  return appsInUse(item).filter((app) => app !== appFlavor());
 }
 
 /** Ends the shared sign-in at the service when no other app uses it. Answers whether that has signed this app out. */

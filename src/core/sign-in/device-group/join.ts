@@ -16,7 +16,7 @@ import { isKeyOf, isRecord, type JsonRecord, oneOf, parseJson, record, textOrNul
 import { finishSignIn, type SignedIn } from '../session';
 import { askHolder } from '../shared-socket';
 import { groupKeyFromSeed, MAC_APPS, signJoinProof } from './keys';
-import { appsInUse, readShared, type SharedItem, writeShared } from './shared-item';
+import { otherApps, readShared, type SharedItem, writeShared } from './shared-item';
 import { type DeviceGroup, deviceGroupOf, type GroupVia, rememberJoinedGroup } from './store';
 
 const NOT_OPEN = 2688;
@@ -68,17 +68,18 @@ function demoOffer(json: string): JoinOffer | null {
   };
 }
 
-function itemInUse(): SharedItem | null {
+/** This app's own sign-in may have expired, and then it has to be made anew. */
+function itemOfSisterApp(): SharedItem | null {
   const { item } = readShared();
-  return item && appsInUse(item).length > 0 ? item : null;
+  return item && otherApps(item).length > 0 ? item : null;
 }
 
 async function findOffer(): Promise<JoinOffer | null> {
   const demo = host().app.isPackaged ? undefined : process.env.TOLVIK_DEMO_JOIN_OFFER;
   if (demo) return demoOffer(demo);
-  const item = itemInUse();
+  const item = itemOfSisterApp();
   if (item) {
-    const fromApp = appsInUse(item).find((app) => app !== appFlavor()) ?? null;
+    const fromApp = otherApps(item)[0] ?? null;
     return { name: item.name, email: item.email, fromApp, via: 'keychain' };
   }
   const answer = await askHolder({ v: 1, kind: 'offer', app: appFlavor() });
@@ -174,7 +175,7 @@ function recordJoin(signIn: JsonRecord, { group }: Vouching, item: SharedItem | 
 export async function join(): Promise<SignedIn | JoinRefusal> {
   if (isKnownOff()) return refusal(JOIN_WORDS[NOT_OPEN], NOT_OPEN);
   if (isSignedIn()) return refusal('This app is already signed in.');
-  const item = itemInUse();
+  const item = itemOfSisterApp();
   const unconfirmed = await touchIdRefusal(item?.name || 'the person signed in to Tolvik on this Mac');
   if (unconfirmed) return unconfirmed;
 

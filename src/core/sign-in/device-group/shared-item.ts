@@ -70,9 +70,13 @@ function seenAt({ seen, updated_at }: SharedItem, app: AppFlavor): string {
   return seen[app] ?? updated_at;
 }
 
-/** The editions that still use the sign-in. */
-export function appsInUse(item: SharedItem): AppFlavor[] {
+function appsInUse(item: SharedItem): AppFlavor[] {
   return item.apps.filter((app) => now() - Date.parse(seenAt(item, app)) < GONE_AFTER_MS);
+}
+
+/** The sister editions that still use it. */
+export function otherApps(item: SharedItem): AppFlavor[] {
+  return appsInUse(item).filter((app) => app !== appFlavor());
 }
 
 /** Writing also says that this edition is in use. */

@@ -17,12 +17,11 @@ import { judgeDocuments } from '#core/vat/runs';
 import { cashVatSummary, vatSummary } from '#core/vat/summary';
 import { nextTurn } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
-import { categoryParts, type SplitPart } from '#shared/chart-series/spending';
+import { type CategoryAmount, categoryParts, type SplitPart } from '#shared/chart-series/spending';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { isDay, localDay } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { toCents } from '#shared/money';
 import { isoUtc } from '#shared/stamps';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, text } from '#shared/values';
@@ -136,24 +135,24 @@ function loadCompliance(request: StatementRequest): Map<string, ComplianceStatus
 interface SplitRow extends SplitPart {
   id: string;
   amount: number;
+  currency: string | null;
   bookedAs: string | null;
   categorySource: string | null;
 }
 
 /** By the rule of the charts and the budget. */
-function splitsOfBank(mcId: number): Map<string, SplitPart[]> {
+function splitsOfBank(mcId: number): Map<string, CategoryAmount[]> {
   const rows = sql<SplitRow>(`
     SELECT transfer_id AS id, part.category, part.amount_cents AS cents, abs(t.amount) AS amount,
-      t.category AS bookedAs, t.category_source AS categorySource
+      t.currency, t.category AS bookedAs, t.category_source AS categorySource
     FROM category_allocations part JOIN bank_transactions t USING (managed_client_id, transfer_id)
     WHERE managed_client_id = ? ORDER BY part.amount_cents DESC
   `).all(mcId);
   const splits = Map.groupBy(rows, ({ id }) => id);
   return new Map(
     [...splits].map(([id, split]) => {
-      const { amount = 0, bookedAs = null, categorySource = null } = split[0] ?? {};
-      const booked = { category: bookedAs || 'Other', categorySource, cents: toCents(amount) };
-      return [id, categoryParts(booked, split)];
+      const { amount = 0, currency = null, bookedAs = null, categorySource = null } = split[0] ?? {};
+      return [id, categoryParts({ category: bookedAs || 'Other', categorySource, amount, currency }, split)];
     }),
   );
 }

@@ -1,13 +1,14 @@
 /** Confirms one payment as it is recorded on the account, with its status at the time of issue. */
 import { joinPresent } from '#shared/text';
 import { numberOr, text } from '#shared/values';
+import { MINUS } from '#shared/written-money';
 import { issueDate } from '../fingerprint';
 import type { StatementData, StatementMeta, StatementRequest, StatementTransaction, VerifyLink } from '../records';
-import { DASH, issuerName, MINUS } from '../vocabulary';
+import { DASH, issuerName } from '../vocabulary';
 import { renderClosingPage } from './closing-page';
 import { block, type Content, type Html, html } from './html';
 import { footerTemplate, renderCover, renderHolder, renderMasthead, renderPage } from './page';
-import { money2, section } from './vocabulary';
+import { section, unsigned } from './vocabulary';
 
 type Payment = Partial<StatementTransaction>;
 
@@ -51,7 +52,7 @@ function directionOf({ direction }: Payment) {
 }
 
 function amountOf(payment: Payment): string {
-  return directionOf(payment).sign + money2(numberOr(payment.amount, 0), payment.currency);
+  return directionOf(payment).sign + unsigned(numberOr(payment.amount, 0), payment.currency);
 }
 
 function fact(label: string, value: Content): Html {
@@ -68,7 +69,7 @@ function paymentSection(payment: Payment): Html {
     fact(party, [payment.partnerName || DASH, block('mono dim', payment.partnerAccount)]),
     fact('Reference', payment.reference ?? payment.narrative ?? DASH),
     fact('Bank reference', block('mono', payment.bankReference || DASH)),
-    fee && fact('Fee', joinPresent([money2(fee.amount, fee.currency), fee.currency], ' ')),
+    fee && fact('Fee', joinPresent([unsigned(fee.amount, fee.currency), fee.currency], ' ')),
     fact('Type', payment.typeLabel || DASH),
   ];
   return section('Payment confirmation', null, [

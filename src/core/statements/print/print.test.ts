@@ -13,6 +13,9 @@ import {
 } from '#testing/fixtures/statements';
 import { addBank } from '#testing/ledger';
 import { buildStatementMeta } from '../fingerprint';
+import type { DocType } from '../records';
+import { buildTaxPack } from '../tax-pack';
+import { buildVatReturn } from '../vat-return';
 import { buildVerifyPayload } from '../verification';
 import { verifyPayload } from '../verification/payload';
 import { fmtPct } from './category-sections/categories';
@@ -163,6 +166,31 @@ test('VAT has the decimals of its currency', async () => {
   expect(words).toContain('Mar 2025 0 0 5,000 500 0 0');
   expect(words).toContain('Reclaimable input VAT · JPY 500 ');
   expect(words).toContain('Reclaimable input VAT · TND 1.234 ');
+});
+
+test('each VAT paper seals the thousandths that it prints', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const vendor = { name: 'Port de Sousse', countryCode: 'TN' };
+  const reading = { vendor, currency: 'TND', subtotal: 12.34, vatAmount: 1.234, vatRate: 10, issueDate: '2025-03-05' };
+  const claim = { vat_claim_status: 'claimable', vat_claimable: 1.234 } as const;
+  addDocument(mcId, { parsed_json: JSON.stringify(reading), currency: 'TND', linked_transfer_id: 'p', ...claim });
+  const [from, to] = ['2025-03-01', '2025-03-31'];
+  const vat = vatSummary(mcId, from, to, { p: 'out' });
+  const { countries, ...period } = await buildTaxPack(mcId, from, to, 'March 2025');
+  const [tunisia] = countries.filter(({ country }) => country === 'TN');
+  const sheet = buildVatReturn({ ...vat.filings, returns: [] }, 'MT');
+  const vatReturn = { ...sheet, currency: 'TND', deductibleVat: 1.234, netDue: -1.234 };
+  const taxPack = tunisia ? { ...period, ...tunisia } : null;
+
+  const sealed = async (docType: DocType) => {
+    const { payload, words } = await pageOf(statementRequest({ docType, taxPack }), statementData({ vat, vatReturn }));
+    expect(words).toContain('1.234');
+    return JSON.parse(payload ?? '');
+  };
+  expect(await sealed('vat')).toMatchObject({ vat: [{ c: 'TN', i: 1.234, cl: 1.234 }] });
+  expect(await sealed('vat_return')).toMatchObject({ ded: 1.234, net: -1.234 });
+  expect(await sealed('tax_pack')).toMatchObject({ inp: 1.234 });
 });
 
 test('the official frame escapes each text once, and names an unnamed issuer', async () => {

@@ -1,7 +1,8 @@
 /** The cells and rows that the money tables share. */
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
+import { MINUS } from '#shared/written-money';
 import type { Flow } from '../rows';
-import { DASH, fmtNum, MINUS, signed } from '../vocabulary';
+import { DASH, fmtNum, signed } from '../vocabulary';
 import { type Content, type Html, html } from './html';
 
 export interface TableSpec {
@@ -48,7 +49,7 @@ export function moneyOut(amount: number, currency?: string): string {
 
 /** Judged in cents, so that what a sum leaves over does not turn a zero red. */
 export function netTone(net: number): 'good' | 'bad' {
-  return round2(net) < 0 ? 'bad' : 'good';
+  return roundMoney(net) < 0 ? 'bad' : 'good';
 }
 
 export function netCell(net: number, currency?: string): Html {

@@ -1,5 +1,4 @@
 /** The worksheet from which one state's VAT return is filled in. */
-import { round2 } from '#shared/money';
 import type { StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';
 import type { VatReturnWorksheet } from '../vat-return';
 import { fmtNum } from '../vocabulary';
@@ -23,7 +22,7 @@ function amountIn({ currency }: VatReturnWorksheet, amount: number): string {
 function headOf(sheet: VatReturnWorksheet): Html {
   return html`<section class="cards">
     <div class="card">
-      ${block('label', round2(sheet.netDue) < 0 ? 'Net VAT refundable' : 'Net VAT payable')}
+      ${block('label', sheet.netDue < 0 ? 'Net VAT refundable' : 'Net VAT payable')}
       ${block('figure', amountIn(sheet, Math.abs(sheet.netDue)))}
       ${block('sub', `Output VAT ${amountIn(sheet, sheet.outputVat)} − deductible ${amountIn(sheet, sheet.deductibleVat)}`)}
     </div>

@@ -16,6 +16,7 @@ import { sumBy } from '#shared/collections';
 import { monthOf } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { compareText, joinPresent, plural, pluralWord } from '#shared/text';
+import { shortMonthText } from '#shared/written-days';
 import { issueDate } from '../fingerprint';
 import type { StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';
 import { vatInvoiceCount } from '../verification/payload';
@@ -24,7 +25,7 @@ import { renderClosingPage } from './closing-page';
 import { block, type Content, type Html, html } from './html';
 import { footerTemplate, renderCover, renderHolder, renderMasthead } from './page';
 import { netCell, netTone, numCell, table, wideRow } from './tables';
-import { countryFlag, monthLabel, periodWords, section } from './vocabulary';
+import { countryFlag, periodWords, section } from './vocabulary';
 
 const BY_MONTH_NOTE =
   'From the parsed invoices of this period. Output = VAT charged on sales or owed under reverse charge; Input = VAT paid on purchases; Deductible = what the company’s own returns deduct; Net VAT due = output − deductible. VAT of documents still to check is in neither of these two.';
@@ -71,7 +72,8 @@ function monthTable(currency: string, rows: readonly VatRow[]): Html {
   const months = [...Map.groupBy(rows, (row) => monthOf(vatDayOf(row)))]
     .sort(([left], [right]) => compareText(right, left))
     .map(
-      ([month, held]) => html`<tr><td>${monthLabel(month)}</td>${monthCells(currency, held, { withNets: true })}</tr>`,
+      ([month, held]) =>
+        html`<tr><td>${shortMonthText(month)}</td>${monthCells(currency, held, { withNets: true })}</tr>`,
     );
   return table({
     caption: currency,

@@ -2,7 +2,7 @@
 import { INCOME_SLOTS, type Slot, SPEND_SLOTS } from '#shared/chart-series/categories';
 import { makeDay } from '#shared/days';
 import { isKeyOf, text } from '#shared/values';
-import { SHORT_MONTH_NAMES } from '#shared/written-days';
+import { shortDayText } from '#shared/written-days';
 import type { StatementMeta, StatementRequest } from '../records';
 import { DASH, fmtNum, withoutSpaces } from '../vocabulary';
 import { block, type Content, Html, html } from './html';
@@ -68,26 +68,14 @@ export function quarterLabel(key: string): string {
   return `${key.slice(5)} ${key.slice(0, 4)}`;
 }
 
-/** "Mar 2025", from "2025-03". */
-export function monthLabel(key: string): string {
-  const month = key.slice(5);
-  return `${SHORT_MONTH_NAMES[Number(month) - 1] ?? month} ${key.slice(0, 4)}`;
-}
-
-/** "7 Mar 2025". A text that does not begin with a day is answered as it is. */
-export function longDate(day: string | null | undefined): string {
-  const [, month, date] = /^(\d{4}-\d{2})-(\d{2})/.exec(text(day)) ?? [];
-  return month ? `${Number(date)} ${monthLabel(month)}` : text(day);
+/** When the balances of a statement were so. `otherwise` stands for those that the bank reports now. */
+export function balancesAsAt({ balancesAt }: StatementRequest, otherwise: string): string {
+  return balancesAt ? `as at the end of ${shortDayText(balancesAt)}` : `as at ${otherwise}`;
 }
 
 /** "1 Mar 2025 – 31 Mar 2025" */
-/** When the balances of a statement were so. `otherwise` stands for those that the bank reports now. */
-export function balancesAsAt({ balancesAt }: StatementRequest, otherwise: string): string {
-  return balancesAt ? `as at the end of ${longDate(balancesAt)}` : `as at ${otherwise}`;
-}
-
 export function periodWords({ from, to }: StatementRequest): string {
-  return `${longDate(from)} – ${longDate(to)}`;
+  return `${shortDayText(from)} – ${shortDayText(to)}`;
 }
 
 /** A cash book of the running month closes on the day it is issued. */
@@ -99,7 +87,7 @@ export function cashClosing(request: StatementRequest, meta: StatementMeta): { l
 }
 
 /** The amount without its sign. With it, see `signed`. */
-export function money2(amount: number, currency?: string | null): string {
+export function unsigned(amount: number, currency?: string | null): string {
   return fmtNum(Math.abs(amount), currency);
 }
 

@@ -4,7 +4,7 @@ import { EU } from '#core/vat/law/countries';
 import { type Filings, positionsOf } from '#core/vat/runs/filings';
 import { accumulate, emptyVatGroup, type VatBucket, type VatRow } from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
-import { round2, roundMoney } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { buildVatReturn, type VatReturnWorksheet } from '../vat-return';
 import type { PlacedDocument } from './entries';
 import type { TaxPackVat, TaxPackVatSide } from './records';
@@ -72,8 +72,8 @@ export function vatOf(
   return {
     output,
     input,
-    claimable: round2(sumBy(positions, (position) => position.claimable)),
-    claimablePending: round2(sumBy(positions, (position) => position.claimablePending)),
+    claimable: roundMoney(sumBy(positions, (position) => position.claimable)),
+    claimablePending: roundMoney(sumBy(positions, (position) => position.claimablePending)),
     currencies,
     positions,
   };

@@ -2,6 +2,7 @@
  * The signed summary of a document. The public verification page reads these keys, in this order. Texts are cut so that
  * the QR code stays small enough to scan; a key whose value is undefined is left out of the JSON.
  */
+import { currenciesOf } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
 import { isOneOf, numberOr, text } from '#shared/values';
@@ -25,6 +26,7 @@ import {
   isCompany,
   issuerName,
   sealedAmount,
+  sealedSum,
   txnRef,
   withoutSpaces,
 } from '../vocabulary';
@@ -74,9 +76,9 @@ function vatByCountrySigned({ vat }: StatementData) {
   return (vat?.summary.byCountry ?? [])
     .map(({ country, output, input }) => ({
       c: country,
-      o: sealedAmount(output.totalTax),
-      i: sealedAmount(input.totalTax),
-      cl: sealedAmount(input.claimable),
+      o: sealedSum(output.totalTax, currenciesOf(output.buckets)),
+      i: sealedSum(input.totalTax, currenciesOf(input.buckets)),
+      cl: sealedSum(input.claimable, currenciesOf(input.buckets)),
     }))
     .filter((row) => row.o !== 0 || row.i !== 0 || row.cl !== 0);
 }
@@ -92,8 +94,9 @@ function transactionCount(request: StatementRequest, data: StatementData): numbe
 }
 
 function vatKeys(data: StatementData) {
-  const vat = vatByCountrySigned(data);
-  return { doc: 'vat', vat, vnet: sealedAmount(sumBy(data.vat?.positions ?? [], ({ netDue }) => netDue)) };
+  const positions = data.vat?.positions ?? [];
+  const net = sumBy(positions, ({ netDue }) => netDue);
+  return { doc: 'vat', vat: vatByCountrySigned(data), vnet: sealedSum(net, positions.map(currencyOf)) };
 }
 
 function certificateKeys(request: StatementRequest) {
@@ -137,12 +140,13 @@ function settlementKeys(settlement: PrintedSettlement) {
 }
 
 function taxPackKeys(pack: PrintedTaxPack) {
+  const { output, input, claimable, positions } = pack.vat;
   return {
     doc: 'taxpack',
     ctry: pack.country,
-    out: sealedAmount(pack.vat.output.tax),
-    inp: sealedAmount(pack.vat.input.tax),
-    cl: sealedAmount(pack.vat.claimable),
+    out: sealedSum(output.tax, currenciesOf(output.byRate)),
+    inp: sealedSum(input.tax, currenciesOf(input.byRate)),
+    cl: sealedSum(claimable, positions.map(currencyOf)),
     inv: pack.register.length,
     miss: pack.missing.length,
     pr: sealedAmount(pack.payroll.gross),

@@ -42,9 +42,15 @@ const MIN_ACCOUNT_LENGTH = 6;
 const MIN_SHARED_TRANSFERS = 3;
 const SAME_BANK_REASON = 'same bank: the same account numbers or transactions';
 
-/** The ids lie in an index. The directions do not, so they are read only of those that matter. */
+/**
+ * Those that the bank or the log has told. The ids lie in an index. The directions do not, so they are read only of those
+ * that matter.
+ */
 export function storedTransfers(mcId: number): Transfers {
-  const ids = sql<string>('SELECT transfer_id FROM bank_transactions WHERE managed_client_id = ?').pluck().all(mcId);
+  const told = sql<string>(`
+    SELECT transfer_id FROM bank_transactions WHERE managed_client_id = @mcId
+    EXCEPT SELECT transfer_id FROM bank_transactions WHERE managed_client_id = @mcId AND unconfirmed`);
+  const ids = told.pluck().all({ mcId });
   const incoming = `
     SELECT transfer_id FROM json_each(@wanted) AS wanted CROSS JOIN bank_transactions ON transfer_id = wanted.value
     WHERE managed_client_id = @mcId AND direction = 'in'`;
@@ -78,7 +84,8 @@ function accountNumbers(values: readonly unknown[]): Set<string> {
 }
 
 function sharesAnAccount(mcId: number, seen: Set<string>): boolean {
-  const json = sql<string | null>('SELECT accounts FROM bank_wallets WHERE managed_client_id = ?').pluck().get(mcId);
+  const query = 'SELECT accounts FROM bank_wallets WHERE managed_client_id = ? AND NOT unconfirmed';
+  const json = sql<string | null>(query).pluck().get(mcId);
   const stored = accountNumbers(records(parseJson(json)).flatMap((account) => [account.number, account.iban]));
   return !stored.isDisjointFrom(seen);
 }

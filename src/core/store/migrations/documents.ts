@@ -144,6 +144,13 @@ const COPY_DECISIONS = `
   FROM bank_transactions WHERE compliance_source = 'manual';
 `;
 
+/** A link that was taken over from its document's row did not say whose it was, and any pass could remove it. */
+const MARK_LINKS_OF_PEOPLE = `
+  UPDATE document_links SET created_by = 'manual' WHERE created_by = 'migration' AND (invoice_id, transfer_id) IN (
+    SELECT id, linked_transfer_id FROM parsed_invoices WHERE linked_by = 'manual'
+  );
+`;
+
 const VAT_TABLES = `
   -- Every VIES answer ever given.
   CREATE TABLE IF NOT EXISTS vies_log (
@@ -254,6 +261,7 @@ export function migrateDocumentIdentity(connection: Connection): void {
   });
   connection.exec(DECISION_TABLES);
   repairOnce(connection, 'decisions_copied', COPY_DECISIONS);
+  repairOnce(connection, 'links_of_people_marked', MARK_LINKS_OF_PEOPLE);
   connection.exec(VAT_TABLES);
   addColumns(connection, 'vies_checks', { consultation: 'TEXT', requester: 'TEXT' });
 }

@@ -78,14 +78,19 @@ test('only a file that a person added counts as downloaded', () => {
 
 test('the one-time repairs run once', () => {
   addDocument({ linked_transfer_id: 't1', source: 'bank_attachment', document_type: 'credit_note' });
-  addDocument({ linked_transfer_id: 't2', document_type: 'credit_note' });
+  addDocument({ linked_transfer_id: 't2', document_type: 'credit_note', linked_by: 'manual' });
   addDocument({ linked_transfer_id: 't3', fiscal_valid: 0, fiscal_checked_at: 'first' });
-  appMeta('document_links_migrated').clear();
+  for (const repair of ['document_links_migrated', 'links_of_people_marked']) appMeta(repair).clear();
   appMeta('fiscal_recheck_zero_vat_v1').clear();
   const stamps = () => column('SELECT fiscal_checked_at FROM parsed_invoices WHERE fiscal_valid = 0');
 
   migrate(db());
   expect(column('SELECT role FROM document_links ORDER BY invoice_id')).toEqual(['receipt', 'credit_note', 'invoice']);
+  expect(column('SELECT created_by FROM document_links ORDER BY invoice_id')).toEqual([
+    'migration',
+    'manual',
+    'migration',
+  ]);
   expect(stamps()).toEqual([null]);
 
   db().exec("DELETE FROM document_links; UPDATE parsed_invoices SET fiscal_checked_at = 'again'");

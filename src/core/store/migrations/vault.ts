@@ -108,4 +108,11 @@ export function migrateVault(connection: Connection): void {
     sent_here: 'INTEGER NOT NULL DEFAULT 0',
     made_on: 'TEXT',
   });
+  // Set on what came by the vault alone, until the bank or the log tells of it.
+  for (const table of ['bank_transactions', 'bank_wallets']) {
+    addColumns(connection, table, { unconfirmed: 'INTEGER NOT NULL DEFAULT 0' });
+  }
+  connection.exec(`
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_unconfirmed ON bank_transactions (managed_client_id, date) WHERE unconfirmed
+  `);
 }

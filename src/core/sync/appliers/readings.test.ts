@@ -5,7 +5,8 @@ import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { startWithLog } from '#testing/fixtures/log';
 import { addBank, COMPANY_UID, column } from '#testing/fixtures/store';
-import { bankTransaction } from '#testing/ledger';
+import { addBank as addCompany, bankTransaction } from '#testing/ledger';
+import { HOLDING } from '#testing/sync-log';
 
 const SHA = 'ab'.repeat(32);
 
@@ -30,7 +31,7 @@ test('the highest generation stands, and of one generation the earlier result', 
 });
 
 test('results are written into what they feed, but never over a person’s category', async () => {
-  const { receive, read } = await startReadings();
+  const { mcId, receive, read } = await startReadings();
   receive('doc', `qz:doc:${SHA}`, { links: [{ transfer_id: 't-1' }] });
   read({ task: 'read.doc', subject: `doc:${SHA}`, tv: 'v9', out: { vendor: { name: 'Port Vauban' }, total: 120 } });
   read({ task: 'check.doc', subject: `doc:${SHA}`, out: { confidence: 0.9 } });
@@ -42,7 +43,9 @@ test('results are written into what they feed, but never over a person’s categ
 
   setCached('chosen', 'Other', 'manual');
   for (const key of ['chosen', 'open']) read({ task: 'cat.merchant', subject: `merchant:${key}`, out: 'FX' });
-  expect(['chosen', 'open'].map(getCached)).toEqual(['Other', 'FX']);
+  const inCompany = (id: number) => ['chosen', 'open'].map((key) => getCached(id, key));
+  expect(inCompany(mcId)).toEqual(['Other', 'FX']);
+  expect(inCompany(addCompany({ tolvik_uid: HOLDING }))).toEqual(['Other', null]);
 });
 
 test("a merchant's category reaches the payments of all the company's banks", async () => {

@@ -9,7 +9,7 @@ import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { keepPayeeAccount, writeReading } from '#core/documents/ingest/write-reading';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
-import { getCached, setCached } from '#core/ledger/categorize/merchants';
+import { takeSharedMerchant } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
 import { deviceId } from '#core/network/installation';
 import type { CompanyContext } from '#core/sharing/context';
@@ -135,15 +135,14 @@ function writeLinkCheck({ ctx, primaryId, out }: Reading): void {
   }
 }
 
-/** Merchants and counterparties are every company's on this Mac, so one company's colleague only fills their gaps. */
 function writeMerchantCategory({ ctx, primaryId, subject, out }: Reading): void {
   const key = named(subject, 'merchant:');
   if (!key || !isCategory(out)) return;
-  if (getCached(key) && isUsedElsewhere(ctx.companyUid, 'merchant_categories', key)) return;
-  setCached(key, out, 'ai');
+  takeSharedMerchant(ctx.companyUid, key, { category: out, source: 'ai' });
   scheduleCategories(primaryId);
 }
 
+/** Counterparties are every company's on this Mac, so one company's colleague only fills their gaps. */
 function writeCounterpartyProfile({ ctx, subject, out }: Reading): void {
   const uid = named(subject, 'cp:');
   sql(

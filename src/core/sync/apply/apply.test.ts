@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { GENESIS_HASH } from '#core/network/chain';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { deviceId } from '#core/network/installation';
+import { rememberServerDevice } from '#core/network/registry';
 import { listLost } from '#core/sharing/lost-changes';
 import { loggedObject, priorState } from '#core/sharing/objects';
 import { queueEntry } from '#core/sharing/outbox';
@@ -91,11 +92,26 @@ test('an edit undoes a deletion, and whoever deleted is told', async () => {
   expect(listLost().map(({ wished }) => wished)).toEqual([null, null]);
 });
 
+test('of two edits that undo a deletion, each takes only what it changed', async () => {
+  const { mcId, receive } = await startWithLog();
+  const body = { name: 'Tender', valueCents: 100 };
+  const { recordId } = saveRecord(mcId, 'asset', { body });
+  answerBatch();
+  saveRecord(mcId, 'asset', { recordId, body: { ...body, name: 'Chase boat' } });
+  receive('rec.asset', `qz:rec:${recordId}`, null, { rev: 2 });
+  receive('rec.asset', `qz:rec:${recordId}`, { body: { ...body, valueCents: 200 } }, { rev: 3 });
+  expect(listRecords(mcId, 'asset')).toMatchObject([{ body: { name: 'Chase boat', valueCents: 200 } }]);
+  expect(listLost()).toEqual([]);
+});
+
 test('an immutable entry is not rewritten, not even by a later revision', async () => {
   const { receive } = await startWithLog();
   receive('stmt', 'qz:stmt:i', { total: 1 });
   const rewritten = receive('stmt', 'qz:stmt:i', { total: 2 }, { rev: 2 });
   expect(rewritten.result).toMatchObject({ applied: 'skipped', note: 'immutable: a different body for the same id' });
+  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  receive('stmt', 'qz:stmt:i', null, { rev: 3 });
+  expect(priorState(COMPANY_UID, 'qz:stmt:i')).toEqual({ total: 1 });
 });
 
 test('an entry that does not verify changes nothing and is not held', async () => {

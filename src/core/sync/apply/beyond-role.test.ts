@@ -2,20 +2,24 @@
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
+import { recordIdFor } from '#core/network/keys';
 import { rememberServerDevice } from '#core/network/registry';
 import { getOutgoing, recordIntent } from '#core/payments/intents';
+import { priorState } from '#core/sharing/objects';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
-import { payQzid } from '#core/sharing/program-ids';
+import { payQzid, recQzid } from '#core/sharing/program-ids';
+import { getSingleton, saveRecord, singletonId } from '#core/sharing/records/local';
 import { db } from '#core/store/db';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { ROLES, type Role, roleDefaults } from '#shared/abilities';
 import { SYNC_TYPES, syncType, typeOfObject } from '#shared/log-types';
 import { payStateOf } from '#shared/payment-states';
 import type { JsonRecord } from '#shared/values';
 import { startWithLog } from '#testing/fixtures/log';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
-import { column, insertRow } from '#testing/fixtures/store';
+import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
-import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
+import { AURELIA, FROM_COLLEAGUE, queueLayout, writeVessels } from '#testing/sync-log';
 
 const TYPES = Object.keys(SYNC_TYPES);
 const IBAN = 'DE89370400440532013000';
@@ -112,6 +116,25 @@ test('a record is not reached by another name of its object', async () => {
   expect(changedTables()).toEqual([]);
 });
 
+test.each(['before', 'meanwhile'])('nobody takes the place of a record that somebody else makes: %s', async (when) => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+  const { log } = sandbox.network;
+  const object = recQzid(singletonId(mcId, 'account_profile'));
+  const body = { legal_name: 'Aurelia Yachting Ltd' };
+  const save = () => saveRecord(mcId, 'account_profile', { body });
+  const sync = () => clock.run(bridge.syncLogNow(null));
+  await sync();
+  if (when === 'meanwhile') save();
+  const state = { body: { legal_name: 'Another', iban: IBAN } };
+  const deckhand = { ...FROM_COLLEAGUE, personUid: DEMO_PEOPLE.deckhand.uid };
+  log.write(AURELIA, { ...deckhand, type: 'rec.dashboard_layout', object, state, rev: 5 });
+  await sync();
+  if (when === 'before') save();
+  await sync();
+  expect(getSingleton(mcId, 'account_profile')?.body).toEqual(body);
+  expect(log.states(AURELIA, 'rec.account_profile').get(object)).toMatchObject({ body });
+});
+
 test('an entry moves no payment of which another object tells', async () => {
   const { mcId, receive } = await startWithLog();
   const { id } = recordIntent(mcId, FUEL_PAYMENT, KEY);
@@ -123,6 +146,46 @@ test('an entry moves no payment of which another object tells', async () => {
   expect(getOutgoing(id)?.status).toBe('pending');
   tell(payQzid(recordId), 'cancelled');
   expect(getOutgoing(id)?.status).toBe('cancelled');
+});
+
+/** The payment `KEY` at 100 to `IBAN`, which a manager begins, and whatever a captain says of it. */
+async function startWithTwoPeople() {
+  const log = await startWithLog();
+  const [captain, manager] = ['7', '8'].map((digit) => `qz:person:00000000-0000-4000-8000-00000000000${digit}`);
+  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  // Whoever has held a bank may pay.
+  log.receive('account', 'qz:account:1', { number: '1' }, { actor: manager });
+  const object = payQzid(recordIdFor(COMPANY_UID, 'payment', `pay:${KEY}`));
+  const terms = { idempotency_key: KEY, amount: 100, currency: 'EUR', beneficiary_iban: IBAN };
+  const begun = { ...terms, state: 'approved', app_status: 'pending' };
+  const forged = { ...begun, amount: 9, beneficiary_iban: 'NL91ABNA0417164300' };
+  return {
+    ...log,
+    begin: () => log.receive('pay', object, begun, { actor: manager }),
+    claim: (state: JsonRecord | null) => log.receive('pay', object, state, { actor: captain }),
+    forged,
+    told: () => priorState(COMPANY_UID, object),
+    begun,
+  };
+}
+
+test('a payment stands as whoever may pay began it, whatever others wrote of it before or after', async () => {
+  const { begin, claim, forged, told, begun } = await startWithTwoPeople();
+  claim({ ...forged, state: 'draft', app_status: 'awaiting_owner' });
+  begin();
+  expect(told()).toMatchObject(begun);
+  claim(forged);
+  claim(null);
+  expect(told()).toMatchObject(begun);
+});
+
+test('a payment’s row that came before the log told of it gets the terms that the log tells', async () => {
+  const { mcId, begin, claim, forged } = await startWithTwoPeople();
+  const { state: _state, app_status: status, ...row } = forged;
+  insertRow('outgoing_payments', { ...row, managed_client_id: mcId, status });
+  begin();
+  claim(forged);
+  expect(column("SELECT amount || ' ' || beneficiary_iban FROM outgoing_payments")).toEqual([`100.0 ${IBAN}`]);
 });
 
 test('the service takes none of these from a device', async () => {

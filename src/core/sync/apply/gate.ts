@@ -5,36 +5,13 @@
 import { canonicalBody, type LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf, type SyncObjectRow } from '#core/sharing/objects';
-import { isToldElsewhere } from '#core/sharing/outbox/hooks/payments';
+import { isToldElsewhere, PAYMENT_TERMS } from '#core/sharing/outbox/hooks/payments';
 import { storedRecord } from '#core/sharing/records/local/rows';
-import { kindOfLogType, leapsTooFar, logTypeOfKind, mayBecome, typeOfObject } from '#shared/log-types';
-import { type AppPayStatus, appStatusOfBody, payStateOf } from '#shared/payment-states';
+import { kindOfLogType, leapsTooFar, logTypeOfKind, mayBecome, syncType, typeOfObject } from '#shared/log-types';
+import { type AppPayStatus, appStatusOfBody, payStateOf, rowPayState } from '#shared/payment-states';
 import { isOneOf, isPresent, type JsonRecord, parseJson, record, text } from '#shared/values';
-import { mayHavePaid } from '../appliers/signer';
+import { mayBeService, mayHavePaid } from '../appliers/signer';
 import { stateOf } from './result';
-
-/** What a payment is, and whether the owner was asked, is settled when it begins. Later entries tell how it fares. */
-const PAYMENT_TERMS = [
-  'idempotency_key',
-  'payment_type',
-  'from_account',
-  'amount',
-  'currency',
-  'reference',
-  'beneficiary_name',
-  'beneficiary_iban',
-  'beneficiary_bic',
-  'beneficiary_bank',
-  'to_account',
-  'to_card_id',
-  'sell_currency',
-  'buy_currency',
-  'schedule_frequency',
-  'schedule_start',
-  'schedule_end',
-  'approval_request',
-  'created_at',
-] as const;
 
 /** What only a payment's bank can say of it. */
 const BANK_WORDS = ['bank_transfer_id', 'bank_ref', 'bank_state', 'executed_at'] as const;
@@ -68,12 +45,20 @@ function isOfKnownPayment({ companyUid, mcIds }: CompanyContext, entry: LogEntry
   return key ? isToldElsewhere(companyUid, mcIds, entry.object, key) : false;
 }
 
+const OTHER_TYPE = 'not of this type';
+
+/** Whether the note says that the entry spoke of an object of another type. */
+export function isStray(note: string | null): boolean {
+  return note?.startsWith(OTHER_TYPE) === true;
+}
+
 /** Why the entry may change nothing; null when it may. */
 export function strayNote(ctx: CompanyContext, entry: LogEntry, logged: SyncObjectRow | null): string | null {
   const { type, rev } = entry;
   const held = [typeInId(entry), logged?.type, storedType(entry)].filter(isPresent);
   const other = held.find((each) => !mayBecome(each, type));
-  if (other) return `not of this type: the object is of type ${other}`;
+  if (other) return `${OTHER_TYPE}: the object is of type ${other}`;
+  if (entry.op === 'delete' && !syncType(type)?.tombstone && !mayBeService(entry)) return 'nobody may delete this type';
   if (!logged && isOfKnownPayment(ctx, entry)) return 'another object tells of this payment';
   return leapsTooFar(rev, logged?.rev ?? 0) ? `rev ${rev} leaps too far` : null;
 }
@@ -102,6 +87,16 @@ function withoutBankWords(state: JsonRecord, told: JsonRecord): JsonRecord {
   };
 }
 
+/** What was not told at first is none of its terms. */
+function termsOf(told: JsonRecord): JsonRecord {
+  return Object.fromEntries(PAYMENT_TERMS.map((name) => [name, told[name]]));
+}
+
+/** Whether the owner was asked about the payment, or somebody who may pay has begun it. Until then it is a mere draft. */
+function isSettled(told: JsonRecord): boolean {
+  return isPresent(told.approval_request) || rowPayState(appStatusOfBody(told)) !== 'draft';
+}
+
 /**
  * The entry of a payment as it counts: with its terms as the log first told them, and with news of its bank only from
  * those who may pay. Many more may write such entries, since they prepare payments and cancel them.
@@ -110,6 +105,10 @@ export function asItCounts(ctx: CompanyContext, entry: LogEntry, logged: SyncObj
   const state = entry.type === 'pay' ? stateOf(entry) : null;
   if (!state) return entry;
   const told = record(parseJson(logged?.state));
-  const news = tellsOfBank(state, told) && !mayHavePaid(ctx, entry) ? withoutBankWords(state, told) : state;
-  return { ...entry, body: canonicalBody({ ...news, ...pick(told, PAYMENT_TERMS) }) };
+  const isNews = tellsOfBank(state, told);
+  const mayTell = isNews && mayHavePaid(ctx, entry);
+  const news = isNews && !mayTell ? withoutBankWords(state, told) : state;
+  // A bill's order names its payment to all who see the bill, and any of them could write a draft of it before it is paid.
+  const isBegun = !logged?.state || (mayTell && !isSettled(told));
+  return { ...entry, body: canonicalBody({ ...news, ...(!isBegun && termsOf(told)) }) };
 }

@@ -11,7 +11,7 @@ import { lastQueuedState, withoutHooks } from '#core/sharing/outbox/hooks';
 import { forgetFulfilled, rejoinWaiting, tellIfUndeleted } from '#core/sharing/outbox/overtaken';
 import { transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
-import { type SyncType, syncType } from '#shared/log-types';
+import { leapsTooFar, type SyncType, syncType } from '#shared/log-types';
 import { text } from '#shared/values';
 import { targetFor } from '../appliers';
 import { applyTxnCategoryOnly } from '../appliers/bank/transactions';
@@ -19,7 +19,7 @@ import { isOverreach } from '../appliers/records/crew';
 import { keepsPositionState } from '../appliers/records/positions';
 import { isStillHeld } from '../launch/absent';
 import { decide, skip, type Verdict } from './conflicts';
-import { asItCounts, strayNote } from './gate';
+import { asItCounts, isStray, strayNote } from './gate';
 import { holdEntry } from './held';
 import { hashAt, recordOutcome } from './outcomes';
 import { isOwnWork } from './own-entries';
@@ -106,7 +106,7 @@ function takeCategory(ctx: CompanyContext, entry: LogEntry, state: EntryState): 
 
 /** What waits here to be sent was made on an older state. It is joined with the entry, in the tables too. */
 function carryOn(ctx: CompanyContext, { object }: LogEntry, { note }: Judgement): void {
-  const standing = rejoinWaiting(ctx.companyUid, object, !isOverreach(note));
+  const standing = rejoinWaiting(ctx.companyUid, object, !isOverreach(note) && !isStray(note));
   if (standing) writeStanding(ctx, object, standing);
   forgetFulfilled(ctx.companyUid, object);
 }
@@ -117,7 +117,14 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   const state = stateOf(entry);
   const written = verdictIfOwn(ctx.companyUid, entry, state, hooks);
   const stray = written ? null : strayNote(ctx, entry, logged);
-  if (stray) return { applied: 'skipped', note: stray };
+  if (stray) {
+    // What waits here of the object has to go out above it.
+    const isInTheWay = !logged && isStray(stray) && !leapsTooFar(entry.rev, 0);
+    if (isInTheWay && queuedRows(ctx.companyUid, entry.object).length > 0) {
+      noteReadObject(ctx.companyUid, entry, false);
+    }
+    return { applied: 'skipped', note: stray };
+  }
   const own = written && isStillHeld(ctx.companyUid, entry) ? written : null;
   // What this Mac sent is noted as the log's state, even while the company was not here.
   const current = written && !own && logged?.evt === entry.evt ? null : logged;
@@ -135,12 +142,13 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   if (!verdict.apply) {
     const isPassedOver = !own && leaseHere;
     if (isPassedOver) takeCategory(ctx, entry, state);
-    // A refused step must not become the state that the next one is judged against.
+    // A refused step must not become the state that the next one is judged against, nor a rewritten body the one that stands.
     const refusedStep = !own && rules.conflict === 'state-machine';
+    const isRewritten = !own && rules.conflict === 'immutable' && current?.body_sha !== entry.body_sha;
     // Where the latest wins, an older entry of this Mac must not stand in for a newer one that is known.
     const latestWins = rules.conflict === 'lww' || entry.type === 'doc';
     const advances = (own && !latestWins) || !current || entry.rev >= current.rev;
-    if (advances) noteEntry(isPassedOver || (keepBody && !refusedStep));
+    if (advances && !isRewritten) noteEntry(isPassedOver || (keepBody && !refusedStep));
     return { applied: 'skipped', note: verdict.note };
   }
 

@@ -12,6 +12,7 @@ import { differences, joinRows } from '#core/sharing/join';
 import { joinRulesOf } from '#core/sharing/join-rules';
 import type { LostChange } from '#core/sharing/lost-changes';
 import type { OutboxRow } from '#core/sharing/outbox';
+import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
@@ -30,6 +31,15 @@ function typedHere({ companyUid }: CompanyContext, { gen, subject, out }: JsonRe
   return figuresIn(isLater ? parseJson(stored.out) : out);
 }
 
+/** Both sides have seen theirs now, so what was typed here after that generation is judged as made on it. */
+function noteSeen({ companyUid }: CompanyContext, { subject, gen }: JsonRecord, theirs: JsonRecord): void {
+  const next = aiReadObject(companyUid, 'read.doc', text(subject), numberOr(gen, 0) + 1);
+  sql(
+    `UPDATE entries_outbox INDEXED BY idx_entries_outbox_object SET base = ?
+     WHERE company_uid = ? AND object = ?`,
+  ).run(JSON.stringify(theirs), companyUid, next);
+}
+
 /**
  * The log keeps one reading of each generation. Where it has taken another's, the figures that were typed here go out
  * again as the next one: all of them over a reader's, and joined with a colleague's.
@@ -45,8 +55,10 @@ export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry):
   if (!document) return;
   const theirs = record(parseJson(body));
   const opened = theirs.tv === TYPED_VERSION ? record(parseJson(sent?.base)) : undefined;
+  const figures = figuresIn(theirs.out);
   try {
-    setFigures(document.id, { ...typedHere(ctx, mine), opened }, figuresIn(theirs.out));
+    setFigures(document.id, { ...typedHere(ctx, mine), opened }, figures);
+    noteSeen(ctx, mine, figures);
   } catch (error) {
     log.warn(`[sync] document ${document.id}: the figures typed here were not joined — ${errorText(error, 200)}`);
   }

@@ -4,6 +4,7 @@ import { shortUids } from '#core/sharing/context';
 import { memory } from '#core/sharing/memory';
 import { requeueRefusedAiReads } from '#core/sharing/outbox/refused';
 import { sql, transaction } from '#core/store/db';
+import { tellOfOwnRuns } from '#core/vat/frozen-runs/told';
 import { SERVICE_NAME } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import { isoUtc } from '#shared/stamps';
@@ -68,6 +69,7 @@ export function launchRepairs(): void {
   repair(checkCompanies, 'companies not checked');
   repair(replayHeldEntries, 'held entries not replayed');
   repair(rewriteInboxTimes, 'inbox times not rewritten');
+  repair(tellOfOwnRuns, 'VAT runs kept here not told of');
   repair(requeueAiReads, 'refused AI readings not re-queued');
   repair(restorePreferred, 'preferred company not restored');
 }

@@ -1,7 +1,7 @@
 /** Finds the managed clients of one company that are the same bank, and decides which of two stays. */
 
 import { normKey } from '#core/ledger/wallet-identity';
-import { walletAccounts } from '#core/ledger/wallets';
+import { areAccountsUnconfirmed, walletAccounts } from '#core/ledger/wallets';
 import { hasBankCredentials } from '#core/store/bank-credentials';
 import { isPrimary, type LiteClient, lite } from '#core/store/companies';
 import { canonicalUid } from '#core/store/companies/aliases';
@@ -45,6 +45,7 @@ const SHORTEST_NUMBER = 6;
 const SHORTEST_IBAN = 15;
 
 function accountNumbersOf(mc: number): Set<string> {
+  if (areAccountsUnconfirmed(mc)) return new Set();
   const accounts = walletAccounts(mc).map(record);
   const numbers = accounts.map(({ number }) => normKey(number)).filter((key) => key.length >= SHORTEST_NUMBER);
   const ibans = accounts.map(({ iban }) => normKey(iban)).filter((key) => key.length >= SHORTEST_IBAN);
@@ -60,6 +61,9 @@ export function evidenceOf(mc: number): BankEvidence | null {
   const txns = storedTransfers(mc);
   const hasSynced = sql('SELECT 1 FROM bank_sync_state WHERE managed_client_id = ?').get(mc) !== undefined;
   const signedIn = hasSynced || hasBankCredentials(mc) || hasConnectorSecrets(mc);
+  const hasUnconfirmed =
+    areAccountsUnconfirmed(mc) ||
+    sql('SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND unconfirmed').get(mc) !== undefined;
   return {
     mc,
     companyUid,
@@ -69,7 +73,7 @@ export function evidenceOf(mc: number): BankEvidence | null {
     txns,
     signedIn,
     primary: isPrimary(mc),
-    blank: txns.ids.size === 0 && accounts.size === 0 && !signedIn,
+    blank: txns.ids.size === 0 && accounts.size === 0 && !hasUnconfirmed && !signedIn,
   };
 }
 

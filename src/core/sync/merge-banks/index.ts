@@ -5,6 +5,7 @@
 import { EVERY_COMPANY, emit } from '#bridge/events';
 import { attempt, defer } from '#core/base/background';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { repairMissingAliases, syncAliasColumns } from '#core/documents/links';
 import { recomputeAllAllocations } from '#core/ledger/allocations';
@@ -39,6 +40,7 @@ export function adoptRetiredConnectionIds(companyUid?: string | null): number {
       held.add(canonical);
       adopted += 1;
       log.info(`[bankMerge] account ${id}: ${old} is ${canonical} (the same bank) — renamed`);
+      defer(`[bankMerge] mc=${id}: what names its canonical uid`, () => signals().bankPlaced(id));
     }
   }
   return adopted;

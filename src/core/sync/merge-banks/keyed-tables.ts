@@ -64,6 +64,7 @@ const DERIVED_TRANSACTION_COLUMNS = [
   'compliance_detail',
   'compliance_computed_at',
   'qzid',
+  'unconfirmed',
 ];
 
 export const BANK_TABLES: KeyedTable[] = [

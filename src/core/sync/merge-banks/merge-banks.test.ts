@@ -141,6 +141,20 @@ test('a retired uid is replaced, unless another bank of the company holds the ca
   expect(findDuplicateBanks()).toMatchObject([{ canonical: uid('a'), retired: uid('c') }]);
 });
 
+test('a note that came under the canonical uid finds the bank once that has it', async () => {
+  const [first, second] = [bank({ conn: uid('c') }), bank({ ids: ['t1'], conn: uid('b') })];
+  insertRow('transaction_notes', {
+    note_id: 'n',
+    managed_client_id: first,
+    transfer_id: `${uid('a')}:t1`,
+    body: 'Yard',
+  });
+  recordAlias(COMPANY_UID, uid('b'), uid('a'), 'test');
+  adoptRetiredConnectionIds();
+  await core.clock.settle();
+  expect(column('SELECT managed_client_id || transfer_id FROM transaction_notes')).toEqual([`${second}t1`]);
+});
+
 test('a bank that was connected twice is one after a launch', async () => {
   for (const _ of range(2)) bank({ ids: range(3) });
   startNetworkSync();

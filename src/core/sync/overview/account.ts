@@ -15,7 +15,7 @@ import { isPrimary, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import { bankName, isPortalKind } from '#shared/bank-kinds';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { maxIso, parseStamp } from '#shared/stamps';
@@ -36,7 +36,7 @@ import { decideTruth, decideVerdict, THIS_MAC, type TruthFacts } from './truth';
 const OWNER_VIEW_FRESH_MS = 30 * MINUTE_MS;
 
 function isWithin(ms: number, stamp: string | null): boolean {
-  return now() - parseStamp(stamp) <= ms;
+  return isRecent(parseStamp(stamp), ms);
 }
 
 async function hasExpiredConsent(client: ManagedClient | null): Promise<boolean> {

@@ -1,9 +1,9 @@
 /** What the overview takes from the network sync pass, the log and the vault. */
 
-import { orElse } from '#core/base/or-else';
 import { syncLogEnabled } from '#core/network/registry';
 import { vaultStatus } from '#core/network/vault/state';
 import { cursorOf, isSound } from '#core/sharing/cursors';
+import { orElse } from '#core/store/guarded';
 import { plainReason } from '../pass/outcome';
 import type { PushStatus } from '../pass/status';
 import type { VaultLine } from './record';

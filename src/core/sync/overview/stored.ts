@@ -1,10 +1,10 @@
 /** What the tables say of one managed client. A figure that cannot be read counts as none. */
 
-import { orElse } from '#core/base/or-else';
 import { companyUidOf } from '#core/sharing/outbox';
 import { recordSyncSummary } from '#core/sharing/records/state';
 import { isPrimary, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { orElse } from '#core/store/guarded';
 import { textSetting } from '#core/store/settings';
 import { sumBy } from '#shared/collections';
 import { maxIso } from '#shared/stamps';

@@ -5,7 +5,7 @@ import { memory, passState } from '#core/sharing/pass/state';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { passPool, schedule } from '../older-road/pass/run';
-import { areasSoon } from './companions/areas';
+import { areasOpened, areasSoon } from './companions/areas';
 import { readersSoon } from './companions/readers';
 import { DEBOUNCE_MS, MIN_GAP_MS } from './timing';
 
@@ -22,6 +22,7 @@ export function markDirty(mcId: number, reason: string): void {
   const arrivalMs = reason === 'opened' || reason === 'signed in' ? DEBOUNCE_ARRIVAL_MS : undefined;
   const quietMs = reason === 'bank' ? DEBOUNCE_BANK_MS : arrivalMs;
   if (syncLogEnabled()) {
+    if (reason === 'signed in') areasOpened(mcId);
     readersSoon(mcId, quietMs);
     if (reason !== 'log') areasSoon(mcId, arrivalMs, reason !== 'opened');
     return;

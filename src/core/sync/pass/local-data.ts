@@ -1,7 +1,7 @@
 /** What a managed client's rows say about the need for a pass. */
 import { sha256Hex } from '#core/base/hash';
-import { orElse } from '#core/base/or-else';
 import { sql } from '#core/store/db';
+import { orElse } from '#core/store/guarded';
 import { sumBy } from '#shared/collections';
 import { text } from '#shared/values';
 

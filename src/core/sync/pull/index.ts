@@ -13,9 +13,11 @@ import { checkAhead } from '../apply';
 import { companiesMoved } from '../consumers/activity/me-refresh';
 import { applyHooks, deps, mayCallService } from '../engine/deps';
 import { fail, pauseNamed, ranThrough, unexpectedStatus } from '../engine/failures';
+import { fetchRegistryOnce } from '../engine/type-registry';
 import { rewindPending, settleRewind } from '../reread';
 import { broadcastSyncLog } from '../status';
 import type { ChangesReply } from '../transport';
+import { placeWhatWaitsFor } from '../vault/pull';
 import { bringNewCompanies, settleBringing } from './new-companies';
 import { pageRequest, type Tallies, type Tally, takePage } from './page';
 
@@ -79,7 +81,9 @@ function finishRead(companies: readonly string[], tallies: Tallies, reason: stri
   const { historyWaiting, pulledSession } = memory();
   ranThrough();
   for (const uid of companies) {
-    if (isSound(cursorOf(uid))) pulledSession.add(uid);
+    if (pulledSession.has(uid) || !isSound(cursorOf(uid))) continue;
+    pulledSession.add(uid);
+    background('[vault] what waited for the log', () => placeWhatWaitsFor(uid));
   }
   if (tallies.values().some(({ applied }) => applied > 0)) companiesMoved('changes');
   const per = tallies.size > 0 ? `: ${[...tallies].map(tallyText).join(' · ')}` : ' — nothing new';
@@ -90,6 +94,8 @@ function finishRead(companies: readonly string[], tallies: Tallies, reason: stri
 async function pullInner(reason: string): Promise<void> {
   if (!mayCallService()) return;
   try {
+    // Whose word an entry is depends on which device is the service's.
+    await fetchRegistryOnce(reason);
     const here = deps().companies();
     dropUnreadableFromRewind(here);
     const rereading = rewindPending();

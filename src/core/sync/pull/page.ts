@@ -12,6 +12,7 @@ import { deps } from '../engine/deps';
 import { absentCompanies, rememberAbsent } from '../launch/absent';
 import { rewindPending, rewindReadDone, rewindSnapshot } from '../reread';
 import { type ChangesReply, type CompanyChanges, decodeCursor, encodeCursor, type Positions } from '../transport';
+import { setAsideUntold } from '../vault/unconfirmed';
 import { applyBatch } from './batch';
 import { countAsBrought } from './new-companies';
 
@@ -84,6 +85,7 @@ function endRead(before: Cursor, reached: number, tallies: Tallies): void {
   if (reached > cursor.seq && reached === cursor.head_seq && cursor.head_hash) {
     saveCursor(uid, { seq: cursor.head_seq, hash: cursor.head_hash });
   }
+  setAsideUntold(uid);
   if (!rewindPending().has(uid)) return;
   tallyOf(tallies, before).notes.add('re-read done');
   if (rewindReadDone(uid)) log.info('[sync] re-read: every company read again — done, not asked again for this id');

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { serverDevice } from '#core/network/registry';
 import { cursorOf } from '#core/sharing/cursors';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
@@ -42,6 +43,17 @@ describe('a log that does not verify', () => {
       [1, 2, 3],
     ]);
   });
+});
+
+test('which device is the service’s is known before anybody’s first entry is read', async () => {
+  const { clock, sandbox } = await start();
+  const known: unknown[] = [];
+  sandbox.intercept('GET /changes', ({ proceed }) => {
+    known.push(serverDevice()?.qzid);
+    return proceed();
+  });
+  await clock.run(pull('launch'));
+  expect(known[0]).toMatch(/^qz:device:/);
 });
 
 test('an answer that comes again is no break in the log, and the next pull goes on', async () => {

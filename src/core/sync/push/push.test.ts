@@ -69,12 +69,13 @@ test('what the next person to sign in may not write waits for whoever wrote it',
   expect(await next('owner')).toEqual(['sent', 'sent']);
 });
 
-test('a refused change of a colleague goes out when somebody who may write it sends it again', async () => {
+test('a refused change waits while nobody is signed in, and goes out when a colleague who may write it sends it again', async () => {
   const core = await start();
   const plan = { object: 'qz:rec:plan', type: 'rec.assumptions', state: { inflation: 2 } };
   queueEntry({ mcId: core.mcId, ...plan });
   await core.clock.run(core.bridge.sessionSignOut());
   sql("UPDATE entries_outbox SET status = 'refused'").run();
+  await core.bridge.syncLogDropAll();
   await signIn(core, core.sandbox, 'operator');
   await core.bridge.syncLogRetry('all');
   expect(statuses()).toEqual(['sent']);

@@ -1,10 +1,10 @@
 /** Brings one company, or all of them, up to date now: the banks, the vault and the sync. */
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
-import { orElse } from '#core/base/or-else';
 import { isInactive } from '#core/identity/access';
 import { syncLogEnabled } from '#core/network/registry';
 import { primaryOf, scopeIds } from '#core/store/companies';
+import { orElse } from '#core/store/guarded';
 import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { sumBy, unique } from '#shared/collections';

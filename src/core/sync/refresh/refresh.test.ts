@@ -38,12 +38,15 @@ test('whatever syncs all companies brings one that was opened elsewhere', async 
   }
 });
 
-test('until a company is read for the first time, the homes say that it still arrives', async () => {
+test('until a company is read for the first time, the homes and its Overview say that it still arrives', async () => {
   const { bridge, clock, mcId } = await startSignedIn({ companies: ['aurelia'] });
-  const isArriving = async () => (await bridge.roleHomeFacts('close')).companies[0]?.isArriving;
-  expect(await isArriving()).toBe(true);
+  const told = async () => {
+    const { companies } = await bridge.roleHomeFacts('close');
+    return [companies[0]?.isArriving, (await bridge.dashboardSummary(mcId)).isArriving];
+  };
+  expect(await told()).toEqual([true, true]);
   await clock.run(pullVault(mcId));
-  expect(await isArriving()).toBeUndefined();
+  expect(await told()).toEqual([undefined, undefined]);
 });
 
 test('nor while the company is denied, or its refused changes are still held back', async () => {

@@ -3,7 +3,6 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { orElse } from '#core/base/or-else';
 import { isInactive } from '#core/identity/access';
 import { loadSession, sessionActive } from '#core/identity/session-store';
 import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/registry';
@@ -16,6 +15,7 @@ import { pendingLocalRecords } from '#core/sharing/records/local';
 import { pendingRecords } from '#core/sharing/records/state';
 import { lite, primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { orElse } from '#core/store/guarded';
 import { sumBy } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';

@@ -2,6 +2,7 @@ import { gzipSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
+import { getCached, rememberMerchantCategory } from '#core/ledger/categorize/merchants';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { recordIdFor } from '#core/network/keys';
 import { MANIFEST_SCHEMA } from '#core/network/vault/manifest';
@@ -192,17 +193,23 @@ test.each(['captain', 'accountant'] as const)('what the %s adds changes nothing 
   expect(rowsOf('outgoing_payments').length).toBeGreaterThan(before.get('outgoing_payments')?.length ?? 0);
 });
 
-test('a new Mac hears from the service alone who is a member', async () => {
-  const { mcId, push, pull, on } = await startVaultDevices();
+test('a new Mac hears from the log alone what not everybody who adds documents may say', async () => {
+  const { mcId, uid, vault, push, pull, on } = await startVaultDevices();
+  const inVault = () => records(vault.latest(uid)?.parts).filter(({ name }) => text(name).includes('/records/'));
   const spec = specOf('records') ?? expect.unreachable();
-  for (const kind of ['membership', 'relation', 'asset']) {
-    const body = JSON.stringify(kind === 'asset' ? {} : { kind: 'membership', person: 'p', role: 'manager' });
-    insertRow('records', { ...anyRow(spec, mcId), record_id: kind, kind, body });
+  for (const kind of ['membership', 'relation', 'account_profile', 'vessel_particulars', 'asset', 'supplier_rule']) {
+    insertRow('records', { ...anyRow(spec, mcId), record_id: kind, kind });
   }
+  const body = JSON.stringify({ kind: 'membership', person: 'p', role: 'manager' });
+  insertRow('records', { ...anyRow(spec, mcId), record_id: 'older', kind: 'supplier_rule', body });
   await push();
+  const before = inVault();
   on('B');
   await pull();
-  expect(column('SELECT kind FROM records')).toEqual(['asset']);
+  expect(column('SELECT record_id FROM records')).toEqual(['supplier_rule']);
+  // What was not taken is not deleted for that.
+  await push();
+  expect(inVault()).toEqual(before);
 });
 
 test('no payment is paid, failed or prepared at its bank on the word of whoever wrote its row', async () => {
@@ -245,6 +252,18 @@ test.each([
   await receiveAs(core, 'captain', [encodePart(partName(payments, 'all'), payments)]);
   expect(await pay(core, core, id, form, 'k')).toMatchObject({ problems: [expect.stringContaining('cancel it')] });
   expect(holder.state.transfers).toEqual([]);
+});
+
+test('what a colleague chooses for a merchant counts in that company alone', async () => {
+  const { mcId, receiveFrom } = await startAsColleague();
+  const v = { norm_key: 'TIFON', category: 'Insurance', source: 'manual', updated_at: '2027-06-15 10:00:00' };
+  const merchants = { area: 'ledger', table: 'merchant_categories', bank: null, rows: [{ k: v.norm_key, v }] };
+  await receiveFrom('captain', [encodePart(partName(merchants, 'new'), merchants)]);
+  const another = managed.list().find(({ tolvik_uid }) => tolvik_uid === DEMO_COMPANIES.boreas.uid)?.id ?? 0;
+  expect([mcId, another].map((id) => getCached(id, 'TIFON'))).toEqual(['Insurance', null]);
+  // The colleague's clock was ahead.
+  rememberMerchantCategory(v.norm_key, 'Fuel & bunkering');
+  expect(getCached(mcId, v.norm_key)).toBe('Fuel & bunkering');
 });
 
 test('a payment pays no salary because a colleague names the payslip as its paper', async () => {

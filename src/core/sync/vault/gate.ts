@@ -7,14 +7,16 @@ import { capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { readsBankHere } from '#core/ledger/wallets';
 import { syncLogEnabled } from '#core/network/registry';
-import { loggedPayment } from '#core/sharing/outbox/hooks/payments';
+import { cursorOf, isSound, pulledOnceNow } from '#core/sharing/cursors';
+import { loggedPayment, withToldTerms } from '#core/sharing/outbox/hooks/payments';
+import { isAsTold } from '#core/vat/frozen-runs/told';
 import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
-import { logTypeOfKind, syncType } from '#shared/log-types';
+import { logTypeOfKind, mayBecome } from '#shared/log-types';
 import { isOneOf, type JsonRecord, parseJson, record, records, text } from '#shared/values';
 import { keepPaymentProgress } from './apply/conflicts';
 import { isLogRead } from './banks';
-import { canonical, decodePart, isEmpty, type PartBody, parsePartName } from './parts';
+import { decodePart, isEmpty, type PartBody, parsePartName } from './parts';
 import { isUsedElsewhere } from './shadow';
 import type { TableSpec } from './tables/specs';
 
@@ -45,6 +47,9 @@ const TRANSACTION_NOTES = ['category', 'category_source', 'counterparty_uid'];
 const FUNDING = 'lanternwick_funding';
 const BANK_ANSWERS = [FUNDING, 'lanternwick_profile', 'lanternwick_balances'];
 
+/** Those who may write this type may write the company's part, and nobody else may. */
+const WRITTEN_WITH_DOCUMENTS = 'rec.category';
+
 const PRINTED_FACTS = ['legal_name', 'registration_number', 'vat_number'];
 
 function pick(values: JsonRecord, fits: (column: string) => boolean): JsonRecord {
@@ -55,15 +60,15 @@ function stands({ here, wanted }: Arrival): JsonRecord {
   return here ? NOTHING : wanted;
 }
 
-/** A new payment with the terms that the log told of it. */
-function withLoggedTerms(wanted: JsonRecord, logged: JsonRecord): JsonRecord {
-  const request = logged.approval_request;
-  const isSameRequest = canonical(request ?? null) === canonical(parseJson(text(wanted.approval_request_json)) ?? null);
-  return {
-    ...wanted,
-    ...pick(logged, (column) => column in wanted && ![...PAYMENT_NEWS, ...PAYMENT_PAPERS].includes(column)),
-    ...(!isSameRequest && { approval_request_json: request ? JSON.stringify(request) : null }),
-  };
+/** Without a log that can be read, there is no more to hear. */
+function isLogHeard(uid: string): boolean {
+  const cursor = cursorOf(uid);
+  return !isSound(cursor) || (pulledOnceNow(uid) && cursor.seq >= cursor.head_seq);
+}
+
+/** One that arrives before the log is read waits for it. */
+function ofVatRun({ uid, here, wanted }: Arrival): JsonRecord {
+  return !here && isLogHeard(uid) && isAsTold(uid, wanted) ? wanted : NOTHING;
 }
 
 /**
@@ -72,7 +77,7 @@ function withLoggedTerms(wanted: JsonRecord, logged: JsonRecord): JsonRecord {
  */
 function newPayment({ mcId, wanted }: Arrival): JsonRecord {
   const logged = loggedPayment({ id: 0, managed_client_id: mcId, idempotency_key: text(wanted.idempotency_key) });
-  const values = logged ? withLoggedTerms(wanted, logged) : wanted;
+  const values = logged ? withToldTerms(wanted, logged) : wanted;
   const isOpen = isOneOf(wanted.status, ['draft', 'awaiting_owner', 'pending', 'cancelled']);
   return {
     ...values,
@@ -100,14 +105,18 @@ function ofPaymentWithoutLog(here: JsonRecord, wanted: JsonRecord): JsonRecord {
   return { ...papers, ...pick(keepPaymentProgress(here, wanted), (column) => PAYMENT_NEWS.includes(column)) };
 }
 
-/** Where this device reads the bank, its own rows are the truth. */
-function ofBank({ mcId, here, wanted }: Arrival): JsonRecord {
-  return here && readsBankHere(mcId) ? pick(wanted, (column) => TRANSACTION_NOTES.includes(column)) : wanted;
+/** What the bank or the log has told is the truth. Whoever reads the ledger can write the rest (`unconfirmed.ts`). */
+function ofTransaction({ uid, mcId, here, wanted }: Arrival): JsonRecord {
+  const isTold = syncLogEnabled() && isLogRead({ uid }) && !here?.unconfirmed;
+  if (here && (isTold || readsBankHere(mcId))) return pick(wanted, (column) => TRANSACTION_NOTES.includes(column));
+  return syncLogEnabled() ? { ...wanted, unconfirmed: 1 } : wanted;
 }
 
 /** Accounts show which banks are one, and once the log is read it brings them from whoever holds the bank. */
-function ofWallet(arrival: Arrival): JsonRecord {
-  return syncLogEnabled() && isLogRead(arrival) ? NOTHING : ofBank(arrival);
+function ofWallet({ uid, mcId, here, wanted }: Arrival): JsonRecord {
+  if (here && readsBankHere(mcId)) return NOTHING;
+  if (!syncLogEnabled()) return wanted;
+  return isLogRead({ uid }) ? NOTHING : { ...wanted, unconfirmed: 1 };
 }
 
 /** An IBAN has its account's number in it, so that nobody's own IBAN passes for that of a company's account. */
@@ -144,25 +153,27 @@ function ofAllCompanies({ uid, spec, here, wanted }: Arrival): JsonRecord {
   return here && isUsedElsewhere(uid, spec.table, key) ? pick(wanted, (column) => isEmpty(here[column])) : wanted;
 }
 
-/** Only the service says who is a member, and in what role. Older apps shared that as a relation. */
+/**
+ * Whoever adds documents can write this part. What not all of them may say, such as who owns or manages the company, comes
+ * from the log alone. Older apps shared memberships as relations.
+ */
 function ofRecord({ here, wanted }: Arrival): JsonRecord {
   const kinds = [here?.kind, wanted.kind, record(parseJson(text(wanted.body))).kind].map(text);
-  const isServices = kinds.some((kind) => syncType(logTypeOfKind(kind))?.write.every((writer) => writer === 'server'));
-  return syncLogEnabled() && isServices ? NOTHING : wanted;
+  const isForFewer = kinds.some((kind) => !mayBecome(logTypeOfKind(kind), WRITTEN_WITH_DOCUMENTS));
+  return syncLogEnabled() && isForFewer ? NOTHING : wanted;
 }
 
 const RULES: Readonly<Record<string, Rule>> = {
-  vat_runs: stands,
+  vat_runs: ofVatRun,
   statement_archive: stands,
   outgoing_payments: ofPayment,
   records: ofRecord,
-  bank_transactions: ofBank,
+  bank_transactions: ofTransaction,
   bank_wallets: ofWallet,
   bank_settings: ofBankSetting,
   account_fields: ofCompanyFacts,
   parsed_invoices: ofDocument,
   counterparties: ofAllCompanies,
-  merchant_categories: ofAllCompanies,
 };
 
 /** Nobody deletes these, so a deletion that arrives is nobody's. */

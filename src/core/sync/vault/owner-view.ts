@@ -16,7 +16,7 @@ import type { VaultContext } from '#core/network/vault/state';
 import type { Latest } from '#core/network/vault/transport';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { now, nowIso } from '#shared/clock';
+import { nowIso, steadyNow } from '#shared/clock';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { isRecord, type JsonRecord, record, text } from '#shared/values';
 import { compress, sha256OfPieces } from './packing';
@@ -59,7 +59,7 @@ export function publishesView(primaryId: number): boolean {
 }
 
 export function noteViewKept(uid: string): void {
-  memory().keptAt.set(uid, now());
+  memory().keptAt.set(uid, steadyNow());
 }
 
 function viewWritable({ access }: Latest): boolean {
@@ -67,7 +67,7 @@ function viewWritable({ access }: Latest): boolean {
 }
 
 function isWithin(ms: number, since: number | undefined): boolean {
-  return since !== undefined && now() - since < ms;
+  return since !== undefined && steadyNow() - since < ms;
 }
 
 function anotherDeviceWrites(uid: string, { manifest }: Latest): boolean {
@@ -80,7 +80,7 @@ export function takeViewTurn({ uid, primaryId }: VaultContext, latest: Latest): 
   if (!viewWritable(latest) || !publishesView(primaryId)) return false;
   if (!holdsLease(primaryId) && anotherDeviceWrites(uid, latest)) return false;
   if (isWithin(VIEW_MIN_GAP_MS, memory().builtAt.get(uid))) return false;
-  memory().builtAt.set(uid, now());
+  memory().builtAt.set(uid, steadyNow());
   return true;
 }
 

@@ -1,10 +1,10 @@
 /** What the pages are told while a company's copy arrives, and after a merge or a push. */
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
-import { orElse } from '#core/base/or-else';
 import { stateOf, type VaultContext, vaultCtx } from '#core/network/vault/state';
 import { sql } from '#core/store/db';
-import { now, nowIso } from '#shared/clock';
+import { orElse } from '#core/store/guarded';
+import { isRecent, now, nowIso } from '#shared/clock';
 import { status as networkStatus } from '../annotation-sync';
 import { broadcastRestore } from '../restore-progress';
 import { type ApplyReport, wroteRows } from './apply/merge';
@@ -78,7 +78,7 @@ export function progress(ctx: VaultContext, changes: Partial<Steps>, { force = f
   const previous = state.records.get(ctx.primaryId);
   const current = recordOf(ctx, { ...previous, ...changes });
   state.records.set(ctx.primaryId, current);
-  if (!force && previous?.phase === current.phase && now() - state.emittedAt < EMIT_GAP_MS) return;
+  if (!force && previous?.phase === current.phase && isRecent(state.emittedAt, EMIT_GAP_MS)) return;
   state.emittedAt = now();
   emit('vaultProgress', current);
 }
@@ -104,7 +104,11 @@ export function vaultProgressOf(mcId: number): VaultProgress | null {
   const ctx = vaultCtx(mcId, false);
   if (!ctx) return null;
   const stored = memory().records.get(ctx.primaryId);
-  if (stored) return { ...stored, ...held(ctx) };
+  if (stored) {
+    // A bank may have been connected since.
+    const phase = stored.phase === 'empty' ? restingPhase(ctx) : stored.phase;
+    return { ...stored, ...held(ctx), phase };
+  }
 
   const { merged_version_id, merged_at, checked_at, last_error } = stateOf(ctx.uid);
   if (merged_version_id === null && checked_at === null) return canSync(ctx) ? recordOf(ctx, {}) : null;

@@ -13,7 +13,7 @@ export interface MergedScope {
   banks: string[];
 }
 
-const COMPANY_TABLES = ['vault_state', 'vault_shadow', 'vault_foreign', 'vault_file_queue'];
+const COMPANY_TABLES = ['vault_state', 'vault_shadow', 'vault_foreign', 'vault_file_queue', 'shared_merchants'];
 
 function scopeState(uid: string) {
   return syncState(`vault:scope:${uid}`);

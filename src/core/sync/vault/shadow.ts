@@ -24,7 +24,7 @@ export interface ShadowEntry {
 export interface Shadow extends Omit<ShadowEntry, 'state'> {
   /** Values that came with the row and have no place in the local one. They travel on unchanged. */
   extras: JsonRecord | null;
-  /** Of a deleted row, what it was when this device deleted it. */
+  /** Of a deleted row, what it was when this device deleted it, or kept it because it had changed here. */
   state: JsonRecord | null;
   /** Whether this device brought the row to the vault, or a change of it, or its deletion. */
   isSentHere: boolean;

@@ -218,6 +218,30 @@ test('an edit undoes a deletion, and whoever deleted is told', async () => {
   expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ name: 'Ana Horvat', wasDeleted: true }]);
 });
 
+test('of two edits that undo a deletion, each takes only what it changed', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const form = { fullName: 'Ana Horvat', role: 'Mate' };
+  const id = (await bridge.payrollEmployeeSave(mcId, form))?.id ?? 0;
+  await push();
+  for (const [device, change] of [['B', { role: 'Bosun' }] as const, ['C', { phone: '+385 1' }] as const]) {
+    on(device);
+    await pull();
+    await bridge.payrollEmployeeSave(mcId, { id, ...form, ...change });
+  }
+  on('A');
+  await bridge.payrollEmployeeRemove(mcId, id);
+  await push();
+  on('C');
+  await pull();
+  on('B');
+  await push();
+  on('C');
+  await push();
+  expect(await bridge.payrollEmployeesList(mcId)).toMatchObject([{ role: 'Bosun', phone: '+385 1' }]);
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+});
+
 test('a salary goes to the new account, also for a contract that was made before it was known', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const { bridge } = core;

@@ -1,5 +1,6 @@
 /** Runs the engine over a company's documents and keeps its answers, with a history of those it replaces. */
 import { inTurns, promptly, type Steps } from '#core/base/steps';
+import { paperToCompare } from '#core/documents/repeats';
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql, writeInSteps } from '#core/store/db';
@@ -17,6 +18,8 @@ export interface Assessment {
 }
 
 export interface DeterminationWithHistory extends VatDetermination {
+  /** Another paper that may be of the same purchase, for a person to compare. */
+  compareWith: { invoiceId: number; vendor: string | null; number: string | null; date: string | null } | null;
   computedAt: string;
   /** Newest first. */
   history: { status: VatStatus; computedAt: string; supersededAt: string }[];
@@ -141,7 +144,14 @@ export function determinationOf(invoiceId: number): DeterminationWithHistory | n
     SELECT status, computed_at AS computedAt, superseded_at AS supersededAt FROM vat_determination_history
     WHERE invoice_id = ? ORDER BY id DESC LIMIT ?
   `).all(invoiceId, HISTORY_SHOWN);
-  return { ...answer, computedAt: row.computed_at, history };
+  const other = paperToCompare(invoiceId);
+  const compareWith = other && {
+    invoiceId: other.id,
+    vendor: other.vendor_name,
+    number: other.invoice_number,
+    date: other.issue_date,
+  };
+  return { ...answer, compareWith, computedAt: row.computed_at, history };
 }
 
 export async function recomputeClaimable(managedClientId: number): Promise<{ updated: number }> {

@@ -10,6 +10,9 @@ test('what a person said of a line follows it through new readings, and never pa
   const stored = storedNatures({ 1: 'berth', 3: 'fuel' }, first);
   expect(naturesNow(stored, first)).toEqual({ 1: 'berth', 3: 'fuel' });
   expect(naturesNow(stored, items(['Berth', 100], ['Water', 40], ['Fuel ', 60]))).toEqual({ 2: 'fuel' });
+  expect(naturesNow(stored, items(['Berth, June', 60], ['Diesel fuel, 40 l', 60], ['Soap', 100]))).toEqual({
+    1: 'fuel',
+  });
   expect(naturesNow('{"1":"fuel"}', first)).toEqual({ 1: 'fuel' });
   expect(storedNatures({}, first)).toBeNull();
 });

@@ -2,7 +2,7 @@
  * What a person said of a document's lines. Each is stored with what the line was, because a new reading may split lines or
  * merge them, and another line then stands in its place.
  */
-import { isOneOf, parseJson, record, recordOrNull } from '#shared/values';
+import { isOneOf, parseJson, record, recordOrNull, text } from '#shared/values';
 import type { FiscalDocument } from '../document';
 import { type BuiltLine, buildLines } from '../lines/build';
 import { type KnownNature, NATURES } from '../natures';
@@ -10,6 +10,14 @@ import { type KnownNature, NATURES } from '../natures';
 function markOf({ line, net }: BuiltLine): string {
   const words = (line.description ?? '').toLowerCase().replace(/\s+/g, ' ').trim();
   return `${words}|${net.toFixed(2)}`;
+}
+
+/** Another reading may word a line otherwise: "Diesel" as "Diesel fuel, 80 l". */
+function isReworded(mark: string, other: string): boolean {
+  const wordsOf = (each: string): string[] => each.match(/\p{L}{3,}/gu) ?? [];
+  const amountOf = (each: string) => each.slice(each.lastIndexOf('|'));
+  const otherWords = wordsOf(other);
+  return amountOf(mark) === amountOf(other) && wordsOf(mark).some((word) => otherWords.includes(word));
 }
 
 /** The natures as they are stored; null when there are none. */
@@ -28,8 +36,11 @@ export function naturesNow(stored: string | null, document: FiscalDocument): Rec
   const lines = buildLines(document);
   const indexNow = (index: string) => {
     if (!(index in marks)) return [Number(index)];
-    const alike = lines.filter((line) => markOf(line) === marks[index]).map((line) => line.index);
-    return alike.includes(Number(index)) ? [Number(index)] : alike.slice(0, 1);
+    const mark = text(marks[index]);
+    const alike = lines.filter((line) => markOf(line) === mark).map((line) => line.index);
+    if (alike.length > 0) return alike.includes(Number(index)) ? [Number(index)] : alike.slice(0, 1);
+    const reworded = lines.filter((line) => isReworded(markOf(line), mark)).map((line) => line.index);
+    return reworded.length === 1 ? reworded : [];
   };
   return Object.fromEntries(
     Object.entries(said).flatMap(([index, nature]) =>

@@ -8,13 +8,14 @@ import { verifyB64 } from '#core/network/ed25519';
 import { handOffFrozenRun } from '#core/payments/bills/filing';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
-import { placeholders, sql } from '#core/store/db';
+import { placeholders, sql, transaction } from '#core/store/db';
 import { bringToDisk } from '#core/store/on-disk';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { listOf, shaped } from '#shared/shapes';
 import { isRecord, numberOr, parseJson, text } from '#shared/values';
 import type { Period, VatRunItems, VatRunPreview, VatRunSummary } from '../runs/record';
+import { tellOfRun } from './told';
 
 export const VAT_RUN_FORMAT = 'tolvik-vat-run/1';
 
@@ -81,11 +82,15 @@ export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: str
     createdBy: by,
     signerKey: null,
   });
-  sql(`
+  const insert = sql(`
     INSERT INTO vat_runs
       (run_id, managed_client_id, period_from, period_to, created_at, created_by, summary, items, inputs_hash, signature, signer_key)
     VALUES (:runId, :mcId, :from, :to, :createdAt, :createdBy, :summary, :items, :inputsHash, :signature, :signerKey)
-  `).run({ ...run, summary: JSON.stringify(run), items: JSON.stringify(preview.items) });
+  `);
+  transaction(() => {
+    insert.run({ ...run, summary: JSON.stringify(run), items: JSON.stringify(preview.items) });
+    tellOfRun(runId);
+  });
   markDirtyLazy(primary, 'vat-run');
   await bringToDisk();
   const documentIds = preview.items.documents.map(({ invoiceId }) => invoiceId);

@@ -1,4 +1,5 @@
 import { round2 } from '#shared/money';
+import { plainAmount } from '#shared/written-money';
 import { abs } from '../amounts';
 import type { FiscalDocument } from '../document';
 import type { Nature } from '../natures';
@@ -102,7 +103,7 @@ export function receiptAboveLimit(
   if (total <= amount) return null;
   if (receipt.currency && receipt.currency.toUpperCase() !== limit.currency) return null;
 
-  const measured = `${total.toFixed(2)} ${receipt.currency ?? ''}${limit.withoutVat ? ' without VAT' : ''}`;
+  const measured = `${plainAmount(total, receipt.currency ?? null)}${limit.withoutVat ? ' without VAT' : ''}`;
   const opening = `A simplified invoice (receipt) of ${measured} is above`;
   if (!limit.confirmed) {
     return {

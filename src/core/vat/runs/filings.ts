@@ -58,6 +58,8 @@ export interface Filings extends Period {
   salesByRate: ({ country: string; currency: string; rate: number } & Amounts)[];
   /** The documents that count in none of these until they are read or decided. */
   undecided: number;
+  /** The part of the returns that the next period's run has too, unless this one's is kept again. */
+  inNextRun: ReturnDraft[];
 }
 
 const SIGN_IN_NET_DUE = { output: 1, input: -1, info: 0 };
@@ -169,8 +171,9 @@ function salesByRate(postings: DocumentPosting[]): Filings['salesByRate'] {
 }
 
 /** `documents` are those that the period's run counts. */
-export function filingsOf(documents: VatDetermination[], profile: VatProfile, { from, to }: Period): Filings {
+export function filingsOf(documents: RunDocument[], profile: VatProfile, { from, to }: Period): Filings {
   const postings = postingsOf(documents, profile);
+  const late = documents.filter(({ inNextRun }) => inNextRun);
   return {
     from,
     to,
@@ -178,6 +181,7 @@ export function filingsOf(documents: VatDetermination[], profile: VatProfile, { 
     refunds: refundClaims(documents, profile, { from, to }),
     salesByRate: salesByRate(postings),
     undecided: documents.filter(({ status }) => isOneOf(status, UNDECIDED)).length,
+    inNextRun: returnDrafts(postingsOf(late, profile), profile, { from, to }),
   };
 }
 

@@ -3,6 +3,7 @@ import { READER_VERSION } from '#core/ai/reading/version';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { plural } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { moneyWord } from '#shared/written-money';
 import type { TxnVatClassification } from '../bank-rows/record';
 import { EU, lookupVatCountry } from '../law/countries';
@@ -29,8 +30,10 @@ function profileGaps({ profile, profileConfirmed }: RunInput): string[] {
   ].filter((gap) => gap !== false);
 }
 
-function documentGaps(byStatus: VatRunSummary['byStatus'], documents: RunDocument[]): string[] {
+function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
+  const { documents } = input;
   const undated = documents.filter(({ date, direction }) => !date && direction !== 'none');
+  const deducted = countedIn(documents, input).filter(({ status }) => isOneOf(status, ['claimable', 'refund']));
   return [
     ...counted(
       byStatus['not-read'],
@@ -49,6 +52,12 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], documents: RunDocumen
       'document with VAT to pay',
       'documents with VAT to pay',
       'came after the run of an earlier period was kept — prepare that period again, keep it and correct its return.',
+    ),
+    ...counted(
+      deducted.filter(({ inNextRun }) => inNextRun).length,
+      'purchase',
+      'purchases',
+      'came after this period’s run was first kept — deducted here only if this run is kept too, and else in the next.',
     ),
     ...counted(undated.length, 'document has', 'documents have', 'no date — they cannot be placed in a period.'),
   ];
@@ -104,7 +113,7 @@ function conversionGap({ country, currency }: ReturnDraft): string[] {
 export function gapsOf(input: RunInput, run: Pick<VatRunSummary, 'byStatus' | 'returns' | 'transactions'>): string[] {
   return [
     ...profileGaps(input),
-    ...documentGaps(run.byStatus, input.documents),
+    ...documentGaps(run.byStatus, input),
     ...run.transactions.undocumentedSupplies.flatMap(undocumentedGap),
     ...typingGaps(input.transactions),
     ...run.returns.flatMap(conversionGap),

@@ -18,7 +18,7 @@ import { storeVies } from '../vies/answers';
 import { buildRun, type RunInput } from './build';
 import { type Filings, filingsOf } from './filings';
 import { preconditions, uncheckedNumbers } from './gaps';
-import { countedDocuments, documentsFor, loadDeterminations, placeLate } from './period';
+import { countedDocuments, documentsFor, loadDeterminations, markInNextRun, placeLate } from './period';
 import { countedIn, type Period, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;
@@ -31,13 +31,14 @@ function* storedInput(
   invoiceIds = documentsFor(primary, from, to),
 ): Steps<RunInput> {
   const profile = getVatProfile(primary);
+  const placed = yield* placeLate(primary, { from, to }, yield* loadDeterminations(invoiceIds, { asks: true }));
   return {
     mcId: primary,
     from,
     to,
     profile,
     profileConfirmed: profileConfirmed(profile),
-    documents: yield* placeLate(primary, { from, to }, yield* loadDeterminations(invoiceIds)),
+    documents: markInNextRun(primary, { from, to }, placed),
     transactions: yield* classifyCompanyTxns(primary, from, to),
     extraGaps: [],
   };

@@ -2,9 +2,9 @@
 import { perRun } from '#core/base/lifecycle';
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
-import { repeatedPapers } from '#core/documents/repeats';
+import { type Repetition, repeatedPapers } from '#core/documents/repeats';
 import { scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { placeholders, sql } from '#core/store/db';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { round2 } from '#shared/money';
@@ -49,21 +49,50 @@ export function documentsFor(primary: number, from: string, to: string): number[
     .all(...scope.args, ...scope.args, from, to, from, to);
 }
 
+/** What a run asks of a paper that only seems to repeat another. Whoever says what can be deducted of it has answered. */
+const QUESTIONS: Partial<Record<Repetition, string>> = {
+  alike:
+    'Looks like a second copy of a paper that is counted. Set what can be deducted here: none if both are one purchase.',
+  corrected:
+    'Looks like the correction of an earlier invoice, which is counted. If so, set that none can be deducted of the earlier one, and all here. A return that was filed with it is to be corrected.',
+};
+
+type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review'>;
+
+function settledByPeople(documents: readonly Judged[]): Set<number> {
+  const query = `SELECT invoice_id FROM vat_doc_overrides
+    WHERE deductible_pct IS NOT NULL AND invoice_id IN (SELECT value FROM json_each(?))`;
+  const ids = documents.map(({ invoiceId }) => invoiceId);
+  return new Set(sql<number>(query).pluck().all(JSON.stringify(ids)));
+}
+
+function onceEach<Document extends Judged>(documents: readonly Document[], asks: boolean): Document[] {
+  const repeated = repeatedPapers(documents.map(({ invoiceId }) => invoiceId));
+  const settled = settledByPeople(documents.filter(({ invoiceId }) => repeated.has(invoiceId)));
+  return documents.flatMap((document) => {
+    const repetition = repeated.get(document.invoiceId)?.repetition;
+    const question = repetition && QUESTIONS[repetition];
+    if (!repetition || (question && settled.has(document.invoiceId))) return document;
+    const isClaim = isOneOf(document.status, ['claimable', 'refund', 'review']);
+    return asks && question && isClaim ? { ...document, status: 'review', review: [question] } : [];
+  });
+}
+
 /** The stored answers that a query finds, as far as they can be read. */
-function* readAnswers(rows: Iterable<Names & { body: string }>): Steps<RunDocument[]> {
+function* readAnswers(rows: Iterable<Names & { body: string }>, { asks = false } = {}): Steps<RunDocument[]> {
   const documents: RunDocument[] = [];
   yield* eachInSteps(rows, ANSWERS_PER_STEP, ({ body, ...names }) => {
     const answer = parseDetermination(body);
     if (answer) documents.push({ ...answer, ...names });
   });
-  const repeated = repeatedPapers(documents.map(({ invoiceId }) => invoiceId));
   // To sort them in the query, SQLite would read every answer before it gives the first.
-  return documents.filter(({ invoiceId }) => !repeated.has(invoiceId)).sort((a, b) => a.invoiceId - b.invoiceId);
+  return onceEach(documents, asks).sort((a, b) => a.invoiceId - b.invoiceId);
 }
 
-export function* loadDeterminations(invoiceIds: number[]): Steps<RunDocument[]> {
+/** With `asks`, those that may repeat another are among them, for a person to decide. */
+export function* loadDeterminations(invoiceIds: number[], options?: { asks: boolean }): Steps<RunDocument[]> {
   const rows = sql<Names & { body: string }>(`${ANSWERS} WHERE v.invoice_id IN (SELECT value FROM json_each(?))`);
-  return yield* readAnswers(rows.iterate(JSON.stringify(invoiceIds)));
+  return yield* readAnswers(rows.iterate(JSON.stringify(invoiceIds)), options);
 }
 
 function* datedAnswers(primary: number, { from, to }: Period): Steps<RunDocument[]> {
@@ -72,13 +101,16 @@ function* datedAnswers(primary: number, { from, to }: Period): Steps<RunDocument
   return yield* readAnswers(rows.iterate(...scope.args, from, to));
 }
 
-/** The runs of other days. A run of the same days is only an earlier state of this one. */
-function otherKeptRuns(primary: number, { from, to }: Period): KeptRun[] {
+/** The stored answers of the documents that some days hold. */
+type AnswersOf = (days: Period) => Steps<RunDocument[]>;
+
+function keptRuns(primary: number): KeptRun[] {
   return sql<KeptRun>(`
-    SELECT run_id AS runId, period_from AS "from", period_to AS "to" FROM vat_runs
-    WHERE managed_client_id = ? AND (period_from <> ? OR period_to <> ?)
-  `).all(primary, from, to);
+    SELECT run_id AS runId, period_from AS "from", period_to AS "to" FROM vat_runs WHERE managed_client_id = ?
+  `).all(primary);
 }
+
+const isOf = (period: Period, run: KeptRun) => run.from === period.from && run.to === period.to;
 
 /** Names a document in a run that another device kept, or whose copy has been folded into another since. */
 function traitsOf({ vendor, number, date, totals, lines }: RunDocument): string {
@@ -118,30 +150,32 @@ const isAmong = (keys: Set<string>, document: RunDocument) =>
  * A purchase is deducted once its invoice is held, so one that came after the run of its days was kept goes into the next
  * run. VAT that the company owes stays due for its own days: that run is corrected.
  */
-function* lateDocuments(primary: number, period: Period, runs: readonly KeptRun[]): Steps<RunDocument[]> {
+function* lateDocuments(period: Period, runs: readonly KeptRun[], answersOf: AnswersOf): Steps<RunDocument[]> {
   const earlier = runs.filter(({ to }) => to < period.from);
   if (!earlier.some(({ to }) => addDays(to, 1) === period.from)) return [];
   // What a run that begins in the period has counted late is the period's, too: a year has all of its quarters.
   const others = runs.filter(({ from }) => from < period.from || from > period.to);
   const found = new Map<number, RunDocument>();
   for (const run of earlier) {
-    for (const document of yield* datedAnswers(primary, run)) {
+    for (const document of yield* answersOf(run)) {
       const isHeld = document.direction === 'none' || others.some((kept) => isAmong(documentsOf(kept).held, document));
       if (!isHeld) found.set(document.invoiceId, document);
     }
     yield;
   }
-  return [...found.values()].map((document) => {
-    const isOwed = document.direction === 'sale' || document.totals.selfAssessedOutput !== 0;
-    return { ...document, late: isOwed ? 'to-correct' : 'counted' };
-  });
+  return [...found.values()].map((document) => ({ ...document, late: isOwed(document) ? 'to-correct' : 'counted' }));
+}
+
+function isOwed({ direction, totals }: RunDocument): boolean {
+  return direction === 'sale' || totals.selfAssessedOutput !== 0;
 }
 
 /** Joins the documents of the period's days with those that came late, and marks what a later run has counted already. */
 export function* placeLate(primary: number, period: Period, dated: RunDocument[]): Steps<RunDocument[]> {
-  const runs = otherKeptRuns(primary, period);
+  // A run of the same days is only an earlier state of this one.
+  const runs = keptRuns(primary).filter((run) => !isOf(period, run));
   if (runs.length === 0) return dated;
-  const late = yield* lateDocuments(primary, period, runs);
+  const late = yield* lateDocuments(period, runs, (days) => datedAnswers(primary, days));
   const lateIds = new Set(late.map(({ invoiceId }) => invoiceId));
   const later = runs.filter(({ from }) => from > period.to).map((run) => documentsOf(run).late);
   const own = dated
@@ -152,8 +186,43 @@ export function* placeLate(primary: number, period: Period, dated: RunDocument[]
   return [...own, ...late];
 }
 
+/** Marks the purchases that came after the period's run was kept. The next run takes them, unless this one is kept again. */
+export function markInNextRun(primary: number, period: Period, counted: RunDocument[]): RunDocument[] {
+  const runs = keptRuns(primary);
+  if (!runs.some((run) => isOf(period, run))) return counted;
+  return counted.map((document) => {
+    const isHeld = isOwed(document) || runs.some((run) => isAmong(documentsOf(run).held, document));
+    return isHeld ? document : { ...document, inNextRun: true };
+  });
+}
+
 /** The stored answers of the documents that the period's run counts. */
 export function* countedDocuments(primary: number, period: Period): Steps<RunDocument[]> {
   const placed = yield* placeLate(primary, period, yield* datedAnswers(primary, period));
-  return countedIn(placed, period);
+  return markInNextRun(primary, period, countedIn(placed, period));
+}
+
+/**
+ * How many documents the period's run would list as still to be read or decided, late ones among them. Their answers are long,
+ * and those of the others are not read.
+ */
+export function* countUndecided(primary: number, period: Period): Steps<number> {
+  const scope = scopeSql(primary, 'v.managed_client_id');
+  const inDays = `${scope.sql} AND ${JUDGED_ON} BETWEEN ? AND ?`;
+  const judged = sql<Pick<Judged, 'invoiceId' | 'status'>>(
+    `SELECT v.invoice_id AS invoiceId, v.status FROM vat_determinations v WHERE ${inDays}`,
+  ).all(...scope.args, period.from, period.to);
+  const dated = onceEach(
+    judged.map((document) => ({ ...document, review: [] })),
+    true,
+  );
+  yield;
+  const open = sql<Names & { body: string }>(`${ANSWERS} WHERE ${inDays} AND v.status IN (${placeholders(UNDECIDED)})`);
+  const runs = keptRuns(primary).filter((run) => !isOf(period, run));
+  const late = yield* lateDocuments(period, runs, ({ from, to }) =>
+    readAnswers(open.iterate(...scope.args, from, to, ...UNDECIDED)),
+  );
+  return [...dated, ...late.filter((document) => document.late === 'counted')].filter(({ status }) =>
+    isOneOf(status, UNDECIDED),
+  ).length;
 }

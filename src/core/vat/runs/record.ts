@@ -54,6 +54,8 @@ export interface RunDocument extends VatDetermination {
   number: string | null;
   /** Set where its date does not decide, because it came after the run of its own days was kept. */
   late?: 'counted' | 'counted-later' | 'to-correct';
+  /** Set where the next run deducts it too, unless this period's is kept again. */
+  inNextRun?: boolean;
 }
 
 /** What a period's run makes of one document. One that is still to be read or decided adds nothing. */

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { overviewNeeds } from '#core/company/overview/needs';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
@@ -79,10 +80,72 @@ test('a run takes the documents of its own days only, and the others get their a
   expect(await summaryOfYear()).toMatchObject(expected);
 });
 
+test('a document of a kept quarter that came late and waits for a decision keeps the next run from being ready', async () => {
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-07-01', '2026-09-30'), 'Ana');
+  const late = addReadInvoice(mcId, { ...LEGAL_FEES, rate: 19, issueDate: '2026-09-10' });
+  const vendor = { name: 'Sliema Cabs', countryCode: 'MT', vatId: 'MT15121333' };
+  const slip = { documentType: 'receipt', invoiceNumber: null, vendor, line: 'Taxi', net: 20, rate: 18 } as const;
+  const [, alike] = [1, 2].map(() => addReadInvoice(mcId, { ...slip, issueDate: '2026-11-10' }));
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
+  const { summary } = await prepareVatRun(mcId, '2026-10-01', '2026-12-31');
+  expect(summary.review.map(({ invoiceId }) => invoiceId).sort()).toEqual([late, alike]);
+  expect(overviewNeeds(mcId)?.vatRun).toMatchObject({ period: 'Q4 2026', toCheck: 2 });
+  const { companies } = await core.bridge.roleHomeFacts('owner', { mcIds: [mcId] });
+  expect(companies[0]?.vat).toMatchObject({ period: 'Q4 2026', toCheck: 2 });
+});
+
+test('a purchase that came after its quarter was kept is named where the quarter is shown again', async () => {
+  const quarter = ['2026-07-01', '2026-09-30'] as const;
+  const named = async () =>
+    (await prepareVatRun(mcId, ...quarter)).summary.gaps.some((gap) => gap.includes('was first kept'));
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  addReadInvoice(mcId, { issueDate: '2026-09-10' });
+  expect(await named()).toBe(true);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  expect(await named()).toBe(false);
+});
+
 test('an invoice that was stored twice counts once, however its number was written', async () => {
   for (const invoiceNumber of ['77-1', 'No. 77 1']) addReadInvoice(mcId, { ...LEGAL_FEES, invoiceNumber });
   sql("UPDATE parsed_invoices SET total = 1000, currency = 'EUR'").run();
   expect(await summaryOfYear()).toMatchObject({ documents: 1, returns: [{ lines: [{ net: 1000 }, { net: 1000 }] }] });
+});
+
+test('what only seems to repeat a purchase waits for a person, whose word decides', async () => {
+  const add = (facts: Parameters<typeof addReadInvoice>[1]) => {
+    const id = addReadInvoice(mcId, facts);
+    sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total' WHERE id = ?").run(id);
+    return id;
+  };
+  const vendor = { name: 'Sliema Cabs', countryCode: 'MT', vatId: 'MT15121333' };
+  const slip = { documentType: 'receipt', invoiceNumber: null, vendor, line: 'Taxi', net: 20, rate: 18 } as const;
+  const [taxi, otherTaxi] = [add(slip), add(slip)];
+  const [first, correction] = [
+    add({ invoiceNumber: '7/1/1', issueDate: '2026-05-29' }),
+    add({ invoiceNumber: '7/1/1', issueDate: '2026-06-10', net: 900 }),
+  ];
+  const claimed = async () => {
+    const { returns, refunds, review } = await summaryOfYear();
+    const lines = returns.flatMap((draft) => draft.lines);
+    return [[...lines, ...refunds].flatMap(({ documents }) => documents), review.map(({ invoiceId }) => invoiceId)];
+  };
+  expect(await claimed()).toEqual([
+    [taxi, first],
+    [otherTaxi, correction],
+  ]);
+  const compared = async (id: number) => (await core.bridge.vatDetermination(id))?.compareWith?.invoiceId;
+  expect(await Promise.all([taxi, otherTaxi, first, correction].map(compared))).toEqual([
+    undefined,
+    taxi,
+    undefined,
+    first,
+  ]);
+  await core.bridge.vatDocOverrideSet(otherTaxi, { deductiblePct: 100 });
+  await core.bridge.vatDocOverrideSet(correction, { deductiblePct: 0 });
+  expect(await claimed()).toEqual([[taxi, otherTaxi, first], []]);
+  await core.bridge.vatDocOverrideSet(first, { deductiblePct: 0 });
+  await core.bridge.vatDocOverrideSet(correction, { deductiblePct: 100 });
+  expect(await claimed()).toEqual([[taxi, otherTaxi, correction], []]);
 });
 
 test('a claim is due by the earliest deadline of its documents', async () => {

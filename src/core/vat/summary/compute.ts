@@ -2,7 +2,7 @@
 import type { DocumentParty, VatLine } from '#core/ai/reading/record';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { recordFacts } from '#core/documents/lists';
-import { getOrCreate, sumBy } from '#shared/collections';
+import { getOrCreate, sumBy, unique } from '#shared/collections';
 import { recordKindOf } from '#shared/document-kinds';
 import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
@@ -80,6 +80,10 @@ export type FiledById = ReadonlyMap<number, FiledVat>;
 
 export function emptyVatGroup(): VatGroup {
   return { buckets: [], totalTaxable: 0, totalTax: 0, invoiceCount: 0, claimable: 0 };
+}
+
+export function currenciesOf(buckets: readonly VatBucket[]): string[] {
+  return unique(buckets.map(({ currency }) => currency));
 }
 
 function vatLinesOf({ vatLines, vatRate, subtotal, vatAmount }: StoredDocument): VatLine[] {

@@ -1,10 +1,11 @@
 /** Adding a further address that signs the person in. */
+
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { field, onEnterKey } from '#pages/kit/field';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
-import { orNull, orRefusal } from '../answers';
 import { CODE_LENGTH, codeField, emailField } from '../controls';
 import { reloadIdentity } from '../identity';
 import { sheet } from '../light-sheet';

@@ -1,6 +1,7 @@
 /** The signed-in person's button at the foot of the sidebar, and its menu. */
 import './chip.css';
 import { CircleUser, KeyRound, Laptop, LogOut, RotateCw, ShieldCheck, Wallet } from 'lucide';
+import { orNull } from '#pages/kit/answers';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import type { Action } from '#pages/kit/button';
@@ -10,7 +11,6 @@ import { type MenuEntry, type MenuItem, menuEntry, openMenu as openKitMenu } fro
 import { strong, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { region } from '#pages/navigation/frame';
-import { orNull } from '../answers';
 import { canRenewByPasskey, getStatus, getStepUp, onSession, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
 import { openMyPersonalAccount, personalEntry } from '../identity/personal-entry';

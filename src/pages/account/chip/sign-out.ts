@@ -1,20 +1,20 @@
 import { allAccess } from '#pages/companies/access';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, runAction } from '#pages/kit/button';
 import { checkbox, radioGroup } from '#pages/kit/choice';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
-import { toast } from '#pages/kit/toast';
 import { removalMessage } from '#pages/sync/unsent';
 import { SERVICE_NAME } from '#shared/addresses';
-import { orNull } from '../answers';
+import { joinPresent } from '#shared/text';
 import { getStatus, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
 import { mainEmail } from '../identity/words';
 import { sheet } from '../light-sheet';
 
 const TITLE = 'Sign out this Mac';
-const NOT_TOLD = 'Signed out on this Mac — the network could not be told';
+const NOT_TOLD = `${SERVICE_NAME} could not be told.`;
 
 const CHOICES = [
   {
@@ -52,7 +52,7 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
     },
   });
   const everyApp = checkbox('Sign out of all Tolvik apps on this Mac', {
-    hint: 'Quendrill, Thistlecomb and the Lanternwick on this Mac all sign out. Your other devices stay signed in.',
+    hint: 'Quendrill, Thistlecomb and the Lanternwick on this Mac all sign out, which needs a connection. Your other devices stay signed in.',
   });
   everyApp.hidden = true;
   void orNull(bridge.sessionDeviceGroup()).then((group) => everyApp.toggleAttribute('hidden', !group));
@@ -85,11 +85,10 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
       ? await bridge.sessionSignOutDevice(options)
       : await bridge.sessionSignOut(options);
     opened.close();
-    if (!answer.ok) toast(answer.error || NOT_TOLD);
     await reloadIdentity();
     const message = options.removeData
       ? "Signed out — this Mac's data was removed."
       : 'Signed out. Your data on this Mac is locked until you sign in again.';
-    openSignIn(email, message);
+    openSignIn(email, joinPresent([message, !answer.ok && (answer.error || NOT_TOLD)], ' '));
   }
 }

@@ -41,6 +41,6 @@ export function refreshWords(answer: Pick<CompanyRefreshResult, 'ok' | 'error' |
   if (!answer) return 'Could not refresh — try again';
   const { ok, error, added, frozen } = answer;
   if (!ok) return error || 'Could not refresh';
-  if (!added && !frozen) return 'Your companies are up to date';
+  if (!added && !frozen) return error || 'Your companies are up to date';
   return `Companies updated — ${added} new${frozen ? ` · ${frozen} no longer shared` : ''}`;
 }

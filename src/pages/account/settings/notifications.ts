@@ -1,4 +1,6 @@
 /** The Notifications room. It only writes settings; the core's notifier reads them. */
+
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -10,7 +12,6 @@ import { toast, toastError } from '#pages/kit/toast';
 import { range } from '#shared/collections';
 import { pad2 } from '#shared/days';
 import type { Settings } from '#shared/settings';
-import { orNull } from '../answers';
 import { add, emptyLine, type RoomContext, roomHeader, switchEl } from './window/blocks';
 
 export async function drawNotify(ctx: RoomContext): Promise<void> {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { dollars } from '#shared/written-money';
 import { updateWords } from './about/words';
 import { accountsLine, ownershipLine } from './banks/words';
 import { limitWords, readingWords } from './companies/words';
-import { dollars, modelsCheckReason, recheckCap } from './documents/words';
+import { modelsCheckReason, recheckCap } from './documents/words';
 import { groupedDevices, singleDevices } from './this-mac/devices';
 import { abilitySentence } from './you/words';
 
@@ -47,7 +48,7 @@ test('accounts are told apart by their last four, and a review comes before a re
 
 test('limits, caps and dollars', () => {
   expect(limitWords({ amount: 5000, currency: 'EUR' })).toMatch(/^€5,000.00 per payment/);
-  expect(limitWords({ amount: 5000, currency: 'E1' })).toMatch(/^5000 E1 per payment/);
+  expect(limitWords({ amount: 5000, currency: 'E1' })).toMatch(/^5000.00 E1 per payment/);
   expect(readingWords({ auto: false, monthlyCapUsd: 1500 })).toBe(
     'Reads a document when someone asks · up to $1,500 a month',
   );

@@ -32,8 +32,8 @@ import { emailProblem, staysSignedIn, thisMachine } from './words';
 
 const SIGNING_IN = 'Signing in…';
 
-/** E-mail and password on one page. */
-export function buildLegacy(sheet: SignInSheet): void {
+/** E-mail and password on one page. The service may have been out of reach, so `askAgain` looks for its other ways. */
+export function buildLegacy(sheet: SignInSheet, askAgain: () => unknown): void {
   const email = emailField('username', sheet.options.email);
   const password = passwordField('current-password');
   const form = { step: step(), error: errorBox(sheet), email, password };
@@ -43,6 +43,10 @@ export function buildLegacy(sheet: SignInSheet): void {
     const address = email.value.trim();
     if (address && password.value) return startPassword(address);
     return complain(form.error, 'Enter your email and password.', address ? password : email);
+  };
+  const lookAgain = () => {
+    sheet.options.email = email.value.trim();
+    return askAgain();
   };
   fill(
     form.step,
@@ -56,7 +60,11 @@ export function buildLegacy(sheet: SignInSheet): void {
     form.error,
     primary('Continue', submit, { busyLabel: SIGNING_IN, fields: [email, password] }),
     passkeyBlock(sheet, form),
-    links(browserLink('Forgot password?', FORGOT_URL), offlineLink(sheet)),
+    links(
+      browserLink('Forgot password?', FORGOT_URL),
+      linkButton('Other ways to sign in', lookAgain),
+      offlineLink(sheet),
+    ),
     note('This Mac becomes one of your devices.'),
   );
   fill(sheet.foot, `After you sign in, this Mac sets up your companies from ${SERVICE_NAME} — nothing else to type.`);

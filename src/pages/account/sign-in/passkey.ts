@@ -1,9 +1,9 @@
 import type { SignInOptions } from '#core/sign-in/methods';
 import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
 import type { SignedIn } from '#core/sign-in/session';
+import { orRefusal, refusalWords } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { SERVICE_NAME } from '#shared/addresses';
-import { orRefusal, refusalWords } from '../answers';
 import { handoffLine } from '../handoff-line';
 import { passkeyCapsOrNull } from '../identity';
 import { type ErrorBox, inBrowser, type SignInSheet } from './steps';

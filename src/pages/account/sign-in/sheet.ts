@@ -2,6 +2,7 @@
 import './sign-in.css';
 import type { JoinOffer } from '#core/sign-in/device-group/join';
 import type { SignInOptions } from '#core/sign-in/methods';
+import { orNull, orRefusal, refusalWords } from '#pages/kit/answers';
 import { avatar } from '#pages/kit/avatar';
 import { wordMark } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
@@ -13,13 +14,13 @@ import { strong } from '#pages/kit/text';
 import { pageEdition } from '#pages/navigation/edition';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
-import { orNull, orRefusal, refusalWords } from '../answers';
 import { openCover } from '../cover';
 import { buildLegacy, buildV2 } from './forms';
 import {
   errorBox,
   heading,
   links,
+  offlineLink,
   primary,
   reasonBanner,
   type SheetOptions,
@@ -106,7 +107,7 @@ async function chooseScreen(sheet: SignInSheet): Promise<void> {
   delay(sheet.signal, SAY_CONNECTING_AFTER_MS, () => line.append(`Connecting to ${SERVICE_NAME}…`));
   const ways = await signInOptions();
   if (ways) buildV2(sheet, ways);
-  else buildLegacy(sheet);
+  else buildLegacy(sheet, () => chooseScreen(sheet));
 }
 
 function buildContinue(sheet: SignInSheet, offer: JoinOffer): void {
@@ -125,7 +126,10 @@ function buildContinue(sheet: SignInSheet, offer: JoinOffer): void {
     offer.email && strong(offer.email),
     error,
     touchId,
-    links(linkButton('Use another account', () => chooseScreen(sheet))),
+    links(
+      linkButton('Use another account', () => chooseScreen(sheet)),
+      offlineLink(sheet),
+    ),
   );
   sheet.show(offered, touchId);
 }

@@ -2,6 +2,7 @@
 import { KeyRound } from 'lucide';
 import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
 import type { StepUpResult } from '#core/sign-in/step-up';
+import { orNull, orRefusal, refusalWords } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -10,7 +11,6 @@ import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
-import { orNull, orRefusal, refusalWords } from '../answers';
 import { CODE_LENGTH } from '../controls';
 import { handoffLine, withLine } from '../handoff-line';
 import { getStepUp, passkeyCapsOrNull } from '../identity';

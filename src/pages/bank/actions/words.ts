@@ -22,7 +22,7 @@ export function connectWords({ caps, hasKeys, bankUrl }: ConnectFacts): ConnectW
     return {
       title: 'No bank session yet',
       action: 'Connect bank',
-      explanation: `A popup will open ${host} — sign in there (with captcha + OTP if your bank requires them). It closes automatically on success and your balances + transactions load here.`,
+      explanation: `Sign in with your login for ${host}, and with its one-time code if the bank sends one. Your balances and transactions then load here.`,
     };
   }
   return {

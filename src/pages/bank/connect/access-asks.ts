@@ -2,7 +2,7 @@
 
 import { Smartphone } from 'lucide';
 import type { BankAccessAsk } from '#core/bank/access/watcher';
-import { orNull, orRefusal, refusalWords } from '#pages/account/answers';
+import { orNull, orRefusal, refusalWords } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';

@@ -37,6 +37,7 @@ test('the login names how the code came, and what became of the login', () => {
 
 test.each<[Partial<ShownStatus>, boolean, string]>([
   [{ setupByTolvik: true, setupByYou: true }, false, 'guide'],
+  [{ setupByTolvik: true, setupByYou: true, authorisedAt: 1 }, false, 'sheet'],
   [{ setupByTolvik: true }, true, 'sheet'],
   [{ connected: true }, true, 'sheet'],
   [{ needsAuthorise: true, setupByTolvik: true, setupByYou: true }, false, 'sheet'],

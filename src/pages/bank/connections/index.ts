@@ -5,6 +5,7 @@ import { openCompanyCard } from '#pages/company/card/open';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
+import { onlyTouched } from '#pages/kit/opened';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { toast, toastError } from '#pages/kit/toast';
@@ -23,6 +24,7 @@ function bankKindPicker(initial: string): HTMLSelectElement {
 export function openEditManagedClient(client: ManagedClient): void {
   const name = textInput({ value: client.label, placeholder: 'M/Y Everdeen' });
   const bank = bankKindPicker(client.bank_kind || 'tolvik');
+  const changes = onlyTouched(() => ({ label: name.value.trim(), bank_kind: bank.value }));
   const openCard = () => {
     closeSheet();
     openCompanyCard(client.id);
@@ -39,10 +41,9 @@ export function openEditManagedClient(client: ManagedClient): void {
     ],
     confirmLabel: 'Save',
     async onConfirm(close) {
-      const label = name.value.trim();
-      if (!label) return toast('The account needs a name', { tone: 'error' });
+      if (!name.value.trim()) return toast('The account needs a name', { tone: 'error' });
       try {
-        await bridge.updateManagedClient(client.id, { label, bank_kind: bank.value });
+        await bridge.updateManagedClient(client.id, changes());
       } catch (error) {
         return toastError(error, 'Could not update the account');
       }

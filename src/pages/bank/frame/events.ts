@@ -42,11 +42,13 @@ export function followEvents(): void {
   bridge.onVatUpdated(inScope(() => mergeVatIntoView()));
   bridge.onDocHostChanged(followHosting);
   bridge.onInternalTransfersChanged(() => refreshTolvikLine());
+  // A colleague's bank, or one that was set up for the company, comes with the news of any record.
+  bridge.onRecordsChanged(() => reloadScope({ onlyOtherBanks: true }));
 
   onPageEvent('quendrill:bank-sign-in', ({ managedClientId }) => void signInOrRefresh(managedClientId));
   onPageEvent('quendrill:payment-executed', followPayment);
   onPageEvent('quendrill:settings-changed', readPaymentsSetting);
-  onPageEvent('tc:roster-changed', reloadScope);
+  onPageEvent('tc:roster-changed', () => reloadScope());
   onPageEvent('quendrill:ledger-changed', ({ managedClientId }) => inScope(catchUpWithMirror)(managedClientId));
   onPageEvent('quendrill:bank-live', catchUpWithMirror);
 

@@ -7,7 +7,7 @@ import { rereadShownRows } from '#pages/ledger/list/renew';
 import { fetchPage, ledgerFailure, readDocuments, takeDocuments, watchLedger } from '#pages/ledger/reading';
 import { paintBankChips } from '../chips';
 import { refreshStalePill, refreshUpdatedLabel } from '../session-pill';
-import { bankState, capsByBank, layoutsByBank, setBankWallet, watchCompany } from '../state';
+import { bankState, capsByBank, layoutsByBank, setBankWallet, watchCompany, watchWallets } from '../state';
 import { isBodyPainted, paint } from '../wallets/strip/body';
 import { loadWalletStats, renewWalletStats } from '../wallets/strip/stats';
 
@@ -21,15 +21,22 @@ async function storedWallet(id: number) {
   return { id, accounts, cards, layout, caps };
 }
 
+/** Reads again when a bank's answer came meanwhile, which the first read may lack. */
+async function storedWallets(): Promise<Awaited<ReturnType<typeof storedWallet>>[]> {
+  const isNewest = watchWallets();
+  const wallets = await Promise.all(bankState.scope.ids.map(storedWallet));
+  return isNewest() ? wallets : storedWallets();
+}
+
 /** Answers whether the panel shows data now. It never paints over what a quicker refresh has brought. */
 export async function paintFromMirror(): Promise<boolean> {
   const isCurrent = watchCompany();
-  const wallets = await Promise.all(bankState.scope.ids.map(storedWallet));
   const isNewestRead = watchLedger();
   const { page, failure } = await fetchPage(1).then(
     (read) => ({ page: read, failure: null }),
     (error) => ({ page: { transfers: [], total: 0 }, failure: ledgerFailure(error) }),
   );
+  const wallets = await storedWallets();
   const hasWallet = wallets.some(({ accounts, cards }) => accounts.length + cards.length > 0);
   if (!isCurrent() || (!hasWallet && page.total === 0)) return false;
   const { cachedAccounts, cachedCards, loadedTxns } = bankState;
@@ -67,7 +74,7 @@ export function catchUpWithMirror(): Promise<void> {
 
 async function renewFromMirror(): Promise<boolean> {
   const isCurrent = watchCompany();
-  const wallets = await Promise.all(bankState.scope.ids.map(storedWallet));
+  const wallets = await storedWallets();
   if (!isCurrent()) return false;
   for (const { id, accounts, cards } of wallets) {
     if (accounts.length + cards.length > 0) setBankWallet(id, accounts, cards);

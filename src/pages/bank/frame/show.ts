@@ -78,12 +78,13 @@ export async function showForClient(managedClientId: number | null, options: Sho
 }
 
 /** Shows the company again with its banks read afresh, after one was added, changed or removed. */
-export async function reloadScope(): Promise<void> {
-  const { company, bank } = bankState.scope;
+export async function reloadScope({ onlyOtherBanks = false } = {}): Promise<void> {
+  const { company, bank, ids: shown } = bankState.scope;
   if (company === null) return;
   const isCurrent = watchCompany();
   const ids = await bridge.companyScope(company).catch(() => null);
-  if (ids && isCurrent()) await openCompany(scopeOf(ids, bank), { live: false });
+  if (!ids || !isCurrent() || (onlyOtherBanks && ids.join() === shown.join())) return;
+  await openCompany(scopeOf(ids, bank), { live: false });
 }
 
 function resetPanel(scope: BankScope): void {

@@ -16,7 +16,6 @@ import {
 } from '#pages/ledger/reading';
 import { planRefreshAll, refreshAllSerial, refreshAllToast } from '#pages/navigation/routes/refresh-all';
 import { bankPhrase } from '#shared/bank-kinds';
-import type { WalletCard } from '#shared/bank-records';
 import { showConnectCta } from '../actions/connect-cta';
 import { paintChipsAndKinds, updateBankChips } from '../chips';
 import { updateButtons } from '../frame/buttons';
@@ -187,11 +186,7 @@ async function readWallet({ id, live, forceFresh, afterPayment, quiet, isCurrent
     readDocuments(bankState.scope.company ?? id),
   ]);
   if (!isCurrent()) return;
-  const withBalance = (card: WalletCard) => ({
-    ...card,
-    balance: card.balance ?? shown.cards.find((before) => before.id === card.id)?.balance ?? null,
-  });
-  setBankWallet(id, accounts, cards.map(withBalance));
+  setBankWallet(id, accounts, cards);
   if (caps) capsByBank.set(id, caps);
   if (layout) layoutsByBank.set(id, layout);
   takeDocuments(documents);

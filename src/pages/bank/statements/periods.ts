@@ -2,7 +2,7 @@ import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
 import type { StoredDay } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { addDays, dayParts, endOfMonth, makeDay, startOfMonth } from '#shared/days';
-import { monthName } from '#shared/written-days';
+import { longMonthText, monthName } from '#shared/written-days';
 
 /** Both days are included. */
 export type Period = Pick<DatePreset, 'from' | 'to' | 'label'>;
@@ -29,7 +29,7 @@ export function hasSameDays(one: Period, other: { from: string | null; to: strin
 
 /** The whole month in which a day lies. */
 export function monthPeriod(day: string): Period {
-  return { from: startOfMonth(day), to: endOfMonth(day), label: `${monthName(day)} ${dayParts(day).year}` };
+  return { from: startOfMonth(day), to: endOfMonth(day), label: longMonthText(day) };
 }
 
 export function suggestions(days: readonly StoredDay[], today: string) {

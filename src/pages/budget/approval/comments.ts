@@ -1,4 +1,5 @@
 /** The talk about one line. It never changes the plan. */
+import { word0250 } from '#shared/budget/words/screen-formats';
 import './approval.css';
 import type { LineComment } from '#core/budget/network/client';
 import { bridge } from '#pages/kit/bridge';
@@ -13,8 +14,9 @@ import { toast } from '#pages/kit/toast';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { PlanStatus } from '#shared/budget/plan/records';
 import type { ReportLine, ReportPlan } from '#shared/budget/report/records';
-import { dayIn, type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { joinPresent, plural } from '#shared/text';
+import { dayIn } from '#shared/written-days';
+import { type TimeZone, timeIn } from '#shared/zones';
 import { heldRead } from '../calendar/held-read';
 import { type BudgetContext, isViewOnly, type YearContext } from '../frame/context';
 import { wholeYear } from '../frame/plan-lines';
@@ -22,7 +24,7 @@ import type { SidePanel } from '../frame/side-panel';
 import { note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
 import { ownLines } from '../words/lines';
-import { money0, signed0 } from '../words/money';
+import { screenMoney0, screenSigned0 } from '../words/money';
 import { ownerName } from '../words/people';
 import { granted, requiredWords, wordsArea } from './asking';
 
@@ -54,15 +56,15 @@ function choiceWords({ head, name }: ReportLine, count: number): string {
 
 function lineFacts({ report, facts }: Pick<YearContext, 'report' | 'facts'>, line: ReportLine): HTMLElement {
   const { currency, fiscal_year } = report.plan;
-  const money = (minor: number) => money0(minor, currency);
+  const money = (minor: number) => screenMoney0(minor, currency);
   const change = report.changes?.lines.find((row) => row.line === line.qzid);
   const { outturn, band } = facts?.suggest[line.qzid] ?? {};
   return keyValues(
     [
       [`${joinPresent([line.name, line.head], ' ')} · ${fiscal_year}`, money(line.budget_minor)],
-      change && ['What changed', `${change.reason.text} · ${signed0(change.delta_minor, currency)}`],
+      change && ['What changed', `${change.reason.text} · ${screenSigned0(change.delta_minor, currency)}`],
       outturn && [`${outturn.fiscal_year} outturn`, money(outturn.minor)],
-      band && ['Market band', `${money(band.low_minor)} – ${money(band.high_minor)}`],
+      band && [word0250('suggest.band_label'), `${money(band.low_minor)} – ${money(band.high_minor)}`],
     ],
     { spread: true },
   );

@@ -1,4 +1,5 @@
 /** The side panel's steps along a plan's way to the owner: proposing it, revising it, and sending it back. */
+
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
@@ -8,13 +9,14 @@ import { keyValues } from '#pages/kit/key-values';
 import { errorLine } from '#pages/kit/sheets/card';
 import type { Bucket } from '#shared/budget/heads';
 import { planTotals, revisionNeedsOwner } from '#shared/budget/plan/versions';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { maxBy } from '#shared/collections';
 import { openRequest } from '../banners';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import { wholeYear } from '../frame/plan-lines';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
 import { note } from '../parts/text';
-import { money0, signed0 } from '../words/money';
+import { screenMoney0, screenSigned0 } from '../words/money';
 import { granted, requiredWords, wordsArea } from './asking';
 import { commentFlow } from './comments';
 
@@ -68,7 +70,7 @@ export function proposeFlow(ctx: BudgetContext, panel: SidePanel): void {
 
 function totals(ctx: YearContext): HTMLElement {
   const report = wholeYear(ctx);
-  const money = (minor = 0) => money0(minor, report.plan.currency);
+  const money = (minor = 0) => screenMoney0(minor, report.plan.currency);
   const budgetOf = (wanted: Bucket) => money(report.buckets.find(({ bucket }) => bucket === wanted)?.budget_minor);
   const isYacht = report.plan.kind === 'vessel';
   return keyValues([isYacht && ['Planned', budgetOf('planned')], isYacht && ['Operational', budgetOf('operational')]], {
@@ -88,7 +90,7 @@ export function thresholdWords(year: Pick<YearContext, 'report' | 'detail'>) {
   const bodies = detail.lines.map(({ body }) => body);
   const change = planTotals(bodies).total_minor - base.total_minor;
   const share = base.total_minor === 0 ? 0 : Number(((change * 100) / base.total_minor).toFixed(1));
-  const moved = `${signed0(change, plan.currency)} (${change >= 0 ? '+' : ''}${share}%) on v${base.version}`;
+  const moved = `${screenSigned0(change, plan.currency)} (${change >= 0 ? '+' : ''}${share}%) on v${base.version}`;
   const reasons = revisionNeedsOwner(base, bodies).why.map((figure) => THRESHOLD_WORDS[figure]);
   if (reasons.length === 0 && openRequest(year)) reasons.push('the owner asked for changes');
   if (reasons.length > 0) {
@@ -121,7 +123,7 @@ export function reviseFlow({ mcId, fy, report }: BudgetContext, panel: SidePanel
     ),
     field('Reason', words),
     error,
-    mainButton('Open the revision', revise),
+    mainButton(word0250('calendar.open_revision'), revise),
   );
 }
 

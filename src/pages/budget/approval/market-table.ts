@@ -8,7 +8,7 @@ import { plural } from '#shared/text';
 import type { BudgetContext } from '../frame/context';
 import { lineName, lineTable, type TableRow } from '../parts/line-table';
 import { BUCKET_WORDS } from '../words/lines';
-import { money0, money2, mx } from '../words/money';
+import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { usesFuel } from './story-tables';
 
 const BUCKETS = ['planned', 'operational'] as const;
@@ -51,8 +51,8 @@ export function compareRows(
 export function compareTable(rows: readonly CompareRow[], lastYear: number, ccy: string): HTMLElement {
   const drawn = rows.flatMap(({ bucket, head, name, approved_minor, market_minor, band }, index): TableRow[] => {
     const market = [
-      market_minor === null ? '—' : money0(market_minor, ccy),
-      band && muted(` band ${money0(band.low_minor, ccy)}–${money0(band.high_minor, ccy)}`),
+      market_minor === null ? '—' : screenMoney0(market_minor, ccy),
+      band && muted(` band ${screenMoney0(band.low_minor, ccy)}–${screenMoney0(band.high_minor, ccy)}`),
     ];
     const cells = [lineName(name, head), mx(approved_minor, ccy), market];
     return rows[index - 1]?.bucket === bucket ? [cells] : [{ group: BUCKET_WORDS[bucket] }, cells];
@@ -60,6 +60,6 @@ export function compareTable(rows: readonly CompareRow[], lastYear: number, ccy:
   const approved = sumBy(rows, (row) => row.approved_minor);
   return lineTable(
     ['Line', `${lastYear} approved`, 'Market typical'],
-    [...drawn, { total: [plural(rows.length, 'line'), money2(approved, ccy)] }],
+    [...drawn, { total: [plural(rows.length, 'line'), screenMoney2(approved, ccy)] }],
   );
 }

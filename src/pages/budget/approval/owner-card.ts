@@ -14,9 +14,10 @@ import { eyebrow, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { linesFingerprint } from '#shared/budget/plan/versions';
 import type { Changes } from '#shared/budget/report/records';
-import { dayIn, pctSigned } from '#shared/budget/words/formats';
+import { pctSigned } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
+import { dayIn } from '#shared/written-days';
 import { hasBegun, isViewOnly, type YearContext } from '../frame/context';
 import { perView } from '../frame/kept-reads';
 import { wholeYear } from '../frame/plan-lines';
@@ -24,7 +25,7 @@ import { openAside } from '../frame/side-panel';
 import { labelled, note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
 import { budgetMakeUp } from '../words/lines';
-import { money0, signed0 } from '../words/money';
+import { screenMoney0, screenSigned0 } from '../words/money';
 import { isMe } from '../words/people';
 import { granted } from './asking';
 import { changeList, changeRow } from './story';
@@ -50,7 +51,7 @@ function ownerCard(ctx: YearContext): HTMLElement {
   const version = shownVersion(plan);
   const makeUp = joinPresent([
     budgetMakeUp(report),
-    reserve && `plus ${money0(reserve.target_annual_minor, currency)} set aside for the reserve`,
+    reserve && `plus ${screenMoney0(reserve.target_annual_minor, currency)} set aside for the reserve`,
     VAT_WORDS,
   ]);
   const content = stack(
@@ -60,7 +61,7 @@ function ownerCard(ctx: YearContext): HTMLElement {
       eyebrow(`Budget ${plan.fiscal_year} · version ${version} proposed`),
       proposed && chip(`Proposed by the captain · ${dayIn(proposed.at, plan.time_zone)}`, 'warn'),
     ),
-    stack({ gap: 1 }, headlineAmount(money0(totals.budget_minor, currency), { large: true }), note(makeUp)),
+    stack({ gap: 1 }, headlineAmount(screenMoney0(totals.budget_minor, currency), { large: true }), note(makeUp)),
     proposed?.note && el('blockquote', { class: 'b2-quote' }, `“${proposed.note}”`, muted(' · the captain')),
     changes && changesBox(changes, currency),
     decision(ctx, version),
@@ -108,16 +109,17 @@ function decision(ctx: YearContext, version: number): Content {
 export function changesBox(changes: Changes, ccy: string, max = 8): HTMLElement {
   const rows = changes.lines.slice(0, max).map(({ name, reason, delta_minor, delta_bp }) => {
     const share = delta_bp !== null && delta_bp !== REMOVED_BP && muted(pctSigned(delta_bp));
-    return changeRow(name, reason.text, [signed0(delta_minor, ccy), share]);
+    return changeRow(name, reason.text, [screenSigned0(delta_minor, ccy), share]);
   });
   const smaller = changes.lines.slice(max);
   const smallerChange = sumBy(smaller, (line) => line.delta_minor);
-  const total = `Total · ${money0(changes.from_minor, ccy)} → ${money0(changes.to_minor, ccy)}`;
+  const total = `Total · ${screenMoney0(changes.from_minor, ccy)} → ${screenMoney0(changes.to_minor, ccy)}`;
   return changeList(
     changes.title,
     rows,
-    smaller.length > 0 && changeRow(null, plural(smaller.length, 'smaller change'), muted(signed0(smallerChange, ccy))),
-    changeRow(strong(total), null, strong(signed0(changes.delta_minor, ccy))),
+    smaller.length > 0 &&
+      changeRow(null, plural(smaller.length, 'smaller change'), muted(screenSigned0(smallerChange, ccy))),
+    changeRow(strong(total), null, strong(screenSigned0(changes.delta_minor, ccy))),
   );
 }
 

@@ -1,9 +1,9 @@
 /** The years beside the one on screen, and the news of last year's approval over a year that has no budget yet. */
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
-import { dayOf } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { capitalize } from '#shared/text';
+import { dayOf } from '#shared/zones';
 import { heldRead } from '../calendar/held-read';
 import { type BudgetContext, isViewOnly } from '../frame/context';
 import { versionInForce } from '../words/approvals';

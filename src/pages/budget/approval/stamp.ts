@@ -1,13 +1,15 @@
 /** Who approved a version, when and how, and the sentences that say so. */
+
 import type { ApprovalStamp } from '#shared/budget/plan/facts';
 import type { BudgetReport } from '#shared/budget/report/records';
-import { dayOf, local, type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
 import { record, textOrNull } from '#shared/values';
+import { dayTime } from '#shared/written-days';
+import { dayOf, local, type TimeZone, timeIn } from '#shared/zones';
 import { type BudgetContext, isViewOnly, type YearContext } from '../frame/context';
-import { deviceWords, proofWords, queuedWords, versionInForce, whenWords } from '../words/approvals';
-import { money2 } from '../words/money';
+import { deviceWords, proofWords, queuedWords, versionInForce } from '../words/approvals';
+import { screenMoney2 } from '../words/money';
 import { isMe, ownerName, personName } from '../words/people';
 
 /** An older record names its device in free text, such as "iPhone · Face ID". */
@@ -75,7 +77,7 @@ export function approvedWords(ctx: YearContext): { title: string; at: string } |
   const { at, by } = stamp;
   if (isViewOnly(ctx) && isMe(ctx, by)) return { title: pointer('approved_at', { at }, time_zone), at };
   return {
-    title: joinPresent([approverWords(ctx, stamp), whenWords(at, time_zone), queuedWords(stamp, time_zone)]),
+    title: joinPresent([approverWords(ctx, stamp), dayTime(at, time_zone), queuedWords(stamp, time_zone)]),
     at,
   };
 }
@@ -112,7 +114,7 @@ export function ownerApprovedWords(
   if (!isMe(ctx, by) || dayOf(at, time_zone) !== today) return null;
   const version = pointer('approved_version', { version: versionInForce(plan), fiscal_year });
   return {
-    title: `Budget ${fiscal_year} approved · ${money2(totals.budget_minor, plan.currency)}`,
+    title: `Budget ${fiscal_year} approved · ${screenMoney2(totals.budget_minor, plan.currency)}`,
     sub: `${pointer('approved_at', { at }, time_zone)} · ${version}.`,
   };
 }

@@ -3,17 +3,16 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { stack } from '#pages/kit/layout';
 import type { ReportLine } from '#shared/budget/report/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { range, sumBy } from '#shared/collections';
 import { capitalize, joinPresent, joinWords, plural, pluralWord } from '#shared/text';
-import { MONTH_NAMES } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import type { YearContext } from '../frame/context';
 import { bodyOf, bucketLines, versionChanges } from '../frame/plan-lines';
 import { lineName, lineTable } from '../parts/line-table';
 import { note } from '../parts/text';
-import { numWord } from '../words/days';
+import { fiscalMonthName, numWord } from '../words/days';
 import { ownLines } from '../words/lines';
-import { money2, mx, sgn } from '../words/money';
+import { mx, screenMoney2, sgn } from '../words/money';
 import { beforeSet, lockedCount, setLines, setTotalHow } from './set-total';
 import { lifeOf } from './story';
 
@@ -29,14 +28,9 @@ export function shaped(ctx: Pick<YearContext, 'detail'>, { qzid }: { qzid: strin
   return Boolean(bodyOf(ctx, qzid)?.shape);
 }
 
-/** "October", of a fiscal month counted from 0. */
-export function fiscalMonthName(startMonth: number, index: number): string {
-  return MONTH_NAMES[(startMonth - 1 + index) % 12] ?? '';
-}
-
 /** To the cent, with a plus even before nothing. */
 export function signed2(minor: number, ccy: string): string {
-  return `${minor >= 0 ? '+' : ''}${money2(minor, ccy)}`;
+  return `${minor >= 0 ? '+' : ''}${screenMoney2(minor, ccy)}`;
 }
 
 export function setTotalTable(ctx: YearContext, word: string): HTMLElement | null {
@@ -92,11 +86,11 @@ export function bridgeTable({ report, facts }: Bridged, options: BridgeOptions =
       ccy,
     );
   const figures = (some: typeof lines) => [
-    money2(
+    screenMoney2(
       sumBy(some, (line) => line.outturn),
       ccy,
     ),
-    money2(
+    screenMoney2(
       sumBy(some, (line) => line.budget_minor),
       ccy,
     ),
@@ -132,13 +126,13 @@ export function fuelNote(ctx: Pick<YearContext, 'report' | 'detail'>): string | 
   const months = fuel.monthly_minor.map((minor, index) => ({ minor, month: fiscalMonthName(start_month, index) }));
   const lowest = Math.min(...fuel.monthly_minor);
   if (!shaped(ctx, fuel)) {
-    const first = `${money2(fuel.monthly_minor[0] ?? 0, currency)} in ${fiscalMonthName(start_month, 0)}`;
+    const first = `${screenMoney2(fuel.monthly_minor[0] ?? 0, currency)} in ${fiscalMonthName(start_month, 0)}`;
     const quiet = joinWords(months.filter(({ minor }) => minor === lowest).map(({ month }) => month));
-    return `${name} follows its plan curve over the year (${first}, ${money2(lowest, currency)} in ${quiet}).`;
+    return `${name} follows its plan curve over the year (${first}, ${screenMoney2(lowest, currency)} in ${quiet}).`;
   }
   const busy = months
     .filter(({ minor }) => minor > 2 * lowest)
-    .map(({ month, minor }) => `${month} ${money2(minor, currency)}`);
+    .map(({ month, minor }) => `${month} ${screenMoney2(minor, currency)}`);
   const { totalSet } = lifeOf(ctx);
   const afterSet = totalSet
     ? ` Months after Set the total (${timeIn(totalSet.at, time_zone)}): each changed line keeps its month curve at the new year.`
@@ -155,7 +149,7 @@ export function monthsTables(ctx: YearContext, options: { title?: string; note?:
     const months = range(6).map((index) => from + index);
     const figures = (some: readonly ReportLine[]) =>
       months.map((month) =>
-        money2(
+        screenMoney2(
           sumBy(some, (line) => line.monthly_minor[month] ?? 0),
           currency,
         ),

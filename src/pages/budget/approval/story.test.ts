@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { LineRow, PlanBody } from '#shared/budget/plan/records';
 import { lineRow } from '#testing/budget-rows';
 import type { YearContext } from '../frame/context';
+import { stepsOf, storyOf } from '../versions/coming-year/steps';
 import { profileWords } from '../words/profile';
 import { thresholdWords } from './flows';
 import { compareRows } from './market-table';
@@ -33,6 +34,25 @@ test('a plan proposed again has a first proposal only when it was kept apart', (
   };
   expect(lifeOf(year(story))).toMatchObject({ again: true, first: null });
   expect(lifeOf(year({ proposed: story.proposed }))).toMatchObject({ again: false, first: story.proposed });
+});
+
+test('after a second round each proposal and request is told once, in its order', () => {
+  const on = (day: number, note: string) => ({ by: null, at: `2026-10-0${day}T10:00:00Z`, note });
+  const asked = (day: number) => ({ ...on(day, 'Less'), comment: 'Less' });
+  const plan = { status: 'draft', proposed_first: on(1, 'a'), proposed: on(3, 'b'), changes_asked: asked(4) } as const;
+  const kept = [
+    { ...on(1, 'a'), total_minor: 900 },
+    { ...on(3, 'b'), total_minor: 800, after_changes_asked: asked(2) },
+  ];
+  for (const proposals of [null, kept]) {
+    const ctx = { ...year(plan), facts: { proposals } } as unknown as YearContext;
+    const story = storyOf(ctx);
+    const titles = stepsOf(ctx, story).map(({ title }) => title);
+    const between = proposals ? ['Changes asked'] : [];
+    const end = ['Proposed again', 'Changes asked', 'Now · draft with changes asked'];
+    expect(titles).toEqual(['Proposed v1', ...between, ...end]);
+    expect(story.proposed).toMatchObject(on(3, 'b'));
+  }
 });
 
 test.each([

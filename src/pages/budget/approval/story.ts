@@ -5,13 +5,13 @@ import { card } from '#pages/kit/card';
 import { type Content, el } from '#pages/kit/el';
 import { muted, strong } from '#pages/kit/text';
 import type { ChangeRow } from '#shared/budget/report/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, plural } from '#shared/text';
+import { timeIn } from '#shared/zones';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { bucketLines, versionChanges } from '../frame/plan-lines';
 import { lineName } from '../parts/line-table';
-import { pctBp, sgn, signed0 } from '../words/money';
+import { pctBp, screenSigned0, sgn } from '../words/money';
 import { ownerName } from '../words/people';
 
 type Change = Pick<ChangeRow, 'line' | 'head' | 'name' | 'delta_minor'>;
@@ -102,7 +102,7 @@ export function changedCompact(ctx: YearContext, title?: string): HTMLElement | 
   if (!changes) return null;
   const ccy = ctx.report.plan.currency;
   const { top, rest } = topRises(changes.lines);
-  const total = `${signed0(toWholeUnits(changes.delta_minor), ccy)}${pctBp(changes.delta_bp)}`;
+  const total = `${screenSigned0(toWholeUnits(changes.delta_minor), ccy)}${pctBp(changes.delta_bp)}`;
   const others = phrases(rest.map((line) => `${line.head ?? line.name} ${sgn(line.delta_minor, ccy)}`));
   const othersChange = sumBy(rest, (line) => line.delta_minor);
   return card(

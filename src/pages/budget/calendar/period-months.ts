@@ -9,9 +9,10 @@ import type { PeriodBody } from '#shared/budget/plan/records';
 import type { ReportLine, ReportPlan } from '#shared/budget/report/records';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { range, sumBy } from '#shared/collections';
-import { dayParts, daysBetween, makeDay, monthOf } from '#shared/days';
+import { daysBetween, makeDay, monthOf } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { numberOr } from '#shared/values';
+import { dayLong, longMonthText, monthName } from '#shared/written-days';
 import { lifeOf } from '../approval/story';
 import { lead } from '../draft/parts';
 import { draftLines, planTime, shapeTime } from '../draft/words';
@@ -19,8 +20,7 @@ import type { Head, ViewMemory, YearContext } from '../frame/context';
 import { bodyOf, wholeYear } from '../frame/plan-lines';
 import { lineName } from '../parts/line-table';
 import { note } from '../parts/text';
-import { dayLongWord, monthWord } from '../words/days';
-import { money2 } from '../words/money';
+import { screenMoney2 } from '../words/money';
 import { personName } from '../words/people';
 import { periodsOf } from './periods';
 
@@ -95,7 +95,7 @@ function periodCard(ctx: YearContext, { from, to, name }: Chosen, period: Period
 function copyNote(ctx: YearContext, { copied, copied_from, starts_on }: PeriodBody): Content {
   if (!copied) return null;
   const shift = copied_from ? ` (+${daysBetween(copied_from.starts_on, starts_on)} days)` : '';
-  const when = `${dayLongWord(copied.at, ctx.report.plan.time_zone)} ${planTime(ctx, copied.at)}`;
+  const when = `${dayLong(copied.at, ctx.report.plan.time_zone)} ${planTime(ctx, copied.at)}`;
   return note(`Copied from ${copied.from_fy}${shift} by ${personName(ctx, copied.by) ?? 'the captain'}, ${when}.`);
 }
 
@@ -106,7 +106,7 @@ function stateWords(ctx: YearContext, { from }: Chosen, period: PeriodBody | und
   };
   const time = shapeTime(ctx);
   const whose = (period?.name || 'period').toLowerCase();
-  const shape = time ? `; the calendar shape (${time}) put the ${whose}’s use into ${monthWord(from)}` : '';
+  const shape = time ? `; the calendar shape (${time}) put the ${whose}’s use into ${monthName(from)}` : '';
   return `Plan ${ctx.fy} is ${states[ctx.report.plan.status] ?? 'approved, not started'}${shape}.`;
 }
 
@@ -115,7 +115,7 @@ export function touchedMonths(plan: Pick<ReportPlan, 'fiscal_year' | 'start_mont
   return range(12).flatMap((index) => {
     const first = makeDay(plan.fiscal_year, plan.start_month + index, 1);
     const isTouched = monthOf(from) <= monthOf(first) && first <= to;
-    return isTouched ? [{ index, name: `${monthWord(first)} ${dayParts(first).year}` }] : [];
+    return isTouched ? [{ index, name: longMonthText(first) }] : [];
   });
 }
 
@@ -134,8 +134,8 @@ function monthsCard(ctx: YearContext, { from, to }: Chosen): HTMLElement {
   );
   const monthColumn = ({ index, name }: (typeof months)[number]) => {
     const amountOf = (line: ReportLine) => line.monthly_minor[index] ?? 0;
-    const cell = (line: ReportLine) => money2(amountOf(line), ctx.ccy());
-    return { title: name, numeric: true, cell, total: money2(sumBy(lines, amountOf), ctx.ccy()) };
+    const cell = (line: ReportLine) => screenMoney2(amountOf(line), ctx.ccy());
+    return { title: name, numeric: true, cell, total: screenMoney2(sumBy(lines, amountOf), ctx.ccy()) };
   };
   const nameCell = (line: ReportLine) =>
     [lineName(line.name, line.head), follows(line) && [' ', chip('follows the calendar')]].flat();

@@ -7,9 +7,9 @@ import type { PeriodRow, PeriodSpan } from '#shared/budget/plan/records';
 import { map0250, span0250 } from '#shared/budget/words/screen-formats';
 import { daysBetween } from '#shared/days';
 import { compareText } from '#shared/text';
+import { shortMonthName } from '#shared/written-days';
 import { type BudgetContext, hasBegun, type YearContext } from '../frame/context';
 import { openBand, yearWindow } from '../frame/windows';
-import { monWord } from '../words/days';
 import { heldRead } from './held-read';
 
 type Days = Pick<PeriodSpan, 'starts_on' | 'ends_on'>;
@@ -54,7 +54,7 @@ export function spansOf(periods: readonly PeriodRow[]): string {
 
 /** "3–10 Jul, 1–15 Aug (nights: Jul 7, Aug 14)" */
 export function tripWords(trips: readonly PeriodRow[]): string {
-  const nights = trips.map(({ body }) => `${monWord(body.starts_on)} ${nightsOf(body)}`);
+  const nights = trips.map(({ body }) => `${shortMonthName(body.starts_on)} ${nightsOf(body)}`);
   return `${spansOf(trips)} (nights: ${nights.join(', ')})`;
 }
 

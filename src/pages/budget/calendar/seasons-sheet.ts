@@ -17,7 +17,7 @@ import type { YearContext } from '../frame/context';
 import { windowReports } from '../frame/kept-reads';
 import { openAside } from '../frame/side-panel';
 import { note } from '../parts/text';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 import { seasonLabel, seasonList } from '../words/seasons';
 import { editorWords, mayEdit } from './rights';
 import {
@@ -103,7 +103,7 @@ function seasonFigures(ctx: YearContext): HTMLElement {
   const [label, ccy, fy] = [seasonLabel(ctx, 'season'), ctx.ccy(), ctx.fy];
   windowReports(ctx).then(
     (reports) => {
-      const projected = (token: 'season' | 'off') => money0(reports[token].totals.projected_minor, ccy);
+      const projected = (token: 'season' | 'off') => screenMoney0(reports[token].totals.projected_minor, ccy);
       fill(introduction, `${words} (${label} ${projected('season')} · off-season ${projected('off')} in ${fy}).`);
     },
     // The introduction is whole without its figures.

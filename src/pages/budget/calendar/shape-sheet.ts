@@ -10,17 +10,17 @@ import { sheetCard } from '#pages/kit/sheets/card';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { PeriodRow } from '#shared/budget/plan/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { nowIso } from '#shared/clock';
 import { range, sum } from '#shared/collections';
 import { makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
+import { shortMonthName } from '#shared/written-days';
 import { shortMinor } from '#shared/written-money';
+import { timeIn } from '#shared/zones';
 import type { YearContext } from '../frame/context';
 import { note, plainTable } from '../parts/text';
-import { monWord } from '../words/days';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 import { ofKind, readPeriods, tripWords } from './periods';
 import { editorWords } from './rights';
 
@@ -96,8 +96,8 @@ function shapingWords(row: ShapeRow, fy: number): string {
 function shapedLine(ctx: YearContext, row: ShapeRow): HTMLElement {
   const { fy, report } = ctx;
   const ccy = ctx.ccy();
-  const year = `${money0(sum(row.after_minor), ccy)} a year${keepsYear(row) ? ', unchanged' : ''}`;
-  const months = range(12).map((index) => monWord(makeDay(fy, report.plan.start_month + index, 1)));
+  const year = `${screenMoney0(sum(row.after_minor), ccy)} a year${keepsYear(row) ? ', unchanged' : ''}`;
+  const months = range(12).map((index) => shortMonthName(makeDay(fy, report.plan.start_month + index, 1)));
   const figures = (title: string, amounts: readonly number[]) => [
     title,
     ...amounts.map((minor) => shortMinor(minor, ccy)),

@@ -4,11 +4,11 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
+import { monthName } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { bigMoney } from '../parts/figures';
-import { monthWord } from '../words/days';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 import { heldRead } from './held-read';
 
 const monthlyForecast = heldRead(async ({ mcId }) => (await bridge.cash(mcId, { by: 'month' })).answer);
@@ -22,11 +22,11 @@ export function yearTopUp(ctx: YearContext): HTMLElement | null {
   const { confidence, amount_minor } = topUp;
   const element = card(
     {
-      title: `Cash · the ${money0(amount_minor, forecast.currency)} top-up`,
+      title: `Cash · the ${screenMoney0(amount_minor, forecast.currency)} top-up`,
       actions: linkButton('Cash', () => ctx.go('cash')),
     },
     row({}, bigMoney(amount_minor, forecast.currency), chip(confidence, confidence === 'high' ? 'ok' : 'neutral')),
-    el('p', {}, `${monthWord(firstDay)} comes from the approved ${ctx.fy} budget.`),
+    el('p', {}, `${monthName(firstDay)} comes from the approved ${ctx.fy} budget.`),
   );
   element.setAttribute('aria-label', 'Cash');
   return element;

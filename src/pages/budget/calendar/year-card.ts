@@ -11,18 +11,18 @@ import { list, listRow } from '#pages/kit/list';
 import { failedState } from '#pages/kit/states';
 import type { Tone } from '#pages/kit/tone';
 import type { PeriodRow, PlanBody, PlanStatus } from '#shared/budget/plan/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { range } from '#shared/collections';
 import { addDays, addMonths, daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { clamp, numberOr } from '#shared/values';
+import { dayLong, shortMonthName } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
-import { dayLongWord, monWord } from '../words/days';
 import { personName } from '../words/people';
 import { seasonList } from '../words/seasons';
 import {
@@ -115,7 +115,9 @@ function yearRibbon(ctx: YearContext, fy: number, periods: readonly PeriodRow[])
     opener.addEventListener('click', () => openCharterInItsYear(ctx, period));
     return opener;
   });
-  const months = range(12).map((index) => el('span', { class: 'b2-year-month' }, monWord(addMonths(year.from, index))));
+  const months = range(12).map((index) =>
+    el('span', { class: 'b2-year-month' }, shortMonthName(addMonths(year.from, index))),
+  );
   return el('div', { class: 'b2-year', role: 'group', 'aria-label': `Her year ${fy} by month` }, months, shades, bands);
 }
 
@@ -158,7 +160,7 @@ function copyRows(ctx: YearContext, { from_fy, at, by, periods }: CalendarCopy, 
   const copier = personName(ctx, by) ?? 'the captain';
   const done = listRow({
     title: `${say0250('calendar.copy', { from_fy, to_fy: ctx.fy })}: done`,
-    subtitle: `${dayLongWord(at, time_zone)} ${time} by ${copier} · ${plural(periods, 'owner trip')}`,
+    subtitle: `${dayLong(at, time_zone)} ${time} by ${copier} · ${plural(periods, 'owner trip')}`,
     end: chip(`Copied · ${time}`, 'ok'),
   });
   const tripName = `${lastTrip.body.name || KINDS.owner_trip} ${spanOf(lastTrip.body)} (${ctx.fy})`;

@@ -13,7 +13,7 @@ import type { YearContext } from '../frame/context';
 import { openAside, pills } from '../frame/side-panel';
 import { saved } from '../lines/saving';
 import { note } from '../parts/text';
-import { money2 } from '../words/money';
+import { screenMoney2 } from '../words/money';
 import { showLinePanel } from './line-panel';
 import { sheetButtons } from './parts';
 import { typedMoney } from './typed';
@@ -78,7 +78,7 @@ function lineForm(ctx: YearContext, close: () => void): Content {
     showLinePanel(ctx);
   }
 
-  const stays = `${money2(report.totals.budget_minor, ccy)} with ${plural(draftLines(report).length, 'line')}`;
+  const stays = `${screenMoney2(report.totals.budget_minor, ccy)} with ${plural(draftLines(report).length, 'line')}`;
   return [
     el('h3', {}, 'Add a line'),
     note(

@@ -4,7 +4,7 @@ import { notStartedPeriod, touchedMonths } from '../calendar/period-months';
 import type { YearContext } from '../frame/context';
 import { changedUse } from './driver-save';
 import { startOf, withNewDefaults } from './start-year/model';
-import { typedHundredths, typedQuantity } from './typed';
+import { typedDecimal, typedQuantity } from './typed';
 import { busyMonths, offOutturn, standingTotal, useWords } from './words';
 
 test.each([
@@ -17,7 +17,7 @@ test.each([
   ['1e5', null, null],
   ['-5', null, null],
 ])('"%s" as a rate and as a quantity', (text, rate, quantity) => {
-  expect([typedHundredths(text), typedQuantity(text)]).toEqual([rate, quantity]);
+  expect([typedDecimal(text), typedQuantity(text)]).toEqual([rate, quantity]);
 });
 
 test('a line is off its outturn beyond a tenth, and a month is busy beyond twice the smallest', () => {

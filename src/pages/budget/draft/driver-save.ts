@@ -3,6 +3,7 @@ import type { DriverComponent, LineBody, PlanUse } from '#shared/budget/plan/rec
 import { record } from '#shared/values';
 import type { BudgetContext } from '../frame/context';
 import { bodyOf } from '../frame/plan-lines';
+import { useAsShown } from '../words/use';
 
 /** Whether the plan's use, and not the line, holds a component's quantity. */
 export function isPlanUse({ report }: Pick<BudgetContext, 'report'>, { key }: DriverComponent): boolean {
@@ -45,7 +46,8 @@ export async function saveComponents(
 ) {
   const { mcId, fy } = ctx;
   const use = changedUse(ctx, qzid, components);
+  const seen = useAsShown({ use: ctx.report?.plan.use ?? null }, use);
   const driver = { ...opened?.driver, components: [...components] };
   const saved = await bridge.budget2SaveLine(mcId, fy, qzid, { driver, source: 'person' }, opened);
-  return saved.ok && Object.keys(use).length > 0 ? bridge.budget2SaveUse(mcId, fy, use) : saved;
+  return saved.ok && Object.keys(use).length > 0 ? bridge.budget2SaveUse(mcId, fy, use, seen) : saved;
 }

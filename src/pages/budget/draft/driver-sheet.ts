@@ -1,4 +1,5 @@
 /** Changes how much a line driven by use consumes, or what it pays for each unit. */
+
 import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { amountInput, field, fieldGrid } from '#pages/kit/field';
@@ -9,12 +10,14 @@ import { toast } from '#pages/kit/toast';
 import { driverValue } from '#shared/budget/engine/phasing';
 import type { DriverComponent } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
-import { dayIn } from '#shared/budget/words/formats';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { stableStringify } from '#shared/stable-json';
 import { capitalize, joinPresent, joinWords } from '#shared/text';
 import { record } from '#shared/values';
+import { dayIn } from '#shared/written-days';
+import { plainHundredths } from '#shared/written-money';
 import { shaped } from '../approval/story-tables';
 import { captainStep } from '../frame/captain-step';
 import type { YearContext } from '../frame/context';
@@ -22,10 +25,10 @@ import { bodyOf } from '../frame/plan-lines';
 import { openAside } from '../frame/side-panel';
 import { saved } from '../lines/saving';
 import { note } from '../parts/text';
-import { money0, signed0 } from '../words/money';
+import { screenMoney0, screenSigned0 } from '../words/money';
 import { isPlanUse, saveComponents } from './driver-save';
 import { marketFacts, sheetButtons } from './parts';
-import { typedHundredths, typedQuantity } from './typed';
+import { typedDecimal, typedQuantity } from './typed';
 import {
   bandPlace,
   busyMonths,
@@ -56,7 +59,7 @@ export function driverButton(ctx: YearContext, line: ReportLine): HTMLElement {
       title: sheetTitle(ctx, joinPresent([line.head, nowWords(ctx)])),
       build: (body, close) => fill(body, driverForm(ctx, line, close)),
     });
-  return captainStep(ctx, button('Set its use or its rate…', { onClick: open }));
+  return captainStep(ctx, button(word0250('edit.use_or_rate'), { onClick: open }));
 }
 
 function driverForm(ctx: YearContext, line: ReportLine, close: () => void): Content {
@@ -78,7 +81,7 @@ function driverForm(ctx: YearContext, line: ReportLine, close: () => void): Cont
         return;
       }
       close();
-      toast(`${line.name}: ${money0(year(), ccy)} from its use — saved to the draft`);
+      toast(`${line.name}: ${screenMoney0(year(), ccy)} from its use — saved to the draft`);
       await ctx.reload();
     },
   });
@@ -86,14 +89,14 @@ function driverForm(ctx: YearContext, line: ReportLine, close: () => void): Cont
   sheet.painters.push(() => save.toggleAttribute('disabled', isUnchanged()));
 
   const named = joinPresent([line.head, line.name, String(ctx.fy)], ' ');
-  const result = live(sheet, strong(), () => `${money0(year(), ccy)} · ${bandPlace(year(), band)}`);
+  const result = live(sheet, strong(), () => `${screenMoney0(year(), ccy)} · ${bandPlace(year(), band)}`);
   const hint = live(sheet, muted(), () =>
-    isUnchanged() ? 'Nothing changed yet' : `${signed0(year() - line.budget_minor, ccy)} on the draft`,
+    isUnchanged() ? word0250('edit.nothing_changed') : `${screenSigned0(year() - line.budget_minor, ccy)} on the draft`,
   );
   return [
     el('h3', {}, 'Set its use or its rate'),
     suggested_minor !== undefined &&
-      note(`${money0(suggested_minor, ccy)} suggested · ${bandPlace(suggested_minor, band)}`),
+      note(`${screenMoney0(suggested_minor, ccy)} suggested · ${bandPlace(suggested_minor, band)}`),
     live(sheet, el('p'), () => `${named} follows its use: ${useWords(components, ccy, { parts: true })}.`),
     bunkers(sheet),
     ...components.filter((component) => !isLitres(component)).map((component) => otherPart(sheet, component)),
@@ -150,7 +153,7 @@ function quantityField(sheet: Sheet, label: string, component: DriverComponent):
 }
 
 function rateField(sheet: Sheet, label: string, priced: readonly DriverComponent[]): HTMLElement {
-  const input = figureInput(sheet, ((priced[0]?.rate_minor ?? 0) / 100).toFixed(2), typedHundredths, (rate) => {
+  const input = figureInput(sheet, plainHundredths(priced[0]?.rate_minor ?? 0), typedDecimal, (rate) => {
     for (const component of priced) component.rate_minor = rate;
   });
   return field(label, input);

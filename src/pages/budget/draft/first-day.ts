@@ -14,7 +14,7 @@ import { type FlowSpec, openAside } from '../frame/side-panel';
 import { lwFirstDay } from '../owner/calendar-cards';
 import { figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 import { ownerName } from '../words/people';
 import { MONTHS_NEEDED } from './start-year/model';
 
@@ -60,7 +60,7 @@ export function firstDay(ctx: BudgetContext): Content {
 
 function ghostFigures(): HTMLElement {
   const ghost = (label: string, value: string) => figureTile(label, value, null, { ghost: true });
-  const nothing = money0(0, 'EUR');
+  const nothing = screenMoney0(0, 'EUR');
   return figureRow([ghost('Annual budget', 'Not set'), ghost('Spent', nothing), ghost('Committed', nothing)]);
 }
 

@@ -23,7 +23,7 @@ import { editorPlace, saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { labelled, note } from '../parts/text';
 import { numWord } from '../words/days';
-import { money0, money2 } from '../words/money';
+import { screenMoney0, screenMoney2 } from '../words/money';
 import { firstName } from '../words/people';
 import { driverButton } from './driver-sheet';
 import { commentsLink, lead, marketFacts } from './parts';
@@ -55,7 +55,7 @@ export function linePanel(ctx: YearContext, line: ReportLine): HTMLElement {
     {},
     lead(bigMoney(line.budget_minor, ccy), chip(lockWord(ctx, line))),
     suggestionNote(ctx, line),
-    keyValues([...marketFacts(ctx, line), [`Draft ${ctx.fy}`, money2(line.budget_minor, ccy)]], { spread: true }),
+    keyValues([...marketFacts(ctx, line), [`Draft ${ctx.fy}`, screenMoney2(line.budget_minor, ccy)]], { spread: true }),
   );
   const panel = card(
     { title: joinPresent([line.head, line.name, String(ctx.fy)]), class: 'b2-line-panel' },
@@ -78,13 +78,13 @@ function suggestionNote(ctx: YearContext, line: ReportLine): Content {
   const components = line.method === 'driver' ? compsOf(ctx, line) : [];
   if (components.length > 0) return note(`Suggested from the use: ${useWords(components, ctx.ccy())}`);
   const { suggested_minor } = suggestionOf(ctx, line);
-  return suggested_minor !== undefined && note(`Suggested ${money0(suggested_minor, ctx.ccy())}`);
+  return suggested_minor !== undefined && note(`Suggested ${screenMoney0(suggested_minor, ctx.ccy())}`);
 }
 
 function months(ctx: YearContext, line: ReportLine): HTMLElement {
   const shapedAt = bodyOf(ctx, line.qzid)?.shape?.at;
   const cells = line.monthly_minor.map((minor, index) =>
-    el('div', {}, muted(monthName(ctx.report, index)), money2(minor, ctx.ccy())),
+    el('div', {}, muted(monthName(ctx.report, index)), screenMoney2(minor, ctx.ccy())),
   );
   return stack(
     { gap: 2 },
@@ -101,7 +101,7 @@ function tripsNote(ctx: YearContext, line: ReportLine): Content {
   const trips = ofKind(periodsOf(ctx, ctx.fy) ?? [], 'owner_trip').length;
   if (busy.length === 0 || trips === 0) return null;
   const copied = `${numWord(trips)} owner ${pluralWord(trips, 'trip')} copied to ${ctx.fy}`;
-  return note(`${joinWords(busy)} follow the ${copied}; the year stays ${money2(line.budget_minor, ctx.ccy())}.`);
+  return note(`${joinWords(busy)} follow the ${copied}; the year stays ${screenMoney2(line.budget_minor, ctx.ccy())}.`);
 }
 
 function actions(ctx: YearContext, line: ReportLine): Content {
@@ -117,10 +117,12 @@ function actions(ctx: YearContext, line: ReportLine): Content {
 function suggestionButton(ctx: YearContext, line: ReportLine): HTMLButtonElement | null {
   const { suggested_minor } = suggestionOf(ctx, line);
   if (suggested_minor === undefined || suggested_minor === line.budget_minor) return null;
-  const amount = money0(suggested_minor, ctx.ccy());
+  const amount = screenMoney0(suggested_minor, ctx.ccy());
+  const opened = bodyOf(ctx, line.qzid);
   return button(`Use suggestion · ${amount}`, {
     async onClick() {
-      if (!(await saved(bridge.b0250SetYear(ctx.mcId, ctx.fy, line.qzid, suggested_minor, false)))) return;
+      const set = bridge.b0250SetYear(ctx.mcId, ctx.fy, line.qzid, suggested_minor, false, opened);
+      if (!(await saved(set))) return ctx.reload();
       toast(`${line.name}: ${amount}, its suggestion`);
       await ctx.reload();
     },
@@ -168,7 +170,7 @@ function pinForm(ctx: YearContext, line: ReportLine, close: () => void): Content
       return;
     }
     close();
-    draftState(ctx).whatIf = { line: line.qzid, month: Number(month.value), minor };
+    draftState(ctx).whatIf = { line: line.qzid, month: Number(month.value), minor, opened: bodyOf(ctx, line.qzid) };
     ctx.s.root.scrollTop = 0;
     ctx.paint();
   }

@@ -1,4 +1,5 @@
 /** The pieces that the draft editor shares with its panel and its sheets. */
+import { word0250 } from '#shared/budget/words/screen-formats';
 import './draft.css';
 import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
@@ -9,7 +10,7 @@ import { usesFuel } from '../approval/story-tables';
 import type { BudgetContext } from '../frame/context';
 import { openAside } from '../frame/side-panel';
 import { bigMoney } from '../parts/figures';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 import { bandEnds, suggestionOf } from './words';
 
 /** To the cent only when it has cents. */
@@ -38,8 +39,12 @@ export function sheetButtons(close: () => void, ...last: Content[]): HTMLElement
 export function marketFacts(ctx: BudgetContext, line: ReportLine): [string, string][] {
   const { band, outturn } = suggestionOf(ctx, line);
   const facts: [string, string][] = [];
-  if (band) facts.push([usesFuel(line) ? 'Market band, from its use' : 'Market band', bandEnds(band, ctx.ccy())]);
-  if (outturn) facts.push([`${outturn.fiscal_year} outturn`, money0(outturn.minor, ctx.ccy())]);
+  if (band)
+    facts.push([
+      usesFuel(line) ? `${word0250('suggest.band_label')}, from its use` : word0250('suggest.band_label'),
+      bandEnds(band, ctx.ccy()),
+    ]);
+  if (outturn) facts.push([`${outturn.fiscal_year} outturn`, screenMoney0(outturn.minor, ctx.ccy())]);
   return facts;
 }
 

@@ -14,7 +14,7 @@ import { type BudgetContext, hasReport, type YearContext } from '../frame/contex
 import { wholeYear } from '../frame/plan-lines';
 import type { SidePanel } from '../frame/side-panel';
 import { note } from '../parts/text';
-import { money0, mx } from '../words/money';
+import { mx, screenMoney0 } from '../words/money';
 import { ownerName } from '../words/people';
 import { bigTotal, code, lead, sheetButtons } from './parts';
 import { isDraftEditor } from './state';
@@ -78,7 +78,7 @@ function totals(ctx: YearContext): HTMLElement {
   const report = wholeYear(ctx);
   const ccy = ctx.ccy();
   const sumOf = (bucket: 'planned' | 'operational') => mx(draftSum(draftLines(report, bucket)), ccy);
-  const reserve = money0(report.reserve?.target_annual_minor ?? 0, ccy);
+  const reserve = screenMoney0(report.reserve?.target_annual_minor ?? 0, ccy);
   return stack(
     { gap: 1 },
     lead(bigTotal(report.totals.budget_minor, ccy)),
@@ -90,5 +90,5 @@ function openingNote(ctx: YearContext): string {
   const total = standingTotal(ctx);
   if (!total) return '';
   const asAsked = lifeOf(ctx).asked?.target_total_minor === total.target_minor ? ' as you asked' : '';
-  return `Set to ${money0(total.target_minor, ctx.ccy())}${asAsked}.`;
+  return `Set to ${screenMoney0(total.target_minor, ctx.ccy())}${asAsked}.`;
 }

@@ -16,7 +16,7 @@ import { eyebrow, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { TotalScope } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
-import { say0250 } from '#shared/budget/words/screen-formats';
+import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { lifeOf } from '../approval/story';
@@ -26,7 +26,7 @@ import { saved } from '../lines/saving';
 import { lineName } from '../parts/line-table';
 import { note } from '../parts/text';
 import { numWord } from '../words/days';
-import { money0, mx, signed0 } from '../words/money';
+import { mx, screenMoney0, screenSigned0 } from '../words/money';
 import { ownerName } from '../words/people';
 import { bigTotal, lead, sheetButtons } from './parts';
 import { typedMoney } from './typed';
@@ -35,9 +35,9 @@ import { draftLines, draftSum, exactWords, lockWord, NOT_LOCKED, nowWords, sheet
 const TYPING_PAUSE_MS = 250;
 
 const SCOPES = [
-  ['plan', 'Whole plan'],
-  ['planned', 'Planned'],
-  ['operational', 'Operational'],
+  ['plan', word0250('edit.whole_plan')],
+  ['planned', word0250('edit.planned')],
+  ['operational', word0250('edit.operational')],
 ] as const;
 
 type Spread = Extract<Awaited<ReturnType<typeof bridge.b0250SetTotal>>, { ok: true }>['answer'];
@@ -58,11 +58,12 @@ function totalForm(ctx: YearContext, close: () => void, signal: AbortSignal): Co
   const wanted = asked?.target_total_minor ?? null;
   let scope: TotalScope = 'plan';
   let newest = 0;
+  let shown: Spread | null = null;
 
   const present = lead();
   const outcome = stack({ gap: 4, class: 'b2-outcome' });
   const target = amountInput({ value: wanted === null ? '' : String(wanted / 100), onInput: runAfterPause });
-  const applyButton = button('Apply to the draft', { kind: 'primary', disabled: true, onClick: apply });
+  const applyButton = button(word0250('edit.apply'), { kind: 'primary', disabled: true, onClick: apply });
   const typedTotal = () => typedMoney(target.value, ccy);
   const runSoon = debounced(signal, TYPING_PAUSE_MS, () => void run());
 
@@ -92,6 +93,7 @@ function totalForm(ctx: YearContext, close: () => void, signal: AbortSignal): Co
     if (turn !== newest || signal.aborted) return;
     outcome.removeAttribute('data-stale');
     applyButton.disabled = !tried.ok || tried.answer.lines.length === 0;
+    shown = tried.ok ? tried.answer : null;
     if (tried.ok) fill(outcome, spreadOf(ctx, lines, tried.answer));
     else
       fill(
@@ -102,12 +104,13 @@ function totalForm(ctx: YearContext, close: () => void, signal: AbortSignal): Co
 
   async function apply(): Promise<void> {
     const minor = typedTotal();
-    if (minor === null) return;
-    const applied = await saved(bridge.b0250SetTotal(mcId, fy, minor, scope, false));
-    if (!applied) return;
+    if (minor === null || !shown) return;
+    const years = Object.fromEntries(Object.entries(shown.names).map(([id, line]) => [id, line.before_minor]));
+    const applied = await saved(bridge.b0250SetTotal(mcId, fy, minor, scope, false, years));
+    if (!applied) return run();
     close();
     const changed = plural(changesOf(applied.answer).length, 'line');
-    toast(`Total set: ${money0(minor, ccy)} · ${changed} changed — propose it again with a note`);
+    toast(`Total set: ${screenMoney0(minor, ccy)} · ${changed} changed — propose it again with a note`);
     await ctx.reload();
   }
 
@@ -119,12 +122,14 @@ function totalForm(ctx: YearContext, close: () => void, signal: AbortSignal): Co
     void run();
   });
   const owner = ownerName(ctx);
-  const ask = `Ask for changes: make it ${wanted === null ? '…' : money0(wanted, ccy)}`;
+  const ask = `Ask for changes: make it ${wanted === null ? '…' : screenMoney0(wanted, ccy)}`;
   return [
-    el('h3', {}, 'Set the total'),
+    el('h3', {}, word0250('edit.set_total')),
     row({}, muted('Set'), scopes),
     present,
-    field('New total', target, { hint: asked && wanted !== null && `${capitalize(owner)} asked: “${asked.comment}”` }),
+    field(word0250('edit.new_total'), target, {
+      hint: asked && wanted !== null && `${capitalize(owner)} asked: “${asked.comment}”`,
+    }),
     outcome,
     note(
       `On ${owner}’s iPhone and in the online bank the same panel says “${ask}” — they ask, the captain or the manager sets it.`,
@@ -158,7 +163,7 @@ function spreadOf(ctx: YearContext, lines: readonly ReportLine[], spread: Spread
     changesTable(changes, ccy),
     stack(
       { gap: 2 },
-      eyebrow(`${staying.length} locked · with their reasons`),
+      eyebrow(say0250('locked.count', { n: staying.length })),
       keyValues(staying.map(lockedRow), { spread: true }),
     ),
     stack(
@@ -187,7 +192,7 @@ function changesTable(changes: readonly Change[], ccy: string): HTMLElement {
       { title: 'Line', cell: ({ name, head }) => lineName(name, head), wrap: true, total: count },
       column('Now', ({ was }) => was),
       column('After', ({ after }) => after),
-      column('Change', ({ was, after }) => after - was, signed0),
+      column('Change', ({ was, after }) => after - was, screenSigned0),
     ],
   });
   return stack({ gap: 1, class: 'b2-narrow-table' }, eyebrow(count), grid);

@@ -1,9 +1,10 @@
+import type { LineBody } from '#shared/budget/plan/records';
 import { lifeOf } from '../approval/story';
 import type { YearContext } from '../frame/context';
 import { perView } from '../frame/kept-reads';
 
-/** One month of a line, typed by hand and not yet saved. */
-export type WhatIf = { line: string; month: number; minor: number };
+/** One month of a line, typed by hand and not yet saved. `opened` is the line on which it was typed. */
+export type WhatIf = { line: string; month: number; minor: number; opened: LineBody | null };
 
 export const draftState = perView<{ whatIf: WhatIf | null; show: 'lines' | 'months' }>(() => ({
   whatIf: null,

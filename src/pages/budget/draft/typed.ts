@@ -1,12 +1,12 @@
 /** Figures as they are typed into the budget's fields. Each reader answers null for what is no figure of zero or more. */
-import { typedMinor } from '#shared/typed-amount';
+import { typedHundredths } from '#shared/typed-amount';
 
 export function typedMoney(text: string, ccy: string): number | null {
-  return typedMinor(text, ccy, { allowZero: true, allowSign: true });
+  return typedHundredths(text, ccy, { allowZero: true, allowSign: true });
 }
 
 /** A price, a share or a length in hundredths. Unlike a sum of money it may be typed more finely, and is rounded. */
-export function typedHundredths(text: string): number | null {
+export function typedDecimal(text: string): number | null {
   const [, kept = text, next = '0'] = /^(.*\.\d\d)(\d)\d*\s*$/.exec(text) ?? [];
   const hundredths = typedMoney(kept.replace(/\.$/, ''), 'EUR');
   return hundredths === null ? null : hundredths + (Number(next) >= 5 ? 1 : 0);

@@ -13,7 +13,7 @@ import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { ReportLine } from '#shared/budget/report/records';
-import { word0250 } from '#shared/budget/words/screen-formats';
+import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { range, sumBy } from '#shared/collections';
 import { capitalize, joinPresent, joinWords } from '#shared/text';
 import { shaped, signed2, usesFuel } from '../approval/story-tables';
@@ -24,7 +24,8 @@ import { bodyOf } from '../frame/plan-lines';
 import { saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { note } from '../parts/text';
-import { money0, money2 } from '../words/money';
+import { fiscalMonth } from '../words/days';
+import { screenMoney0, screenMoney2 } from '../words/money';
 import { ownerName } from '../words/people';
 import { driverButton } from './driver-sheet';
 import { showLinePanel } from './line-panel';
@@ -55,16 +56,19 @@ export function whatIfView(ctx: YearContext, pin: Pin): HTMLElement {
   return host;
 }
 
-export function whatIfActions(ctx: YearContext, { line, month, minor }: Pin): Content {
+export function whatIfActions(ctx: YearContext, { line, month, minor, opened }: Pin): Content {
   const state = draftState(ctx);
-  const sentence = `${monthName(ctx.report, month, true)} pinned at ${money2(minor, ctx.ccy())} — saved to the draft`;
+  const sentence = `${monthName(ctx.report, month, true)} pinned at ${screenMoney2(minor, ctx.ccy())} — saved to the draft`;
   function undo(): void {
     state.whatIf = null;
     ctx.paint();
     showLinePanel(ctx);
   }
   async function save(): Promise<void> {
-    if (!(await saved(bridge.b0250SetMonth(ctx.mcId, ctx.fy, line.qzid, month, minor, false)))) return;
+    if (!(await saved(bridge.b0250SetMonth(ctx.mcId, ctx.fy, line.qzid, month, minor, false, opened)))) {
+      if (state.whatIf) state.whatIf = { ...state.whatIf, opened: bodyOf(ctx, line.qzid) };
+      return ctx.reload();
+    }
     state.whatIf = null;
     toast(sentence);
     await ctx.reload();
@@ -78,7 +82,7 @@ export function whatIfActions(ctx: YearContext, { line, month, minor }: Pin): Co
 }
 
 function fromTo(before: number, after: number, ccy: string): HTMLElement {
-  return el('strong', { class: 'b2-from-to' }, `${money2(before, ccy)} → ${money2(after, ccy)}`);
+  return el('strong', { class: 'b2-from-to' }, `${screenMoney2(before, ccy)} → ${screenMoney2(after, ccy)}`);
 }
 
 function lineCard(ctx: YearContext, pin: Pin, edit: Edit): HTMLElement {
@@ -92,8 +96,8 @@ function lineCard(ctx: YearContext, pin: Pin, edit: Edit): HTMLElement {
     { title: joinPresent([line.head, line.name, `${long(month)} pinned`]) },
     stack(
       {},
-      lead(bigMoney(edit.annual_minor, ccy), chip(lock === NOT_LOCKED ? 'Not locked' : lock)),
-      note(`was ${money0(edit.before_minor, ccy)} · ${line.how}`),
+      lead(bigMoney(edit.annual_minor, ccy), chip(lock === NOT_LOCKED ? word0250('locked.not_locked') : lock)),
+      note(`was ${screenMoney0(edit.before_minor, ccy)} · ${line.how}`),
       monthsTable(ctx, pin, edit),
       note(`${long(month)} is typed by hand and pinned. ${rest} keep ${whose} months around the pinned month.`),
     ),
@@ -103,7 +107,7 @@ function lineCard(ctx: YearContext, pin: Pin, edit: Edit): HTMLElement {
 function monthsTable(ctx: YearContext, { line, month }: Pin, edit: Edit): HTMLElement {
   const ccy = ctx.ccy();
   const origin = (index: number) => {
-    if (index === month) return `typed by hand · was ${money2(line.monthly_minor[index] ?? 0, ccy)}`;
+    if (index === month) return say0250('edit.typed', { before_minor: line.monthly_minor[index] ?? 0 }, ccy);
     if (edit.pinned_months?.includes(index)) return 'pinned';
     return shaped(ctx, line) ? 'calendar shape' : 'month curve';
   };
@@ -115,7 +119,7 @@ function monthsTable(ctx: YearContext, { line, month }: Pin, edit: Edit): HTMLEl
     columns: [
       { title: 'Month', cell: (index) => joinPresent([monthName(ctx.report, index), index === month && 'pinned']) },
       { title: 'From', cell: (index) => code(origin(index)), wrap: true },
-      { title: 'Amount', cell: (index) => money2(edit.monthly_minor[index] ?? 0, ccy), numeric: true },
+      { title: 'Amount', cell: (index) => screenMoney2(edit.monthly_minor[index] ?? 0, ccy), numeric: true },
     ],
   });
 }
@@ -159,15 +163,19 @@ function refusalsCard(ctx: YearContext, { line, month, minor }: Pin): HTMLElemen
   const name = monthName(ctx.report, month, true);
   const fuel = ctx.report.lines.find(usesFuel);
   const pinned = refusalEntry(line, {
-    mark: `${name} ${money0(minor, ccy)} pinned`,
-    reason: 'The year is less than its fixed months',
+    mark: `${name} ${screenMoney0(minor, ccy)} pinned`,
+    reason: word0250('refusals.2880_year'),
     code: '2880',
-    explanation: `${name} is pinned at ${money2(minor, ccy)}. Type a year of at least that, or unpin ${name}.`,
+    explanation: say0250(
+      'refusals.2880_year_detail',
+      { month: fiscalMonth(ctx.report.plan.start_month, month), pinned_minor: minor },
+      ccy,
+    ),
   });
   const following = followersOf(ctx, line).map((follower) =>
     refusalEntry(follower, {
       mark: 'Follows a line',
-      reason: `It follows ${line.name}`,
+      reason: say0250('refusals.2889_pct', { names: line.name }),
       code: '2889',
       explanation: `${follower.how}. Set it by hand to type its year.`,
     }),

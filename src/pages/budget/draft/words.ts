@@ -4,17 +4,17 @@ import { lineLocked } from '#shared/budget/plan/bodies';
 import type { Suggestion } from '#shared/budget/plan/facts';
 import type { DriverComponent } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
-import { dayOf, timeIn } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { dayOf, timeIn } from '#shared/zones';
 import { lifeOf } from '../approval/story';
-import { fiscalMonthName } from '../approval/story-tables';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { bodyOf, bucketLines, wholeYear } from '../frame/plan-lines';
 import { rangeWords } from '../lines/rows';
-import { dayLongWord } from '../words/days';
-import { money0, money2 } from '../words/money';
+import { fiscalMonthName } from '../words/days';
+import { screenMoney0, screenMoney2 } from '../words/money';
 import { driverKeyWords } from '../words/projection';
 
 type Band = NonNullable<Suggestion['band']>;
@@ -56,14 +56,14 @@ export function standingTotal(ctx: YearContext) {
 
 /** "€480,000 · €479,962.40 exactly" */
 export function exactWords(total: { target_minor: number; total_minor: number }, ccy: string): string {
-  return `${money0(total.target_minor, ccy)} · ${money2(total.total_minor, ccy)} exactly`;
+  return `${screenMoney0(total.target_minor, ccy)} · ${screenMoney2(total.total_minor, ccy)} exactly`;
 }
 
 /** The day of the latest proposal, which is the one that came back. */
 export function proposalDay(ctx: YearContext): string | null {
   const { first, proposed } = lifeOf(ctx);
   const at = proposed?.at ?? first?.at;
-  return at ? dayLongWord(at, ctx.report.plan.time_zone) : null;
+  return at ? dayLong(at, ctx.report.plan.time_zone) : null;
 }
 
 export function planTime({ report }: YearContext, at: string): string {
@@ -72,7 +72,7 @@ export function planTime({ report }: YearContext, at: string): string {
 
 export function nowWords(ctx: YearContext, withDay = false): string {
   const now = nowIso();
-  return joinPresent([withDay && dayLongWord(dayOf(now, ctx.report.plan.time_zone)), planTime(ctx, now)], ' ');
+  return joinPresent([withDay && dayLong(dayOf(now, ctx.report.plan.time_zone)), planTime(ctx, now)], ' ');
 }
 
 export function sheetTitle({ fy }: BudgetContext, what: string): string {
@@ -169,8 +169,8 @@ export function countedWords({ key }: DriverComponent): string | null {
 /** "54,000 L × €1.52 + 300 h × €12". `parts` adds each piece's money, and `long` says what the hours count. */
 export function useWords(components: readonly DriverComponent[], ccy: string, { parts = false, long = false } = {}) {
   const piece = (quantity: string, rate: number, counted: readonly DriverComponent[]) => {
-    const money = parts ? ` (${money0(sumBy(counted, driverValue), ccy)})` : '';
-    return `${quantity} × ${money2(rate, ccy).replace(/\.00$/, '')}${money}`;
+    const money = parts ? ` (${screenMoney0(sumBy(counted, driverValue), ccy)})` : '';
+    return `${quantity} × ${screenMoney2(rate, ccy).replace(/\.00$/, '')}${money}`;
   };
   const fuel = components.filter(isLitres);
   const litres = sumBy(fuel, (each) => each.qty * litresAnHour(each));

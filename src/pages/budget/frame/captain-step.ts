@@ -2,10 +2,15 @@ import { turnedOff } from '#pages/kit/button';
 import { captainName } from '../words/people';
 import { type BudgetContext, isViewOnly } from './context';
 
-/** Whether a step of the captain's is this person's. Where nobody is captain, it falls to whoever manages the company. */
-export function isCaptainsPart({ st, people }: Pick<BudgetContext, 'st' | 'people'>): boolean {
+/** Until the company's people are known, somebody may be. */
+export function nobodyIsCaptain({ people }: Pick<BudgetContext, 'people'>): boolean {
   const roles = Object.values(people).map(({ role }) => role);
-  return st.role === 'captain' || (roles.length > 0 && !roles.includes('captain'));
+  return roles.length > 0 && !roles.includes('captain');
+}
+
+/** Whether a step of the captain's is this person's. Where nobody is captain, it falls to whoever manages the company. */
+export function isCaptainsPart(ctx: Pick<BudgetContext, 'st' | 'people'>): boolean {
+  return ctx.st.role === 'captain' || nobodyIsCaptain(ctx);
 }
 
 /**

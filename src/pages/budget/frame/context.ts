@@ -2,6 +2,7 @@
 
 import type { Bridge } from '#bridge/page-bridge';
 import type { SeedResult } from '#core/budget/seeding/records';
+import type { CashPlace } from '#pages/cash/forecast/state';
 import type { Measure } from '#pages/charts/budget/words';
 import type { Band } from '#pages/charts/geometry/budget';
 import type { BarGroup } from '#pages/charts/window-control';
@@ -65,6 +66,8 @@ export interface ViewMemory {
   'grid.mode'?: 'month' | 'day';
   /** The period of the charter that the Charters tab shows. */
   charter?: string | null;
+  /** What the Cash tab shows in place of the forecast. */
+  'cash.place'?: CashPlace;
 }
 
 /** A field that is left out stays as it is, but for `line`. */

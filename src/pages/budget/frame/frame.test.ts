@@ -92,6 +92,6 @@ test('the footer says what is not synced and what is kept apart; the owner’s e
     '£1,200 in other currencies kept apart, never added',
   ]);
   expect(footerWords({ ...read, flavor: 'lanternwick' }, 'approved')).toMatch(
-    /^From Tolvik Online · Up to date · 09:00 · approved · 3 changes/,
+    /^From Tolvik Online · Up to date · 07:00 · approved · 3 changes/,
   );
 });

@@ -7,12 +7,13 @@ import { listRow } from '#pages/kit/list';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { sum, sumBy } from '#shared/collections';
 import { makeDay } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { setTotalHow } from '../approval/set-total';
 import { approvedWords } from '../approval/stamp';
 import { lifeOf } from '../approval/story';
@@ -22,10 +23,9 @@ import { bucketLines } from '../frame/plan-lines';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
-import { dayLongWord } from '../words/days';
 import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
-import { money0, money2, mx } from '../words/money';
-import { ownerName, personName } from '../words/people';
+import { mx, screenMoney0, screenMoney2 } from '../words/money';
+import { ownerName, personName, waitingTitle } from '../words/people';
 import { howCell, nameAndHead, rangeWords, sideways } from './rows';
 
 const BUCKETS = ['planned', 'operational'] as const;
@@ -58,12 +58,12 @@ function isProposed({ report }: YearContext): boolean {
 
 function proposalOf(ctx: YearContext): { day: string | null; proposer: string } {
   const { proposed, time_zone } = ctx.report.plan;
-  const day = proposed?.at ? dayLongWord(proposed.at, time_zone) : null;
+  const day = proposed?.at ? dayLong(proposed.at, time_zone) : null;
   return { day, proposer: personName(ctx, proposed?.by) ?? 'the captain' };
 }
 
 function waitingFor(ctx: YearContext, text: string): HTMLElement {
-  return banner({ tone: 'busy', title: `Budget ${ctx.fy} · waiting for ${ownerName(ctx)}`, text });
+  return banner({ tone: 'busy', title: waitingTitle(ctx, ctx.fy), text });
 }
 
 function againBanner(ctx: YearContext): HTMLElement | null {
@@ -78,7 +78,7 @@ function approvedBanner(ctx: YearContext): HTMLElement | null {
   const approved = approvedWords(ctx);
   if (!approved) return null;
   const { fy } = ctx;
-  const [version, total] = [shownVersion(ctx.report.plan), money2(ctx.report.totals.budget_minor, ctx.ccy())];
+  const [version, total] = [shownVersion(ctx.report.plan), screenMoney2(ctx.report.totals.budget_minor, ctx.ccy())];
   const text = isViewOnly(ctx)
     ? `Budget ${fy} · ${total} · ${pointer('approved_version', { version, fiscal_year: fy })}.`
     : `Budget ${fy} is Approved v${version} · ${total}.`;
@@ -88,7 +88,7 @@ function approvedBanner(ctx: YearContext): HTMLElement | null {
 function waitingBanner(ctx: YearContext): HTMLElement | null {
   if (!isProposed(ctx)) return null;
   const { day, proposer } = proposalOf(ctx);
-  const total = money2(ctx.report.totals.budget_minor, ctx.ccy());
+  const total = screenMoney2(ctx.report.totals.budget_minor, ctx.ccy());
   return waitingFor(
     ctx,
     `Proposed v${shownVersion(ctx.report.plan)}${day ? ` on ${day}` : ''} by ${proposer} · ${total}. ${capitalize(ownerName(ctx, true))} approves it on iPhone or in the online bank; here it is read-only.`,
@@ -99,9 +99,9 @@ function totalNote(ctx: YearContext): string {
   const { plan, totals } = ctx.report;
   const { totalSet } = lifeOf(ctx);
   if (totalSet?.total_minor === totals.budget_minor) {
-    return `${money0(totalSet.target_minor, plan.currency)} · ${money2(totals.budget_minor, plan.currency)} exactly`;
+    return `${screenMoney0(totalSet.target_minor, plan.currency)} · ${screenMoney2(totals.budget_minor, plan.currency)} exactly`;
   }
-  if (!isProposed(ctx)) return `approved · starts ${dayLongWord(makeDay(plan.fiscal_year, plan.start_month, 1))}`;
+  if (!isProposed(ctx)) return `approved · starts ${dayLong(makeDay(plan.fiscal_year, plan.start_month, 1))}`;
   const { day, proposer } = proposalOf(ctx);
   return joinPresent(['proposed', day, `by ${proposer}`], ' ');
 }
@@ -122,7 +122,7 @@ function tiles(ctx: YearContext): HTMLElement {
       lead: true,
     }),
     ...ofBuckets,
-    figureTile('Set aside', money0(reserve?.target_annual_minor ?? 0, ccy), setAside),
+    figureTile('Set aside', screenMoney0(reserve?.target_annual_minor ?? 0, ccy), setAside),
   ]);
 }
 
@@ -155,14 +155,14 @@ function bucketTable(ctx: YearContext, bucket: (typeof BUCKETS)[number]): HTMLEl
       numeric: true,
       width: 116,
       cell: (line) => outturnCell(outturnOf(ctx, line)),
-      total: outturns.every(isPresent) ? money2(sum(outturns), ccy) : '—',
+      total: outturns.every(isPresent) ? screenMoney2(sum(outturns), ccy) : '—',
     },
     {
       title: String(ctx.fy),
       numeric: true,
       width: 128,
       cell: (line) => mx(line.budget_minor, ccy),
-      total: money2(budget, ccy),
+      total: screenMoney2(budget, ccy),
     },
   ];
   const grid = table({
@@ -172,7 +172,7 @@ function bucketTable(ctx: YearContext, bucket: (typeof BUCKETS)[number]): HTMLEl
     isSelected: ({ qzid }) => qzid === ctx.openLine,
     onOpen: ({ qzid }) => pick(ctx, bucket, qzid),
   });
-  const title = `${BUCKET_WORDS[bucket]} · ${count} · ${money2(budget, ccy)}`;
+  const title = `${BUCKET_WORDS[bucket]} · ${count} · ${screenMoney2(budget, ccy)}`;
   return card({ title, chips: chip(BUCKET_TAGS[bucket]), flush: true }, sideways(grid));
 }
 
@@ -187,11 +187,11 @@ function reserveCard(ctx: YearContext): HTMLElement | null {
   const { reserve, lines } = ctx.report;
   if (!reserve) return null;
   const line = lines.find(({ bucket }) => bucket === 'reserve');
-  const monthly = money0(Math.round(reserve.target_annual_minor / 12), ctx.ccy());
+  const monthly = screenMoney0(Math.round(reserve.target_annual_minor / 12), ctx.ccy());
   const row = listRow({
     title: nameAndHead({ head: line?.head ?? 'P11', name: line?.name ?? 'Refit & survey reserve (set aside)' }),
     subtitle: `${monthly} a month into ${ctx.label} · Reserve. Kept apart: it is not one of the ${bucketLines(lines).length} lines and not in the total.`,
-    end: strong(money0(reserve.target_annual_minor, ctx.ccy())),
+    end: strong(screenMoney0(reserve.target_annual_minor, ctx.ccy())),
     wrap: true,
   });
   return card({ title: 'Set aside · apart', flush: true }, row);

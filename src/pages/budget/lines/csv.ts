@@ -1,16 +1,14 @@
 /** Lines as comma-separated text, for pasting into a spreadsheet. */
+
 import { copyAndSay } from '#pages/kit/copy-button';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { asPlainCell } from '#shared/csv';
+import { plainHundredths } from '#shared/written-money';
 import type { YearContext } from '../frame/context';
 import { remainingOf, spentTitle } from './rows';
 
 function quoted(text: string | null): string {
   return `"${asPlainCell(text).replaceAll('"', '""')}"`;
-}
-
-function decimal(minor: number): string {
-  return (minor / 100).toFixed(2);
 }
 
 function fieldsOf(line: ReportLine): string[] {
@@ -25,9 +23,9 @@ function fieldsOf(line: ReportLine): string[] {
   ];
   return [
     ...[line.head, line.name, line.bucket, line.how].map(quoted),
-    ...figures.map(decimal),
+    ...figures.map(plainHundredths),
     quoted(line.state),
-    ...line.monthly_minor.map(decimal),
+    ...line.monthly_minor.map(plainHundredths),
   ];
 }
 

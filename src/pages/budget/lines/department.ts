@@ -6,15 +6,15 @@ import { type Content, el } from '#pages/kit/el';
 import { failedState } from '#pages/kit/states';
 import { departmentCard } from '#shared/budget/report/department';
 import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
-import { say0250 } from '#shared/budget/words/screen-formats';
+import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent, plural } from '#shared/text';
+import { dayLong } from '#shared/written-days';
 import { heldRead } from '../calendar/held-read';
 import type { BudgetContext, Head } from '../frame/context';
 import { openAside } from '../frame/side-panel';
 import { note } from '../parts/text';
-import { dayLongWord } from '../words/days';
 import { ownLines } from '../words/lines';
-import { signed0 } from '../words/money';
+import { screenSigned0 } from '../words/money';
 import {
   asOfMoment,
   bookedWords,
@@ -48,14 +48,14 @@ export function deptView(ctx: BudgetContext): Content {
   const ccy = ctx.ccy();
   const lines = ownLines(report.lines);
   const own = departments?.find((each) => each.dept === dept) ?? departmentCard(dept, lines, () => 0);
-  const keptFrom = offline && at && `kept from ${dayLongWord(at, report.plan.time_zone)}`;
+  const keptFrom = offline && at && `kept from ${dayLong(at, report.plan.time_zone)}`;
   const limit_minor = moveLimitOf(ctx, ctx.fy).answer ?? DEFAULT_RULES.move_captain_minor;
   return [
     note(joinPresent(['Your department', asOfMoment(report), 'read only', keptFrom])),
     figuresOf(ctx, lines, {
       committedSub: 'approved bills and orders',
       leftExtra: bookedWords(own, ccy),
-      projSub: `${signed0(overBudgetBy(lines), ccy)} on the budget`,
+      projSub: `${screenSigned0(overBudgetBy(lines), ccy)} on the budget`,
     }),
     linesCard(ctx, 'Your lines', lines, say0250('scope.read_only', { limit_minor }, ccy)),
     movementsCard(el('div', {}, movementsTable({ rows: movements, total }, 'your department’s lines', ccy))),
@@ -68,7 +68,7 @@ export function deptHead(ctx: BudgetContext): Head {
   const title = ctx.dept ? deptName(ctx.dept) : 'Your department';
   const lines = ctx.ui.dept && ownLines(ctx.ui.dept.report.lines);
   const count = lines?.length ?? 0;
-  const ask = button('Ask to move…', {
+  const ask = button(word0250('scope.ask_to_move'), {
     disabled: !ctx.report || count < 2,
     title: count === 1 ? 'Money moves between two lines, and your department has one' : undefined,
     onClick: () => openAside(ctx, { kind: 'move' }),

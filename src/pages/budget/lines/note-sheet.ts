@@ -17,7 +17,7 @@ import { openAside } from '../frame/side-panel';
 import { note } from '../parts/text';
 import { numWord } from '../words/days';
 import { lineStateWord } from '../words/lines';
-import { money0, mx, signed0 } from '../words/money';
+import { mx, screenMoney0, screenSigned0 } from '../words/money';
 import { headAndName } from './rows';
 import { sayAndReload } from './saving';
 
@@ -58,7 +58,9 @@ function standing(ctx: YearContext, line: ReportLine): HTMLElement {
       chip(lineStateWord(line), 'warn'),
       chip(word0250('phase3.note_needed')),
     ),
-    note(`${mx(spent, ccy)} of ${money0(budget, ccy)} · ${percent}% · projected ${signed0(line.delta_minor, ccy)}`),
+    note(
+      `${mx(spent, ccy)} of ${screenMoney0(budget, ccy)} · ${percent}% · projected ${screenSigned0(line.delta_minor, ccy)}`,
+    ),
   );
 }
 
@@ -73,7 +75,7 @@ function noteForm(ctx: YearContext, line: ReportLine, close: () => void): Conten
   }
   async function save(): Promise<void> {
     const answer = await bridge
-      .budget2Note(mcId, fy, line.qzid, area.value)
+      .budget2Note(mcId, fy, line.qzid, area.value, line.variance_note)
       .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error) }));
     if (!answer.ok) return fill(hint, toned('bad', answer.error || 'Not saved'));
     close();

@@ -9,11 +9,11 @@ import { row } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { sum, sumBy } from '#shared/collections';
 import { isPresent } from '#shared/values';
+import { monthName } from '#shared/written-days';
 import { formatNumber } from '#shared/written-money';
-import { typedHundredths } from '../draft/typed';
+import { typedDecimal } from '../draft/typed';
 import type { YearContext } from '../frame/context';
 import { labelled, note } from '../parts/text';
-import { monthWord } from '../words/days';
 import { editable } from './edit-rules';
 import { editorPlace, saved, typedIn } from './saving';
 
@@ -38,7 +38,7 @@ export function curveSumWords(shares: readonly (number | null)[]): string {
 
 function monthStrip({ report }: YearContext, figures: readonly Content[]): HTMLElement {
   const cells = report.months.map(({ month }, index) =>
-    el('div', { title: monthWord(month) }, muted(monthWord(month).charAt(0)), figures[index]),
+    el('div', { title: monthName(month) }, muted(monthName(month).charAt(0)), figures[index]),
   );
   return el('div', { class: 'b2-curve' }, cells);
 }
@@ -46,9 +46,9 @@ function monthStrip({ report }: YearContext, figures: readonly Content[]): HTMLE
 function curveForm(ctx: YearContext, curve: readonly number[], close: () => void): Content {
   const total = el('span', { class: 'k-muted', role: 'status' });
   const inputs = ctx.report.months.map(({ month }, index) =>
-    amountInput({ value: percent(curve[index] ?? 0), label: monthWord(month), onInput: addUp }),
+    amountInput({ value: percent(curve[index] ?? 0), label: monthName(month), onInput: addUp }),
   );
-  const shares = () => inputs.map((input) => typedHundredths(typedIn(input)));
+  const shares = () => inputs.map((input) => typedDecimal(typedIn(input)));
   function addUp(): void {
     total.textContent = curveSumWords(shares());
   }

@@ -11,7 +11,7 @@ import { isKeyOf, isPresent } from '#shared/values';
 import { formatNumber, MINUS } from '#shared/written-money';
 import type { BudgetContext } from '../frame/context';
 import { BUCKET_WORDS } from '../words/lines';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 import { howCell, linesGrid, nameAndHead, type RowAfter } from './rows';
 
 export interface PlanningRow {
@@ -65,7 +65,7 @@ export function payrollFlag(
 ): string | null {
   if (source !== 'payroll' || !outturn || outturn < 0 || (outturn - draft) * 10 <= outturn) return null;
   const under = rhu((outturn - draft) * 100, outturn);
-  return `The payroll roster × 1.30 gives ${money0(draft, 'EUR')}, ${under}% under the ${previousFy} outturn of ${money0(outturn, 'EUR')}. Check that every crew member is on Payroll, or set this line by hand.`;
+  return `The payroll roster × 1.30 gives ${screenMoney0(draft, 'EUR')}, ${under}% under the ${previousFy} outturn of ${screenMoney0(outturn, 'EUR')}. Check that every crew member is on Payroll, or set this line by hand.`;
 }
 
 function changeWords(total: number, { fy, budget, outturn }: PreviousYear): string {
@@ -82,13 +82,13 @@ export function planningHeader(
   isVessel: boolean,
 ): HTMLElement {
   const rest = joinPresent([
-    isVessel && `Planned ${money0(planned, ccy)} · Operational ${money0(operational, ccy)}`,
+    isVessel && `Planned ${screenMoney0(planned, ccy)} · Operational ${screenMoney0(operational, ccy)}`,
     previous && changeWords(total, previous),
   ]);
   return el(
     'p',
     { class: 'b2-planning-head' },
-    strong(`${STATUS_WORDS[status] ?? 'Draft'} total ${money0(total, ccy)}`),
+    strong(`${STATUS_WORDS[status] ?? 'Draft'} total ${screenMoney0(total, ccy)}`),
     rest && ` · ${rest}`,
     muted(` · ${fy} has not started${hasMoney ? '' : ': nothing is paid or committed yet'}`),
   );
@@ -106,7 +106,7 @@ export function planningTable(
   rows: readonly PlanningRow[],
   after?: RowAfter<PlanningRow>,
 ): HTMLElement {
-  const money = (minor: number | null) => (minor === null ? '—' : money0(minor, ctx.ccy()));
+  const money = (minor: number | null) => (minor === null ? '—' : screenMoney0(minor, ctx.ccy()));
   const totalOf = (figures: (number | null)[]) =>
     money(figures.some(isPresent) ? sum(figures.filter(isPresent)) : null);
   const name = BUCKET_WORDS[bucket];

@@ -7,7 +7,7 @@ import type { ReportLine } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import type { BudgetContext } from '../frame/context';
 import { badWhen } from '../parts/figures';
-import { money0, signed0 } from '../words/money';
+import { screenMoney0, screenSigned0 } from '../words/money';
 import { editable } from './edit-rules';
 
 export type LinesBucket = 'planned' | 'operational' | 'single';
@@ -41,7 +41,7 @@ export function nameAndHead({ name, head }: Pick<ReportLine, 'head' | 'name'>): 
 }
 
 export function rangeWords(low: number, high: number, ccy: string): string {
-  return `${money0(low, ccy)}–${money0(high, ccy)}`;
+  return `${screenMoney0(low, ccy)}–${screenMoney0(high, ccy)}`;
 }
 
 /** A long sentence is cut after two lines. */
@@ -63,7 +63,7 @@ export function moneyColumn<Row>(
 
 /** Above the budget is bad. With `praises`, a line below it is marked as good. */
 export function deltaColumn(lines: readonly ReportLine[], ccy: string, { praises = false } = {}): Column<ReportLine> {
-  const write = (minor: number) => badWhen(minor > 0, signed0(minor, ccy));
+  const write = (minor: number) => badWhen(minor > 0, screenSigned0(minor, ccy));
   const cell = ({ delta_minor: delta }: ReportLine) =>
     praises && delta < 0 ? toned('ok', write(delta)) : write(delta);
   return { ...moneyColumn('Δ', lines, (line) => line.delta_minor, write), cell };

@@ -13,12 +13,13 @@ import { WORDS } from '#shared/budget/words/table';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { type BudgetContext, isViewOnly } from '../frame/context';
 import { ownersLineRow } from '../owner/overview-notes';
 import { barLegend, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
-import { asOfWords, dayLongWord } from '../words/days';
-import { money0, money2, mx } from '../words/money';
+import { asOfWords } from '../words/days';
+import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { remainingOf } from './rows';
 
 const DEPT_NAME = WORDS_0250.scope.depts;
@@ -55,7 +56,7 @@ export function overBudgetBy(lines: readonly ReportLine[]): number {
 }
 
 export function bookedWords({ booked_minor: booked }: DepartmentCard, ccy: string): string | null {
-  return booked > 0 ? `${money0(booked, ccy)} booked for scheduled jobs` : null;
+  return booked > 0 ? `${screenMoney0(booked, ccy)} booked for scheduled jobs` : null;
 }
 
 export function figuresOf(ctx: BudgetContext, lines: readonly ReportLine[], notes: FigureNotes): HTMLElement {
@@ -66,7 +67,9 @@ export function figuresOf(ctx: BudgetContext, lines: readonly ReportLine[], note
   const committed = total((line) => line.committed_minor);
   const projected = total((line) => line.projected_minor);
   return figureRow([
-    figureTile('Budget', money0(budget, ccy), lines.map(({ head, name }) => head ?? name).join(' · '), { lead: true }),
+    figureTile('Budget', screenMoney0(budget, ccy), lines.map(({ head, name }) => head ?? name).join(' · '), {
+      lead: true,
+    }),
     figureTile('Paid', paid, 'bank, card and bills'),
     figureTile('Committed', committed, notes.committedSub),
     figureTile('Left', total(remainingOf), joinPresent(['after paid and committed', notes.leftExtra])),
@@ -93,7 +96,7 @@ export function movementsCard(body: HTMLElement): HTMLElement {
 export function movementsTable({ rows, total }: Movements, whose: string, ccy: string): Child[] {
   if (rows.length === 0) return [note(`No movement on ${whose} yet.`)];
   const columns: Column<LatestMovement>[] = [
-    { title: 'Date', cell: ({ on }) => dayLongWord(on) },
+    { title: 'Date', cell: ({ on }) => dayLong(on) },
     { title: 'Line', cell: ({ head }) => head },
     {
       title: 'What',
@@ -103,7 +106,7 @@ export function movementsTable({ rows, total }: Movements, whose: string, ccy: s
     {
       title: 'Amount',
       numeric: true,
-      cell: (row) => `${standingOf(row)} ${money2(row.amount_minor, ccy)}`,
+      cell: (row) => `${standingOf(row)} ${screenMoney2(row.amount_minor, ccy)}`,
     },
   ];
   return [
@@ -121,7 +124,7 @@ export function standingOf({ counts, state }: Partial<Pick<LatestMovement, 'coun
 function deptRow(ctx: BudgetContext, department: DepartmentCard, isMine: boolean): HTMLElement {
   const { dept, heads, budget_minor, left_minor } = department;
   const ccy = ctx.ccy();
-  const budget = money0(budget_minor, ccy);
+  const budget = screenMoney0(budget_minor, ccy);
   return listRow({
     title: [deptName(dept), !isMine && [' ', mono(heads.join(', '))]].flat(),
     subtitle: joinPresent([
@@ -130,7 +133,7 @@ function deptRow(ctx: BudgetContext, department: DepartmentCard, isMine: boolean
       bookedWords(department, ccy),
       isViewOnly(ctx) && `budget ${budget}`,
     ]),
-    end: el('span', { class: 'k-amount' }, `${money0(left_minor, ccy)} left of ${budget}`),
+    end: el('span', { class: 'k-amount' }, `${screenMoney0(left_minor, ccy)} left of ${budget}`),
     wrap: true,
   });
 }

@@ -12,7 +12,7 @@ import { badWhen, stateChip } from '../parts/figures';
 import { asOfLine, note } from '../parts/text';
 import { lineHow } from '../words/how';
 import { BUCKET_WORDS, needsWords, ownLines } from '../words/lines';
-import { money0, signed0 } from '../words/money';
+import { screenMoney0, screenSigned0 } from '../words/money';
 import { addMenu } from './add-menu';
 import { copyCsv } from './csv';
 import { lineDrawer } from './drawer';
@@ -78,11 +78,11 @@ function shortBanner(ctx: YearContext, bucket: LinesBucket, lines: readonly Repo
   if (!figures?.will_not_last || figures.budget_minor <= 0) return null;
   const ccy = ctx.ccy();
   const needing = needsWords(lines, ccy);
-  const needs = `${money0(figures.needs_minor, ccy)}${needing && `: ${needing}`}`;
+  const needs = `${screenMoney0(figures.needs_minor, ccy)}${needing && `: ${needing}`}`;
   return banner({
     tone: 'warn',
     title: `${BUCKET_WORDS[bucket]} will not last ${bucket === 'operational' ? 'the season' : 'the year'}.`,
-    text: `${money0(Math.max(0, figures.left_minor), ccy)} is left and the rest of the year needs ${needs}. Projected ${money0(figures.projected_minor, ccy)} · ${signed0(figures.delta_minor, ccy)}.`,
+    text: `${screenMoney0(Math.max(0, figures.left_minor), ccy)} is left and the rest of the year needs ${needs}. Projected ${screenMoney0(figures.projected_minor, ccy)} · ${screenSigned0(figures.delta_minor, ccy)}.`,
   });
 }
 
@@ -126,7 +126,7 @@ function lineCell(line: ReportLine): HTMLElement {
 
 function runningTable(ctx: YearContext, bucket: LinesBucket, lines: readonly ReportLine[]): HTMLElement {
   const ccy = ctx.ccy();
-  const money = (minor: number) => money0(minor, ccy);
+  const money = (minor: number) => screenMoney0(minor, ccy);
   const marketCell = ({ market }: ReportLine) =>
     muted(market ? rangeWords(market.min_minor, market.max_minor, ccy) : '—');
   const columns: (Column<ReportLine> | false)[] = [

@@ -14,11 +14,17 @@ import { formatCount } from '#shared/written-money';
 import { typedQuantity } from '../draft/typed';
 import { hasBegun, type YearContext } from '../frame/context';
 import { labelled, note } from '../parts/text';
-import { doneSoFar, plannedUse, typedDone, USE_FIELDS } from '../words/use';
+import { doneSoFar, plannedUse, typedDone, USE_FIELDS, useAsShown } from '../words/use';
 import { editable, notesOpen } from './edit-rules';
 import { editorPlace, saved, sayAndReload, typedIn } from './saving';
 
 type UseKey = (typeof USE_FIELDS)[number][0];
+
+interface UseChange {
+  key: UseKey;
+  label: string;
+  count: number;
+}
 
 const DONE_FIELDS = [
   ['engine_h_owner', 'Engine h run (owner-paid)'],
@@ -56,8 +62,10 @@ export function usePatch(plan: ReportPlan, key: UseKey, count: number): Partial<
   return { [key]: count, ...(key === 'owner_days' && guests !== null && { owner_guest_days: count * guests }) };
 }
 
-async function saveUse(ctx: YearContext, key: UseKey, label: string, count: number): Promise<void> {
-  if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, usePatch(ctx.report.plan, key, count))))) return;
+/** `plan` is the one that the person was shown. */
+async function saveUse(ctx: YearContext, plan: ReportPlan, { key, label, count }: UseChange): Promise<void> {
+  const change = usePatch(plan, key, count);
+  if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, change, useAsShown(plan, change))))) return;
   await sayAndReload(ctx, `${label}: ${formatCount(count)} — the lines that follow it moved`);
 }
 
@@ -99,7 +107,9 @@ function useTile(ctx: YearContext, key: UseKey, label: string): HTMLElement {
 
   const spoken = `${label}: ${formatCount(count)}. Change it.`;
   const shown = el('button', { type: 'button', 'aria-label': spoken, 'data-act': key }, formatCount(count));
-  shown.addEventListener('click', () => editInPlace(shown, label, count, (typed) => saveUse(ctx, key, label, typed)));
+  shown.addEventListener('click', () =>
+    editInPlace(shown, label, count, (typed) => saveUse(ctx, plan, { key, label, count: typed })),
+  );
   return tileOf(shown);
 }
 
@@ -115,7 +125,7 @@ function doneForm(ctx: YearContext, close: () => void): HTMLElement {
       return toast(NOT_A_COUNT);
     }
     const typed = Object.fromEntries(filled.map(({ key, input }) => [key, typedQuantity(typedIn(input))]));
-    if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, { done: typed })))) return;
+    if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, { done: typed }, { done: stored })))) return;
     close();
     await sayAndReload(ctx, 'The projection follows what was run');
   }

@@ -4,13 +4,13 @@ import { bridge } from '#pages/kit/bridge';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { list, listRow } from '#pages/kit/list';
-import { dayShort, waitingChip } from '#pages/payments/approvals/words';
+import { waitingChip } from '#pages/payments/approvals/words';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { dayTime } from '#shared/written-days';
 import { heldRead } from '../calendar/held-read';
 import type { BudgetContext } from '../frame/context';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 
 /** Null when the inbox cannot be read, or has no answer of this company. */
 const inboxOf = heldRead(async ({ mcId }) => {
@@ -38,11 +38,11 @@ export function moveWords(item: InboxItem, around: Around) {
   const { currency, timeZone } = around;
   const at = item.asked?.at ?? item.at;
   return {
-    title: `Move ${money0(item.amount_minor ?? 0, item.currency ?? currency)}`,
+    title: `Move ${screenMoney0(item.amount_minor ?? 0, item.currency ?? currency)}`,
     subtitle: joinPresent([
       `${lineIn(around, item.from, item.from_name)} → ${lineIn(around, item.to, item.to_name)}`,
       item.reason && `“${item.reason}”`,
-      at ? `asked by you ${dayShort(at, timeZone)} ${timeIn(at, timeZone)}` : 'asked by you',
+      at ? `asked by you ${dayTime(at, timeZone)}` : 'asked by you',
       deciderWords(item),
     ]),
     waiting: waitingChip({ ...item, needs: item.needs ?? 'manager' }),

@@ -3,10 +3,11 @@ import type { Basis, BudgetReport } from '#shared/budget/report/records';
 import { pctOf } from '#shared/budget/words/formats';
 import { dayParts, monthOf } from '#shared/days';
 import { capitalize, joinPresent } from '#shared/text';
+import { monthName } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
-import { asOfWords, monthSpan, monthWord, numWord } from '../words/days';
+import { asOfWords, monthSpan, numWord } from '../words/days';
 import { budgetMakeUp, ownLines, pushersWords } from '../words/lines';
-import { money0, money2, mx, signed0 } from '../words/money';
+import { mx, screenMoney0, screenMoney2, screenSigned0 } from '../words/money';
 import { filterWord, isFiltered, monthsWords, seasonMonths } from '../words/seasons';
 
 export type Year = Pick<YearContext, 'report' | 'detail' | 'season'>;
@@ -49,11 +50,11 @@ function ptdWords({ report, season }: Year): string {
   const span = spanSoFar(report);
   if (season === 'off') return joinPresent([span, 'the off-season months so far'], ', ');
   const isBudgeted = report.months.some(({ month, budget_minor }) => month === monthOf(as_of) && budget_minor > 0);
-  return joinPresent([span, isBudgeted && `${dayParts(as_of).date} days of ${monthWord(as_of)}`], ' + ');
+  return joinPresent([span, isBudgeted && `${dayParts(as_of).date} days of ${monthName(as_of)}`], ' + ');
 }
 
 function needsWords({ plan, totals }: BudgetReport): string {
-  return `the projection needs ${money0(Math.max(0, totals.needs_minor), plan.currency)}`;
+  return `the projection needs ${screenMoney0(Math.max(0, totals.needs_minor), plan.currency)}`;
 }
 
 function wholeYearFigures(report: BudgetReport): Figure[] {
@@ -65,35 +66,35 @@ function wholeYearFigures(report: BudgetReport): Figure[] {
   return [
     {
       label: 'Annual budget',
-      value: money0(budget_minor, ccy),
+      value: screenMoney0(budget_minor, ccy),
       sub: budgetMakeUp(report, { reserve: true }),
       lead: true,
     },
     {
       label: `Spent · ${pctOf(spent_minor, budget_minor)}`,
-      value: money0(spent_minor, ccy),
+      value: screenMoney0(spent_minor, ccy),
       sub: isPaid ? 'paid: bank, card and cash' : 'incurred: paid and approved bills',
     },
     {
       label: 'Committed',
-      value: money0(committed_minor, ccy),
+      value: screenMoney0(committed_minor, ccy),
       sub: COMMITTED_WORDS[plan.basis],
     },
     {
       label: 'Plan to date',
-      value: money2(plan_to_date_minor, ccy),
-      sub: `${SPENT_VERBS[plan.basis]} + committed ${money0(used, ccy)} · ${signed0(used - plan_to_date_minor, ccy)}`,
+      value: screenMoney2(plan_to_date_minor, ccy),
+      sub: `${SPENT_VERBS[plan.basis]} + committed ${screenMoney0(used, ccy)} · ${screenSigned0(used - plan_to_date_minor, ccy)}`,
     },
     {
       label: left_minor < 0 ? 'Over the budget' : 'Left',
-      value: money0(Math.abs(left_minor), ccy),
+      value: screenMoney0(Math.abs(left_minor), ccy),
       sub: needsWords(report),
       bad: left_minor < 0,
     },
     {
       label: `Projected · ${pctOf(totals.projected_minor, Math.max(1, budget_minor))}`,
-      value: money0(totals.projected_minor, ccy),
-      sub: `${signed0(delta_minor, ccy)} on the budget`,
+      value: screenMoney0(totals.projected_minor, ccy),
+      sub: `${screenSigned0(delta_minor, ccy)} on the budget`,
       bad: delta_minor > 0,
     },
   ];
@@ -103,11 +104,11 @@ function committedInSeason(report: BudgetReport): Figure {
   const { plan, totals, months } = report;
   const label = 'Committed';
   if (totals.committed_minor === 0) {
-    return { label, value: money2(0, plan.currency), sub: `nothing dated in ${offFuture(report)} yet` };
+    return { label, value: screenMoney2(0, plan.currency), sub: `nothing dated in ${offFuture(report)} yet` };
   }
   const [first, second] = months.filter((month) => month.committed_minor > 0);
-  const sub = first && !second ? `all of it dated in ${monthWord(first.month)}` : COMMITTED_WORDS[plan.basis];
-  return { label, value: money0(totals.committed_minor, plan.currency), sub };
+  const sub = first && !second ? `all of it dated in ${monthName(first.month)}` : COMMITTED_WORDS[plan.basis];
+  return { label, value: screenMoney0(totals.committed_minor, plan.currency), sub };
 }
 
 function seasonFigures(year: Year): Figure[] {
@@ -119,22 +120,22 @@ function seasonFigures(year: Year): Figure[] {
   return [
     {
       label: `Budget · ${kept}`,
-      value: money0(budget_minor, ccy),
+      value: screenMoney0(budget_minor, ccy),
       sub: `the plan’s months ${monthsWords(year)}`,
       lead: true,
     },
     {
       label: `Spent · ${kept}`,
-      value: money0(spent_minor, ccy),
+      value: screenMoney0(spent_minor, ccy),
       sub: `${verb} in ${(season === 'off' && spanSoFar(report)) || `the ${kept} months`}`,
     },
     committedInSeason(report),
     { label: 'Plan to date', value: mx(plan_to_date_minor, ccy), sub: ptdWords(year) },
-    { label: 'Left', value: money0(left_minor, ccy), sub: needsWords(report), bad: left_minor < 0 },
+    { label: 'Left', value: screenMoney0(left_minor, ccy), sub: needsWords(report), bad: left_minor < 0 },
     {
       label: `Projected · ${kept}`,
-      value: money0(projected_minor, ccy),
-      sub: `${signed0(delta_minor, ccy)} ${delta_minor > 0 ? 'on' : 'under'} the ${kept}’s budget`,
+      value: screenMoney0(projected_minor, ccy),
+      sub: `${screenSigned0(delta_minor, ccy)} ${delta_minor > 0 ? 'on' : 'under'} the ${kept}’s budget`,
       bad: delta_minor > 0,
     },
   ];
@@ -154,10 +155,10 @@ export function pushersSentence({ plan, totals, lines }: BudgetReport): string {
 export function standingWords({ plan, totals }: BudgetReport, namesGap: boolean): string {
   const { spent_minor: spent, committed_minor: committed, plan_to_date_minor: planned } = totals;
   const verb = SPENT_VERBS[plan.basis];
-  const apart = (minor: number) => money0(Math.abs(minor - planned), plan.currency);
+  const apart = (minor: number) => screenMoney0(Math.abs(minor - planned), plan.currency);
   const spentSide = `${namesGap ? `${apart(spent)} ` : ''}${spent <= planned ? 'below' : 'above'}`;
   const bothSide = `${apart(spent + committed)} ${spent + committed >= planned ? 'above' : 'below'}`;
-  return `Today the plan line is at ${money0(planned, plan.currency)}. ${capitalize(verb)} money is ${spentSide} it; ${verb} + committed is ${bothSide} it.`;
+  return `Today the plan line is at ${screenMoney0(planned, plan.currency)}. ${capitalize(verb)} money is ${spentSide} it; ${verb} + committed is ${bothSide} it.`;
 }
 
 /** What the state banner says under its counts. */
@@ -166,7 +167,7 @@ export function stateWords(year: Year): string {
   const { plan, totals } = report;
   if (!isFiltered(year)) {
     const ahead = totals.spent_minor + totals.committed_minor - totals.plan_to_date_minor;
-    const standing = `${money0(Math.abs(ahead), plan.currency)} ${ahead >= 0 ? 'ahead of' : 'behind'}`;
+    const standing = `${screenMoney0(Math.abs(ahead), plan.currency)} ${ahead >= 0 ? 'ahead of' : 'behind'}`;
     return `${capitalize(SPENT_VERBS[plan.basis])} + committed is ${standing} the plan to date.${pushersSentence(report)}`;
   }
   const namesOf = (state: string) =>
@@ -177,7 +178,7 @@ export function stateWords(year: Year): string {
   if (season !== 'off' && over.length > 3) {
     return `The season is where the money goes: Operational lines spend their year in ${numWord(seasonMonths(year))} months.`;
   }
-  const lastMonth = monthWord(report.months.at(-1)?.month ?? '');
+  const lastMonth = monthName(report.months.at(-1)?.month ?? '');
   const sentences = [
     over.length > 0 && `Over: ${over.join(' and ')}.`,
     willBeOver.length > 0 && `Will be over by ${lastMonth}: ${willBeOver.join(', ')}.`,

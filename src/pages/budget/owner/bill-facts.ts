@@ -1,13 +1,12 @@
 /** The facts of a bill behind money on the budget, in one line for the owner. */
 import { bridge } from '#pages/kit/bridge';
 import type { ReportLine } from '#shared/budget/report/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import type { DayRow, YearContext } from '../frame/context';
 import { keptRead } from '../frame/kept-reads';
-import { whenWords } from '../words/approvals';
-import { dayLongWord } from '../words/days';
 import { channelWord } from '../words/sentences';
 
 type Answer = Awaited<ReturnType<typeof bridge.billGet>>;
@@ -31,13 +30,13 @@ function percentAfter({ budget }: Bill, day: DayRow, line: ReportLine | null): n
 function arrivalWords({ channel, createdAt }: Bill, timeZone: string | null): string | null {
   if (!createdAt) return null;
   const isMail = channel === 'mail' || channel === 'mail_in';
-  return `arrived by ${isMail ? 'mail-in' : channelWord(channel)} ${whenWords(createdAt, timeZone)}`;
+  return `arrived by ${isMail ? 'mail-in' : channelWord(channel)} ${dayTime(createdAt, timeZone)}`;
 }
 
 function approvalWords({ approvals, payment }: Bill, day: DayRow, timeZone: string | null): string | null {
   const at = day.awaiting_minor > 0 ? null : approvals.findLast((approval) => approval.at)?.at;
   if (!at) return null;
-  const approved = `approved in To Pay on ${dayLongWord(at, timeZone)}, ${timeIn(at, timeZone)}`;
+  const approved = `approved in To Pay on ${dayLong(at, timeZone)}, ${timeIn(at, timeZone)}`;
   return payment?.paidAt ? approved : `${approved} · not paid`;
 }
 
@@ -46,10 +45,10 @@ export function billFactWords(bill: Bill, day: DayRow, line: ReportLine | null, 
   const percent = percentAfter(bill, day, line);
   const after = percent === null ? '' : ` at ${percent}% after this bill`;
   return joinPresent([
-    joinPresent([money.invoiceNumber, `dated ${dayLongWord(day.on)}`], ' '),
+    joinPresent([money.invoiceNumber, `dated ${dayLong(day.on)}`], ' '),
     arrivalWords(bill, timeZone),
     approvalWords(bill, day, timeZone),
-    money.due && `due ${dayLongWord(money.due.slice(0, 10))}`,
+    money.due && `due ${dayLong(money.due.slice(0, 10))}`,
     budget?.order ? 'From an order' : 'Not from an order',
     line && `${joinPresent([line.head, line.name], ' ')}${after}`,
   ]);

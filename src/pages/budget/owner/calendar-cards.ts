@@ -1,4 +1,5 @@
 /** The yacht's calendar as the owner reads it, and what is said while a year has no budget. */
+
 import { bridge } from '#pages/kit/bridge';
 import { card } from '#pages/kit/card';
 import { type Child, el, fill } from '#pages/kit/el';
@@ -7,19 +8,18 @@ import { muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { PeriodRow } from '#shared/budget/plan/records';
 import type { BudgetReport } from '#shared/budget/report/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { unique } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, isPresent, record, textOrNull } from '#shared/values';
+import { upToDateWords } from '#shared/written-days';
 import { otherYearOf } from '../approval/previous-year';
 import { nightsOf, ofKind, readPeriods, spanOf, spansOf } from '../calendar/periods';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { keptRead } from '../frame/kept-reads';
 import { note } from '../parts/text';
-import { money2 } from '../words/money';
+import { screenMoney2 } from '../words/money';
 
-const HOME_ZONE = 'Europe/Monaco';
 const { kinds: KINDS } = WORDS_0250.seasons;
 
 /** A calendar that cannot be read leaves its card with the title alone. */
@@ -68,7 +68,7 @@ function charterWords(count: number, answer: Charters | null, ccy: string): stri
   const weeks = plural(count, 'charter week');
   if (!answer || answer.error) return `${weeks}.`;
   const { fees_minor, net_income_minor, net_cost_minor } = answer.year;
-  return `${weeks}: fees ${money2(fees_minor, ccy)}, net ${money2(net_income_minor, ccy)} · net cost of ownership ${money2(net_cost_minor, ccy)}.`;
+  return `${weeks}: fees ${screenMoney2(fees_minor, ccy)}, net ${screenMoney2(net_income_minor, ccy)} · net cost of ownership ${screenMoney2(net_cost_minor, ccy)}.`;
 }
 
 export function lwPrevPeriods(ctx: YearContext): HTMLElement {
@@ -91,13 +91,13 @@ export function lwPrevPeriods(ctx: YearContext): HTMLElement {
 
 export function approvedYearWords({ plan, totals }: Pick<BudgetReport, 'plan' | 'totals'>): string | null {
   if (plan.status !== 'approved' || totals.budget_minor === 0) return null;
-  return `Budget ${plan.fiscal_year} approved · ${money2(totals.budget_minor, plan.currency)}`;
+  return `Budget ${plan.fiscal_year} approved · ${screenMoney2(totals.budget_minor, plan.currency)}`;
 }
 
 /** Under the page of a year that has no budget. */
 export function lwFirstDay(ctx: BudgetContext): Child[] {
   const previous = otherYearOf(ctx, ctx.fy - 1)?.report;
   const budget = previous && approvedYearWords(previous);
-  const time = ctx.readAt && timeIn(ctx.readAt, ctx.report?.plan.time_zone ?? HOME_ZONE);
-  return [budget ? note(budget) : null, time ? note(`From ${SERVICE_NAME} · Up to date · ${time}`) : null];
+  const read = ctx.readAt && note(`From ${SERVICE_NAME} · ${upToDateWords(ctx.readAt)}`);
+  return [budget ? note(budget) : null, read];
 }

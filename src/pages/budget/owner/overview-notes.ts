@@ -5,10 +5,11 @@ import { chip } from '#pages/kit/chip';
 import { type Child, el } from '#pages/kit/el';
 import { strong } from '#pages/kit/text';
 import type { ReportBucket, ReportLine } from '#shared/budget/report/records';
-import { dayOf, pct, timeIn } from '#shared/budget/words/formats';
+import { pct } from '#shared/budget/words/formats';
 import { stateWord } from '#shared/budget/words/states';
 import { joinPresent, plural } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
+import { dayOf, timeIn } from '#shared/zones';
 import { type Approval, approvalOf } from '../approval/stamp';
 import { type BudgetContext, isViewOnly, type YearContext } from '../frame/context';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
@@ -17,7 +18,7 @@ import { lineTable } from '../parts/line-table';
 import { note } from '../parts/text';
 import { versionInForce } from '../words/approvals';
 import { BUCKET_WORDS, linesInUse } from '../words/lines';
-import { money0, mx, signed0 } from '../words/money';
+import { mx, screenMoney0, screenSigned0 } from '../words/money';
 import { isMe, personName } from '../words/people';
 import { filterWord } from '../words/seasons';
 import { asOfParts, yearSpan } from './words';
@@ -47,11 +48,11 @@ function leftRow(name: string, left: string, words: string): HTMLElement {
 
 function bucketRow(figures: ReportBucket, ccy: string): HTMLElement {
   const { bucket, budget_minor, paid_minor, committed_minor, left_minor, projected_minor, delta_minor } = figures;
-  const projected = `projected ${money0(projected_minor, ccy)} (${signed0(delta_minor, ccy)})`;
+  const projected = `projected ${screenMoney0(projected_minor, ccy)} (${screenSigned0(delta_minor, ccy)})`;
   const ending = bucket === 'operational' ? 'will not last the season' : 'will not last';
   return leftRow(
     BUCKET_WORDS[bucket],
-    `${money0(left_minor, ccy)} left of ${money0(budget_minor, ccy)}`,
+    `${screenMoney0(left_minor, ccy)} left of ${screenMoney0(budget_minor, ccy)}`,
     joinPresent([
       `paid ${mx(paid_minor, ccy)}`,
       `committed ${mx(committed_minor, ccy)}`,
@@ -64,7 +65,7 @@ function bucketRow(figures: ReportBucket, ccy: string): HTMLElement {
 export function lwPlanCard(ctx: YearContext): HTMLElement {
   const { plan, buckets, reserve } = ctx.report;
   const ccy = plan.currency;
-  const money = (minor: number) => money0(minor, ccy);
+  const money = (minor: number) => screenMoney0(minor, ccy);
   const stamp = approvalOf(ctx);
   const setAside =
     reserve &&
@@ -84,7 +85,7 @@ export function lwPlanCard(ctx: YearContext): HTMLElement {
 
 export function lwSeasonLines(ctx: YearContext): HTMLElement {
   const kept = filterWord(ctx);
-  const money = (minor: number) => money0(minor, ctx.ccy());
+  const money = (minor: number) => screenMoney0(minor, ctx.ccy());
   const lines = linesInUse(ctx.report.lines);
   const over = lines.filter(({ state }) => state === 'over').length;
   const rows = lines.map((line) => [
@@ -107,7 +108,7 @@ export function lwLineMoney(line: ReportLine, ccy: string): HTMLElement {
     joinPresent([
       `paid ${mx(spent_minor, ccy)}`,
       committed_minor !== 0 && `committed ${mx(committed_minor, ccy)}`,
-      `budget ${money0(budget_minor, ccy)} (tick)`,
+      `budget ${screenMoney0(budget_minor, ccy)} (tick)`,
       `projected ${mx(projected_minor, ccy)} (dashed)`,
     ]),
   );
@@ -140,11 +141,11 @@ export function lwBucketTiles({ report }: YearContext, bucket: 'planned' | 'oper
     figureTile(label, bigMoney(budget_minor, ccy), sub, { lead: true }),
     figureTile('Paid', cents(paid_minor), 'bank, card and cash'),
     figureTile('Committed', cents(committed_minor), 'approved bills, orders, the payroll run'),
-    figureTile('Left', cents(left_minor), `the projection needs ${money0(needs_minor, ccy)}`),
+    figureTile('Left', cents(left_minor), `the projection needs ${screenMoney0(needs_minor, ccy)}`),
     figureTile(
       'Projected',
       bigMoney(projected_minor, ccy),
-      joinPresent([signed0(delta_minor, ccy), whyWords(figures, report.lines)]),
+      joinPresent([screenSigned0(delta_minor, ccy), whyWords(figures, report.lines)]),
       { bad: delta_minor > 0 },
     ),
   ]);
@@ -162,7 +163,7 @@ export function lwNeedsNote(ctx: YearContext, line: ReportLine): Child[] {
 
 export function lwReserveWords({ report: { reserve, plan } }: YearContext): HTMLElement | null {
   if (!reserve) return null;
-  const money = (minor: number) => money0(minor, plan.currency);
+  const money = (minor: number) => screenMoney0(minor, plan.currency);
   const target = reserve.target_annual_minor;
   const left = Math.max(0, target - reserve.moved_minor);
   return note(

@@ -1,16 +1,15 @@
 /** What the pages of the owner's own edition share. */
 import type { Changes, ReportPlan } from '#shared/budget/report/records';
-import type { TimeZone } from '#shared/budget/words/formats';
-import { local, timeIn } from '#shared/budget/words/formats';
-import { shortDayText } from '#shared/written-days';
+import { dateLong, shortDayText } from '#shared/written-days';
+import { type TimeZone, timeIn } from '#shared/zones';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { versionInForce } from '../words/approvals';
-import { asOfWords, dayLongWord } from '../words/days';
+import { asOfWords } from '../words/days';
 
 /** "Mon 19 Oct 2026, 14:05" */
 export function whenWithYear(at: string, timeZone: TimeZone): string {
-  return `${dayLongWord(at, timeZone)} ${local(at, timeZone).year}, ${timeIn(at, timeZone)}`;
+  return `${dateLong(at, timeZone)}, ${timeIn(at, timeZone)}`;
 }
 
 /** What the plan changes or, once it is approved, what its version changed. */

@@ -11,12 +11,14 @@ import { muted, strong } from '#pages/kit/text';
 import type { Bucket } from '#shared/budget/plan/records';
 import type { BudgetReport, ChangeRow, ReportLine } from '#shared/budget/report/records';
 import { say } from '#shared/budget/words/fill';
-import { pctSigned, timeIn } from '#shared/budget/words/formats';
+import { pctSigned } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import { indexBy, maxBy, range, sumBy } from '#shared/collections';
 import { addMonths } from '#shared/days';
 import { compareText, joinPresent, joinWords, plural } from '#shared/text';
+import { dateLong, dayLong, dayTime, shortMonthName } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { commentCounts } from '../approval/comments';
 import { otherYearOf } from '../approval/previous-year';
 import { approvalOf, approvedWords, approverWords } from '../approval/stamp';
@@ -30,10 +32,10 @@ import { monthsCard } from '../overview/cards/months';
 import { figureRow, figureTile } from '../parts/figures';
 import { lineTable, type TableRow } from '../parts/line-table';
 import { note } from '../parts/text';
-import { quoted, versionInForce, whenWords } from '../words/approvals';
-import { asOfTime, dayLongWord, monWord, placeOf } from '../words/days';
+import { quoted, versionInForce } from '../words/approvals';
+import { asOfTime, placeOf } from '../words/days';
 import { BUCKET_WORDS, ownLines } from '../words/lines';
-import { money0, money2, mx, sgn, signed0 } from '../words/money';
+import { mx, screenMoney0, screenMoney2, screenSigned0, sgn } from '../words/money';
 import { isMe, personName } from '../words/people';
 import { isFiltered } from '../words/seasons';
 import { lwYearPeriods } from './calendar-cards';
@@ -86,9 +88,9 @@ function readersOf({ people }: YearContext): string[] {
 function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
   const { plan, totals } = wholeYear(ctx);
   const { fiscal_year: fy, proposed, changes_asked: asked, time_zone } = plan;
-  const total = money2(totals.budget_minor, plan.currency);
+  const total = screenMoney2(totals.budget_minor, plan.currency);
   if (standing === 'proposed') {
-    const on = proposed?.at ? ` on ${dayLongWord(proposed.at, time_zone)}` : '';
+    const on = proposed?.at ? ` on ${dayLong(proposed.at, time_zone)}` : '';
     return banner({
       tone: 'busy',
       title: `Proposed to you${on} · waiting for you`,
@@ -113,7 +115,7 @@ function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
 function asOfLine(ctx: YearContext, standing: Standing): string {
   const { plan } = ctx.report;
   const { as_of, as_of_at, time_zone } = plan;
-  const day = `${dayLongWord(as_of)} ${as_of.slice(0, 4)}`;
+  const day = dateLong(as_of);
   const [time, place] = [as_of_at ? asOfTime(ctx) : '', placeOf(time_zone)];
   const moment = joinPresent([joinPresent([day, time], ', '), place], ' ');
   const draft = joinPresent(['the draft as it stands', time && `at ${time}`, 'on', day, place], ' ');
@@ -144,15 +146,19 @@ function figures(ctx: YearContext, standing: Standing): HTMLElement {
     figureTile(`Budget ${fy} · ${words[standing]}`, value(mx(totals.budget_minor, ccy)), VAT_WORDS, { lead: true }),
     figureTile('Planned', value(mx(budgetOf('planned'), ccy)), 'fixed and scheduled'),
     figureTile('Operational', value(mx(budgetOf('operational'), ccy)), 'driven by her use'),
-    figureTile('Set aside', value(money0(reserve?.target_annual_minor ?? 0, ccy)), 'refit & survey reserve, apart'),
+    figureTile(
+      'Set aside',
+      value(screenMoney0(reserve?.target_annual_minor ?? 0, ccy)),
+      'refit & survey reserve, apart',
+    ),
     ...againstFigures(ctx, standing),
     standing === 'asked' &&
       asked &&
-      figureTile('What you asked for', value(askedAmount(asked.comment)), whenWords(asked.at, time_zone)),
+      figureTile('What you asked for', value(askedAmount(asked.comment)), dayTime(asked.at, time_zone)),
     standing === 'approved' &&
       figureTile(
         'Paid · committed',
-        value(money0(totals.spent_minor + totals.committed_minor, ccy)),
+        value(screenMoney0(totals.spent_minor + totals.committed_minor, ccy)),
         hasMoney(ctx) ? 'ahead of the year' : `plan only: nothing in ${fy} yet`,
       ),
   ]);
@@ -169,13 +175,17 @@ function againstFigures(ctx: YearContext, standing: Standing): (HTMLElement | fa
   const share = delta_bp === null ? 'on' : `${pctSigned(delta_bp)} · on`;
   const value = (words: string) => headlineAmount(words, { inline: true });
   return [
-    figureTile(`Against the ${year} budget`, value(signed0(delta_minor, ccy)), `${share} ${money0(from_minor, ccy)}`),
+    figureTile(
+      `Against the ${year} budget`,
+      value(screenSigned0(delta_minor, ccy)),
+      `${share} ${screenMoney0(from_minor, ccy)}`,
+    ),
     standing === 'proposed' &&
       Boolean(outturn) &&
       figureTile(
         `Against the ${year} outturn`,
         value(sgn(totals.budget_minor - (outturn ?? 0), ccy)),
-        `the projected ${money2(outturn ?? 0, ccy)}`,
+        `the projected ${screenMoney2(outturn ?? 0, ccy)}`,
       ),
   ];
 }
@@ -206,7 +216,7 @@ function changesCard(ctx: YearContext, standing: Standing): HTMLElement | null {
   const names = joinWords(unchanged.map(({ head, name }) => head ?? name));
   return card(
     {
-      title: `What changed against the ${against.fiscal_year} budget · ${signed0(delta_minor, ccy)}${share}`,
+      title: `What changed against the ${against.fiscal_year} budget · ${screenSigned0(delta_minor, ccy)}${share}`,
       subtitle: joinPresent(
         [`${plural(lines.length, 'line')} · one reason a line.`, standing !== 'approved' && count],
         ' ',
@@ -267,7 +277,7 @@ function settledTables(ctx: YearContext, standing: Standing): Child[] {
 /** The fiscal months, as "Jan". */
 function monthNames({ report: { plan } }: YearContext): string[] {
   const { from } = yearWindow(plan);
-  return range(12).map((index) => monWord(addMonths(from, index)));
+  return range(12).map((index) => shortMonthName(addMonths(from, index)));
 }
 
 function monthTable(ctx: YearContext, column: string): HTMLElement {
@@ -275,7 +285,7 @@ function monthTable(ctx: YearContext, column: string): HTMLElement {
   const { fiscal_year: fy, currency: ccy } = plan;
   const rows = monthNames(ctx).map((month, index): TableRow => {
     const planned = sumBy(ownLines(lines), (line) => line.monthly_minor[index] ?? 0);
-    return [month, money2(planned, ccy)];
+    return [month, screenMoney2(planned, ccy)];
   });
   return card(
     {
@@ -283,7 +293,7 @@ function monthTable(ctx: YearContext, column: string): HTMLElement {
       flush: true,
       footer: !hasMoney(ctx) && note(`Plan only: nothing paid or committed in ${fy} yet.`),
     },
-    lineTable(['Month', column], [...rows, { total: ['Year', money2(totals.budget_minor, ccy)] }]),
+    lineTable(['Month', column], [...rows, { total: ['Year', screenMoney2(totals.budget_minor, ccy)] }]),
   );
 }
 
@@ -294,7 +304,7 @@ function shapeCard(ctx: YearContext): HTMLElement | null {
   );
   const line = maxBy(driven, ({ budget_minor }) => budget_minor);
   if (!line) return null;
-  const money = (minor: number) => money2(minor, ctx.ccy());
+  const money = (minor: number) => screenMoney2(minor, ctx.ccy());
   const { head, name, monthly_minor, budget_minor } = line;
   return card(
     {
@@ -338,8 +348,8 @@ function removedRow(line: ChangeRow, ccy: string): ComparedRow {
 function reserveRow({ report }: YearContext): ComparedRow | null {
   const { reserve, lines, plan } = report;
   if (!reserve) return null;
-  const target = money0(reserve.target_annual_minor, plan.currency);
-  const monthly = money0(Math.round(reserve.target_annual_minor / 12), plan.currency);
+  const target = screenMoney0(reserve.target_annual_minor, plan.currency);
+  const monthly = screenMoney0(Math.round(reserve.target_annual_minor / 12), plan.currency);
   const head = lines.find(({ bucket }) => bucket === 'reserve')?.head ?? 'P11';
   const how = `${monthly} a month into the reserve · kept apart from the budget`;
   return { name: `${head} Refit & survey reserve (set aside)`, how, from: target, to: target, delta: '–', why: '' };
@@ -408,13 +418,13 @@ function proposalEvents(ctx: YearContext): Event[] {
   if (proposals.length === 0) {
     if (!plan.proposed?.at) return [];
     const waiting = plan.status === 'proposed' && 'waiting for you';
-    const words = joinPresent([`Proposed by ${proposerOf(ctx)}`, money2(totals.budget_minor, ccy), waiting]);
+    const words = joinPresent([`Proposed by ${proposerOf(ctx)}`, screenMoney2(totals.budget_minor, ccy), waiting]);
     return [[plan.proposed.at, words]];
   }
   return proposals.flatMap(({ at, by, by_label, note: said, total_minor, after_changes_asked: asked }, index) => {
     const who = by_label ?? personName(ctx, by) ?? 'the captain';
     const what = index === 0 ? `Proposed by ${who}` : 'Proposed again';
-    const words = [what, index > 0 && quoted(said), money2(total_minor, ccy)];
+    const words = [what, index > 0 && quoted(said), screenMoney2(total_minor, ccy)];
     const request: Event[] = asked ? [[asked.at, joinPresent(['You asked for changes', quoted(asked.note)])]] : [];
     return [...request, [at, joinPresent(words)] satisfies Event];
   });
@@ -434,7 +444,7 @@ export function historyOf(ctx: YearContext): Event[] {
   if (set) {
     const total = ctx.facts?.proposals?.find(({ at }) => at > set.at)?.total_minor ?? set.target_minor;
     const who = set.by_label ?? personName(ctx, set.by) ?? 'the captain';
-    events.push([set.at, `Total set by ${who} · ${money2(total, ccy)}`]);
+    events.push([set.at, `Total set by ${who} · ${screenMoney2(total, ccy)}`]);
   }
   const approval = plan.status === 'approved' && approvalOf(ctx);
   if (approval) {
@@ -449,7 +459,7 @@ export function historyOf(ctx: YearContext): Event[] {
 function historyCard(ctx: YearContext, standing: Standing): HTMLElement | null {
   const { fiscal_year, time_zone } = ctx.report.plan;
   const rows = historyOf(ctx).map(([at, words]) =>
-    listRow({ title: words, subtitle: whenWords(at, time_zone), wrap: true }),
+    listRow({ title: words, subtitle: dayTime(at, time_zone), wrap: true }),
   );
   const titles = { proposed: `Versions · ${fiscal_year}`, approved: 'Versions', asked: 'What happened' };
   return rows.length > 0 ? card({ title: titles[standing], flush: true }, list(rows)) : null;

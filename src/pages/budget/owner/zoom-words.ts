@@ -2,12 +2,11 @@
 
 import { columnSum, windowTotals } from '#pages/charts/budget/words';
 import type { BarUnit, TimeWindow } from '#pages/charts/windows';
-import { dayIn } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { maxBy, minBy, sumBy, unique } from '#shared/collections';
 import { addDays, dayRange, monthOf } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
-import { shortDayText } from '#shared/written-days';
+import { dateLong, dayIn, dayLong, monthName, shortDayText } from '#shared/written-days';
 import type { DayRow, YearContext } from '../frame/context';
 import {
   committedRows,
@@ -22,8 +21,8 @@ import {
   type ZoomView,
 } from '../overview/zoom/model';
 import { windowAround, windowName } from '../overview/zoom/window';
-import { dayLongWord, monthSpan, monthWord } from '../words/days';
-import { money0, money2, mx } from '../words/money';
+import { monthSpan } from '../words/days';
+import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { asOfParts } from './words';
 
 type Money = Pick<Zoom, 'view' | 'days' | 'ccy'>;
@@ -39,8 +38,8 @@ function weekWords(ctx: YearContext, { from, to }: TimeWindow, day: string): str
 
 function windowWords(ctx: YearContext, window: TimeWindow, unit: BarUnit): string {
   const { kind, from, to, heading } = window;
-  if (kind === 'day') return `${dayLongWord(from)} ${from.slice(0, 4)}`;
-  if (kind === 'week') return `${weekName(from)} · ${weekdayAndDate(from)} – ${dayLongWord(to)} ${to.slice(0, 4)}`;
+  if (kind === 'day') return dateLong(from);
+  if (kind === 'week') return `${weekName(from)} · ${weekdayAndDate(from)} – ${dateLong(to)}`;
   if (kind !== 'quarter') return `${shortDayText(from)} – ${shortDayText(to)}`;
   if (unit !== 'week') return `${heading} by months`;
   return `ISO weeks ${weekWords(ctx, window, from)} to ${weekWords(ctx, window, to)}`;
@@ -60,11 +59,11 @@ function halfWords({ view, today }: Zoom): TileWords {
   const paidIn = view.buckets.filter((_bucket, index) => (view.total.paid_minor[index] ?? 0) > 0);
   const committedIn = view.buckets.filter((_bucket, index) => view.total.committed_minor[index]);
   const now = view.buckets.find(({ when }) => when === 'now');
-  const quiet = now && !paidIn.includes(now) && `nothing yet in ${monthWord(now.from)}`;
+  const quiet = now && !paidIn.includes(now) && `nothing yet in ${monthName(now.from)}`;
   const [only, another] = committedIn;
   return {
     paid: paidIn.length > 0 ? joinPresent([monthSpan(paidIn.map(({ from }) => from)), quiet]) : null,
-    committed: only && !another && holds(only, today) ? `all of it in ${monthWord(only.from)}` : null,
+    committed: only && !another && holds(only, today) ? `all of it in ${monthName(only.from)}` : null,
     projected: 'paid + committed + the rest of the projection',
   };
 }
@@ -75,13 +74,13 @@ function quarterWords(zoom: Zoom): TileWords {
   const { runs, others } = committedRows(zoom);
   const dated = others.length === 1 ? dayIn(others[0]?.on ?? '') : spanOfRows(others);
   const parts = [
-    others.length > 0 && `${money2(committedOf(others), ccy)} dated ${dated}`,
-    ...runs.map((run) => `${money2(run.committed_minor, ccy)} on ${dayIn(run.on)}`),
+    others.length > 0 && `${screenMoney2(committedOf(others), ccy)} dated ${dated}`,
+    ...runs.map((run) => `${screenMoney2(run.committed_minor, ccy)} on ${dayIn(run.on)}`),
   ];
   return {
     paid: paid ? null : `none yet in ${windowName(window)}`,
     committed: committed === 0 ? null : joinPresent(parts) || null,
-    projected: `${paid ? 'paid + ' : ''}committed + ${money2(forecast, ccy)} to come`,
+    projected: `${paid ? 'paid + ' : ''}committed + ${screenMoney2(forecast, ccy)} to come`,
   };
 }
 
@@ -103,9 +102,9 @@ export function lwTileWords(zoom: Zoom): TileWords {
   if (window.kind !== 'month') return {};
   const { paid, committed, forecast } = windowTotals(view);
   return {
-    paid: paid ? null : `nothing paid yet in ${monthWord(window.from)}`,
+    paid: paid ? null : `nothing paid yet in ${monthName(window.from)}`,
     committed: committed === 0 ? null : 'hatched',
-    projected: `${money2(forecast, ccy)} still to come`,
+    projected: `${screenMoney2(forecast, ccy)} still to come`,
   };
 }
 
@@ -116,10 +115,12 @@ export function monthNowWords({ view, days, ccy }: Money, { soFar = false } = {}
   if (!month) return null;
   const { paid, committed, projected } = figuresOver(view, month.from, month.to);
   const run = days?.find((row) => isPayrollRun(row) && row.committed_minor !== 0 && holds(month, row.on));
-  const hatched = run ? `, the ${money2(run.committed_minor, ccy)} payroll run of ${dayLongWord(run.on)} included` : '';
-  const later = view.buckets.slice(place + 1).map(({ from }) => monthWord(from));
+  const hatched = run
+    ? `, the ${screenMoney2(run.committed_minor, ccy)} payroll run of ${dayLong(run.on)} included`
+    : '';
+  const later = view.buckets.slice(place + 1).map(({ from }) => monthName(from));
   const sentences = [
-    `${monthWord(month.from)}: paid ${money2(paid, ccy)}${soFar ? ' so far' : ''} · committed ${(soFar ? money2 : mx)(committed, ccy)} (hatched${hatched}) · projected ${money2(projected, ccy)}, so ${money2(projected - committed - paid, ccy)} dashed.`,
+    `${monthName(month.from)}: paid ${screenMoney2(paid, ccy)}${soFar ? ' so far' : ''} · committed ${(soFar ? screenMoney2 : mx)(committed, ccy)} (hatched${hatched}) · projected ${screenMoney2(projected, ccy)}, so ${screenMoney2(projected - committed - paid, ccy)} dashed.`,
     later.length > 0 && `${joinWords(later)}: paid not known yet.`,
   ];
   return joinPresent(sentences, ' ');
@@ -132,8 +133,8 @@ export function lwMonthNow(money: Money): string | null {
 
 export function quarterNote({ window, view, ccy }: Zoom): string {
   const { paid, committed, forecast } = windowTotals(view);
-  const paidWords = paid ? `paid ${money2(paid, ccy)}` : 'nothing paid yet';
-  return `${windowName(window)}: ${paidWords}; committed ${money0(committed, ccy)} and ${money2(forecast, ccy)} more projected.`;
+  const paidWords = paid ? `paid ${screenMoney2(paid, ccy)}` : 'nothing paid yet';
+  return `${windowName(window)}: ${paidWords}; committed ${screenMoney0(committed, ccy)} and ${screenMoney2(forecast, ccy)} more projected.`;
 }
 
 /** The week in progress, whose days come in a series of their own. */
@@ -143,13 +144,13 @@ export function weekNowNote(zoom: Zoom, byDay: Pick<ZoomView, 'buckets' | 'total
   if (!week || !byDay.buckets.some(({ from }) => from === today)) return null;
   const past = figuresOver(byDay, today);
   const rest = figuresOver(byDay, addDays(today, 1), week.to);
-  const restWords = `${span0250(addDays(today, 1), week.to)} plan ${money2(rest.plan, ccy)}, projected ${money2(rest.projected, ccy)}`;
+  const restWords = `${span0250(addDays(today, 1), week.to)} plan ${screenMoney2(rest.plan, ccy)}, projected ${screenMoney2(rest.projected, ccy)}`;
   const [run] = committedRows(zoom).runs;
   const parts = view.buckets.filter(({ part }) => part).map(({ from }) => weekName(from));
   const sentences = [
-    `${weekName(today)} is now: ${joinPresent([`${dayLongWord(today)} plan ${money2(past.plan, ccy)}, paid ${money2(past.paid, ccy)}`, today < week.to && restWords])}.`,
+    `${weekName(today)} is now: ${joinPresent([`${dayLong(today)} plan ${screenMoney2(past.plan, ccy)}, paid ${screenMoney2(past.paid, ccy)}`, today < week.to && restWords])}.`,
     run &&
-      `${weekName(run.on)} carries the ${monthWord(run.on)} payroll run, ${money2(run.committed_minor, ccy)} on ${dayLongWord(run.on)} (hatched).`,
+      `${weekName(run.on)} carries the ${monthName(run.on)} payroll run, ${screenMoney2(run.committed_minor, ccy)} on ${dayLong(run.on)} (hatched).`,
     parts.length > 0 && `${joinWords(parts)} ${parts.length === 1 ? 'is a part week' : 'are part weeks'}.`,
   ];
   return joinPresent(sentences, ' ');
@@ -162,12 +163,12 @@ export function weekNote({ window, view, today, asOfTime, ccy }: Zoom): string |
   const later = today < window.to ? dayRange(addDays(today, 1), window.to) : [];
   const rest = figuresOver(view, addDays(today, 1), window.to);
   const each = later.map((day) => figuresOver(view, day).projected);
-  const range = unique([Math.min(...each), Math.max(...each)].map((minor) => money2(minor, ccy))).join('–');
+  const range = unique([Math.min(...each), Math.max(...each)].map((minor) => screenMoney2(minor, ccy))).join('–');
   const sentences = [
-    `${weekdayAndDate(today)} (past part, to ${asOfTime}): plan ${money2(plan, ccy)} · paid ${money2(paid, ccy)}.`,
+    `${weekdayAndDate(today)} (past part, to ${asOfTime}): plan ${screenMoney2(plan, ccy)} · paid ${screenMoney2(paid, ccy)}.`,
     later.length > 0 &&
-      `${span0250(addDays(today, 1), window.to)}: plan ${money2(rest.plan, ccy)} · projected ${money2(rest.projected, ccy)}, dashed, ${range} a day.`,
-    committed === 0 ? 'Nothing is committed this week.' : `${money2(committed, ccy)} is committed this week.`,
+      `${span0250(addDays(today, 1), window.to)}: plan ${screenMoney2(rest.plan, ccy)} · projected ${screenMoney2(rest.projected, ccy)}, dashed, ${range} a day.`,
+    committed === 0 ? 'Nothing is committed this week.' : `${screenMoney2(committed, ccy)} is committed this week.`,
   ];
   return joinPresent(sentences, ' ');
 }
@@ -179,7 +180,9 @@ function dayPlanWords({ view, ccy }: Zoom): string | null {
     .filter(({ plan }) => plan > 0);
   const [highest, lowest] = [maxBy(days, ({ plan }) => plan), minBy(days, ({ plan }) => plan)];
   if (!highest || !lowest || highest.plan === lowest.plan) return null;
-  const [one, other] = [highest, lowest].map(({ from, plan }) => `${weekdayAndDate(from)} is ${money2(plan, ccy)}`);
+  const [one, other] = [highest, lowest].map(
+    ({ from, plan }) => `${weekdayAndDate(from)} is ${screenMoney2(plan, ccy)}`,
+  );
   return `Day plans differ${highest.plan - lowest.plan === 1 ? ' by a cent' : ''}: ${one}, ${other}.`;
 }
 
@@ -188,10 +191,10 @@ export function monthPaidWords(zoom: Zoom): string {
   const run = committedRows(zoom).runs.find(({ on }) => monthOf(on) === monthOf(window.from));
   const day: Figures | null = run ? figuresOver(view, run.on) : null;
   const sentences = [
-    `Paid in ${monthWord(window.from)}: ${money2(columnSum(view.total.paid_minor), ccy)} so far.`,
+    `Paid in ${monthName(window.from)}: ${screenMoney2(columnSum(view.total.paid_minor), ccy)} so far.`,
     run &&
       day &&
-      `${dayLongWord(run.on)}: committed ${money2(run.committed_minor, ccy)} (the payroll run) and ${money2(day.projected - run.committed_minor, ccy)} more projected.`,
+      `${dayLong(run.on)}: committed ${screenMoney2(run.committed_minor, ccy)} (the payroll run) and ${screenMoney2(day.projected - run.committed_minor, ccy)} more projected.`,
     dayPlanWords(zoom),
   ];
   return joinPresent(sentences, ' ');

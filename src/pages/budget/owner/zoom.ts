@@ -15,6 +15,7 @@ import { sumBy } from '#shared/collections';
 import { addDays, dayParts, daysBetween, endOfMonth, startOfMonth } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayLong, monthName, shortMonthName } from '#shared/written-days';
 import type { DayRow, SeriesView, YearContext } from '../frame/context';
 import { seriesOf } from '../frame/kept-reads';
 import { weeksOf } from '../overview/grid/weeks';
@@ -22,8 +23,8 @@ import { committedRows, figuresOver, holds, isPayrollRun, weekName, type Zoom } 
 import { byDays, inYear, windowAround } from '../overview/zoom/window';
 import { lineTable } from '../parts/line-table';
 import { note } from '../parts/text';
-import { dayLongWord, monthSpan, monthWord, monWord } from '../words/days';
-import { money0, money2, mx, signed0 } from '../words/money';
+import { monthSpan } from '../words/days';
+import { mx, screenMoney0, screenMoney2, screenSigned0 } from '../words/money';
 import { lwBillFacts } from './bill-facts';
 import { monthNowWords, monthPaidWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
 
@@ -73,9 +74,9 @@ function halfRow(
   const known = paid ?? 0;
   const isOpen = committed !== 0 || to >= today;
   const words = isOpen
-    ? `paid ${money2(known, ccy)} · committed ${money2(committed, ccy)} · projected ${money2(projected, ccy)}`
-    : `paid ${money2(known, ccy)} of ${money2(plan, ccy)}`;
-  const left = `${money0(plan - known - committed, ccy)} left of ${money0(plan, ccy)}`;
+    ? `paid ${screenMoney2(known, ccy)} · committed ${screenMoney2(committed, ccy)} · projected ${screenMoney2(projected, ccy)}`
+    : `paid ${screenMoney2(known, ccy)} of ${screenMoney2(plan, ccy)}`;
+  const left = `${screenMoney0(plan - known - committed, ccy)} left of ${screenMoney0(plan, ccy)}`;
   return listRow({ title: `H${n} · ${monthSpan([from, to])}`, subtitle: words, end: strong(left) });
 }
 
@@ -98,18 +99,18 @@ function halvesCard(ctx: YearContext, { window, view, today, ccy }: Zoom): HTMLE
 function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
   const { window, view, today, ccy } = zoom;
   const { runs, others } = committedRows(zoom);
-  const name = monthWord(window.from);
+  const name = monthName(window.from);
   const inMonth = [...others, ...runs].filter(({ on }) => holds(window, on));
   const before = inMonth.filter(({ on }) => on < today);
   const run = runs.find(({ on }) => holds(window, on));
   const committedOf = (rows: readonly DayRow[]) =>
-    money2(
+    screenMoney2(
       sumBy(rows, (row) => row.committed_minor),
       ccy,
     );
   const sums = joinPresent([
     before.length > 0 && `${committedOf(before)} before today`,
-    run && `${committedOf([run])} on ${dayLongWord(run.on)}`,
+    run && `${committedOf([run])} on ${dayLong(run.on)}`,
   ]);
   const lastDay = before
     .filter((row) => !isPayrollRun(row))
@@ -123,8 +124,8 @@ function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
     { title: `Committed in ${name}` },
     note(sums),
     lastDay && [
-      strong(`The last day with money · ${dayLongWord(lastDay)}`),
-      note(`Plan ${money2(plan, ccy)} · paid ${money2(paid, ccy)} · committed ${committedOf(ofLastDay)}`),
+      strong(`The last day with money · ${dayLong(lastDay)}`),
+      note(`Plan ${screenMoney2(plan, ccy)} · paid ${screenMoney2(paid, ccy)} · committed ${committedOf(ofLastDay)}`),
       list(ofLastDay.map((row) => committedRow(ctx, row, ccy))),
     ],
   );
@@ -135,7 +136,7 @@ function committedRow(ctx: YearContext, row: DayRow, ccy: string): HTMLElement {
   const line = ctx.report.lines.find(({ qzid }) => qzid === row.line) ?? null;
   const facts = el('span');
   void lwBillFacts(ctx, row, line).then((words) => fill(facts, words));
-  return listRow({ title: row.what, subtitle: facts, end: strong(money2(row.committed_minor, ccy)), wrap: true });
+  return listRow({ title: row.what, subtitle: facts, end: strong(screenMoney2(row.committed_minor, ccy)), wrap: true });
 }
 
 function weeksAround(ctx: YearContext, { window, ccy }: Zoom): HTMLElement {
@@ -150,12 +151,12 @@ function weeksAround(ctx: YearContext, { window, ccy }: Zoom): HTMLElement {
         if (!week) return [];
         const run = days?.find((row) => isPayrollRun(row) && row.committed_minor !== 0 && holds(week, row.on));
         const committed = run
-          ? `the ${monthWord(run.on)} payroll run, ${money2(run.committed_minor, ccy)} on ${dayLongWord(run.on)} (committed)`
-          : `committed ${money2(view.total.committed_minor[index] ?? 0, ccy)}`;
+          ? `the ${monthName(run.on)} payroll run, ${screenMoney2(run.committed_minor, ccy)} on ${dayLong(run.on)} (committed)`
+          : `committed ${screenMoney2(view.total.committed_minor[index] ?? 0, ccy)}`;
         return listRow({
           title: `${weekName(week.from)} · ${span0250(week.from, week.to)}`,
           subtitle: committed,
-          end: muted(`plan ${money2(view.total.plan_minor[index] ?? 0, ccy)}`),
+          end: muted(`plan ${screenMoney2(view.total.plan_minor[index] ?? 0, ccy)}`),
         });
       });
       fill(body, list(rows));
@@ -178,10 +179,10 @@ export function lwDonutWords({ series }: Pick<SeriesView, 'series'>, ccy: string
     const delta = (paid ?? 0) + (committed ?? 0) + (forecast ?? 0) - (plan ?? 0);
     if (plan === 0 && delta === 0) return [];
     // Halves are rounded up, so that a group 50 cents under its plan is still on it.
-    const against = Math.round(delta / 100) === 0 ? 'on budget' : signed0(delta, ccy);
+    const against = Math.round(delta / 100) === 0 ? 'on budget' : screenSigned0(delta, ccy);
     const words = isZoomed
-      ? `plan ${money0(plan ?? 0, ccy)} · committed ${mx(committed ?? 0, ccy)}`
-      : `budget ${money0(plan ?? 0, ccy)} · ${against}`;
+      ? `plan ${screenMoney0(plan ?? 0, ccy)} · committed ${mx(committed ?? 0, ccy)}`
+      : `budget ${screenMoney0(plan ?? 0, ccy)} · ${against}`;
     return listRow({ title: name || key, end: muted(words) });
   });
   return list(rows);
@@ -191,7 +192,7 @@ export function lwDonutWords({ series }: Pick<SeriesView, 'series'>, ccy: string
 export function lwDayWeek(ctx: YearContext): HTMLElement {
   const today = ctx.report.plan.as_of;
   const [from, to] = [startOfMonth(today), endOfMonth(today)];
-  const month = monthWord(today);
+  const month = monthName(today);
   const weeks = weeksOf(from, to);
   const body = stack({ gap: 3 });
   const openDays = () => {
@@ -224,17 +225,17 @@ function dayWeekTable(view: SeriesView, weeks: ReturnType<typeof weeksOf>, from:
 
 function dayWeekWords(view: SeriesView, from: string, today: string, ccy: string): string {
   const { paid } = figuresOver(view, from, today);
-  const month = monthWord(today);
-  const span = `${dayParts(from).date}–${dayParts(today).date} ${monWord(today)}`;
+  const month = monthName(today);
+  const span = `${dayParts(from).date}–${dayParts(today).date} ${shortMonthName(today)}`;
   const tomorrow = addDays(today, 1);
   const later =
     startOfMonth(tomorrow) === from
-      ? `; from ${dayParts(tomorrow).date} ${monWord(tomorrow)} paid is not known yet (·).`
+      ? `; from ${dayParts(tomorrow).date} ${shortMonthName(tomorrow)} paid is not known yet (·).`
       : '.';
   const shares =
     paid === 0
       ? `Nothing is paid in ${month} yet: ${span} show 0% of each day’s plan`
-      : `Paid in ${month} so far: ${money2(paid, ccy)}; ${span} show each day’s paid ÷ its plan`;
+      : `Paid in ${month} so far: ${screenMoney2(paid, ccy)}; ${span} show each day’s paid ÷ its plan`;
   return `${shares}${later} Committed money is on the ${month} days view.`;
 }
 
@@ -244,7 +245,7 @@ export function lwPeriodBudget(ctx: YearContext, from: string, to: string): HTML
   const body = stack({ gap: 3 });
   seriesOf(ctx, byDays(ctx, from, to)).then(
     ({ view, days: rows }) => {
-      const money = (minor: number) => money2(minor, ctx.ccy());
+      const money = (minor: number) => screenMoney2(minor, ctx.ccy());
       const { plan, committed, projected, paid } = windowTotals(view);
       const run = rows?.find((row) => isPayrollRun(row) && row.committed_minor !== 0);
       const isKnown = view.buckets.some(
@@ -252,7 +253,7 @@ export function lwPeriodBudget(ctx: YearContext, from: string, to: string): HTML
       );
       const facts = [
         [`Plan · ${plural(days, 'day')}`, money(plan)],
-        ['Committed', joinPresent([money(committed), run && `the payroll run on ${dayLongWord(run.on)}`])],
+        ['Committed', joinPresent([money(committed), run && `the payroll run on ${dayLong(run.on)}`])],
         [`Projected · ${plural(days, 'day')}`, money(projected)],
         ['Paid', isKnown ? money(paid ?? 0) : 'not known yet'],
       ] as const;

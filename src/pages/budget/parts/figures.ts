@@ -8,7 +8,7 @@ import type { Tone } from '#pages/kit/tone';
 import type { LineState } from '#shared/budget/engine/figures';
 import { clamp } from '#shared/values';
 import { lineStateWord, STATE_TITLE } from '../words/lines';
-import { money0, money2 } from '../words/money';
+import { screenMoney0, screenMoney2 } from '../words/money';
 
 interface TileOptions {
   lead?: boolean;
@@ -44,7 +44,7 @@ export function figureRow(tiles: readonly (HTMLElement | false | null)[]): HTMLE
 
 /** An amount in large type, with its cents set smaller. */
 export function bigMoney(minor: number, ccy: string, cents = false): HTMLElement {
-  return headlineAmount(cents ? money2(minor, ccy) : money0(minor, ccy), { inline: true });
+  return headlineAmount(cents ? screenMoney2(minor, ccy) : screenMoney0(minor, ccy), { inline: true });
 }
 
 /** Words in the bad tone when they tell of money above the budget. */

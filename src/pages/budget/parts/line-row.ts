@@ -9,7 +9,7 @@ import { sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 import type { BudgetContext, BudgetView, YearContext } from '../frame/context';
 import { lineStateWord, linesOfBucket, ownLines } from '../words/lines';
-import { money0, mx, signed0 } from '../words/money';
+import { mx, screenMoney0, screenSigned0 } from '../words/money';
 import { isFiltered } from '../words/seasons';
 import { badWhen, bar, stateChip } from './figures';
 
@@ -44,9 +44,9 @@ export function lineBar(line: ReportLine): HTMLElement {
 
 export function lineRow(ctx: BudgetContext, line: ReportLine, ccy: string): HTMLElement {
   const { name, spent_minor, budget_minor, delta_minor } = line;
-  const budget = money0(budget_minor, ccy);
-  const delta = signed0(delta_minor, ccy);
-  const spoken = `${name}: ${money0(spent_minor, ccy)} of ${budget}, ${delta}, ${lineStateWord(line)}. Open the line.`;
+  const budget = screenMoney0(budget_minor, ccy);
+  const delta = screenSigned0(delta_minor, ccy);
+  const spoken = `${name}: ${screenMoney0(spent_minor, ccy)} of ${budget}, ${delta}, ${lineStateWord(line)}. Open the line.`;
   const parts = [
     el('span', { class: 'b2-line-name' }, truncated(name), line.head && [' ', el('small', {}, line.head)]),
     // A line that is projected at its plan over the year may still be over within a season.

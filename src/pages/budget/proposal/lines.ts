@@ -13,7 +13,7 @@ import { howCell, moneyColumn, nameAndHead, sideways } from '../lines/rows';
 import { note } from '../parts/text';
 import { numWord } from '../words/days';
 import { BUCKET_WORDS, ownLines } from '../words/lines';
-import { money0, money2, mx, signed0 } from '../words/money';
+import { mx, screenMoney0, screenMoney2, screenSigned0 } from '../words/money';
 import { ownerName } from '../words/people';
 import { commentsCell } from './thread';
 
@@ -61,7 +61,7 @@ export function readOnlyLines(ctx: YearContext, { lines, changes }: BudgetReport
   const before = amountBefore(changes);
   const change = (line: ReadOnlyLine): Content => {
     const delta = line.budget_minor - before(line);
-    return delta === 0 ? '–' : signed0(delta, ccy);
+    return delta === 0 ? '–' : screenSigned0(delta, ccy);
   };
   const sums = Object.fromEntries(
     BUCKETS.map((bucket) => [bucket, sumBy(own, (line) => (line.bucket === bucket ? line.budget_minor : 0))]),
@@ -74,7 +74,7 @@ export function readOnlyLines(ctx: YearContext, { lines, changes }: BudgetReport
       title: 'What changed',
       numeric: true,
       cell: change,
-      total: signed0(changes.delta_minor, ccy),
+      total: screenSigned0(changes.delta_minor, ccy),
     },
     { title: 'Comments', cell: ({ qzid }) => commentsCell(ctx, qzid) },
   ]);
@@ -103,15 +103,15 @@ export function linesWithOutturn(ctx: YearContext, { lines, totals }: BudgetRepo
       numeric: true,
       cell: (line) => {
         const minor = outturnOf(line);
-        return isPresent(minor) ? money0(minor, ccy) : '—';
+        return isPresent(minor) ? screenMoney0(minor, ccy) : '—';
       },
-      total: outturns.every(isPresent) ? money2(sum(outturns), ccy) : '—',
+      total: outturns.every(isPresent) ? screenMoney2(sum(outturns), ccy) : '—',
     },
     {
       title: String(ctx.fy),
       numeric: true,
       cell: ({ budget_minor }) => mx(budget_minor, ccy),
-      total: money2(totals.budget_minor, ccy),
+      total: screenMoney2(totals.budget_minor, ccy),
     },
   ]);
   const words = `Read-only while ${ownerName(ctx)} decides.${setWords(ctx)}`;

@@ -9,12 +9,13 @@ import { list, listRow } from '#pages/kit/list';
 import { strong } from '#pages/kit/text';
 import type { Bucket } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
-import { pctSigned, timeIn } from '#shared/budget/words/formats';
+import { pctSigned } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { dayAndMonth } from '#shared/written-days';
+import { dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { changeRow } from '../approval/story';
 import {
   type BudgetContext,
@@ -32,9 +33,8 @@ import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { quoted, shownVersion } from '../words/approvals';
-import { dayLongWord } from '../words/days';
-import { money0, mx, signed0 } from '../words/money';
-import { firstName, isMe, norm, ownerName, personName } from '../words/people';
+import { mx, screenMoney0, screenSigned0 } from '../words/money';
+import { firstName, isMe, norm, ownerName, personName, waitingTitle } from '../words/people';
 import { isFiltered } from '../words/seasons';
 import { readOnlyLines } from './lines';
 import { threadOf } from './thread';
@@ -69,10 +69,10 @@ function waitingBanner(ctx: YearContext, changed: HTMLElement | null): HTMLEleme
   const { fiscal_year: fy, proposed, time_zone } = ctx.report.plan;
   const owner = ownerName(ctx);
   const proposer = isMe(ctx, proposed?.by) ? 'You' : (personName(ctx, proposed?.by) ?? 'The captain');
-  const on = proposed?.at ? ` on ${dayLongWord(proposed.at, time_zone)}` : '';
+  const on = proposed?.at ? ` on ${dayLong(proposed.at, time_zone)}` : '';
   return banner({
     tone: 'busy',
-    title: `Budget ${fy} · waiting for ${owner}`,
+    title: waitingTitle(ctx, fy),
     text: `${proposer} proposed it${on}. ${capitalize(owner)} approves on iPhone with Face ID or in the online bank. Nothing in ${fy} can change while they decide.`,
     actions:
       changed &&
@@ -85,7 +85,7 @@ function yearLine({ report, st }: YearContext): string {
   const { from, to } = yearWindow(report.plan);
   const days = daysBetween(st.today, from);
   return joinPresent([
-    `${dayAndMonth(from)} – ${dayAndMonth(to)} ${to.slice(0, 4)}`,
+    `${dayAndMonth(from)} – ${shortDayText(to)}`,
     days > 0 && `starts in ${plural(days, 'day')}`,
     !hasMoney({ report }) && 'plan only, nothing paid yet',
   ]);
@@ -94,7 +94,7 @@ function yearLine({ report, st }: YearContext): string {
 function changeWords({ changes, plan }: BudgetReport): string | null {
   if (!changes) return null;
   const share = changes.delta_bp === null ? '' : ` (${pctSigned(changes.delta_bp)})`;
-  return `${signed0(changes.delta_minor, plan.currency)}${share}`;
+  return `${screenSigned0(changes.delta_minor, plan.currency)}${share}`;
 }
 
 function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
@@ -102,7 +102,7 @@ function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
   const { currency: ccy, fiscal_year: fy } = plan;
   const budgetOf = (wanted: Bucket) => mx(buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0, ccy);
   const target = reserve?.target_annual_minor ?? 0;
-  const monthly = money0(Math.round(target / 12), ccy);
+  const monthly = screenMoney0(Math.round(target / 12), ccy);
   // The year before may itself still wait for the owner, or be in another currency.
   const first = ctx.st.years.includes(fy - 1)
     ? `no approved ${fy - 1} budget to compare with`
@@ -121,7 +121,7 @@ function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
       figureTile('Operational', budgetOf('operational'), 'follows use'),
       figureTile(
         'Set aside',
-        money0(target, ccy),
+        screenMoney0(target, ccy),
         reserve ? `apart · ${monthly} a month into the reserve` : 'no reserve set',
       ),
     ]),
@@ -151,7 +151,7 @@ function captainsNote(ctx: YearContext, report: BudgetReport): HTMLElement | nul
   const by = joinPresent([
     personName(ctx, proposed.by) ?? `The ${role}`,
     role,
-    proposed.at && dayLongWord(proposed.at, time_zone),
+    proposed.at && dayLong(proposed.at, time_zone),
   ]);
   const thread = threadWords(ctx, report);
   return card({ title: `The ${role}’s note` }, quoted(proposed.note), note(by), thread && note(thread));
@@ -164,7 +164,7 @@ function changedCard(ctx: YearContext, report: BudgetReport): HTMLElement | null
   const unchanged = unchangedLines(report.lines, changes);
   const names = unchanged.map(({ head, name }) => head ?? name).join(', ');
   const rows = changes.lines.map(({ head, name, reason, delta_minor }) =>
-    changeRow(joinPresent([name, head]), reason.text, strong(signed0(delta_minor, ccy))),
+    changeRow(joinPresent([name, head]), reason.text, strong(screenSigned0(delta_minor, ccy))),
   );
   const title = `What changed against the ${changes.against.fiscal_year} budget · ${changeWords(report)}`;
   return card(
@@ -212,7 +212,7 @@ function payrollWords({ lines, plan }: BudgetReport): string | null {
   const payroll = lines.filter(isPayroll);
   if (payroll.length === 0) return null;
   const monthly = Math.round(sumBy(payroll, ({ budget_minor }) => budget_minor) / 12);
-  return `Payroll is a fixed ${money0(monthly, plan.currency)} a month; the rest follows the month curve.`;
+  return `Payroll is a fixed ${screenMoney0(monthly, plan.currency)} a month; the rest follows the month curve.`;
 }
 
 function charts(ctx: YearContext, report: BudgetReport): HTMLElement {

@@ -4,9 +4,10 @@ import { linkButton } from '#pages/kit/button';
 import type { Child } from '#pages/kit/el';
 import { section } from '#pages/kit/layout';
 import type { BudgetReport } from '#shared/budget/report/records';
-import { dayIn, timeIn } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
+import { dayIn, monthName } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { approvalOf, approvedWords } from '../approval/stamp';
 import { changedCompact, lifeOf } from '../approval/story';
 import { monthsTables } from '../approval/story-tables';
@@ -26,10 +27,9 @@ import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { versionInForce } from '../words/approvals';
-import { monthWord } from '../words/days';
 import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
-import { money0, money2, mx } from '../words/money';
-import { ownerName } from '../words/people';
+import { mx, screenMoney0, screenMoney2 } from '../words/money';
+import { ownerName, waitingTitle } from '../words/people';
 import { linesWithOutturn } from './lines';
 import { proposedHead } from './proposed';
 
@@ -88,7 +88,7 @@ function standingBanner(ctx: YearContext): HTMLElement | null {
   ]);
   return banner({
     tone: 'busy',
-    title: `Budget ${fy} · waiting for ${owner}`,
+    title: waitingTitle(ctx, fy),
     text: `${said}${proposed.note ? '' : '.'} ${capitalize(owner)} was sent the push “A budget is waiting for your approval”; they approve on iPhone or in the online bank.`,
     actions: linkButton(`Waiting for ${owner} · what they see`, () => ctx.go('approval')),
   });
@@ -102,12 +102,12 @@ function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
     const lines = linesOfBucket(report, bucket);
     return { title: BUCKET_WORDS[bucket], count: lines.length, minor: sumBy(lines, (line) => line.budget_minor) };
   });
-  const setAside = money0(reserve?.target_annual_minor ?? 0, ccy);
+  const setAside = screenMoney0(reserve?.target_annual_minor ?? 0, ccy);
   const { totalSet } = lifeOf(ctx);
   const asked =
     totalSet?.total_minor === totals.budget_minor &&
-    `${money0(totalSet.target_minor, ccy)} · ${money2(totals.budget_minor, ccy)} exactly`;
-  const makeUp = `Planned ${money2(planned?.minor ?? 0, ccy)} · Operational ${money2(operational?.minor ?? 0, ccy)} · set aside ${setAside}`;
+    `${screenMoney0(totalSet.target_minor, ccy)} · ${screenMoney2(totals.budget_minor, ccy)} exactly`;
+  const makeUp = `Planned ${screenMoney2(planned?.minor ?? 0, ccy)} · Operational ${screenMoney2(operational?.minor ?? 0, ccy)} · set aside ${setAside}`;
   const standing = isApproved ? `Approved v${versionInForce(plan)}` : 'proposed again';
   return figureRow([
     figureTile(`Budget ${fy} · ${standing}`, bigMoney(totals.budget_minor, ccy, true), isApproved ? makeUp : asked, {
@@ -124,7 +124,7 @@ function months(ctx: YearContext): HTMLElement {
   const { plan } = ctx.report;
   const words =
     plan.status === 'approved'
-      ? `Nothing is paid yet: ${ctx.fy} starts on 1 ${monthWord(yearWindow(plan).from)}.`
+      ? `Nothing is paid yet: ${ctx.fy} starts on 1 ${monthName(yearWindow(plan).from)}.`
       : `Plan only: nothing is paid on a ${ctx.fy} budget yet.`;
   return section({ title: `Plan by month · ${ctx.fy} · ${ctx.ccy()}` }, monthsCard(ctx), !hasMoney(ctx) && note(words));
 }

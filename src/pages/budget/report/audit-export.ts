@@ -7,12 +7,13 @@ import { toast } from '#pages/kit/toast';
 import type { ExportAnswer, KnownLock } from '#shared/budget/service-reports/period-lock';
 import { addDays, startOfMonth } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
 import { backButton, setAside } from '../frame/set-aside';
 import { yearWindow } from '../frame/windows';
 import { header, type Viewer, viewerOf } from './frame';
 import { isLocked, lockedCard, lockSheet, type PeriodLocked, personWords, unlockedCard } from './period-lock';
-import { dm, dmy, readWords, today, wd } from './words';
+import { readWords, today } from './words';
 
 const EXPORT_SHEETS = [
   'Transactions with their allocations, FX and VAT',
@@ -99,7 +100,7 @@ function exportCard({ yacht }: Shown, viewer: Viewer, lock: PeriodLocked | null,
           ]),
       { k: 'acts', acts: [exportAct(state)] },
       ...(from && to
-        ? [note(`${files} for ${dm(from)} – ${dmy(to)}${isAllLocked ? ' · the locked months' : ''}`)]
+        ? [note(`${files} for ${dayAndMonth(from)} – ${shortDayText(to)}${isAllLocked ? ' · the locked months' : ''}`)]
         : []),
       ...(made.length > 0 ? [{ k: 'rows', rows: made } as const] : []),
     ],
@@ -117,7 +118,7 @@ export function exportScreen(
   const purpose = `For the auditors and the accountant: everything behind the ${fy} figures, as one workbook per entity and period, and the receipts. ${personWords(viewer)}.`;
   const chips: ChipDecl[] = plan ? [{ text: plan, tone: 'good' }] : [];
   if (lock) {
-    const day = (lock.through_words ?? wd(lock.through)).replace(/ \d{4}$/, '');
+    const day = (lock.through_words ?? dayLong(lock.through)).replace(/ \d{4}$/, '');
     chips.push({ text: `Locked through ${day}`, tone: 'wine' });
   }
   return {

@@ -1,10 +1,12 @@
 /** The lock of a company's books through a day: what it says, and the sheet that asks before it changes. */
+
 import type { ActDecl, ChipDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import type { LockView } from '#shared/budget/service-reports/period-lock';
 import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
 import type { Viewer } from './frame';
-import { dm, dmy, momentWords, wd } from './words';
+import { momentWords } from './words';
 
 const REFUSED: ChipDecl = { text: 'Refused · 2885', tone: 'bad' };
 
@@ -41,13 +43,13 @@ export function lockedCard(lock: PeriodLocked, { name, admin }: Viewer): ScreenB
   const you = by_name && by_name === name ? ' (you)' : '';
   const when = at && Object.values(momentWords(at)).join(' ');
   const facts = [
-    { k: 'locked through', v: through_words ?? wd(through, true), strong: true },
+    { k: 'locked through', v: through_words ?? dateLong(through), strong: true },
     { k: 'Locked by', v: joinPresent([`${by_name ?? '—'}${you}`, when]) },
     { k: 'Who can unlock', v: 'the owner or the manager (people.admin)' },
     { k: 'Logged', v: 'in the approvals log' },
   ];
   const hint = 'The owner or the manager unlocks (people.admin)';
-  const late = `A late receipt or a re-allocation dated ${dm(through)} or earlier is refused with 2885 and the app says why.`;
+  const late = `A late receipt or a re-allocation dated ${dayAndMonth(through)} or earlier is refused with 2885 and the app says why.`;
   return {
     k: 'card',
     title: 'Period lock · locked',
@@ -55,7 +57,7 @@ export function lockedCard(lock: PeriodLocked, { name, admin }: Viewer): ScreenB
     body: [
       { k: 'kv', rows: facts },
       note('An unlock would be a new, logged row.'),
-      refusedBanner(`Anything dated on or before ${wd(through)} is refused`, locked || lockWords(through)),
+      refusedBanner(`Anything dated on or before ${dayLong(through)} is refused`, locked || lockWords(through)),
       note(late),
       note(bills || lockBills()),
       { k: 'acts', acts: [{ id: 'unlock', label: 'Unlock…', disabled: !admin, hint }] },
@@ -65,13 +67,13 @@ export function lockedCard(lock: PeriodLocked, { name, admin }: Viewer): ScreenB
 
 function lockAct(through: string, { admin }: Viewer): ActDecl {
   const hint = admin ? 'Pick the last day to lock' : 'The owner or the manager locks (people.admin)';
-  const label = through ? `Lock the period through ${dm(through)}` : 'Lock the period';
+  const label = through ? `Lock the period through ${dayAndMonth(through)}` : 'Lock the period';
   return { id: 'lock', label, primary: true, disabled: !admin || !through, hint };
 }
 
 /** What the lock will refuse, shown before it is set. */
 function afterLock(through: string): ScreenBlock[] {
-  const earlier = `An entry or allocation dated ${dm(through)} or earlier — a late receipt, a re-allocation —`;
+  const earlier = `An entry or allocation dated ${dayAndMonth(through)} or earlier — a late receipt, a re-allocation —`;
   return [
     { k: 'sub', text: 'Later · after the lock' },
     refusedBanner(lockWords(through)),
@@ -81,7 +83,7 @@ function afterLock(through: string): ScreenBlock[] {
 
 /** `through` is empty until a day is chosen. */
 export function unlockedCard(through: string, viewer: Viewer): ScreenBlock {
-  const sub = through ? dmy(through) : undefined;
+  const sub = through ? shortDayText(through) : undefined;
   const rule =
     'Owner or manager (people.admin). Once locked, an entry or an allocation dated in the period is refused; an unlock is a new row in the log, with who and when.';
   return {
@@ -102,7 +104,7 @@ export function unlockedCard(through: string, viewer: Viewer): ScreenBlock {
 }
 
 export function lockSheet(yacht: string, through: string, viewer: Viewer, isUnlock = false): ScreenRecord {
-  const day = wd(through, true);
+  const day = dateLong(through);
   const { admin } = viewer;
   const label = 'Export · period lock';
   const cancel = { id: 'cancel', label: 'Cancel' };

@@ -1,14 +1,17 @@
 /** Money and days as the owner's reports and the maintenance plan write them. */
-import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
+
 import { nowIso } from '#shared/clock';
 import { localDay, localTime } from '#shared/days';
 import { isPresent } from '#shared/values';
-import { dayAndMonth, shortDayText, shortWeekdayName } from '#shared/written-days';
+import { dayLong, upToDateWords } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn } from '#shared/zones';
 
 type Minor = number | null | undefined;
 
 export const ZONE = 'Europe/Monaco';
 
+/** The owner reads a plain "$" here. */
 function written(format: typeof money0, minor: Minor, currency: string): string {
   return isPresent(minor) ? format(minor, currency).replace('US$', '$') : '—';
 }
@@ -43,24 +46,9 @@ function plus(minor: number): string {
   return minor > 0 ? '+' : '';
 }
 
-/** "19 Oct" */
-export function dm(day: string): string {
-  return dayAndMonth(day);
-}
-
-/** "19 Oct 2026" */
-export function dmy(day: string): string {
-  return shortDayText(day);
-}
-
-/** "Mon 19 Oct", or "Mon 19 Oct 2026". */
-export function wd(day: string, withYear = false): string {
-  return `${shortWeekdayName(day)} ${withYear ? dmy(day) : dm(day)}`;
-}
-
 /** A moment in the reports' zone: "Mon 19 Oct" and "08:30". */
 export function momentWords(iso: string | null | undefined): { day: string; time: string } {
-  return iso ? { day: wd(dayOf(iso, ZONE)), time: timeIn(iso, ZONE) } : { day: '—', time: '' };
+  return iso ? { day: dayLong(iso, ZONE), time: timeIn(iso, ZONE) } : { day: '—', time: '' };
 }
 
 export function today(): string {
@@ -70,7 +58,5 @@ export function today(): string {
 export function readWords(at: string | null, offline: boolean): string {
   if (!at) return '';
   const moment = Date.parse(at);
-  return offline
-    ? `Offline · as read ${wd(localDay(moment))} ${localTime(moment)}`
-    : `Up to date · ${localTime(moment)}`;
+  return offline ? `Offline · as read ${dayLong(localDay(moment))} ${localTime(moment)}` : upToDateWords(moment);
 }

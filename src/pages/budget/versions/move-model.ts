@@ -6,12 +6,11 @@ import { routeMove, rulesOf, type StoredRules } from '#shared/budget/rules/appro
 import { maxBy } from '#shared/collections';
 import { roleWord } from '#shared/role-words';
 import { capitalize, joinPresent } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
-import { whenWords } from '../words/approvals';
-import { dayLongWord } from '../words/days';
-import { money0 } from '../words/money';
+import { screenMoney0 } from '../words/money';
 import { captainName, firstName, nameInRole, personName } from '../words/people';
-import { isOwnMove, type Move } from './waiting-move';
+import { deciderOf, isOwnMove, type Move } from './waiting-move';
 
 export type MoveLine = Pick<
   ReportLine,
@@ -35,6 +34,8 @@ export interface MoveScene {
   askedBy: string;
   askedAt: string;
   names: Record<'asker' | 'manager' | 'captain', string>;
+  /** Who decides the small moves: the captain unless given. */
+  small?: 'captain' | 'manager';
   /** The company's own, once they are read. */
   rules?: StoredRules;
 }
@@ -59,8 +60,9 @@ export function sceneOf(ctx: YearContext, move: Move | null): MoveScene {
     move,
     isDeciding: move !== null && !isOwnMove(ctx.st, move),
     askedBy: joinPresent([asker, move && roleWord(move.asked.role)], ', '),
-    askedAt: move ? whenWords(move.asked.at, ctx.report.plan.time_zone) : '',
+    askedAt: move ? dayTime(move.asked.at, ctx.report.plan.time_zone) : '',
     names: { asker, manager: nameInRole(ctx, 'manager') ?? 'the manager', captain: captainName(ctx) ?? 'the captain' },
+    small: deciderOf(ctx, 'captain') === 'manager' ? 'manager' : 'captain',
   };
 }
 
@@ -69,7 +71,7 @@ export function stateLine(ctx: YearContext, { move, isDeciding, role, askedBy, a
   const plan = `Budget ${fiscal_year} · ${capitalize(status)} v${version || 1}`;
   if (move && !isDeciding) return `${plan} · ${askedBy} · ${askedAt}`;
   const me = personName(ctx, ctx.st.me) ?? (role === 'manager' || role === 'captain' ? nameInRole(ctx, role) : null);
-  const asOf = as_of_at ? whenWords(as_of_at, time_zone) : dayLongWord(as_of);
+  const asOf = as_of_at ? dayTime(as_of_at, time_zone) : dayLong(as_of);
   return joinPresent([plan, `as of ${asOf}`, me && `${me}, ${roleWord(role)}`]);
 }
 
@@ -90,7 +92,7 @@ export function presetLines(lines: readonly MoveLine[], preset: MovePreset): Rec
 function limitWords({ move, ccy, rules }: MoveScene, from: MoveLine | undefined): string {
   const { move_captain_minor, move_captain_bp } = rulesOf(rules);
   const ofLine = from ? Math.min(move_captain_minor, bpOf(from.budget_minor, move_captain_bp)) : move_captain_minor;
-  return money0(move?.captain_limit_minor ?? ofLine, ccy);
+  return screenMoney0(move?.captain_limit_minor ?? ofLine, ccy);
 }
 
 /** How a move that was asked stands. */
@@ -101,10 +103,10 @@ export function standingOf(scene: MoveScene, { rule }: Move, from: MoveLine | un
     const why =
       rule === 'manager'
         ? `Above the captain’s ${limit} limit, so you decide`
-        : 'A head of department’s move: the captain decides';
+        : `A head of department’s move: ${scene.small === 'manager' ? 'you decide' : 'the captain decides'}`;
     return { title: `As ${names.asker} filled it · ${askedAt}`, waiting: 'Waiting for you', why };
   }
-  const decider = rule === 'captain' ? names.captain : names.manager;
+  const decider = rule === 'captain' ? names[scene.small ?? 'captain'] : names.manager;
   const called = decider.startsWith('the ') ? decider : firstName(decider);
   const above = rule === 'captain' ? '' : ` (above the captain’s ${limit} limit)`;
   return {
@@ -128,7 +130,7 @@ export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: 
     rules,
   });
   if (route.result === 'refused') {
-    return { tone: 'bad', verdict: `${from.name} has ${money0(leftOn(from), ccy)} left — less than that.` };
+    return { tone: 'bad', verdict: `${from.name} has ${screenMoney0(leftOn(from), ccy)} left — less than that.` };
   }
   if (scene.isDeciding) {
     return {
@@ -143,10 +145,11 @@ export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: 
       ? { tone: 'ok', verdict: WITHIN_LIMIT, text: CAPTAIN_TELLS }
       : { tone: 'ok', verdict: 'Applied at once', text: 'The heads of department of both lines are told.' };
   }
+  const approver = route.approver === 'captain' ? (scene.small ?? 'captain') : route.approver;
   return {
     tone: 'warn',
-    verdict: `Goes to the ${route.approver} to decide`,
-    text: `${rule} ${capitalize(names[route.approver])} gets a push: “A budget move waits for you”.`,
+    verdict: `Goes to the ${approver} to decide`,
+    text: `${rule} ${capitalize(names[approver])} gets a push: “A budget move waits for you”.`,
     ...(role === 'captain' && { underLimit: `Under your limit (up to ${limit})` }),
   };
 }

@@ -13,14 +13,14 @@ import { loadInto } from '#pages/kit/states';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { joinPresent } from '#shared/text';
-import { typedMinor } from '#shared/typed-amount';
+import { typedHundredths } from '#shared/typed-amount';
+import { monthName } from '#shared/written-days';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
 import { badWhen } from '../parts/figures';
 import { note, plainTable } from '../parts/text';
-import { monthWord } from '../words/days';
 import { ownLines } from '../words/lines';
-import { money0, mx } from '../words/money';
+import { mx, screenMoney0 } from '../words/money';
 import {
   CAPTAIN_TELLS,
   leftOn,
@@ -145,18 +145,18 @@ function fieldsOf(lines: readonly MoveLine[], preset: MovePreset): Fields {
 }
 
 function typedAmount({ amount }: Fields, { ccy }: MoveScene): number | null {
-  return typedMinor(amount.value, ccy, { allowSign: true });
+  return typedHundredths(amount.value, ccy, { allowSign: true });
 }
 
 function leftWords(line: MoveLine | undefined, { ccy }: MoveScene): string {
-  return line ? `Left ${money0(leftOn(line), ccy)} of ${money0(line.budget_minor, ccy)}` : '';
+  return line ? `Left ${screenMoney0(leftOn(line), ccy)} of ${screenMoney0(line.budget_minor, ccy)}` : '';
 }
 
 function effectNote({ report, st }: YearContext, { isDeciding, ccy }: MoveScene): HTMLElement {
-  const projected = money0(report.totals.projected_minor, ccy);
+  const projected = screenMoney0(report.totals.projected_minor, ccy);
   return note(
     `${isDeciding ? 'Applying it' : 'A move'} changes the two lines’ budgets, never the year’s projected total (${projected}). `,
-    `Both lines are re-phased from ${monthWord(st.today)} on; past months stay.`,
+    `Both lines are re-phased from ${monthName(st.today)} on; past months stay.`,
   );
 }
 
@@ -183,10 +183,10 @@ function routingBoxes({ tone, before, verdict, text, underLimit }: Routing): Con
 function linesAfter(from: MoveLine, to: MoveLine, amount: number, { ccy }: MoveScene): HTMLElement {
   const cells = (line: MoveLine, change: number) => [
     [line.name, line.head && ' ', line.head && el('small', {}, line.head)],
-    money0(line.budget_minor, ccy),
-    money0(line.budget_minor + change, ccy),
-    money0(leftOn(line), ccy),
-    badWhen(leftOn(line) + change < 0, money0(leftOn(line) + change, ccy)),
+    screenMoney0(line.budget_minor, ccy),
+    screenMoney0(line.budget_minor + change, ccy),
+    screenMoney0(leftOn(line), ccy),
+    badWhen(leftOn(line) + change < 0, screenMoney0(leftOn(line) + change, ccy)),
   ];
   const head = ['Line', 'Budget now', 'After the move', 'Left now', 'Left after'];
   return stack({ gap: 1 }, eyebrow('Lines after'), plainTable(head, [cells(from, -amount), cells(to, amount)]));

@@ -8,8 +8,8 @@ import { list } from '#pages/kit/list';
 import { errorLine } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
 import type { Tone } from '#pages/kit/tone';
-import { dayIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { dayIn } from '#shared/written-days';
 import { requiredWords, wordsArea } from '../approval/asking';
 import type { BudgetContext } from '../frame/context';
 import { bodyOf } from '../frame/plan-lines';
@@ -19,7 +19,7 @@ import { quoted } from '../words/approvals';
 import { mx } from '../words/money';
 import { isMe } from '../words/people';
 import { eventRow } from './history';
-import { type Move, mayDecide } from './waiting-move';
+import { deciderOf, type Move, mayDecide } from './waiting-move';
 
 export const MOVE_CHIPS: Record<Move['state'], { word: string; tone: Tone }> = {
   asked: { word: 'Waiting', tone: 'warn' },
@@ -28,14 +28,16 @@ export const MOVE_CHIPS: Record<Move['state'], { word: string; tone: Tone }> = {
   cancelled: { word: 'Cancelled', tone: 'neutral' },
 };
 
-export function moveWords({ st, report }: Pick<BudgetContext, 'st' | 'report'>, move: Move): string {
-  const { asked, rule, state, reason } = move;
+export function moveWords({ st, report, people }: Pick<BudgetContext, 'st' | 'report' | 'people'>, move: Move): string {
+  const { asked, state, reason } = move;
+  const rule = deciderOf({ st, people }, move.rule);
   const asker = isMe({ st }, asked.by) ? 'asked by you' : joinPresent(['asked', asked.role], ' by the ');
   if (state !== 'asked') return joinPresent([asker, state !== 'applied' && quoted(move.decided?.note), reason]);
 
   const decider =
     rule === 'manager+second' ? 'the manager and a second approver decide' : `the ${rule || 'manager'} decides`;
-  const mine = st.role && (mayDecide(st, move) ? `you, as the ${st.role}` : `not you (you are the ${st.role})`);
+  const mine =
+    st.role && (mayDecide({ st, people }, move) ? `you, as the ${st.role}` : `not you (you are the ${st.role})`);
   const day = asked.at && dayIn(asked.at, report?.plan.time_zone);
   return joinPresent([joinPresent([asker, day], ' on '), joinPresent([decider, mine], ' — '), reason]);
 }
@@ -54,7 +56,7 @@ export function movesCard(ctx: BudgetContext): HTMLElement {
         detail: moveWords(ctx, move),
         amount: mx(move.amount_minor, ctx.ccy()),
       }),
-      move.state === 'asked' && !ctx.readOnly && mayDecide(ctx.st, move) && decision(ctx, move),
+      move.state === 'asked' && !ctx.readOnly && mayDecide(ctx, move) && decision(ctx, move),
     ),
   );
   return card({ title, flush: true }, list(rows));

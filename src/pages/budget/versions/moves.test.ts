@@ -47,7 +47,15 @@ test.each([
     move('of the captain', 'qz:person:cap', 'captain', 'manager'),
     move('of the chef', 'qz:person:chef', 'crew', 'captain'),
   ];
-  expect(pendingMoveFor({ st: { me, role }, detail: { moves } })?.qzid).toBe(shown);
+  const people = { cap: { name: 'Ann', role: 'captain', dept: null, lead: false } };
+  expect(pendingMoveFor({ st: { me, role }, people, detail: { moves } })?.qzid).toBe(shown);
+});
+
+test('aboard a yacht without a captain the manager decides the small moves', () => {
+  const people = { ben: { name: 'Ben', role: 'manager', dept: null, lead: false } };
+  const moves = [move('of the chef', 'qz:person:chef', 'crew', 'captain')];
+  const st = { me: 'ben', role: 'manager', kind: 'vessel' };
+  expect(pendingMoveFor({ st, people, detail: { moves } })?.qzid).toBe('of the chef');
 });
 
 test('a line that a revision took out still counts in the original', () => {

@@ -7,14 +7,15 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { type Bucket, headInfo } from '#shared/budget/heads';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { VersionBody } from '#shared/budget/plan/records';
-import { format, type TimeZone } from '#shared/budget/words/formats';
+import { format } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
+import type { TimeZone } from '#shared/zones';
 import type { BudgetContext } from '../frame/context';
 import { lineTable, type TableRow } from '../parts/line-table';
 import { note } from '../parts/text';
 import { BUCKET_WORDS, ownLines } from '../words/lines';
-import { money0, signed0 } from '../words/money';
+import { screenMoney0, screenSigned0 } from '../words/money';
 import { type Event, eventRow, versionsOf } from './history';
 import { movesCard } from './moves-card';
 import type { Move } from './waiting-move';
@@ -37,7 +38,7 @@ export function reasonsOf(line: string, versions: readonly VersionBody[], moves:
   const moved = moves
     .filter(({ state, from, to }) => state === 'applied' && (from === line || to === line))
     .map(({ from, amount_minor, reason }) =>
-      joinPresent([`${from === line ? 'moved out' : 'moved in'} ${money0(amount_minor, ccy)}`, reason], ': '),
+      joinPresent([`${from === line ? 'moved out' : 'moved in'} ${screenMoney0(amount_minor, ccy)}`, reason], ': '),
     );
   const revised = versions.slice(1).map((version, index) => {
     const isChanged = (figureIn(version, line) ?? 0) !== (figureIn(versions[index], line) ?? 0);
@@ -79,8 +80,8 @@ function comparisonRows(ctx: BudgetContext, lines: readonly ComparedLine[]): Tab
   const figures = (some: readonly ComparedLine[]) => {
     const [original, current] = [sumBy(some, (line) => line.original), sumBy(some, (line) => line.current)];
     const change =
-      current === original ? '—' : toned(current > original ? 'bad' : 'ok', signed0(current - original, ccy));
-    return [money0(original, ccy), money0(current, ccy), change];
+      current === original ? '—' : toned(current > original ? 'bad' : 'ok', screenSigned0(current - original, ccy));
+    return [screenMoney0(original, ccy), screenMoney0(current, ccy), change];
   };
   const buckets: Bucket[] = ctx.st.kind === 'vessel' ? ['planned', 'operational'] : ['single'];
   const sections = buckets.flatMap((bucket): TableRow[] => {
@@ -101,7 +102,7 @@ function versionEvent(body: VersionBody, ccy: string, timeZone: TimeZone): Event
     tone: 'neutral',
     title: version === 1 ? 'The original' : reason || 'A revision',
     detail: kind === 'approved' ? approval : on('Applied, the owner told', told?.at),
-    amount: money0(body.total_minor, ccy),
+    amount: screenMoney0(body.total_minor, ccy),
   };
 }
 

@@ -1,9 +1,12 @@
 /** Which of the moves that wait for a decision concerns the person on screen. */
 import type { MoveBody } from '#shared/budget/plan/records';
+import { nobodyIsCaptain } from '../frame/captain-step';
+import type { BudgetContext } from '../frame/context';
 import { norm } from '../words/people';
 
 export type Move = MoveBody & { qzid: string };
-type Viewer = { me: string | null; role: string | null; kind?: string | null };
+type Viewer = { me: string | null; role: string | null; kind?: string | null; godmode?: boolean };
+type Seat = Pick<BudgetContext, 'people'> & { st: Viewer };
 
 /** Every captain counts a captain's move as their own. */
 export function isOwnMove({ me, role }: Viewer, { asked }: Pick<Move, 'asked'>): boolean {
@@ -11,20 +14,22 @@ export function isOwnMove({ me, role }: Viewer, { asked }: Pick<Move, 'asked'>):
   return isAsker || (asked.role === 'captain' && role === 'captain');
 }
 
-/** Ashore there is no captain, so the small moves fall to the manager too. */
-function decides({ role, kind = 'vessel' }: Viewer, { rule }: Move): boolean {
-  const level = rule === 'captain' && kind !== 'vessel' ? 'manager' : rule;
-  return level === role || (level === 'manager' && role === 'owner');
+/** Ashore, and aboard a yacht without a captain, the small moves fall to the manager too. */
+export function deciderOf({ st, people }: Seat, rule: Move['rule']): Move['rule'] {
+  const isManaged = (st.kind ?? 'vessel') !== 'vessel' || nobodyIsCaptain({ people });
+  return rule === 'captain' && isManaged ? 'manager' : rule;
 }
 
 /** Nobody decides a move that they asked for, and an admin who passes through decides none. */
-export function mayDecide(viewer: Viewer & { godmode?: boolean }, move: Move): boolean {
-  return !viewer.godmode && !isOwnMove(viewer, move) && decides(viewer, move);
+export function mayDecide(seat: Seat, move: Move): boolean {
+  const { role, godmode } = seat.st;
+  const level = deciderOf(seat, move.rule);
+  return !godmode && !isOwnMove(seat.st, move) && (level === role || (level === 'manager' && role === 'owner'));
 }
 
 /** The first move that the viewer decides, else the first of their own. */
-export function pendingMoveFor({ st, detail }: { st: Viewer; detail: { moves: readonly Move[] } | null }): Move | null {
+export function pendingMoveFor({ detail, ...seat }: Seat & { detail: { moves: readonly Move[] } | null }): Move | null {
   const waiting = detail?.moves.filter(({ state }) => state === 'asked') ?? [];
-  const toDecide = waiting.find((move) => mayDecide(st, move));
-  return toDecide ?? waiting.find((move) => isOwnMove(st, move)) ?? null;
+  const toDecide = waiting.find((move) => mayDecide(seat, move));
+  return toDecide ?? waiting.find((move) => isOwnMove(seat.st, move)) ?? null;
 }

@@ -1,11 +1,10 @@
 /** How an approval was given, in phrases that follow the approver's name. */
 import type { ApprovalStamp } from '#shared/budget/plan/facts';
 import type { ReportPlan } from '#shared/budget/report/records';
-import { type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { map0250, say0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
+import type { TimeZone } from '#shared/zones';
 import type { BudgetContext } from '../frame/context';
-import { dayLongWord } from './days';
 import { revisingVersion } from './sentences';
 
 /** A decision that reached the service this much later had waited for a connection. */
@@ -38,11 +37,6 @@ export function queuedWords(
 ): string | null {
   if (!received_at || Date.parse(received_at) - Date.parse(at) < QUEUED_AFTER_MS) return null;
   return say0250('synced.queued', { received_at }, undefined, timeZone);
-}
-
-/** "Mon 19 Oct 08:30" */
-export function whenWords(at: string, timeZone: TimeZone): string {
-  return `${dayLongWord(at, timeZone)} ${timeIn(at, timeZone)}`;
 }
 
 /** In curly quotes; nothing for nothing. */

@@ -3,39 +3,33 @@
 import type { FiscalYear } from '#shared/budget/engine/calendar';
 import { isInYear } from '#shared/budget/plan/seasons';
 import type { ReportPlan } from '#shared/budget/report/records';
-import { type TimeZone, timeIn } from '#shared/budget/words/formats';
-import { format0250 } from '#shared/budget/words/screen-formats';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import { nowIso } from '#shared/clock';
 import { daysBetween, makeDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { monthName, shortMonthName } from '#shared/written-days';
+import { dateLong, dayLong, MONTH_NAMES, shortMonthName } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 
 const NUMBER_WORDS = 'no one two three four five six seven eight nine ten eleven twelve'.split(' ');
 
-/** "Mon 19 Oct", of a day, or of an instant in a time zone. */
-export function dayLongWord(iso: string, timeZone?: TimeZone): string {
-  return format0250('day_long', iso, undefined, timeZone);
-}
-
-/** `dayLongWord`, with the year of a day that the plan's year does not hold: "Tue 5 Jan 2027". */
+/** "Mon 19 Oct", with the year of a day that the plan's year does not hold: "Tue 5 Jan 2027". */
 export function dayOnLine(iso: string, plan: FiscalYear): string {
-  return isInYear(plan, iso) ? dayLongWord(iso) : `${dayLongWord(iso)} ${iso.slice(0, 4)}`;
+  return isInYear(plan, iso) ? dayLong(iso) : dateLong(iso);
 }
 
-/** "October", of a day or a month. */
-export function monthWord(iso: string): string {
-  return monthName(iso);
+/** From 1 to 12, of a fiscal month counted from 0. */
+export function fiscalMonth(startMonth: number, index: number): number {
+  return ((startMonth - 1 + index) % 12) + 1;
 }
 
-/** "Oct", of a day or a month. */
-export function monWord(iso: string): string {
-  return shortMonthName(iso);
+/** "October", of a fiscal month counted from 0. */
+export function fiscalMonthName(startMonth: number, index: number): string {
+  return MONTH_NAMES[fiscalMonth(startMonth, index) - 1] ?? '';
 }
 
 /** "Jan – Mar", or the one month alone; empty for none. */
 export function monthSpan(months: readonly string[]): string {
-  const [first, ...rest] = months.map(monWord);
+  const [first, ...rest] = months.map(shortMonthName);
   return joinPresent([first, rest.at(-1)], ' – ');
 }
 
@@ -74,7 +68,7 @@ export function asOfWords(
   const place = placeOf(plan.time_zone);
   const daysToGo = Math.max(0, daysBetween(plan.as_of, makeDay(plan.fiscal_year, plan.start_month, 1)));
   return joinPresent([
-    joinPresent([`As of ${dayLongWord(plan.as_of)} ${plan.as_of.slice(0, 4)}${time}`, place], ' '),
+    joinPresent([`As of ${dateLong(plan.as_of)}${time}`, place], ' '),
     plan.elapsed_bp === 0 && `starts in ${daysToGo} days`,
     VAT_WORDS,
     `basis ${plan.basis}`,

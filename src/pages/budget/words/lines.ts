@@ -6,7 +6,7 @@ import type { BudgetReport, ReportBucket, ReportLine } from '#shared/budget/repo
 import { stateWord } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { joinPresent, joinWords, plural } from '#shared/text';
-import { money0, signed0 } from './money';
+import { screenMoney0, screenSigned0 } from './money';
 
 export const BUCKET_WORDS: Record<Bucket, string> = {
   planned: 'Planned',
@@ -64,9 +64,9 @@ export function budgetMakeUp(report: BudgetReport, { reserve = false } = {}): st
   const setAside = reserve && report.reserve?.target_annual_minor;
   const budgetOf = (wanted: Bucket) => buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
   return joinPresent([
-    `Planned ${money0(budgetOf('planned'), plan.currency)}`,
-    `Operational ${money0(budgetOf('operational'), plan.currency)}`,
-    setAside ? `plus ${money0(setAside, plan.currency)} set aside` : null,
+    `Planned ${screenMoney0(budgetOf('planned'), plan.currency)}`,
+    `Operational ${screenMoney0(budgetOf('operational'), plan.currency)}`,
+    setAside ? `plus ${screenMoney0(setAside, plan.currency)} set aside` : null,
   ]);
 }
 
@@ -86,7 +86,9 @@ function pushers(lines: readonly Pushing[], limit: number): Pushing[] {
 
 /** "Fuel (+€12,400) and Berths (+€3,100)": the lines that push the year over. */
 export function pushersWords(lines: readonly Pushing[], ccy: string, limit = 2): string {
-  return joinWords(pushers(lines, limit).map((line) => `${shortName(line.name)} (${signed0(line.delta_minor, ccy)})`));
+  return joinWords(
+    pushers(lines, limit).map((line) => `${shortName(line.name)} (${screenSigned0(line.delta_minor, ccy)})`),
+  );
 }
 
 /** "fuel and berths" */
@@ -101,14 +103,14 @@ export function needsWords(lines: readonly Pick<ReportLine, 'name' | 'needs_mino
     .sort((first, second) => second.needs_minor - first.needs_minor);
   const named = needing
     .slice(0, limit)
-    .map((line) => `${shortName(line.name).toLowerCase()} ${money0(line.needs_minor, ccy)}`);
+    .map((line) => `${shortName(line.name).toLowerCase()} ${screenMoney0(line.needs_minor, ccy)}`);
   const rest = sumBy(needing.slice(limit), (line) => line.needs_minor);
-  return joinPresent([...named, rest > 0 && `other lines ${money0(rest, ccy)}`], ', ');
+  return joinPresent([...named, rest > 0 && `other lines ${screenMoney0(rest, ccy)}`], ', ');
 }
 
 export function runwayWords({ left_minor, needs_minor }: ReportBucket, ccy: string): string {
-  const standing = `${money0(Math.abs(left_minor), ccy)} ${left_minor < 0 ? 'over' : 'left'}`;
-  return `${standing} · the rest of the year needs ${money0(Math.max(0, needs_minor), ccy)}`;
+  const standing = `${screenMoney0(Math.abs(left_minor), ccy)} ${left_minor < 0 ? 'over' : 'left'}`;
+  return `${standing} · the rest of the year needs ${screenMoney0(Math.max(0, needs_minor), ccy)}`;
 }
 
 /** What money lands on a line, without a full stop. */
@@ -121,4 +123,9 @@ export function matchSentence(match: LineMatch | null, head: string | null): str
   if (rules) return `Money ${rules} lands here`;
   if (head) return `Money whose category belongs to ${head} lands here, unless another line matches it first`;
   return 'Only money a person places here lands on this line';
+}
+
+/** For a bucket whose budget does not cover what is still to come. */
+export function shortfallWord({ left_minor }: Pick<ReportBucket, 'left_minor'>): string {
+  return left_minor < 0 ? 'Overspent' : 'Will not last';
 }

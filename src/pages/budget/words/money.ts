@@ -1,30 +1,33 @@
-/** Money and shares as the budget's screens write them. The currency's sign is the platform's, not the word table's. */
+/**
+ * Money and shares as the budget's screens write them, from hundredths. The currency's sign is the platform's. In sentences
+ * of the word tables it is the table's own: see `money0` in `written-money`.
+ */
 import { rhu } from '#shared/budget/engine/exact';
 import { pctSigned } from '#shared/budget/words/formats';
-import { formatNumber, inCurrency, MINUS } from '#shared/written-money';
+import { inAnyCurrency, MINUS } from '#shared/written-money';
 
 function written(minor: number, size: number, ccy: string, digits: number): string {
-  return `${minor < 0 ? MINUS : ''}${inCurrency(size, ccy || 'EUR', digits) ?? `${ccy} ${formatNumber(size, digits)}`}`;
+  return `${minor < 0 ? MINUS : ''}${inAnyCurrency(size, ccy || 'EUR', digits)}`;
 }
 
 /** "€2,036,063". A negative amount keeps its minus even when it rounds to nothing. */
-export function money0(minor: number, ccy: string): string {
+export function screenMoney0(minor: number, ccy: string): string {
   return written(minor, Math.round(Math.abs(minor) / 100), ccy, 0);
 }
 
 /** "€1,701,935.48" */
-export function money2(minor: number, ccy: string): string {
+export function screenMoney2(minor: number, ccy: string): string {
   return written(minor, Math.abs(minor) / 100, ccy, 2);
 }
 
 /** "+€129,162" */
-export function signed0(minor: number, ccy: string): string {
-  return `${minor > 0 ? '+' : ''}${money0(minor, ccy)}`;
+export function screenSigned0(minor: number, ccy: string): string {
+  return `${minor > 0 ? '+' : ''}${screenMoney0(minor, ccy)}`;
 }
 
 /** With cents only when there are some. */
 export function mx(minor: number, ccy: string): string {
-  return minor % 100 === 0 ? money0(minor, ccy) : money2(minor, ccy);
+  return minor % 100 === 0 ? screenMoney0(minor, ccy) : screenMoney2(minor, ccy);
 }
 
 /** As `mx`, with a plus before a rise. */

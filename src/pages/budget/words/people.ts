@@ -1,4 +1,5 @@
 /** The people of a budget, as its sentences name them. */
+import { say0250 } from '#shared/budget/words/screen-formats';
 import { bareUid } from '#shared/provisioning/ids';
 import type { BudgetContext } from '../frame/context';
 
@@ -33,4 +34,9 @@ export function ownerName(ctx: People, full = false): string {
   const name = nameInRole(ctx, 'owner');
   if (!name) return 'the owner';
   return full ? name : firstName(name);
+}
+
+/** "Budget 2027 · waiting for Helena" */
+export function waitingTitle(ctx: People, fiscalYear: number): string {
+  return say0250('proposed.banner', { fiscal_year: fiscalYear, name: ownerName(ctx) });
 }

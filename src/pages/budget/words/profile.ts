@@ -1,6 +1,8 @@
 /** A yacht's profile in words. */
+
 import type { PlanProfile } from '#shared/budget/plan/records';
 import { capitalize, joinPresent } from '#shared/text';
+import { trimmedNumber } from '#shared/written-money';
 
 type Words = Readonly<Partial<Record<string, string>>>;
 
@@ -21,9 +23,7 @@ export function profileWords(
   profile: PlanProfile,
   sizeBand?: string | null,
 ): Record<'length' | 'use' | 'market', string> {
-  const metres = profile.loa_cm
-    ? `${(profile.loa_cm / 100).toLocaleString('en-GB', { maximumFractionDigits: 1 })} m`
-    : '—';
+  const metres = profile.loa_cm ? `${trimmedNumber(profile.loa_cm / 100, 1)} m` : '—';
   const range = (sizeBand ?? profile.band)?.replace('-', '–');
   const band = range && `${range} m`;
   const use = USE_WORDS[profile.use ?? ''];

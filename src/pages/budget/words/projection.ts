@@ -1,10 +1,12 @@
 /** A line's projection, worked out row by row. */
+
 import type { LineMethod } from '#shared/budget/plan/records';
 import type { ProjectionWorking, ReportLine, WorkedComponent } from '#shared/budget/report/records';
 import { keyWords } from '#shared/budget/words/fill';
 import { WORDS } from '#shared/budget/words/table';
 import { unique } from '#shared/collections';
-import { money2 } from './money';
+import { trimmedNumber } from '#shared/written-money';
+import { screenMoney2 } from './money';
 
 export type ProjectionRow = { words: string; minor: number };
 
@@ -20,7 +22,7 @@ export function driverKeyWords(key: string): string {
 }
 
 export function oneDecimal(number: number): string {
-  return number.toLocaleString('en-GB', { maximumFractionDigits: 1 });
+  return trimmedNumber(number, 1);
 }
 
 function isLumpSum({ key, qty }: WorkedComponent): boolean {
@@ -30,7 +32,7 @@ function isLumpSum({ key, qty }: WorkedComponent): boolean {
 function workingOf({ key, unit, qty_left, factor_milli, rate_minor }: WorkedComponent, ccy: string): string {
   const left = `${oneDecimal(qty_left)} ${driverKeyWords(key)}`;
   const factor = oneDecimal(factor_milli / 1000);
-  const rate = money2(rate_minor, ccy);
+  const rate = screenMoney2(rate_minor, ccy);
   if (unit === 'L') return `${left} × ${factor} L${left.endsWith(' h') ? '/h' : ''} × ${rate}`;
   return `${left}${factor_milli === 1000 ? '' : ` × ${factor}`} × ${rate.replace(/\.00$/, '')}`;
 }
@@ -74,7 +76,7 @@ export function doneFromWords({ components = [] }: ProjectionWorking): string | 
   const parts = components
     .filter((component) => !isLumpSum(component))
     .map(({ key, qty, qty_done, done_from }) => {
-      const done = `${qty_done.toLocaleString('en-GB')} of ${qty.toLocaleString('en-GB')}`;
+      const done = `${trimmedNumber(qty_done)} of ${trimmedNumber(qty)}`;
       return `${driverKeyWords(key)} done: ${done}, ${DONE_FROM[done_from]}`;
     });
   return parts.length > 0 ? `${unique(parts).join(' · ')}.` : null;

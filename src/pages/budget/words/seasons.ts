@@ -7,7 +7,7 @@ import { range } from '#shared/collections';
 import { pad2 } from '#shared/days';
 import { joinWords } from '#shared/text';
 import type { BudgetContext } from '../frame/context';
-import { monthSpan } from './days';
+import { fiscalMonth, monthSpan } from './days';
 
 type Seasoned = Pick<BudgetContext, 'report' | 'detail' | 'season'>;
 
@@ -62,7 +62,7 @@ function keptMonths(ctx: Omit<Seasoned, 'season'>, token: string): number[] {
   if (!ctx.report) return [];
   const { fiscal_year, start_month } = ctx.report.plan;
   const isKept = seasonMask({ fiscal_year, start_month, seasons: seasonList(ctx) }, token);
-  return range(12).flatMap((index) => (isKept[index] ? ((start_month - 1 + index) % 12) + 1 : []));
+  return range(12).flatMap((index) => (isKept[index] ? fiscalMonth(start_month, index) : []));
 }
 
 /** How many months the filter keeps. */

@@ -5,7 +5,7 @@ import type { Basis, ReportPlan, ReportTotals } from '#shared/budget/report/reco
 import { checkWords } from '#shared/budget/words/fill';
 import { WORDS } from '#shared/budget/words/table';
 import { joinPresent, plural } from '#shared/text';
-import { money0, to100 } from './money';
+import { screenMoney0, to100 } from './money';
 
 type Versioned = Pick<ReportPlan, 'status' | 'version' | 'approved_version'>;
 
@@ -52,7 +52,7 @@ export function aheadWords(
   const measure = basis === 'paid' ? 'Paid + committed' : 'Spent + committed';
   const ahead = to100(spent + totals.committed_minor - totals.plan_to_date_minor);
   if (ahead === 0) return `${measure} is on the plan to date`;
-  return `${measure} is ${money0(Math.abs(ahead), ccy)} ${ahead > 0 ? 'ahead of' : 'behind'} the plan to date`;
+  return `${measure} is ${screenMoney0(Math.abs(ahead), ccy)} ${ahead > 0 ? 'ahead of' : 'behind'} the plan to date`;
 }
 
 /** The ways of arriving whose code does not read well after "arrived by". */

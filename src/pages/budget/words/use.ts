@@ -1,4 +1,5 @@
 /** A yacht's use over the year: what is planned, and what is done so far. */
+import type { PlanUse } from '#shared/budget/plan/records';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { type JsonRecord, numberOrNull, record } from '#shared/values';
 
@@ -25,4 +26,9 @@ export function typedDone({ use }: Used): JsonRecord {
 /** The report's own count wins over a typed one. */
 export function doneSoFar(plan: Used, key: string): number | null {
   return numberOrNull(plan.use_done[key] ?? typedDone(plan)[key]);
+}
+
+/** What the person was shown of the counts that a change names. */
+export function useAsShown({ use }: Pick<Used, 'use'>, change: PlanUse): PlanUse {
+  return Object.fromEntries(Object.keys(change).map((key) => [key, use?.[key] ?? null]));
 }

@@ -5,14 +5,17 @@ import type { ProjectionWorking, ReportPlan, WorkedComponent } from '#shared/bud
 import type { BudgetContext } from '../frame/context';
 import { asOfWords } from './days';
 import { lineStateWord, matchSentence, needsWords, pushersWords } from './lines';
-import { money0, money2, signed0, to100 } from './money';
+import { screenMoney0, screenMoney2, screenSigned0, to100 } from './money';
 import { doneFromWords, projectionRows0250 } from './projection';
 import { isFilterGone, monthsWords, offWindowWords, seasonChoices, seasonLabel, seasonMonths } from './seasons';
 import { aheadWords, bannerParts, statusWords } from './sentences';
 
 test('money keeps its minus, rounds halves up and survives an unknown currency', () => {
-  expect([money0(-40, 'EUR'), money0(150, 'EUR'), signed0(40, 'GBP')]).toEqual(['−€0', '€2', '+£0']);
-  expect([money0(123_456_700, 'GOLD'), money2(-123_456, 'GOLD')]).toEqual(['GOLD 1,234,567', '−GOLD 1,234.56']);
+  expect([screenMoney0(-40, 'EUR'), screenMoney0(150, 'EUR'), screenSigned0(40, 'GBP')]).toEqual(['−€0', '€2', '+£0']);
+  expect([screenMoney0(123_456_700, 'GOLD'), screenMoney2(-123_456, 'GOLD')]).toEqual([
+    'GOLD 1,234,567',
+    '−GOLD 1,234.56',
+  ]);
   expect([14_900, 15_000, -15_000].map(to100)).toEqual([10_000, 20_000, -20_000]);
 });
 

@@ -1,7 +1,7 @@
 /** The words of the sheet that splits an ATM withdrawal over budget lines. */
 import { numWord } from '#pages/budget/words/days';
-import { money2 } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
+import { money2 } from '#shared/written-money';
 import type { CashAct, CashChip } from '../records';
 
 interface AtmInput {

@@ -4,7 +4,6 @@ import type { AtmLine } from '#core/cash/atm';
 import type { BudgetContext } from '#pages/budget/frame/context';
 import { yearWindow } from '#pages/budget/frame/windows';
 import { note } from '#pages/budget/parts/text';
-import { dayLongWord } from '#pages/budget/words/days';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
@@ -16,10 +15,11 @@ import { eyebrow, strong, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { BudgetReport } from '#shared/budget/report/records';
-import { money2 } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
+import { dayLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import { amountRow } from '../parts';
 import { atmSheet } from './model';
 
@@ -162,7 +162,7 @@ function openSplit(ctx: BudgetContext, report: BudgetReport, waiting: readonly A
 function withdrawalField(waiting: readonly AtmLine[], first: AtmLine, onChange: (target: string) => void): HTMLElement {
   const choices = waiting.map(({ target, on, what, minor, currency }) => ({
     value: target,
-    label: joinPresent([dayLongWord(on), what, money2(minor, currency)]),
+    label: joinPresent([dayLong(on), what, money2(minor, currency)]),
   }));
   return field('Withdrawal', select(choices, { label: 'The ATM withdrawal', value: first.target, onChange }));
 }

@@ -1,9 +1,10 @@
 /** The paragraph under the balance chart, which says where each top-up counts. */
-import { dayLongWord, monthWord } from '#pages/budget/words/days';
-import { dayIn, money0, money2 } from '#shared/budget/words/formats';
+
 import type { CashAnswer, CashTopUp, CashZoom } from '#shared/cash/forecast';
 import { sumBy, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
+import { dayIn, dayLong, monthName } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import { bigFirm, coversWords, isoWeekOf, periodNumber } from '../words';
 import { totalsOf } from './table';
 import { topUpsInPeriods } from './top-ups';
@@ -13,14 +14,14 @@ function plannedWords({ periods, currency }: CashAnswer): string | null {
   if (!days[0]) return null;
   const amounts = days.map(({ out_plan_minor }) => out_plan_minor);
   const range = unique([Math.min(...amounts), Math.max(...amounts)]).map((minor) => money2(minor, currency));
-  return `the planned money out is ${range.join(' to ')} a day from ${dayLongWord(days[0].starts)}`;
+  return `the planned money out is ${range.join(' to ')} a day from ${dayLong(days[0].starts)}`;
 }
 
 function dueSentence({ amount_minor, due_on, covers, breakdown }: CashTopUp, currency: string): string {
   const payments = breakdown.map((row) => ({ ...row, group: row.what }));
   const largest = bigFirm(payments, currency, true);
   const purpose = joinPresent([coversWords(covers), largest], ', when ');
-  return `The ${money0(amount_minor, currency)} top-up counts on ${dayLongWord(due_on)}, its due date: it ${purpose}.`;
+  return `The ${money0(amount_minor, currency)} top-up counts on ${dayLong(due_on)}, its due date: it ${purpose}.`;
 }
 
 function byDay(answer: CashAnswer): string[] {
@@ -44,10 +45,10 @@ function byMonth({ first_below, basis_periods, topups_unit, opening, currency }:
     basis_periods.slice(0, basis_periods.indexOf(week) + 1),
     (each) => each.in_firm_minor + each.in_option_minor - each.out_firm_minor - each.out_plan_minor,
   );
-  const low = `${money2(opening.minor + change, currency)} on ${dayLongWord(week.ends)}`;
+  const low = `${money2(opening.minor + change, currency)} on ${dayLong(week.ends)}`;
   return [
     counts,
-    `Inside ${monthWord(week.starts)} the week-${first_below} dip sits below the floor without a top-up (${low}): see Week.`,
+    `Inside ${monthName(week.starts)} the week-${first_below} dip sits below the floor without a top-up (${low}): see Week.`,
   ];
 }
 

@@ -1,6 +1,5 @@
 /** The operating account's balance over the forecast, above a strip of the money that goes out. */
 
-import { dayLongWord } from '#pages/budget/words/days';
 import { paint, s, svgText } from '#pages/charts/elements';
 import { polyline } from '#pages/charts/geometry/paths';
 import { labelEvery, linear, moneyScale, type Scale } from '#pages/charts/geometry/scales';
@@ -9,9 +8,10 @@ import { drawPlot, type Plot, pointerIn } from '#pages/charts/kinds/plot';
 import { sized } from '#pages/charts/sizing';
 import { COLORS } from '#pages/charts/slots';
 import { posOf, type TooltipRow } from '#pages/charts/tooltip';
-import { money0, money2 } from '#shared/budget/words/formats';
 import type { CashAnswer, CashPeriod, CashZoom } from '#shared/cash/forecast';
 import { clamp, isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import { isoWeekOf } from '../words';
 
 export const SERIES = {
@@ -80,7 +80,7 @@ function drawMoneyOut({ svg, answer: { periods }, band, x }: Chart): void {
 }
 
 function axisLabel({ label, starts }: CashPeriod, zoom: CashZoom): string {
-  if (zoom === 'day') return dayLongWord(starts).slice(0, 6);
+  if (zoom === 'day') return dayLong(starts).slice(0, 6);
   return zoom === 'month' ? label.replace(/\s*\(.*\)$/, '') : label || isoWeekOf(starts);
 }
 
@@ -131,8 +131,8 @@ function drawTopUps({ svg, answer: { periods, topups, currency }, x, level }: Ch
 }
 
 function tipHead({ isoWeek, label, starts, ends }: CashPeriod, zoom: CashZoom): string {
-  if (zoom === 'week') return `${isoWeek ?? label} · ${dayLongWord(starts)} – ${dayLongWord(ends)}`;
-  return zoom === 'day' ? dayLongWord(starts) : label;
+  if (zoom === 'week') return `${isoWeek ?? label} · ${dayLong(starts)} – ${dayLong(ends)}`;
+  return zoom === 'day' ? dayLong(starts) : label;
 }
 
 function tipRows(period: CashPeriod, currency: string): TooltipRow[] {

@@ -1,17 +1,20 @@
 /** The figures above the balance chart. */
-import { dayLongWord, numWord } from '#pages/budget/words/days';
-import { dayIn, dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
+
+import { numWord } from '#pages/budget/words/days';
 import { type CashAnswer, type CashItem, type CashPeriod, type CashZoom, callFor } from '#shared/cash/forecast';
 import { minBy, sumBy } from '#shared/collections';
 import { joinPresent, pluralWord } from '#shared/text';
+import { dateLong, dayIn, dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn } from '#shared/zones';
 import { type FigureCard, present } from '../records';
-import { askWords, confidenceChip, dateLong, isoWeekOf, lastPeriod } from '../words';
+import { askWords, confidenceChip, isoWeekOf, lastPeriod } from '../words';
 import { firmItems, totalsOf } from './table';
 import { nextTopUp, prepareAct, type TopUpContext, topUpsInPeriods } from './top-ups';
 
 /** "today" or "Mon 19 Oct", of the moment at which the operating account was read. */
 export function readDayWords(at: string, { as_of, time_zone }: CashAnswer): string {
-  return dayOf(at, time_zone) === as_of ? 'today' : dayLongWord(at, time_zone);
+  return dayOf(at, time_zone) === as_of ? 'today' : dayLong(at, time_zone);
 }
 
 function openSub(answer: CashAnswer): string {
@@ -62,7 +65,7 @@ function eachOnItsDay(count: number): string {
 function dueThisWeek(answer: CashAnswer): string {
   const [first, ...more] = topUpsInPeriods(answer);
   if (!first) return 'none due this week';
-  return more.length === 0 ? `${dayLongWord(first.due_on)}, its due date` : eachOnItsDay(more.length + 1);
+  return more.length === 0 ? `${dayLong(first.due_on)}, its due date` : eachOnItsDay(more.length + 1);
 }
 
 function dayCards(answer: CashAnswer): FigureCard[] {
@@ -75,7 +78,7 @@ function dayCards(answer: CashAnswer): FigureCard[] {
       sub: firm === 0 ? 'planned · nothing firm this week' : `firm ${money(firm)} · planned ${money(planned)}`,
     },
     { label: 'Top-up in', value: money(topUps), sub: dueThisWeek(answer) },
-    closingCard(answer, dayLongWord),
+    closingCard(answer, dayLong),
   ];
 }
 
@@ -116,7 +119,7 @@ function weekCards(answer: CashAnswer, { calls, seat, now }: TopUpContext): Figu
     next && {
       label: 'Next top-up',
       value: money0(next.amount_minor, currency),
-      sub: `due ${dayLongWord(next.due_on)} · ${askWords(next.ask_by, dayOf(now, answer.time_zone))}`,
+      sub: `due ${dayLong(next.due_on)} · ${askWords(next.ask_by, dayOf(now, answer.time_zone))}`,
       chip: confidenceChip(next.confidence),
       act: prepareAct(seat, next.due_on, callFor(next, calls)),
     },

@@ -1,12 +1,11 @@
 /** What the Cash tab makes of the answers it holds, before any page is built from them. */
 import type { CashRead } from '#core/cash/forecast/read';
-import { dayLongWord } from '#pages/budget/words/days';
 import { SERVICE_NAME } from '#shared/addresses';
-import { timeIn } from '#shared/budget/words/formats';
 import type { CashCall } from '#shared/cash/forecast';
 import { MINUTE_MS } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import type { Place } from './state';
+import { dayTime } from '#shared/written-days';
+import type { CashPlace } from './state';
 
 /** A fresh read lends the page its time, so that every time on the page agrees with it. */
 export function screenNow(readAt: string | null, clockMs: number): string {
@@ -23,7 +22,7 @@ export function sentToday(calls: readonly CashCall[], now: string): CashCall | u
 }
 
 /** Where a request's page leads by now: a draft has none, and a cancelled one is told of among the others. */
-export function placeNow(page: Place, calls: readonly CashCall[]): Place {
+export function placeNow(page: CashPlace, calls: readonly CashCall[]): CashPlace {
   if (page.kind !== 'request') return page;
   const state = calls.find(({ id }) => id === page.id)?.state ?? 'drafted';
   if (state === 'cancelled') return { kind: 'requests', focus: page.id };
@@ -37,7 +36,7 @@ export function keptLine(
   timeZone: string,
 ): { lead: string; words: string } {
   const readAt = at === null ? null : new Date(at).toISOString();
-  const when = readAt ? `${dayLongWord(readAt, timeZone)} ${timeIn(readAt, timeZone)}` : 'earlier';
+  const when = readAt ? dayTime(readAt, timeZone) : 'earlier';
   const queued = calls.filter((call) => call.queued).length;
   return {
     lead: `Cash as read ${when}. `,

@@ -1,15 +1,16 @@
 /** The Cash & top-ups page in finished words, for one zoom. */
-import { dayLongWord, numWord } from '#pages/budget/words/days';
-import { money0, money2 } from '#shared/budget/words/formats';
+
+import { numWord } from '#pages/budget/words/days';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashAnswer, type CashSeat, type CashZoom, callFor, isAsked } from '#shared/cash/forecast';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import type { CashAct, CashBanner, ChartModel, FigureCard, PageHead } from '../records';
 import {
   asOfHead,
   bigFirm,
   cadenceWords,
-  dateLong,
   isoWeekOf,
   LEGEND,
   largestFirm,
@@ -78,7 +79,7 @@ function headOf({ answer, calls, seat }: CashPageInput): Pick<CashPage, 'actions
 
 function asOfLine({ answer, zoom }: CashPageInput): string {
   const [{ starts }, { ends }] = [answer.periods[0], lastPeriod(answer)];
-  const reach = `${dayLongWord(starts)} to ${dateLong(ends)}`;
+  const reach = `${dayLong(starts)} to ${dateLong(ends)}`;
   const spans = {
     day: `${isoWeekOf(starts)}, ${span0250(starts, ends, { weekdays: true })}, by day`,
     week: `${answer.periods.length} weeks from ${reach}`,
@@ -100,10 +101,10 @@ function warningOf({ answer, calls, seat, zoom }: CashPageInput): Pick<CashPage,
   const dip = `the ${money0(floor_minor, currency)} floor in week ${first_below}`;
   const cause = largestFirm(week.items);
   const last = lastPeriod(answer);
-  const left = `${money2(week.balance_minor, currency)} is left on ${dayLongWord(week.ends)}.`;
+  const left = `${money2(week.balance_minor, currency)} is left on ${dayLong(week.ends)}.`;
   const end = `Without any top-up the account is at ${money2(last.balance_minor, currency)} by ${dateLong(last.ends)}.`;
   return {
-    belowShort: `Below ${dip} without it${cause ? ` (${cause.name} on ${dayLongWord(cause.on)})` : ''}.`,
+    belowShort: `Below ${dip} without it${cause ? ` (${cause.name} on ${dayLong(cause.on)})` : ''}.`,
     banner: {
       tone: 'warn',
       title: `Without a top-up the balance falls below ${dip}`,

@@ -1,4 +1,5 @@
 /** The Cash tab of a yacht's budget: the forecast, and the door to the funding requests. */
+
 import { type BudgetContext, type Head, isViewOnly } from '#pages/budget/frame/context';
 import { note } from '#pages/budget/parts/text';
 import { segOf } from '#pages/budget/toolbar';
@@ -11,6 +12,7 @@ import { loadingState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now as clockMs } from '#shared/clock';
+import { localZone } from '#shared/zones';
 import { runnerOf } from '../funding/acts';
 import { requestParts, requestsParts } from '../funding/pages';
 import { dueDaysLine, lwCashOpening } from '../owner/card-models';
@@ -20,7 +22,7 @@ import { CADENCE_CHOICES } from '../rules/sheet';
 import { balanceCard, leftOutCard, sectionCard, tableCard, topupsCard, zoomChoice } from './cards';
 import { keptLine, placeNow, screenNow, sentToday } from './held';
 import { cashPage } from './model';
-import { choose, type Held, heldOf, load, loadWhenDue, stateOf } from './state';
+import { choose, type Held, heldOf, load, loadWhenDue, placeOf, stateOf } from './state';
 
 /** No operating account yet, and no budget of this kind yet: things to set up, not failures. */
 const NOT_SET_UP: readonly (number | null)[] = [2926, 2870];
@@ -46,10 +48,9 @@ export function cashBody(ctx: BudgetContext): Content {
 }
 
 function shownPage(ctx: BudgetContext, held: Held): ShownPage {
-  const state = stateOf(ctx);
   const now = screenNow(held.readAt, clockMs());
-  const page = placeNow(state.page, held.calls);
-  state.page = page;
+  const page = placeNow(placeOf(ctx), held.calls);
+  ctx.ui['cash.place'] = page;
   if (page.kind === 'requests') return requestsParts(ctx, held, now, page.focus ?? sentToday(held.calls, now)?.id);
   const call = page.kind === 'request' && held.calls.find(({ id }) => id === page.id);
   return call ? requestParts(ctx, held, call, now) : forecastParts(ctx, held, now);
@@ -73,7 +74,7 @@ function unread(ctx: BudgetContext): Content {
 function staleBanner(ctx: BudgetContext, held: Held): Child {
   const { read, calls } = stateOf(ctx);
   if (read?.kept) {
-    const { lead, words } = keptLine(read, held.calls, Intl.DateTimeFormat().resolvedOptions().timeZone);
+    const { lead, words } = keptLine(read, held.calls, localZone());
     return banner({ tone: 'busy', text: [strong(lead), words], actions: readAgain(ctx) });
   }
   // Without its requests the page would offer a top-up that has been asked already.

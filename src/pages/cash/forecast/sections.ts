@@ -1,6 +1,8 @@
 /** The two sections beside the top-ups: what the year needs, and what the forecast leaves out. */
-import { dayIn, money0, money2 } from '#shared/budget/words/formats';
+
 import type { CashAnswer, ExcludedItem } from '#shared/cash/forecast';
+import { dayIn } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import type { KeyValue } from '../records';
 import { firstName } from '../words';
 

@@ -9,13 +9,12 @@ import { whenLanded } from '#pages/kit/screens/timing';
 import type { CashAnswer, CashCall, CashSeat, CashZoom } from '#shared/cash/forecast';
 import type { CashRules } from '#shared/company/rules';
 
-export type Place = { kind: 'cash' } | { kind: 'requests'; focus?: string } | { kind: 'request'; id: string };
+export type CashPlace = { kind: 'cash' } | { kind: 'requests'; focus?: string } | { kind: 'request'; id: string };
 
 interface CashState {
   zoom: CashZoom;
   /** Null for the company's own rhythm. */
   cadence: CashRules['cadence'] | null;
-  page: Place;
   read: CashRead | null;
   calls: CashCallsRead | null;
   seat: CashSeat | null;
@@ -48,7 +47,6 @@ export function stateOf(ctx: BudgetContext): CashState {
   const state: CashState = {
     zoom: 'week',
     cadence: null,
-    page: { kind: 'cash' },
     read: null,
     calls: null,
     seat: null,
@@ -100,9 +98,13 @@ export function choose(ctx: BudgetContext, choice: Partial<Pick<CashState, 'zoom
   ctx.paint();
 }
 
-export function go(ctx: BudgetContext, page: Place): void {
-  stateOf(ctx).page = page;
-  ctx.go('cash');
+/** The tab itself leads back to the forecast. */
+export function placeOf({ ui }: BudgetContext): CashPlace {
+  return ui['cash.place'] ?? { kind: 'cash' };
+}
+
+export function go(ctx: BudgetContext, page: CashPlace): void {
+  ctx.goTo('cash', { memory: { 'cash.place': page } });
 }
 
 /**
@@ -110,9 +112,9 @@ export function go(ctx: BudgetContext, page: Place): void {
  * speaks of weeks too.
  */
 function queryOf(ctx: BudgetContext): { by: CashZoom; cadence: CashState['cadence'] } {
-  const { zoom, cadence, page } = stateOf(ctx);
+  const { zoom, cadence } = stateOf(ctx);
   if (ctx.view !== 'cash') return { by: 'week', cadence: null };
-  return { by: page.kind === 'request' ? 'week' : zoom, cadence };
+  return { by: placeOf(ctx).kind === 'request' ? 'week' : zoom, cadence };
 }
 
 function keyOf({ by, cadence }: ReturnType<typeof queryOf>): string {

@@ -1,10 +1,12 @@
 /** The forecast as a table, the twin of the balance chart. */
-import { dayLongWord, numWord } from '#pages/budget/words/days';
-import { dayIn, money2 } from '#shared/budget/words/formats';
+
+import { numWord } from '#pages/budget/words/days';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import type { CashAnswer, CashItem, CashPeriod, CashZoom } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { joinPresent, pluralWord } from '#shared/text';
+import { dayIn, dayLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import { isoWeekOf, lastPeriod } from '../words';
 
 /** With them a row adds up: the balance before it, what comes in and what goes out. */
@@ -64,7 +66,7 @@ const LAYOUTS: Record<CashZoom, (answer: CashAnswer) => Layout> = {
   day: ({ periods }) => ({
     title: 'Day by day',
     cols: ['Day'],
-    cells: ({ starts, today }) => [joinPresent([dayLongWord(starts), today && 'today'])],
+    cells: ({ starts, today }) => [joinPresent([dayLong(starts), today && 'today'])],
     total: [`${isoWeekOf(periods[0].starts)} · ${periods.length} days`],
     foot: null,
   }),

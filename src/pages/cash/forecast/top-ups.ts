@@ -1,9 +1,11 @@
 /** The list of top-ups: those that the forecast proposes, among the requests that have been sent. */
-import { dayLongWord } from '#pages/budget/words/days';
-import { dayOf, money0, timeIn } from '#shared/budget/words/formats';
+
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashAnswer, type CashCall, type CashSeat, type CashTopUp, callFor, isAsked } from '#shared/cash/forecast';
 import { compareText, joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { money0 } from '#shared/written-money';
+import { dayOf, timeIn } from '#shared/zones';
 import type { CashAct, CashChip } from '../records';
 import {
   askWords,
@@ -83,7 +85,7 @@ export function topupRow(
     n: number,
     title: `Top-up · ${amount}`,
     line: joinPresent([
-      `due ${dayLongWord(due_on)}`,
+      `due ${dayLong(due_on)}`,
       coversWords(topup.covers),
       cautious ? `cautious ${money0(cautious, currency)}` : null,
     ]),
@@ -108,11 +110,11 @@ function requestRow(call: CashCall, { time_zone }: CashAnswer, now: string): Top
     n: null,
     title: `Top-up · ${amount}`,
     line: joinPresent([
-      `due ${dayLongWord(call.due_on)}`,
+      `due ${dayLong(call.due_on)}`,
       // Its weeks were numbered in the forecast of the day on which it was drafted.
       call.covers && `covers ${span0250(call.covers.from, call.covers.to)}`,
       sentAt && `sent ${sentWords(sentAt)}`,
-      state === 'received' && lastReceipt && `received ${dayLongWord(lastReceipt.on)}`,
+      state === 'received' && lastReceipt && `received ${dayLong(lastReceipt.on)}`,
       state === 'part_paid' && `${money0(call.received_minor, currency)} received`,
       call.reference,
     ]),
@@ -132,7 +134,7 @@ function afterWords(answer: CashAnswer, asked: readonly CashCall[], now: string)
   if (asked.length === 0 || !next || next.ask_by <= dayOf(now, answer.time_zone)) return null;
   const isOneReceived = asked.some(({ state }) => state === 'received');
   const subject = isOneReceived ? `the next one, ${money0(next.amount_minor, answer.currency)},` : 'the next one';
-  return `Nothing to ask today: ${subject} is asked by ${dayLongWord(next.ask_by)}.`;
+  return `Nothing to ask today: ${subject} is asked by ${dayLong(next.ask_by)}.`;
 }
 
 export function topupList(answer: CashAnswer, context: TopUpContext): TopUpList {

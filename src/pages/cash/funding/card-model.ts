@@ -1,10 +1,11 @@
 /** One funding request as a card: its steps, facts, timeline and acts. */
-import { dayLongWord } from '#pages/budget/words/days';
+
 import { shortLink } from '#pages/payments/requests/words';
-import { money0, money2 } from '#shared/budget/words/formats';
 import { type CashCall, type CashCallState, type CashSeat, isOpenCall } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import { type CashAct, type CashChip, type KeyValue, present } from '../records';
 import { confidenceChip, firstName, PUSH_WORDS, STATE_WORDS, stateChip, THE_OWNER, when, whyWords } from '../words';
 import { coversFact } from './working';
@@ -56,7 +57,7 @@ export function pdfName({ pdf, amount_minor, currency }: CashCall, { yacht }: Pi
 /** "Mon 19 Oct", when money has come. */
 export function lastReceiptDay({ received }: CashCall): string | null {
   const last = received.at(-1);
-  return last ? dayLongWord(last.on) : null;
+  return last ? dayLong(last.on) : null;
 }
 
 /** What a cancelled request keeps. */
@@ -109,7 +110,7 @@ function receiptEntries({ received, amount_minor, currency, reference, state }: 
       state === 'part_paid' && index === received.length - 1 && `${money2(left, currency)} to come`,
     ]);
   }
-  return received.map(({ minor, on }, index) => ({ at: dayLongWord(on), text: words(minor, index) }));
+  return received.map(({ minor, on }, index) => ({ at: dayLong(on), text: words(minor, index) }));
 }
 
 export function timelineOf(
@@ -156,8 +157,8 @@ function receivedFacts(call: CashCall, full: boolean): KeyValue[] {
       { k: 'Still to come', v: money2(0, currency) },
     ];
   }
-  const receipts = received.map(({ minor, on }) => `${money0(minor, currency)} ${dayLongWord(on)}`);
-  const days = receipts.length > 1 ? receipts.join(' + ') : (lastReceiptDay(call) ?? dayLongWord(call.due_on));
+  const receipts = received.map(({ minor, on }) => `${money0(minor, currency)} ${dayLong(on)}`);
+  const days = receipts.length > 1 ? receipts.join(' + ') : (lastReceiptDay(call) ?? dayLong(call.due_on));
   return [{ k: 'Received', v: `${got} · ${days}` }];
 }
 
@@ -186,8 +187,8 @@ function factsOf(call: CashCall, { seat, full = false, accountName }: CardContex
   return present<KeyValue>(
     { k: 'Reference', v: call.reference ?? 'given when it is sent' },
     full && { k: 'To', v: payerLine(call, seat), ...(lands && { sub: 'Lands in their To pay' }) },
-    { k: 'Due', v: dayLongWord(call.due_on) },
-    state === 'drafted' && ask_by && { k: 'Ask by', v: dayLongWord(ask_by) },
+    { k: 'Due', v: dayLong(call.due_on) },
+    state === 'drafted' && ask_by && { k: 'Ask by', v: dayLong(ask_by) },
     state !== 'cancelled' && coversFact(call.covers),
     why && { k: 'Why', v: why },
     full && accountName && { k: 'Paid into', v: accountName },

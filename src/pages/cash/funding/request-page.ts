@@ -1,10 +1,13 @@
 /** The page of one funding request that has been sent, with the forecast or the other requests around it. */
-import { dayLongWord, numWord } from '#pages/budget/words/days';
-import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
+
+import { numWord } from '#pages/budget/words/days';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashAnswer, type CashCall, type CashSeat, isAsked, isSameDues } from '#shared/cash/forecast';
 import { daysBetween } from '#shared/days';
 import { compareText, joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn } from '#shared/zones';
 import { readDayWords } from '../forecast/figure-cards';
 import { type FundedSection, fundedSection } from '../forecast/sections';
 import { nextTopUp, type TopUpList, topupList } from '../forecast/top-ups';
@@ -96,7 +99,7 @@ function receivedBanner({ call, owner, tz, now }: Scene): CashBanner {
   return {
     tone: 'ok',
     title: joinPresent([`${money2(call.received_minor, call.currency)} received`, call.reference]),
-    body: `${lead} bank line with its QZ- reference matched on ${lastReceiptDay(call) ?? dayLongWord(now, tz)}.`,
+    body: `${lead} bank line with its QZ- reference matched on ${lastReceiptDay(call) ?? dayLong(now, tz)}.`,
     acts: [],
   };
 }
@@ -119,7 +122,7 @@ function sentBanner({ call, owner, others, tz, now }: Scene): CashBanner {
 function noteOf({ call, others }: Scene): string {
   if (call.state !== 'received') {
     const until = others.length > 0 ? ', until it is received' : '';
-    return `A funding request is not an invoice: the owner’s money is capital. It counts on its due date, ${dayLongWord(call.due_on)}, in every zoom${until}.`;
+    return `A funding request is not an invoice: the owner’s money is capital. It counts on its due date, ${dayLong(call.due_on)}, in every zoom${until}.`;
   }
   const days = daysEarly(call);
   const early = days > 0 ? ` ${days === 1 ? 'a day' : `${numWord(days)} days`} before its due date` : '';
@@ -133,7 +136,7 @@ function otherRow(call: CashCall, { owner, tz }: Scene) {
       money0(call.amount_minor, currency),
       call.reference,
       sent?.at && `sent ${when(sent.at, tz)}`,
-      `due ${dayLongWord(call.due_on)}`,
+      `due ${dayLong(call.due_on)}`,
       pay?.paid_at && `paid by ${firstName(call.to?.name ?? owner)} ${when(pay.paid_at, tz)}`,
       call.state === 'received'
         ? joinPresent(['received', lastReceiptDay(call)], ' ')
@@ -165,8 +168,8 @@ function amongOthers(scene: Scene): Pick<RequestPage, 'working' | 'others' | 'af
     },
     after:
       next &&
-      `The forecast keeps it on its due date, ${dayLongWord(call.due_on)}, until it is received. The next top-up, ` +
-        `${money0(next.amount_minor, currency)} due ${dayLongWord(next.due_on)}, is asked by ${dayLongWord(next.ask_by)}.`,
+      `The forecast keeps it on its due date, ${dayLong(call.due_on)}, until it is received. The next top-up, ` +
+        `${money0(next.amount_minor, currency)} due ${dayLong(next.due_on)}, is asked by ${dayLong(next.ask_by)}.`,
   };
 }
 
@@ -177,7 +180,7 @@ function countedIn(answer: CashAnswer, { call, all }: Scene): RequestForecast['c
   if (!period) return null;
   const { currency, amount_minor } = call;
   const next = nextTopUp(answer, all);
-  const due = dayLongWord(call.due_on);
+  const due = dayLong(call.due_on);
   const received = lastReceiptDay(call);
   const isoWeek = period.isoWeek?.replace(/^\d{4}-/, '') ?? isoWeekOf(period.starts);
   const days = daysEarly(call);
@@ -191,11 +194,11 @@ function countedIn(answer: CashAnswer, { call, all }: Scene): RequestForecast['c
         sub: joinPresent([`Due ${due}`, received && `received ${received}`]),
       },
       { k: 'Top-up in', v: `${money2(amount_minor, currency)} · received` },
-      next && { k: 'Next', v: `${money0(next.amount_minor, currency)} · due ${dayLongWord(next.due_on)}` },
+      next && { k: 'Next', v: `${money0(next.amount_minor, currency)} · due ${dayLong(next.due_on)}` },
     ),
     note:
       `A top-up counts in the week of its due date (R6)${early}. The ${periods.length}-week forecast is the one read on ` +
-      `${dayLongWord(as_of)}: the ${money0(amount_minor, currency)} was counted on ${due} from the start, so receiving it changes no week’s figure.`,
+      `${dayLong(as_of)}: the ${money0(amount_minor, currency)} was counted on ${due} from the start, so receiving it changes no week’s figure.`,
   };
 }
 
@@ -206,7 +209,7 @@ function accountView(answer: CashAnswer, { call, tz }: Scene) {
   const sentence =
     readAt && call.sent?.at && readAt < call.sent.at
       ? `The forecast as read at ${timeIn(readAt, tz)} · the ${amount} counted on its due date already, so sending it changes no week’s figure; it stops the “ask today”.`
-      : `The ${amount} counts on its due date, ${dayLongWord(call.due_on)}, as money coming in.`;
+      : `The ${amount} counts on its due date, ${dayLong(call.due_on)}, as money coming in.`;
   return {
     account: [
       { label: 'Opening balance', value: money2(opening.minor, currency), sub: '' },

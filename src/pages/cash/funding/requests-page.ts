@@ -1,10 +1,13 @@
 /** The Requests page: every funding request of the company, under a summary. */
-import { dayLongWord, numWord } from '#pages/budget/words/days';
-import { dayOf, money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
+
+import { numWord } from '#pages/budget/words/days';
 import { type CashCall, type CashCallState, type CashSeat, isAsked, isOpenCall } from '#shared/cash/forecast';
 import { compareText, joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn, zoneCity } from '#shared/zones';
 import { type CashBanner, type CashChip, type FigureCard, type PageHead, present } from '../records';
-import { dateLong, THE_OWNER, timesOf, totalOf, when } from '../words';
+import { THE_OWNER, timesOf, totalOf, when } from '../words';
 import { dropsWords, isByMail, keptMinor, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
 
 const RANKS: Record<CashCallState, number> = { sent: 0, part_paid: 0, drafted: 1, received: 2, cancelled: 3 };
@@ -40,7 +43,7 @@ function openWords([first, ...more]: readonly CashCall[]): string {
   if (!first) return 'nothing open';
   if (more.length > 0) return `${numWord(more.length + 1)} requests open`;
   const reference = first.reference && `${first.state === 'part_paid' ? 'on ' : ''}${first.reference}`;
-  return joinPresent([reference, `due ${dayLongWord(first.due_on)}`]);
+  return joinPresent([reference, `due ${dayLong(first.due_on)}`]);
 }
 
 function draftWords([first, ...more]: readonly CashCall[], tz: string): string {
@@ -82,7 +85,7 @@ function sentBanner(call: CashCall, owner: string, today: string): CashBanner {
     title: joinPresent([`Sent to ${call.to?.name ?? owner}`, money2(call.amount_minor, call.currency), call.reference]),
     body:
       `Sent today${call.ask_by === today ? ', its ask-by day' : ''}. ${reachWords(call)}; ` +
-      `once sent it counts as money coming in. Due ${dayLongWord(call.due_on)}.`,
+      `once sent it counts as money coming in. Due ${dayLong(call.due_on)}.`,
     acts: [],
   };
 }
@@ -118,7 +121,7 @@ function focusNotice(
 function pdfNote(call: CashCall, seat: CashSeat): string {
   return (
     `Its PDF, “${pdfName(call, seat)}”, now carries the reference ${call.reference ?? 'it was given'}. ` +
-    `It counts on its due date, ${dayLongWord(call.due_on)}, in every zoom.`
+    `It counts on its due date, ${dayLong(call.due_on)}, in every zoom.`
   );
 }
 

@@ -1,20 +1,12 @@
 /** The sheets of a funding request: its draft, and the questions before it is sent or cancelled. */
-import { dayLongWord } from '#pages/budget/words/days';
-import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
+
 import type { CashCall, CashSeat, CashTopUp } from '#shared/cash/forecast';
 import { capitalize, joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn } from '#shared/zones';
 import { type CashAct, type CashChip, type KeyValue, present } from '../records';
-import {
-  askWords,
-  confidenceChip,
-  dateLong,
-  firstName,
-  managersStep,
-  PUSH_WORDS,
-  STATE_WORDS,
-  when,
-  whyWords,
-} from '../words';
+import { askWords, confidenceChip, firstName, managersStep, PUSH_WORDS, STATE_WORDS, when, whyWords } from '../words';
 import { dropsWords, lastReceiptDay, ownerOf, type Step, staysWords, stepsOf } from './card-model';
 import { type PdfRow, pdfRow } from './request-page';
 import { coversFact, type Working, workingView } from './working';
@@ -100,7 +92,7 @@ export function draftSheet(call: CashCall, { tz, seat, now, accountName, topup, 
     amount: money2(amount_minor, currency),
     conf: call.confidence && confidenceChip(call.confidence),
     to: { k: `To ${owner} · personal`, v: isLinked ? CASH_REQUEST : 'By e-mail with the QR' },
-    facts: present({ k: 'Due', v: (isFresh ? dayLongWord : dateLong)(call.due_on) }, coversFact(call.covers)),
+    facts: present({ k: 'Due', v: (isFresh ? dayLong : dateLong)(call.due_on) }, coversFact(call.covers)),
     ask: joinPresent([call.ask_by && askWords(call.ask_by, today), whyWords(call)]) || null,
     steps: stepsOf({ state: 'drafted', sent: null }),
     working: workingView({ ...call, cautious_amount_minor }, currency, {
@@ -130,8 +122,8 @@ export function sendConfirm(call: CashCall, { seat, email }: SheetContext & { em
         ? { k: `To ${owner}`, v: 'By e-mail with the PDF and a QR' }
         : { k: `To ${owner} · personal · linked`, v: CASH_REQUEST },
       !email && { k: 'Push', v: PUSH_WORDS },
-      { k: 'Due', v: dayLongWord(call.due_on) },
-      call.ask_by && { k: 'Ask by', v: dayLongWord(call.ask_by) },
+      { k: 'Due', v: dayLong(call.due_on) },
+      call.ask_by && { k: 'Ask by', v: dayLong(call.ask_by) },
       coversFact(call.covers),
     ),
     note: ONCE_SENT,

@@ -1,11 +1,12 @@
 /** Why a funding request is for that amount: the working, and the money out that it covers. */
-import { dayLongWord, monthWord } from '#pages/budget/words/days';
-import { money0, money2 } from '#shared/budget/words/formats';
+
 import { span0250 } from '#shared/budget/words/screen-formats';
 import type { BreakdownRow, CashCall, NextYearBasis, TopUpCovers, TopUpWorking } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { dayLong, monthName } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import { type KeyValue, present } from '../records';
 
 /** In the order in which they are listed: the firm money first. */
@@ -63,7 +64,7 @@ export function rowWords(row: BreakdownRow, nextYear: NextYearBasis | null, name
   const named = row.names.length > 0 && `(${row.names.join(', ')})`;
   if (row.what !== 'next_year')
     return joinPresent([isKeyOf(row.what, ROW_WORDS) ? ROW_WORDS[row.what] : row.what, names && named], ' ');
-  const month = monthWord(nextYear?.months[0] ?? '') || 'Next year';
+  const month = monthName(nextYear?.months[0] ?? '') || 'Next year';
   const status = nextYear?.status ?? 'proposed';
   return joinPresent([month, 'from the', status, nextYear && String(nextYear.fiscal_year), 'budget', named], ' ');
 }
@@ -73,8 +74,8 @@ function balanceRows(working: TopUpWorking, covers: TopUpCovers, currency: strin
   const { before_on, floor_minor: floor } = working;
   const asOf = options.first && options.style === 'draft' && (working.as_of ?? options.asOf);
   return present<KeyValue>(
-    asOf && row(`Balance on ${dayLongWord(asOf)}`, working.opening_minor),
-    before_on && row(`Balance before ${dayLongWord(before_on)}`, working.balance_before_minor),
+    asOf && row(`Balance on ${dayLong(asOf)}`, working.opening_minor),
+    before_on && row(`Balance before ${dayLong(before_on)}`, working.balance_before_minor),
     row(`Money out, ${span0250(covers.from, covers.to)}`, working.money_out_minor),
     row(options.style === 'asdrafted' ? 'Lowest without it' : 'Lowest without this top-up', working.lowest_minor),
     floor !== null && row(`Needed to stay at the ${money0(floor, currency)} floor`, working.needed_minor),

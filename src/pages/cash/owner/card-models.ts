@@ -1,12 +1,13 @@
 /** What the owner's edition adds to the cash page: where the forecast starts, and what has moved since. */
 
-import { dayLongWord } from '#pages/budget/words/days';
-import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
 import type { CashAnswer, OperatingNow } from '#shared/cash/forecast';
 import { hasDayShape } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn } from '#shared/zones';
 import type { CashChip, KeyValue } from '../records';
-import { dateLong, when } from '../words';
+import { when } from '../words';
 
 type Movement = OperatingNow['movements'][number];
 
@@ -38,7 +39,7 @@ export function lwCashOpening(
 ): string {
   const { opening, time_zone: tz, currency, rules } = answer;
   const at = opening.at ?? answer.as_of_at;
-  const time = at && isKnownZone(tz) ? `${dayLongWord(at, tz)}, ${timeIn(at, tz)}` : null;
+  const time = at && isKnownZone(tz) ? `${dayLong(at, tz)}, ${timeIn(at, tz)}` : null;
   const amount = money2(opening.minor, currency);
   const since = `with ${signed(opening.since_read_minor, currency)} recorded since`;
   const start =
@@ -53,9 +54,7 @@ export function lwCashOpening(
 }
 
 export function dueDaysLine(rows: readonly { amount: string; due: string }[]): string | null {
-  const items = rows
-    .filter(({ due }) => hasDayShape(due))
-    .map(({ amount, due }) => `+${amount} on ${dayLongWord(due)}`);
+  const items = rows.filter(({ due }) => hasDayShape(due)).map(({ amount, due }) => `+${amount} on ${dayLong(due)}`);
   return items.length > 0 ? `Each top-up counts on its due date: ${items.join(', ')}.` : null;
 }
 
@@ -71,7 +70,7 @@ export function operatingNowView({ name, read, movements, balance_minor }: Opera
     .slice(-LISTED_MOVEMENTS)
     .map((movement) => ({ k: movementWords(movement, reading), v: signed(movement.amount_minor, ccy) }));
   const balance = money2(balance_minor, ccy);
-  const on = readDay ? ` on ${dayLongWord(readDay, tz)}` : '';
+  const on = readDay ? ` on ${dayLong(readDay, tz)}` : '';
   return {
     title: 'Operating balance',
     chip: floorChip(balance_minor, floor_minor),
@@ -100,7 +99,7 @@ function pastWords({ kind, what, ref, amount_minor }: Movement): string {
 }
 
 function movementWords({ at, kind, what, ref, amount_minor }: Movement, { tz, now, ccy }: Reading): string {
-  const day = joinPresent([dayLongWord(at, tz), dayOf(at, tz) === dayOf(now, tz) && timeIn(at, tz)], ' ');
+  const day = joinPresent([dayLong(at, tz), dayOf(at, tz) === dayOf(now, tz) && timeIn(at, tz)], ' ');
   if (kind === 'bill') return `${what} · paid ${day}`;
   if (amount_minor > 0 && ref) return `${ref} · ${money2(amount_minor, ccy)} received ${day}`;
   return joinPresent([what, ref && !what.includes(ref) && ref, day]);

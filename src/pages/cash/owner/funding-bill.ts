@@ -1,12 +1,13 @@
 /** A funding request as a bill in the owner's To Pay. */
 
-import { dayLongWord } from '#pages/budget/words/days';
-import { money0, money2, timeIn } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import type { CashCall, TopUpCovers } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { timeIn } from '#shared/zones';
 import { pdfName } from '../funding/card-model';
 import { breakdownOrder, roundingStep, rowWords } from '../funding/working';
 import { type CashChip, type KeyValue, present } from '../records';
@@ -24,7 +25,7 @@ export function fundingBillView(call: CashCall, { yacht, tz, seen = false }: Rea
   const { reference, covers, currency } = call;
   const title = `Funding request from ${yacht}`;
   const amount = money2(call.amount_minor, currency);
-  const due = dayLongWord(call.due_on);
+  const due = dayLong(call.due_on);
   const sent = stampWords(call.sent, tz);
   const toPay = call.state === 'part_paid' ? money2(call.left_minor, currency) : amount;
   const facts = present<KeyValue>(
@@ -82,7 +83,7 @@ function balanceSentence({ working, floor_minor, low_minor, currency }: CashCall
   const known = joinPresent([
     working?.as_of &&
       isPresent(working.opening_minor) &&
-      `Balance on ${dayLongWord(working.as_of)} ${money2(working.opening_minor, currency)}`,
+      `Balance on ${dayLong(working.as_of)} ${money2(working.opening_minor, currency)}`,
     floor !== null && `floor ${money0(floor, currency)}`,
     lowest !== null && `without it the account would fall to ${money2(lowest, currency)}`,
   ]);

@@ -1,11 +1,11 @@
 /** The bills paid from To Pay since the operating balance was read, and those still in it. */
 
-import { dayLongWord } from '#pages/budget/words/days';
-import { money2 } from '#shared/budget/words/formats';
 import type { CashAnswer } from '#shared/cash/forecast';
 import { sumBy, unique } from '#shared/collections';
 import { hasDayShape } from '#shared/days';
 import { compareText, joinPresent, plural } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import { when } from '../words';
 
 interface OpenBill {
@@ -38,7 +38,7 @@ function billPaidTimes({ operating_now }: Forecast): PaidTimes {
 function paidWhen({ bill, paid_on, due }: PaidBill, times: PaidTimes, tz: string): string {
   const [at, day] = [times.get(bill), paid_on ?? due];
   if (at) return when(at, tz);
-  return day ? dayLongWord(day) : '';
+  return day ? dayLong(day) : '';
 }
 
 /** Each currency is added up by itself. */
@@ -74,11 +74,11 @@ export function moneyOutView({ paid, still }: MoneyOut, answer: Forecast) {
   ]);
   const stillRows = still.map(({ payee, number, due, amount_minor, currency }) => [
     joinPresent([payee, number]),
-    due ? dayLongWord(due) : '',
+    due ? dayLong(due) : '',
     money2(amount_minor, currency),
   ]);
   return {
-    title: `Money out from To Pay · since ${dayLongWord(since)}`,
+    title: `Money out from To Pay · since ${dayLong(since)}`,
     paid: paid.length > 0 ? { head: ['Paid', '', 'Amount'], rows: [...paidRows, totalRow(paid)] } : null,
     note: paidNote(inOrder, times, answer.time_zone),
     still: still.length > 0 ? { head: ['', 'Due', 'Amount'], rows: [...stillRows, totalRow(still)] } : null,

@@ -1,14 +1,16 @@
 /** The funding requests as the owner reads them, in the edition that shows and never pays. */
 
-import { dayLongWord, monthWord, numWord } from '#pages/budget/words/days';
-import { money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
+import { numWord } from '#pages/budget/words/days';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashCall, isAsked, isOpenCall, type CashCallState as State } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { compareText, joinPresent, pluralWord } from '#shared/text';
+import { dateLong, dayLong, monthName } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { timeIn, zoneCity } from '#shared/zones';
 import { keptMinor, lastReceiptDay, type Step, type TimelineEntry } from '../funding/card-model';
 import type { CashChip, FigureCard, KeyValue } from '../records';
-import { dateLong, PUSH_WORDS, stateChip, totalOf, when } from '../words';
+import { PUSH_WORDS, stateChip, totalOf, when } from '../words';
 import { PAY_WHERE, partPaidFacts, payPath, stampWords } from './words';
 
 export interface OwnerReading {
@@ -104,14 +106,14 @@ function summaryOf(calls: readonly CashCall[]): FigureCard[] {
 function toComeWords(open: readonly CashCall[]): string {
   const [only] = open;
   if (open.length > 1) return `${numWord(open.length)} requests open`;
-  return only ? `on ${referenceOf(only)} · due ${dayLongWord(only.due_on)}` : 'nothing to come';
+  return only ? `on ${referenceOf(only)} · due ${dayLong(only.due_on)}` : 'nothing to come';
 }
 
 function partPaidBanner(call: CashCall): { title: string; body: string } {
   const { received_minor, amount_minor, left_minor, currency, due_on } = call;
   return {
     title: `${money0(received_minor, currency)} of your ${money0(amount_minor, currency)} funding request received`,
-    body: `${money2(left_minor, currency)} is still to come on ${referenceOf(call)}, due ${dayLongWord(due_on)}. It stays in your To pay until it is paid.`,
+    body: `${money2(left_minor, currency)} is still to come on ${referenceOf(call)}, due ${dayLong(due_on)}. It stays in your To pay until it is paid.`,
   };
 }
 
@@ -126,7 +128,7 @@ function ownerRequestCard(call: CashCall, { tz, yacht }: Omit<OwnerReading, 'now
     steps: stepsAt(state),
     facts: [
       { k: 'Reference', v: call.reference ?? 'given when it is sent' },
-      { k: 'Due', v: dayLongWord(call.due_on) },
+      { k: 'Due', v: dayLong(call.due_on) },
       ...facts,
     ],
     timeline: ownerTimeline(call, tz),
@@ -149,10 +151,10 @@ function fact(k: string, v: string | null | false): KeyValue[] {
 
 function draftWords(call: CashCall, tz: string): CardWords {
   const { ask_by, next_year: next } = call;
-  const month = monthWord(next?.months[0] ?? '') || 'Next year';
+  const month = monthName(next?.months[0] ?? '') || 'Next year';
   const drafted = joinPresent(['As drafted', stampWords(call.drafted, tz)], ' ');
   return {
-    facts: [...fact('To send by', ask_by && dayLongWord(ask_by)), ...fact('Confidence', call.confidence)],
+    facts: [...fact('To send by', ask_by && dayLong(ask_by)), ...fact('Confidence', call.confidence)],
     line: coversShort(call, 'covers'),
     notes: [
       ...(next ? [`${month} comes from the ${next.status} ${next.fiscal_year} budget.`] : []),
@@ -207,7 +209,7 @@ function ownerTimeline(call: CashCall, tz: string): TimelineEntry[] {
     ...event(drafted?.at, `Drafted by ${drafted?.name ?? 'the manager'}`),
     ...event(sent?.at, joinPresent(['Sent', push, 'in your To pay'])),
     ...event(pay?.paid_at, `Paid by you from your ${pay?.paid_from ? 'personal account' : 'account'}`),
-    ...call.received.map(({ on }, index) => ({ at: dayLongWord(on), text: receiptWords(call, index) })),
+    ...call.received.map(({ on }, index) => ({ at: dayLong(on), text: receiptWords(call, index) })),
     ...event(cancelled?.at, joinPresent([`Cancelled by ${cancelled?.name ?? 'the manager'}`, 'it left your To pay'])),
   ];
 }

@@ -1,9 +1,9 @@
 /** Small phrases in the owner's voice. */
 
-import { money2 } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import type { CashCall } from '#shared/cash/forecast';
 import { joinPresent } from '#shared/text';
+import { money2 } from '#shared/written-money';
 import { lastReceiptDay } from '../funding/card-model';
 import type { KeyValue } from '../records';
 import { when } from '../words';

@@ -1,7 +1,8 @@
 /** Reads the rules sheet's fields. */
-import { money0 } from '#shared/budget/words/formats';
+
 import type { CashRules } from '#shared/company/rules';
-import { typedMinor } from '#shared/typed-amount';
+import { typedHundredths } from '#shared/typed-amount';
+import { money0 } from '#shared/written-money';
 
 export const MOST_DAYS = { lead_days: 60, terms_days: 180 } as const;
 
@@ -37,7 +38,7 @@ export function readRules(fields: RuleFields, rules: CashRules, currency: string
   // The field shows whole units, so a floor with cents would differ from itself.
   const floor = fields.floor_minor.trim();
   if (floor !== '' && floor !== ruleFields(rules, currency).floor_minor) {
-    const minor = typedMinor(floor, currency, { allowZero: true, allowSign: true });
+    const minor = typedHundredths(floor, currency, { allowZero: true, allowSign: true });
     take('floor_minor', minor, 'Write the floor as an amount, e.g. 100,000.');
   }
   for (const rule of ['lead_days', 'terms_days'] as const) {

@@ -1,7 +1,8 @@
 /** The words of the sheet with a company's cash rules. */
-import { dayLongWord } from '#pages/budget/words/days';
-import { money0 } from '#shared/budget/words/formats';
+
 import { CADENCES, type CashRules, type Reserve } from '#shared/company/rules';
+import { dayLong } from '#shared/written-days';
+import { money0 } from '#shared/written-money';
 import { roundingStep } from '../funding/working';
 import type { CashAct, KeyValue } from '../records';
 import { CADENCE_WORDS } from '../words';
@@ -21,7 +22,7 @@ function reserveRows(reserve: Reserve | null, currency: string): KeyValue[] {
   const [yearly, monthly] = [reserve.target_annual_minor, reserve.monthly_minor].map((minor) =>
     money0(minor, currency),
   );
-  const dayWords = (day: string | null) => (day ? dayLongWord(day) : '—');
+  const dayWords = (day: string | null) => (day ? dayLong(day) : '—');
   return [
     { k: 'Set aside a year', v: `${yearly} = ${monthly} a month` },
     { k: 'Into', v: reserve.account_label ?? '—' },

@@ -3,10 +3,11 @@ import { nowFraction } from '#pages/charts/geometry/budget';
 import { labelEvery, type Tick } from '#pages/charts/geometry/scales';
 import { type LineSeries, line } from '#pages/charts/kinds/line';
 import type { PlanSeries } from '#shared/budget/series/plan-series';
-import { dayIn, money0 } from '#shared/budget/words/formats';
 import { seriesWord } from '#shared/budget/words/screen-formats';
 import { toCents } from '#shared/money';
 import { clamp, isPresent } from '#shared/values';
+import { dayIn } from '#shared/written-days';
+import { money0 } from '#shared/written-money';
 import { bucketHead } from './words';
 
 type Curve = Pick<PlanSeries, 'window' | 'buckets' | 'total' | 'cumulative'>;

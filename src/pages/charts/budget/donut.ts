@@ -7,9 +7,10 @@ import { sized, stopSizing } from '#pages/charts/sizing';
 import { COLORS } from '#pages/charts/slots';
 import { cardOf, posIn, type TooltipRow, tooltip } from '#pages/charts/tooltip';
 import { share1 } from '#pages/charts/words';
-import { money0, rate } from '#shared/budget/words/formats';
+import { rate } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { clip, joinPresent } from '#shared/text';
+import { money0 } from '#shared/written-money';
 import { colorOf, type GroupRow } from './words';
 
 interface GroupChart {

@@ -5,7 +5,6 @@ import { type Band, type PlacedBand, ribbonPlace } from '#pages/charts/geometry/
 import { isPickKey, takeKey } from '#pages/charts/keys';
 import { sized } from '#pages/charts/sizing';
 import { cardOf, posIn, posOf, tooltip } from '#pages/charts/tooltip';
-import { monthShort } from '#pages/charts/words';
 import { el, flag } from '#pages/kit/el';
 import type { Season } from '#shared/budget/plan/records';
 import { map0250, say0250, span0250 } from '#shared/budget/words/screen-formats';
@@ -14,6 +13,7 @@ import { range, unique } from '#shared/collections';
 import { addDays, addMonths, dayParts, daysBetween, endOfMonth, isDay, startOfMonth } from '#shared/days';
 import { collapseSpaces } from '#shared/text';
 import { clamp } from '#shared/values';
+import { shortMonthName } from '#shared/written-days';
 import { bandColor, kindLane, kindName, seasonWords } from './words';
 
 interface RibbonInput {
@@ -149,7 +149,7 @@ function drawMonths(layout: Layout, { from, to }: RibbonInput): void {
   for (let month = startOfMonth(from); month <= to; month = addMonths(month, 1)) {
     const { x, width } = stretchOf(layout, { from: month, to: endOfMonth(month) });
     s('line', { class: 'qzc-grid', x1: x, x2: x, y1: top - 2, y2: height }, svg);
-    if (width > 24) svgText(svg, x + width / 2, 13, monthShort(month), 'qzc-ax', 'middle');
+    if (width > 24) svgText(svg, x + width / 2, 13, shortMonthName(month), 'qzc-ax', 'middle');
   }
 }
 

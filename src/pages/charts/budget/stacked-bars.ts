@@ -10,12 +10,11 @@ import { sized } from '#pages/charts/sizing';
 import { COLORS } from '#pages/charts/slots';
 import type { TooltipRow } from '#pages/charts/tooltip';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
-import { money2 } from '#shared/budget/words/formats';
 import { seriesWord, span0250 } from '#shared/budget/words/screen-formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { getOrCreate } from '#shared/collections';
 import { clamp } from '#shared/values';
-import { shortMinor } from '#shared/written-money';
+import { money2, shortMinor } from '#shared/written-money';
 import { bucketHead, bucketTip, type ChartView, colorOf, isOfProposal, isUnapproved, type TipKind } from './words';
 
 export interface StackChart {

@@ -1,16 +1,18 @@
 /** What the budget's charts say: their rows, tooltips and legends, and the summaries that stand for the pictures. */
 
 import { groupColor, slotColor } from '#pages/charts/slots';
-import { monthShort, share1 } from '#pages/charts/words';
+import { share1 } from '#pages/charts/words';
 import type { Season } from '#shared/budget/plan/records';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
 import type { PlanSeries } from '#shared/budget/series/plan-series';
-import { md, money0, money2, pctOf, rate } from '#shared/budget/words/formats';
+import { md, pctOf, rate } from '#shared/budget/words/formats';
 import { say0250, span0250 } from '#shared/budget/words/screen-formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { shortMonthName } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 
 const { series: SERIES, charts: CHARTS, seasons: SEASONS } = WORDS_0250;
 
@@ -73,7 +75,7 @@ export function donutSummary(rows: readonly GroupRow[], measure: Measure, ccy: s
 export function bucketHead({ label, from, to, days, part }: SeriesBucket): { head: string; days: string } {
   const [head = label] = label.split(' · ');
   return {
-    head: head.endsWith('(part month)') ? monthShort(from) : head,
+    head: head.endsWith('(part month)') ? shortMonthName(from) : head,
     days: `${span0250(from, to)}${part ? ` (part, ${days} d)` : ''}`,
   };
 }

@@ -7,13 +7,13 @@ import { lineSummary } from '#pages/charts/series/summaries';
 import { cashTableRows } from '#pages/charts/series/table-rows';
 import { fixedSlots, slotColor } from '#pages/charts/slots';
 import { toggleButton } from '#pages/charts/switches';
-import { dayLong, shortMoney } from '#pages/charts/words';
+import { shortMoney } from '#pages/charts/words';
 import type { ChartFacts } from '#shared/chart-facts';
 import { type CashSeries, cashSeries } from '#shared/chart-series/cash';
 import { banksHolding, historyStart } from '#shared/chart-series/facts';
 import { addDays } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { shortDayText } from '#shared/written-days';
+import { longDayText, shortDayText } from '#shared/written-days';
 import {
   type ChartState,
   currencySwitch,
@@ -116,7 +116,7 @@ function drawChart(host: HTMLElement, { ccy, period, cash, lines }: CashView, op
     n: cash.days.length,
     height,
     label: `Cash in ${ccy}, ${period.words}`,
-    head: (index) => joinPresent([dayLong(dayAt(index)), dayAt(index) === facts.today && 'today']),
+    head: (index) => joinPresent([longDayText(dayAt(index)), dayAt(index) === facts.today && 'today']),
     ticks: (width) => dayTicks(cash.days, width),
     unknownWords: start ? `Not known yet — the ledger starts ${shortDayText(start)}` : 'Not known yet',
     brush: openLedger !== undefined,

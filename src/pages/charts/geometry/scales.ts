@@ -1,6 +1,7 @@
-import { dayShort, monthShort, shortMoney } from '#pages/charts/words';
+import { shortMoney } from '#pages/charts/words';
 import { round2 } from '#shared/money';
 import { clamp } from '#shared/values';
+import { dayAndMonth, shortMonthName } from '#shared/written-days';
 
 export type Scale = (value: number) => number;
 
@@ -83,13 +84,13 @@ export function labelEvery(n: number, width: number, minGap = 46): number {
 export function dayTicks(days: readonly string[], width: number): Tick[] {
   if (days.length <= 45) {
     const every = labelEvery(days.length, width, 52);
-    return days.flatMap((day, i) => (i % every === 0 ? [{ i, text: dayShort(day) }] : []));
+    return days.flatMap((day, i) => (i % every === 0 ? [{ i, text: dayAndMonth(day) }] : []));
   }
   const x = linear(0, days.length - 1, 0, width);
   const ticks: Tick[] = [];
   for (const [i, day] of days.entries()) {
     const previous = ticks.at(-1);
-    if (!previous || (day.endsWith('-01') && x(i) - x(previous.i) >= 40)) ticks.push({ i, text: monthShort(day) });
+    if (!previous || (day.endsWith('-01') && x(i) - x(previous.i) >= 40)) ticks.push({ i, text: shortMonthName(day) });
   }
   return ticks;
 }

@@ -2,9 +2,10 @@ import { h, paint, s } from '#pages/charts/elements';
 import { sparkGeometry } from '#pages/charts/geometry/paths';
 import { indexAt } from '#pages/charts/geometry/scales';
 import { type Slot, slotColor } from '#pages/charts/slots';
-import { dayLong, exactMoney, NOT_KNOWN } from '#pages/charts/words';
+import { exactMoney, NOT_KNOWN } from '#pages/charts/words';
 import type { Values } from '#shared/chart-series/cash';
 import { isPresent } from '#shared/values';
+import { longDayText } from '#shared/written-days';
 
 export type SparkOptions = {
   width?: number;
@@ -52,6 +53,6 @@ function titleUnderPointer(element: HTMLElement, values: Values, days: readonly 
     const index = indexAt(event.clientX, left, right, values.length);
     const day = days[index];
     const value = values[index];
-    if (day) element.title = `${dayLong(day)} · ${isPresent(value) ? exactMoney(value, ccy) : NOT_KNOWN}`;
+    if (day) element.title = `${longDayText(day)} · ${isPresent(value) ? exactMoney(value, ccy) : NOT_KNOWN}`;
   });
 }

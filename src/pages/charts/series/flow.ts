@@ -1,8 +1,8 @@
-import { dayLong, dayShort, monthLong, monthShort } from '#pages/charts/words';
 import type { ChartFacts } from '#shared/chart-facts';
 import { historyStart } from '#shared/chart-series/facts';
 import { addDays, daysBetween, endOfMonth, mondayOf } from '#shared/days';
 import { roundMoney } from '#shared/money';
+import { dayAndMonth, longDayText, longMonthText, shortMonthName } from '#shared/written-days';
 
 export type FlowUnit = 'day' | 'week' | 'month';
 export type FlowDirection = 'in' | 'out';
@@ -21,13 +21,13 @@ export type FlowBucket = Bucket & {
 };
 
 const UNITS: Record<FlowUnit, Record<'end' | 'label' | 'long', (day: string) => string>> = {
-  day: { end: (day) => day, label: dayShort, long: dayLong },
+  day: { end: (day) => day, label: dayAndMonth, long: longDayText },
   week: {
     end: (day) => addDays(mondayOf(day), 6),
-    label: (day) => dayShort(mondayOf(day)),
-    long: (day) => `Week of ${dayLong(mondayOf(day))}`,
+    label: (day) => dayAndMonth(mondayOf(day)),
+    long: (day) => `Week of ${longDayText(mondayOf(day))}`,
   },
-  month: { end: endOfMonth, label: monthShort, long: monthLong },
+  month: { end: endOfMonth, label: shortMonthName, long: longMonthText },
 };
 
 /** Cuts a range at the ends of its days, weeks or months. The first and the last bucket may be partial. */

@@ -1,7 +1,8 @@
-import { dayLong, pctChange, signed, wholeMoney } from '#pages/charts/words';
+import { pctChange, signed, wholeMoney } from '#pages/charts/words';
 import type { Values } from '#shared/chart-series/cash';
 import { type CategoryRow, OTHER_KEY } from '#shared/chart-series/categories';
 import { plural } from '#shared/text';
+import { longDayText } from '#shared/written-days';
 import type { FlowBucket, FlowUnit } from './flow';
 
 /** What a screen reader hears in place of a line chart. */
@@ -14,7 +15,7 @@ export function lineSummary(chart: {
 }): string {
   const { what, ccy, days, values, today } = chart;
   const money = (amount: number) => wholeMoney(amount, ccy);
-  const named = (day: string) => (day === today ? 'today' : dayLong(day));
+  const named = (day: string) => (day === today ? 'today' : longDayText(day));
   const points = days.flatMap((day, place) => {
     const value = values[place] ?? null;
     return value === null ? [] : [{ day, value }];
@@ -30,10 +31,10 @@ export function lineSummary(chart: {
   const high = points.reduce((highest, point) => (point.value > highest.value ? point : highest));
   const change = `from ${money(first.value)} to ${money(last.value)} (${signed(last.value - first.value, ccy)})`;
   const sentences = [
-    `${what} in ${ccy}, ${dayLong(first.day)} to ${named(last.day)}: ${change}.`,
-    `Lowest ${money(low.value)} on ${dayLong(low.day)}; highest ${money(high.value)} on ${dayLong(high.day)}.`,
+    `${what} in ${ccy}, ${longDayText(first.day)} to ${named(last.day)}: ${change}.`,
+    `Lowest ${money(low.value)} on ${longDayText(low.day)}; highest ${money(high.value)} on ${longDayText(high.day)}.`,
   ];
-  if (first.day !== days[0]) sentences.push(`Days before ${dayLong(first.day)} are not known yet.`);
+  if (first.day !== days[0]) sentences.push(`Days before ${longDayText(first.day)} are not known yet.`);
   return sentences.join(' ');
 }
 

@@ -1,6 +1,6 @@
 /** The Assets tab: the company's register, and what it holds elsewhere in the app. */
 import { Car, House, Landmark, Package, Sailboat, Ship } from 'lucide';
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';

@@ -51,8 +51,10 @@ export function editable(
         isSending = true;
         focusInput();
         for (const control of slot.querySelectorAll('button')) control.disabled = true;
+        // The save goes first, as it tells what the card showed, and a paint may bring what others changed.
+        const saved = save();
         release();
-        await save();
+        await saved;
         // Another open editor can still be holding the paint back.
         if (slot.isConnected) rest();
       },

@@ -1,5 +1,5 @@
 /** What asks for a decision, or explains a limit, under the card's header. */
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';

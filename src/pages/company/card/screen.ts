@@ -8,8 +8,9 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { eyebrow } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { applyOps, baseOf } from '#shared/company/card/changes';
 import { isPersonalCard } from '#shared/company/card/paths';
-import type { CardOp, CardView } from '#shared/company/card/records';
+import type { CardOp, CardView, CompanyCard } from '#shared/company/card/records';
 import { announce, onCompanyChanged } from '../changed';
 import { kindRow } from '../kind/row';
 import { redraw } from '../parts';
@@ -62,12 +63,15 @@ export function companyCardScreen(mcId: number, options: ScreenOptions = {}): { 
   const editors = new Set<symbol>();
   const isAlive = () => !life.signal.aborted && (options.alive?.() ?? true);
   let context: CardContext | null = null;
+  /** The card as the open editors were opened with it, as they hold back the paints. */
+  let painted: CompanyCard | null = null;
   let isPaintWaiting = false;
 
   function paint(): void {
     isPaintWaiting = editors.size > 0;
     const shown = context;
     if (!shown || isPaintWaiting || !isAlive()) return;
+    painted = shown.view.card;
     root.setAttribute('aria-label', cardTitle(shown.view.card));
     root.toggleAttribute('data-personal', isPersonalCard(shown.view.card));
     redraw(root, () => SECTIONS.flatMap((section) => section(shown)));
@@ -105,7 +109,8 @@ export function companyCardScreen(mcId: number, options: ScreenOptions = {}): { 
     const { conflicts } = shown.view;
     shown.notes.delete(key);
     try {
-      shown.view = await bridge.companyCardEdit(mcId, ops);
+      shown.view = await bridge.companyCardEdit(mcId, ops, painted && baseOf(painted, ops));
+      painted &&= applyOps(painted, ops);
       const refusal = refusalOf(shown.view, ops);
       if (refusal) {
         shown.notes.set(key, refusal);

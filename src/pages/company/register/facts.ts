@@ -63,7 +63,7 @@ function editFact(holder: Holder, field: ProfileColumn, { label, value }: Fact):
     value: value ?? '',
     multiline: field === 'registered_address',
     async onSubmit(text) {
-      const profile = await bridge.companyProfileSetField(holder.companyId, field, text);
+      const profile = await bridge.companyProfileSetField(holder.companyId, field, text, value ?? null);
       toast('Saved');
       await holder.changed(profile);
     },

@@ -1,6 +1,6 @@
 /** The account holder card: a company's identifying facts beside what its official register says. */
 import type { CompanyProfile } from '#core/company/profile/facts';
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';

@@ -1,5 +1,5 @@
 /** The billed look-up in two steps: a search of the register, then the fetch of the company chosen. */
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';

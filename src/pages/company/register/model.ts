@@ -1,4 +1,5 @@
 /** The rules and words of a look-up in the company register. */
+
 import type { CompanyProfile } from '#core/company/profile/facts';
 import { SERVICE_NAME } from '#shared/addresses';
 import type {
@@ -10,6 +11,7 @@ import type {
 } from '#shared/company/verification';
 import { SECOND_MS } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dollars } from '#shared/written-money';
 import { shareWords, shortDate } from '../checks/words';
 
 export type Flow = 'idle' | 'form' | 'searching' | 'choosing' | 'fetching';
@@ -93,6 +95,6 @@ export function screenQuestion({ name, nationality }: Officer): string {
 }
 
 export function screenAllQuestion(names: readonly string[]): string {
-  const total = ((names.length * SCREENING_CENTS) / 100).toFixed(2);
-  return `Didit checks ${names.join(', ')} ${LISTS} — about $0.20 each, $${total} together.`;
+  const total = dollars((names.length * SCREENING_CENTS) / 100, 2);
+  return `Didit checks ${names.join(', ')} ${LISTS} — about $0.20 each, ${total} together.`;
 }

@@ -7,13 +7,14 @@ import { lineSummary } from '#pages/charts/series/summaries';
 import { cashTableRows } from '#pages/charts/series/table-rows';
 import { slotColor } from '#pages/charts/slots';
 import { toggleButton } from '#pages/charts/switches';
-import { dayLong, dayShort, shortMoney, wholeMoney } from '#pages/charts/words';
+import { shortMoney, wholeMoney } from '#pages/charts/words';
 import { headlineAmount } from '#pages/kit/amount';
 import { type Child, el } from '#pages/kit/el';
 import type { Balances } from '#shared/balances';
 import type { Values } from '#shared/chart-series/cash';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayAndMonth, longDayText } from '#shared/written-days';
 import { type CashState, changeWords, keptApart, zerosLeftOut } from '../rules/cash';
 import { axisLine, type DailyFlow, flowBlock, type PickDays } from './flow';
 import { card, cardHead, chip, goLink, icon } from './pieces';
@@ -143,7 +144,7 @@ function drawTwin(frame: ChartCard, series: LineSeries[], { title, lineDays, onP
         n: lineDays.length,
         height: LINE_HEIGHT,
         label: `${title} in ${main}, the last 30 days`,
-        head: (index) => joinPresent([dayLong(dayAt(index)), index === lineDays.length - 1 && 'today']),
+        head: (index) => joinPresent([longDayText(dayAt(index)), index === lineDays.length - 1 && 'today']),
         ticks: (width) => fewTicks(dayTicks(lineDays, width)),
         unknownWords: 'Not known yet',
         brush: onPick !== undefined,
@@ -178,7 +179,7 @@ function emptyLine({ state, main, totals, lineDays, firstWords, onConnect }: Cas
     'div',
     {},
     chart,
-    axisLine(lineDays[0] ? dayShort(lineDays[0]) : '', today),
+    axisLine(lineDays[0] ? dayAndMonth(lineDays[0]) : '', today),
     state === 'none' && onConnect && goLink('Connect a bank', onConnect),
   );
 }

@@ -6,10 +6,11 @@ import type { FlowBucket, FlowDirection } from '#pages/charts/series/flow';
 import { flowSummary } from '#pages/charts/series/summaries';
 import { flowTableRows } from '#pages/charts/series/table-rows';
 import { COLORS } from '#pages/charts/slots';
-import { dayLong, dayShort, wholeMoney } from '#pages/charts/words';
+import { wholeMoney } from '#pages/charts/words';
 import { el } from '#pages/kit/el';
 import { sum } from '#shared/collections';
 import { roundMoney } from '#shared/money';
+import { dayAndMonth, longDayText } from '#shared/written-days';
 
 const CAPTION = 'IN AND OUT · LAST 14 DAYS';
 const COLUMNS = [
@@ -42,7 +43,7 @@ export function flowBlock(
 function flowChart(flow: DailyFlow, days: readonly string[], currency: string, onPick?: PickDays): HTMLElement {
   const buckets = days.map((day, place): FlowBucket => {
     const [moneyIn, moneyOut] = [flow.in[place] ?? 0, flow.out[place] ?? 0];
-    const words = { label: dayShort(day), long: dayLong(day) };
+    const words = { label: dayAndMonth(day), long: longDayText(day) };
     const net = roundMoney(moneyIn - moneyOut);
     return { key: day, from: day, to: day, ...words, in: moneyIn, out: moneyOut, net, known: true };
   });
@@ -67,7 +68,7 @@ function flowChart(flow: DailyFlow, days: readonly string[], currency: string, o
 }
 
 function ghostBars(days: readonly string[]): HTMLElement {
-  const bars = days.map((day) => el('i', { title: dayShort(day) }));
+  const bars = days.map((day) => el('i', { title: dayAndMonth(day) }));
   return el(
     'div',
     {},

@@ -1,9 +1,10 @@
 /** The next thirty days on one line. */
-import { dayShort } from '#pages/charts/words';
+
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { addDays, localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
 import { card, cardHead } from './pieces';
 
 export const TIMELINE_DAYS = 30;
@@ -38,7 +39,7 @@ export function timeline(
 ): HTMLElement {
   const today = localDay(now);
   const ticks = TICKS.map((day) =>
-    el('span', { class: 'hb-tick', style: placeAt(day) }, day === 0 ? 'Today' : dayShort(addDays(today, day))),
+    el('span', { class: 'hb-tick', style: placeAt(day) }, day === 0 ? 'Today' : dayAndMonth(addDays(today, day))),
   );
   const boxes = events.length > 0 ? events.map(eventBox) : emptyWords(empty);
   const spoken = events.map(({ company, title: what, when }) => el('li', {}, joinPresent([company, what, when])));

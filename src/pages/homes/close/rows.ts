@@ -2,7 +2,8 @@
 import type { CloseCompanyFacts, CloseMonth, VatGlance } from '#core/homes/records';
 import { unique } from '#shared/collections';
 import { joinPresent, plural, pluralWord } from '#shared/text';
-import { dayOf, shortDate, shortWhen } from '../rules/words';
+import { dayAndMonth } from '#shared/written-days';
+import { dayOf, shortWhen } from '../rules/words';
 import { quarterWord } from '../signals/day';
 
 export interface CloseCell {
@@ -57,8 +58,8 @@ function arrivingRow({ mcId, label }: CloseCompanyFacts): CloseRow {
 
 function bankCell(readOn: string | null, done: Done, month: CloseMonth): CloseCell {
   if (readOn === null) return { text: 'not read yet', tone: 'warn' };
-  if (done.bank) return { text: `complete to ${shortDate(month.to)}`, tone: 'ok' };
-  return { text: `only to ${shortDate(readOn)}`, tone: 'warn' };
+  if (done.bank) return { text: `complete to ${dayAndMonth(month.to)}`, tone: 'ok' };
+  return { text: `only to ${dayAndMonth(readOn)}`, tone: 'warn' };
 }
 
 function documentsCell({ documents, bankAt }: CloseCompanyFacts, done: Done): CloseCell {
@@ -70,7 +71,7 @@ function documentsCell({ documents, bankAt }: CloseCompanyFacts, done: Done): Cl
 function vatCell(vat: VatGlance | null, done: Done, month: CloseMonth): CloseCell {
   if (!vat) return { text: 'no VAT profile', tone: 'muted' };
   const quarter = quarterWord(vat);
-  if (vat.to !== month.to) return { text: `${quarter} ends ${shortDate(vat.to)}`, tone: 'muted' };
+  if (vat.to !== month.to) return { text: `${quarter} ends ${dayAndMonth(vat.to)}`, tone: 'muted' };
   if (vat.kept) return { text: joinPresent([`${quarter} run kept`, vat.signed && 'signed']), tone: 'none' };
   if (!done.bank) return { text: 'waits for the bank', tone: 'muted' };
   if (vat.toCheck > 0) return { text: `${vat.toCheck} to check`, tone: 'warn' };

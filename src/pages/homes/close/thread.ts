@@ -9,8 +9,9 @@ import { fmtMoney, ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
-import { firstNameOf, shortDate } from '../rules/words';
+import { firstNameOf } from '../rules/words';
 
 export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTMLElement {
   const { mcId, transferId, notes } = thread;
@@ -54,5 +55,5 @@ function threadWords({ company, txn }: NoteThread): string {
   const { amount, currency, direction, partner, date } = txn;
   const sum = `${direction === 'out' ? MINUS : '+'}${fmtMoney(Math.abs(amount), currency)}`;
   const what = joinPresent([sum, partner], ' ');
-  return joinPresent(['Question on a transaction', company, joinPresent([what, date && shortDate(date)], ', ')]);
+  return joinPresent(['Question on a transaction', company, joinPresent([what, date && dayAndMonth(date)], ', ')]);
 }

@@ -105,7 +105,10 @@ test('what needs the person leads only to screens that the company has', () => {
     paymentsAmount: { EUR: 1500, USD: 20 },
     documentsToCheck: 3,
     documentsNotRead: 1,
-    vatRun: { period: 'Q3 2026', from: '2026-07-01', to: '2026-09-30', kept: false, ended: true, toCheck: 2 },
+    vatRun: {
+      ...{ period: 'Q3 2026', from: '2026-07-01', to: '2026-09-30' },
+      ...{ kept: false, ended: true, toCheck: 2, toConfirm: true },
+    },
   };
   const opened: string[] = [];
   const rowsWith = (...modules: string[]) => {

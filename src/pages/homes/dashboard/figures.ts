@@ -2,10 +2,7 @@
 import { shortMoney } from '#pages/charts/words';
 import { fmtMoney } from '#pages/kit/format';
 import type { Balances } from '#shared/balances';
-import { now } from '#shared/clock';
-import { dayParts, localDay } from '#shared/days';
 import { compareText } from '#shared/text';
-import { dayAndMonth, shortDayText } from '#shared/written-days';
 
 const FITS = 14;
 
@@ -35,11 +32,6 @@ export function byMagnitude(amounts: Balances): [currency: string, amount: numbe
   return Object.entries(amounts)
     .filter(([, amount]) => Number.isFinite(amount))
     .sort(([codeA, a], [codeB, b]) => Math.abs(b) - Math.abs(a) || compareText(codeA, codeB));
-}
-
-/** "5 Mar", with the year when it is not this one. */
-export function dayText(day: string): string {
-  return dayParts(day).year === dayParts(localDay(now())).year ? dayAndMonth(day) : shortDayText(day);
 }
 
 let countries: Intl.DisplayNames | undefined;

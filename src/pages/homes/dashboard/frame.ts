@@ -13,13 +13,14 @@ import { iconOf } from './catalogue';
 import type { LayoutEditor } from './editor';
 import type { Placed } from './layout';
 import { type DashboardView, type HomeWidget, SIZE_NAME, type WidgetSize } from './view';
-import { linkButton, ph } from './widgets/pieces';
+import { line, linkButton, ph } from './widgets/pieces';
 
 const SIZES = ['s', 'm', 'l'] as const;
 
 export function widgetFrame(view: DashboardView, widget: HomeWidget, size: WidgetSize): HTMLElement {
   const heading = widget.heading?.(view) ?? widget.title;
-  const aside = widget.aside?.(view);
+  const isUnknown = view.d.isArriving && widget.needsAll;
+  const aside = !isUnknown && widget.aside?.(view);
   return el(
     'section',
     { class: 'k-card db-widget', 'data-widget': widget.id, 'data-size': size, 'aria-label': heading },
@@ -30,8 +31,12 @@ export function widgetFrame(view: DashboardView, widget: HomeWidget, size: Widge
       el('h3', { class: classes('k-truncate', widget.eyebrow && 'k-eyebrow'), title: heading }, heading),
       aside ? muted(aside) : moduleLink(view, widget),
     ),
-    el('div', { class: 'db-body' }, bodyOf(view, widget, size)),
+    el('div', { class: 'db-body' }, isUnknown ? stillArriving() : bodyOf(view, widget, size)),
   );
+}
+
+function stillArriving(): Content {
+  return [ph('Not known yet'), line('The company is still arriving on this Mac.')];
 }
 
 function moduleLink({ type, has, go }: DashboardView, { link }: HomeWidget): Content {

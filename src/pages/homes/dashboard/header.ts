@@ -12,9 +12,10 @@ import { openSyncCenter } from '#pages/sync/centre';
 import { plainPill } from '#pages/sync/company-words';
 import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
+import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
-import { longDay } from '../rules/words';
+import { longWeekdayText } from '#shared/written-days';
 import type { LayoutEditor } from './editor';
 import { countryName } from './figures';
 import { isViewOnly } from './layout';
@@ -46,7 +47,7 @@ function headerFacts({ d: { vessel, company, banks } }: DashboardView): string[]
 
 /** Left out where the head has no room for it. */
 function dayChip(): HTMLElement {
-  const element = chip(longDay(now()));
+  const element = chip(longWeekdayText(localDay()));
   element.classList.add('tc-spare');
   return element;
 }

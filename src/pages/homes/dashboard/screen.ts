@@ -17,6 +17,7 @@ import { owedModel } from '#pages/payments/owed';
 import { ask } from '#pages/payments/personal';
 import { onSyncOverview } from '#pages/sync/feed';
 import { vaultStrip } from '#pages/sync/vault-strip';
+import { followArrivals } from '../frame/arrivals';
 import { onLongPress, wireDragging } from './drag';
 import { type LayoutEditor, layoutEditor } from './editor';
 import { followRecords, readSummary, unreadable, viewOf } from './facts';
@@ -121,6 +122,9 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   paint();
   followRecords(mcId, signal, (kind) => {
     if (kind !== LAYOUT || !editor.isEditing) reload();
+  });
+  followArrivals(surface.root, signal, async () => {
+    if (summary?.isArriving) reload();
   });
   until(signal, onSyncOverview(paintSync));
 }

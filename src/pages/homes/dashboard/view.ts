@@ -51,6 +51,8 @@ export interface HomeWidget {
   size: WidgetSize;
   types: readonly KindKey[];
   link?: { module: string; label: string; params?: RouteParams };
+  /** Says what is open or done, which nobody knows before the whole company has arrived on this Mac. */
+  needsAll?: true;
   /** Writes the heading as a small label, without the icon. */
   eyebrow?: boolean;
   /** In place of the title. */

@@ -6,10 +6,11 @@ import { navigate } from '#pages/navigation/routes';
 import { maxBy, minBy, sumBy } from '#shared/collections';
 import { agoWords, localDaysAgo, parseStamp } from '#shared/stamps';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
 import { type KpiCardInput, kpiCard } from '../blocks/cards';
 import { budgetOver } from '../rules/budget';
 import { daysLate } from '../rules/due';
-import { categoryWords, shortDate } from '../rules/words';
+import { categoryWords } from '../rules/words';
 import { hasBank } from '../signals/day';
 import { overPlan } from '../signals/glance';
 import { type FleetCompany, largestSum } from './company';
@@ -64,14 +65,14 @@ function receiptsFigure(companies: readonly FleetCompany[], hasWeek: boolean): K
     const sub = 'Card and bank payments without their receipt are counted once the bank has a week behind it.';
     return { label, figure: '—', sub, chip: 'from next week', tone: 'ghost', ghost: true };
   }
-  const areCards = sumBy(missing, ({ cards }) => cards) * 2 > count;
+  const areCards = sumBy(missing, ({ cards }) => cards) === count;
   const [oldest] = missing.flatMap((one) => one.oldest ?? []).sort();
   return {
     label,
     figure: `${count} · ${largestSum(missing.map(({ byCurrency }) => byCurrency))}`,
     sub: joinPresent([
       `${areCards ? 'Card payments' : 'Payments'} without a receipt`,
-      oldest && `oldest ${shortDate(oldest)}`,
+      oldest && `oldest ${dayAndMonth(oldest)}`,
     ]),
     chip: companiesWords(missing.length),
     tone: 'warn',

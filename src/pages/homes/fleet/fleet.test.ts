@@ -24,6 +24,11 @@ test('who should act is a person of the right role who can, and never who looks'
   expect(nameOf('operator')).toBe('Odile');
   expect(nameOf('owner')).toBe('The owner');
   expect(nameOf('payroll')).toBe('Not assigned yet');
+  const alone = [member('Marco', 'manager', ['bank.hold', 'docs.add'])];
+  const whoIsLeft = (['bank', 'operator', 'owner'] as const).map((whoRole) => {
+    return whoFrom({ whoRole, whoName: null }, alone, 'marco').label;
+  });
+  expect(whoIsLeft).toEqual(['You', 'You', 'The owner']);
   expect(whoFrom({ whoRole: 'bank', whoName: null }, null, null)).toEqual({
     name: null,
     label: 'Whoever holds the bank',

@@ -1,4 +1,5 @@
 /** The manager's home: what needs someone today across a whole fleet of companies. */
+import { localDay } from '#shared/days';
 import './fleet.css';
 import { Building2 } from 'lucide';
 import type { FleetCompanyFacts } from '#core/homes/records';
@@ -16,6 +17,7 @@ import { navigate } from '#pages/navigation/routes';
 import { assignableRoles } from '#pages/people/roles';
 import { OPEN_ACCOUNT_URL } from '#shared/addresses';
 import { joinPresent, plural, pluralWord } from '#shared/text';
+import { longWeekdayText } from '#shared/written-days';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
@@ -28,7 +30,7 @@ import { stepUpSlot } from '../frame/step-up';
 import type { HomeContext } from '../registry';
 import { answeredWords } from '../rules/money';
 import type { SetupRow } from '../rules/set-up';
-import { longDay, partOfDay } from '../rules/words';
+import { partOfDay } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
 import { hasBank } from '../signals/day';
 import { budgetsCard } from './budgets';
@@ -73,7 +75,11 @@ function withoutCompany(person: string | null, at: number): HTMLElement {
   return el(
     'div',
     { class: 'rh-page' },
-    homeHeader({ eyebrow: joinPresent(['Thistlecomb', person]), title: 'All companies', lead: longDay(at) }),
+    homeHeader({
+      eyebrow: joinPresent(['Thistlecomb', person]),
+      title: 'All companies',
+      lead: longWeekdayText(localDay(at)),
+    }),
     emptyState({
       icon: Building2,
       title: 'No companies yet',
@@ -161,7 +167,7 @@ function header(fleet: Fleet): HTMLElement {
 
 function setupLead(steps: readonly SetupRow[], count: string, at: number): string {
   const left = steps.filter(({ done }) => !done).length;
-  return `${longDay(at)} · Welcome aboard — ${count} in, ${plural(left, 'step')} to a full cockpit.`;
+  return `${longWeekdayText(localDay(at))} · Welcome aboard — ${count} in, ${plural(left, 'step')} to a full cockpit.`;
 }
 
 function moneyCard({ at, companies, money }: Fleet): HTMLElement {

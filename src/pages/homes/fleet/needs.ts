@@ -12,6 +12,7 @@ import { repaint } from '#pages/kit/repaint';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
+import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
 import { type Member, peopleListOf } from '#pages/people/members';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -33,14 +34,18 @@ import { type Who, whoFrom } from './who';
 const SHOWN = 8;
 
 /** The module that a row opens. */
-const WHERE: Record<FleetRow['kind'], string> = {
+const WHERE: Record<Exclude<FleetRow['kind'], 'receipts'>, string> = {
   bank: 'bank',
   owner: 'payments',
   budget: 'budget',
   renewal: 'company',
   payroll: 'payroll',
-  receipts: 'documents',
 };
+
+function openNeed({ kind, mcId }: FleetRow): void {
+  if (kind !== 'receipts') navigate({ mcId, module: WHERE[kind] });
+  else openBanking(mcId, { filter: { direction: 'out', compliance: 'undocumented' } });
+}
 
 interface NeedsOptions {
   companies: readonly FleetCompany[];
@@ -104,9 +109,9 @@ interface RowOptions {
 }
 
 function needRow(row: FleetRow, options: RowOptions): HTMLElement {
-  const { kind, mcId, company, title, sub } = row;
+  const { company, title, sub } = row;
   const { who, person } = options;
-  const isYou = row.whoRole === 'you';
+  const isYou = row.whoRole === 'you' || who.isYou;
   const whoBox = el(
     'div',
     { class: 'fh-who' },
@@ -126,7 +131,7 @@ function needRow(row: FleetRow, options: RowOptions): HTMLElement {
     whoBox,
     actionFor(row, options, whoBox),
   );
-  return opening(line, `${title} — ${company}`, () => navigate({ mcId, module: WHERE[kind] }));
+  return opening(line, `${title} — ${company}`, () => openNeed(row));
 }
 
 function whoWords(label: string, role: string, letters: string): Content {
@@ -148,6 +153,7 @@ function actionFor(row: FleetRow, options: RowOptions, whoBox: HTMLElement): HTM
     control.dataset.key = `assign-${place}`;
     return control;
   }
+  if (who.isYou) return small('Open', () => openNeed(row));
   const done = firstName ? `${firstName} will see it in ${company}` : `Sent to ${company}`;
   const label = joinPresent([kind === 'owner' ? 'Nudge' : 'Remind', firstName], ' ');
   return small(label, () => postCompanyNote(mcId, reminderText(row, who.name), done));

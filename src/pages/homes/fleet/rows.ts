@@ -5,10 +5,10 @@ import { sumBy } from '#shared/collections';
 import { dayParts, daysBetween, localDay } from '#shared/days';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import { monthName } from '#shared/written-days';
+import { dayAndMonth, longWeekdayText, monthName } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, ordinalDay } from '../rules/due';
-import { byLargest, categoryWords, dayOf, longDay, shortDate, shortWhen } from '../rules/words';
+import { byLargest, categoryWords, dayOf, shortWhen } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
 export const BANK_LATE_DAYS = 2;
@@ -125,7 +125,7 @@ function budgetNeeds(line: BudgetLineUse): Need[] {
 function renewalNeeds({ name, expiresOn }: RenewalDue, now: number): Need[] {
   const days = daysUntil(expiresOn, now);
   if (days === null || days > RENEW_DAYS) return [];
-  const sub = `Ends ${shortDate(expiresOn)} · the renewal is not on file yet`;
+  const sub = `Ends ${dayAndMonth(expiresOn)} · the renewal is not on file yet`;
   return [{ kind: 'renewal', title: `${name} ${endWords(days)}`, sub, whoRole: 'captain' }];
 }
 
@@ -152,7 +152,7 @@ function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['u
   const sub = joinPresent([
     largest && wholeMoney(largest[1], largest[0]),
     cards * 2 > count && 'mostly crew cards',
-    oldest && `oldest ${shortDate(oldest)}`,
+    oldest && `oldest ${dayAndMonth(oldest)}`,
   ]);
   return [{ kind: 'receipts', title: `${plural(count, 'receipt')} missing`, sub, whoRole: 'operator' }];
 }
@@ -160,7 +160,10 @@ function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['u
 /** While companies still arrive, nobody knows that there is nothing. */
 export function fleetLead(rows: readonly unknown[], now: number, areArriving = false): string {
   const things = `${rows.length} ${pluralWord(rows.length, 'thing needs', 'things need')} someone today`;
-  return joinPresent([longDay(now), rows.length > 0 ? things : !areArriving && 'nothing needs anyone today']);
+  return joinPresent([
+    longWeekdayText(localDay(now)),
+    rows.length > 0 ? things : !areArriving && 'nothing needs anyone today',
+  ]);
 }
 
 type Told = Pick<FleetRow, 'title' | 'sub'>;
@@ -173,7 +176,7 @@ export function reminderText({ title, sub }: Told, to: string | null): string {
 /** A note that tells a company's people all that it needs today. */
 export function teamSummary(company: string, rows: readonly Told[], now: number): string {
   const lines = rows.map(({ title, sub }) => `• ${title}${sub ? ` (${sub})` : ''}`);
-  return [`${company} · ${longDay(now)}`, ...lines].join('\n');
+  return [`${company} · ${longWeekdayText(localDay(now))}`, ...lines].join('\n');
 }
 
 /** The line under the crew's receipts of the week. */

@@ -9,7 +9,7 @@ import { lineSummary } from '#pages/charts/series/summaries';
 import { cashTableRows } from '#pages/charts/series/table-rows';
 import { slotColor } from '#pages/charts/slots';
 import { segSwitch } from '#pages/charts/switches';
-import { dayLong, wholeMoney } from '#pages/charts/words';
+import { wholeMoney } from '#pages/charts/words';
 import { tile } from '#pages/kit/card';
 import { el, fill } from '#pages/kit/el';
 import { truncated } from '#pages/kit/text';
@@ -17,6 +17,7 @@ import { navigate } from '#pages/navigation/routes';
 import type { Values } from '#shared/chart-series/cash';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { longDayText } from '#shared/written-days';
 import { kindWords } from '../kind-words';
 import { type ComparedCompany, type Comparison, fleetCompare } from './comparison';
 
@@ -91,7 +92,7 @@ function drawLines(frame: ChartCard, { ccy, days, rows }: Comparison): void {
         n: days.length,
         height: HEIGHT,
         label: `Cash by company in ${ccy}, the last ${days.length} days`,
-        head: (index) => joinPresent([dayLong(dayAt(index)), index === days.length - 1 && 'today']),
+        head: (index) => joinPresent([longDayText(dayAt(index)), index === days.length - 1 && 'today']),
         // The first label stands inside the plot, and needs room beside it.
         ticks: (width) => dayTicks(days, width * FIRST_LABEL),
         unknownWords: 'Not known yet',

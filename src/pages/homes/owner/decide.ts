@@ -17,10 +17,9 @@ import { getOrCreate } from '#shared/collections';
 import { DAY_MS, localDay, localTime } from '#shared/days';
 import { isoUtc } from '#shared/stamps';
 import { capitalize, compareText, joinPresent } from '#shared/text';
-import { shortWeekdayName } from '#shared/written-days';
+import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
 import { card, chip } from '../blocks/pieces';
 import { isArriving } from '../frame/arrivals';
-import { shortDate } from '../rules/words';
 import { bankWaitChip, destinationWords } from './words/decide';
 
 type Decision = Extract<DecisionWord, 'approved' | 'declined' | 'question'>;
@@ -201,6 +200,6 @@ function clockOrDay(at: string | null, now: number): string | null {
   const time = Date.parse(utc);
   const day = localDay(time);
   if (day === localDay(now)) return localTime(time);
-  if (now - time >= 6 * DAY_MS) return shortDate(day);
+  if (now - time >= 6 * DAY_MS) return dayAndMonth(day);
   return `${shortWeekdayName(day)} ${localTime(time)}`;
 }

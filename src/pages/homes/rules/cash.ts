@@ -8,7 +8,8 @@ import { roundMoney } from '#shared/money';
 import { compareText, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 
-import { byLargest, shortDate } from './words';
+import { dayAndMonth } from '#shared/written-days';
+import { byLargest } from './words';
 
 const LINE_DAYS = 30;
 const WEEKS = 12;
@@ -131,7 +132,7 @@ export function leftNote(
     const company = companies[place];
     if (!company) return [];
     const { label, historyFrom } = company;
-    return `${label} (${historyFrom ? `its ledger starts ${shortDate(historyFrom)}` : 'no history yet'})`;
+    return `${label} (${historyFrom ? `its ledger starts ${dayAndMonth(historyFrom)}` : 'no history yet'})`;
   });
   if (names.length === 0) return null;
   return `Not in the line yet: ${names.join(', ')} — the total above counts ${names.length === 1 ? 'it' : 'them'}.`;

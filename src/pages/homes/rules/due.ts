@@ -2,7 +2,7 @@
 import type { PayrollGlance } from '#core/homes/records';
 import { dayParts, daysBetween, endOfMonth, localDay, pad2 } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
-import { shortDate, weekdayOf } from './words';
+import { dayAndMonth, weekdayName } from '#shared/written-days';
 
 type Day = string | null | undefined;
 
@@ -23,16 +23,16 @@ export function daysLate(due: Day, now: number): number {
 /** "the first was due 5 Mar — 2 days late"; null while nothing is late. */
 export function lateWords(due: Day, now: number, subject = 'the first'): string | null {
   const late = daysLate(due, now);
-  return due && late > 0 ? `${subject} was due ${shortDate(due)} — ${plural(late, 'day')} late` : null;
+  return due && late > 0 ? `${subject} was due ${dayAndMonth(due)} — ${plural(late, 'day')} late` : null;
 }
 
 /** How an invoice to pay stands, as a chip. */
 export function dueNote(due: Day, now: number): { text: string; tone: 'warn' | '' } {
   const days = daysUntil(due, now);
   if (!due || days === null) return { text: 'No due date on the invoice', tone: '' };
-  if (days < 0) return { text: `Due ${shortDate(due)} — ${plural(-days, 'day')} late`, tone: 'warn' };
+  if (days < 0) return { text: `Due ${dayAndMonth(due)} — ${plural(-days, 'day')} late`, tone: 'warn' };
   if (days === 0) return { text: 'Due today', tone: 'warn' };
-  return { text: days === 1 ? 'Due tomorrow' : `Due ${shortDate(due)}`, tone: '' };
+  return { text: days === 1 ? 'Due tomorrow' : `Due ${dayAndMonth(due)}`, tone: '' };
 }
 
 /** The line under an invoice to pay: its number, and when it is due. */
@@ -45,7 +45,7 @@ function whenDue(due: Day, now: number): string {
   if (!due || days === null) return 'no due date on the invoice';
   if (days < 0) return `${plural(-days, 'day')} overdue`;
   if (days < 2) return days === 0 ? 'due today' : 'due tomorrow';
-  return `due ${days < 7 ? weekdayOf(due) : shortDate(due)}`;
+  return `due ${days < 7 ? weekdayName(due) : dayAndMonth(due)}`;
 }
 
 /** The day on which a month's payroll is paid; a pay day of 31 is the last day of a shorter month. */

@@ -4,8 +4,9 @@ import type { Balances } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { compareText, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayAndMonth } from '#shared/written-days';
 import { type CashState, cashState, cashTotals, leftNote, mainCurrency, mergeSeries } from './cash';
-import { byLargest, clockOf, dayOf, isToday, shortDate } from './words';
+import { byLargest, clockOf, dayOf, isToday } from './words';
 
 const LINE_DAYS = 30;
 
@@ -58,7 +59,7 @@ export function answeredWords(times: readonly (string | null)[], banks: string, 
     const stale = times.length - today.length;
     return joinPresent([`${banks} answered at ${clockOf(today[0])}`, stale > 0 && `${stale} not read today`]);
   }
-  return oldest ? `${banks} answered at ${clockOf(oldest)} on ${shortDate(dayOf(oldest) ?? '')}` : null;
+  return oldest ? `${banks} answered at ${clockOf(oldest)} on ${dayAndMonth(dayOf(oldest) ?? '')}` : null;
 }
 
 export interface PaidThisWeek {

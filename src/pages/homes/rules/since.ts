@@ -6,8 +6,9 @@ import { maxBy, sumBy } from '#shared/collections';
 import { DAY_MS, localDay, localTime } from '#shared/days';
 import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayAndMonth, weekdayName } from '#shared/written-days';
 import { isNothing } from './cash';
-import { byLargest, shortDate, weekdayOf } from './words';
+import { byLargest } from './words';
 
 /** The empty text stands for "never looked before". */
 type RunStamp = string | null;
@@ -38,7 +39,7 @@ export function seenWhen(since: string, now: number): string {
   const time = Date.parse(since);
   const day = localDay(time);
   if (day === localDay(now)) return `today at ${localTime(time)}`;
-  return now - time < 6 * DAY_MS ? `${weekdayOf(day)} at ${localTime(time)}` : shortDate(day);
+  return now - time < 6 * DAY_MS ? `${weekdayName(day)} at ${localTime(time)}` : dayAndMonth(day);
 }
 
 export function sinceParts(list: readonly (SinceSummary | null | undefined)[], main: string | null): SincePart[] {

@@ -1,8 +1,8 @@
 /** The words that every home speaks with. */
 import { sumBy } from '#shared/collections';
-import { dayParts, daysBetween, localDay, localTime } from '#shared/days';
+import { daysBetween, localDay, localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
-import { dayAndMonth, monthName, weekdayName } from '#shared/written-days';
+import { dayAndMonth, weekdayName } from '#shared/written-days';
 
 type Stamp = string | null | undefined;
 
@@ -25,21 +25,6 @@ export function clockOf(stamp: Stamp): string | null {
   return Number.isNaN(time) ? null : localTime(time);
 }
 
-/** "5 Mar". */
-export function shortDate(day: string): string {
-  return dayAndMonth(day);
-}
-
-/** "Monday 15 June". */
-export function longDay(now: number): string {
-  const day = localDay(now);
-  return `${weekdayOf(day)} ${dayParts(day).date} ${monthName(day)}`;
-}
-
-export function weekdayOf(day: string): string {
-  return weekdayName(day);
-}
-
 /** "today", "yesterday", "on Monday" within the week, else "on 5 Mar". */
 export function relativeDay(stamp: string, now: number): string {
   const day = dayOf(stamp);
@@ -47,7 +32,7 @@ export function relativeDay(stamp: string, now: number): string {
   const days = daysBetween(day, localDay(now));
   if (days === 0) return 'today';
   if (days === 1) return 'yesterday';
-  return days > 1 && days < 7 ? `on ${weekdayOf(day)}` : `on ${shortDate(day)}`;
+  return days > 1 && days < 7 ? `on ${weekdayName(day)}` : `on ${dayAndMonth(day)}`;
 }
 
 /** "today", "yesterday", "Monday" within the week, else "5 Mar". */

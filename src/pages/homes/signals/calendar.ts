@@ -3,10 +3,9 @@ import type { HomeExtra, PayrollGlance, RenewalDue, VatGlance } from '#core/home
 import { wholeMoney } from '#pages/charts/words';
 import { uniqueBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
-import { monthName } from '#shared/written-days';
+import { dayAndMonth, monthName } from '#shared/written-days';
 import { TIMELINE_DAYS, type TimelineEvent } from '../blocks/timeline';
 import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
-import { shortDate } from '../rules/words';
 import { hasEnded, quarterWord } from './day';
 
 /** The least distance in days between two boxes on the same side of the line. */
@@ -90,7 +89,7 @@ function payrollEvents(payroll: PayrollGlance | null, now: number): BareEvent[] 
     {
       d: Math.max(0, days),
       title: `${monthName(payroll.period)} payroll · ${payroll.crew} crew`,
-      when: days < 0 ? `${plural(-days, 'day')} late` : shortDate(due),
+      when: days < 0 ? `${plural(-days, 'day')} late` : dayAndMonth(due),
       tone: days <= PREPARE_DAYS && payroll.run !== 'approved' ? 'warn' : 'rose',
     },
   ];
@@ -118,7 +117,7 @@ function invoiceEvents(invoice: CalendarInvoice, now: number): BareEvent[] {
 }
 
 function dueWhen({ dueDate, amount, currency }: { dueDate: string; amount: number; currency: string }): string {
-  return joinPresent([shortDate(dueDate), wholeMoney(amount, currency)]);
+  return joinPresent([dayAndMonth(dueDate), wholeMoney(amount, currency)]);
 }
 
 /** Tells each event once, and the same event of several companies as one of theirs. */

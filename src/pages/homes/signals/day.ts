@@ -6,9 +6,9 @@ import { minBy, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { capitalize, plural, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
-import { monthName } from '#shared/written-days';
+import { dayAndMonth, monthName } from '#shared/written-days';
 import { daysLate, daysUntil, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
-import { byLargest, isToday, shortDate } from '../rules/words';
+import { byLargest, isToday } from '../rules/words';
 
 export interface LeadPhrase {
   text: string;
@@ -113,7 +113,7 @@ function payItem({ count, byCurrency, approved, firstDue, bills = 0 }: ToPay, no
     const who = approved === 1 ? 'One the owner approved waits' : `${approved} the owner approved wait`;
     return { ...item, detail: `${who} to be sent` };
   }
-  return { ...item, detail: firstDue ? `The first is due ${shortDate(firstDue)}` : 'Read and not paid yet' };
+  return { ...item, detail: firstDue ? `The first is due ${dayAndMonth(firstDue)}` : 'Read and not paid yet' };
 }
 
 function crewItem(companies: readonly DayCompany[]): DayItem {
@@ -173,7 +173,7 @@ function payrollItem(companies: readonly DayCompany[], now: number): DayItem {
 
 function payDayWords(due: string | null, days: number | null): string {
   if (due === null || days === null) return 'no pay day set';
-  if (days < 0) return `was due ${shortDate(due)}`;
+  if (days < 0) return `was due ${dayAndMonth(due)}`;
   return days === 0 ? 'today' : `in ${plural(days, 'day')}`;
 }
 

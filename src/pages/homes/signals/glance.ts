@@ -3,11 +3,12 @@ import type { BudgetLineUse, FleetCompanyFacts, HomeExtra, PayrollGlance, VatGla
 import { countBy, maxBy, sumBy } from '#shared/collections';
 import { daysBetween, localDay } from '#shared/days';
 import { capitalize } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
 import type { MatrixCell } from '../blocks/matrix';
 import { budgetOver, isEarly, percentOver } from '../rules/budget';
 import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
-import { categoryWords, clockOf, dayOf, shortDate } from '../rules/words';
+import { categoryWords, clockOf, dayOf } from '../rules/words';
 import { hasBank, quarterWord } from './day';
 
 export const MATRIX_COLS = ['Bank read', 'Documents', 'Owner decisions', 'VAT', 'Payroll', 'Budget'] as const;
@@ -57,7 +58,7 @@ function bankCell({ bankAt, cash }: GlanceCompany, now: number): MatrixCell {
       : { tone: 'warn', word: 'Not read yet', sub: 'open its bank' };
   }
   const days = daysBetween(day, localDay(now));
-  if (days > 1) return { tone: 'warn', word: `${days} days ago`, sub: shortDate(day) };
+  if (days > 1) return { tone: 'warn', word: `${days} days ago`, sub: dayAndMonth(day) };
   return { tone: 'ok', word: days === 1 ? 'Yesterday' : 'Today', sub: clockOf(bankAt) ?? '' };
 }
 
@@ -95,13 +96,15 @@ function sinceWords(days: number): string {
 }
 
 function vatCell(vat: VatGlance | null, extra: HomeExtra | undefined): MatrixCell {
+  const isToConfirm = () => extra?.setup.some(({ key, done }) => key === 'vat' && !done);
   if (!vat) {
-    const toConfirm = extra?.setup.some(({ key, done }) => key === 'vat' && !done);
+    const toConfirm = isToConfirm();
     return { tone: toConfirm ? 'ghost' : 'none', word: toConfirm ? 'To confirm' : '—', sub: 'VAT profile' };
   }
   const quarter = quarterWord(vat);
   if (vat.kept || vat.prepared) return { tone: 'ok', word: `${quarter} kept`, sub: vat.signed ? 'signed' : 'kept' };
   if (vat.toCheck > 0) return { tone: 'warn', word: `${quarter} · ${vat.toCheck} to check`, sub: 'before it is kept' };
+  if (isToConfirm()) return { tone: 'warn', word: `${quarter} to keep`, sub: 'confirm the VAT profile first' };
   return { tone: 'warn', word: `${quarter} to keep`, sub: 'ready' };
 }
 
@@ -114,7 +117,7 @@ function payrollCell(payroll: PayrollGlance | null, extra: HomeExtra | undefined
   const due = payrollDue(payroll);
   const days = daysUntil(due, now);
   const isDraft = payroll.run === 'draft';
-  const sub = due ? `pay day ${shortDate(due)}` : 'no pay day set';
+  const sub = due ? `pay day ${dayAndMonth(due)}` : 'no pay day set';
   if (payroll.run === 'paid') return { tone: 'ok', word: 'Paid', sub };
   if (payroll.run === 'approved') return { tone: 'ok', word: 'Approved', sub };
   if (days !== null && days < 0) return { tone: 'warn', word: 'Late', sub };
@@ -136,7 +139,8 @@ function budgetCell(budgets: readonly BudgetLineUse[], isBanked: boolean): Matri
   const spent = sumBy(budgets, ({ actualCents }) => actualCents);
   const difference = percentOver(spent, expected);
   const sign = difference > 0 ? '+' : difference < 0 ? MINUS : '';
-  const word = difference < -SPENT_EVENLY ? 'Under plan' : 'On plan';
+  const uneven = difference < 0 ? 'Under plan' : 'Ahead of plan';
+  const word = Math.abs(difference) > SPENT_EVENLY ? uneven : 'On plan';
   return { tone: 'ok', word, sub: `${sign}${Math.abs(difference)}%` };
 }
 

@@ -203,6 +203,10 @@ test('a working company has a word in every column', () => {
     'warn: To approve, pay day 22 Jun',
     'ok: Under plan, −6%',
   ]);
+  const evenly = budget({ actualCents: 10_000, expectedCents: 10_000 });
+  expect(cells({ bankAt: atNoon(-1), budgets: [evenly, budget({ actualCents: 3000, expectedCents: 0 })] })[5]).toBe(
+    'ok: Ahead of plan, +30%',
+  );
   expect(cells({ budgets: [budget({ actualCents: 150 }), budget({ actualCents: 110 })] })[5]).toBe(
     'warn: Fuel +50%, over plan',
   );

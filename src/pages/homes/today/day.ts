@@ -26,16 +26,17 @@ export function dayCard(items: readonly DayItem[], goTo: (key: DayItem['key']) =
   return ringCard('Your day', 'what is left before evening', ring, list, 'open');
 }
 
-export function setupCard(steps: readonly SetupRow[], isSeveral: boolean, onPutAway?: () => unknown): HTMLElement {
+export function setupCard(steps: readonly SetupRow[], companies: number, onPutAway?: () => unknown): HTMLElement {
+  const isSeveral = companies > 1;
   const ring = doneRing(steps, { ...RING, open: 'ghost', word: 'DONE', spoken: 'setup steps done' });
   const list = steps.map(({ key, done, title, doneTitle, detail, action, open }): ListItem => {
     const [first] = open;
     if (done) return { done, title: doneTitle, detail: isSeveral ? 'every company' : 'Done' };
-    const where = isSeveral && open.map(({ label }) => label).join(', ');
+    const where = open.length === companies ? 'every company' : open.map(({ label }) => label).join(', ');
     return {
       done,
       title,
-      detail: joinPresent([detail, where]),
+      detail: joinPresent([detail, isSeveral && where]),
       action: first && { label: action, run: () => goSetup(key, first.mcId) },
     };
   });

@@ -5,8 +5,9 @@ import { groupsOf, minBy, sumBy } from '#shared/collections';
 import type { CompanyKind } from '#shared/company-kind';
 import { compareText, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayAndMonth } from '#shared/written-days';
 import { daysLate, payrollDue } from '../rules/due';
-import { isToday, shortDate } from '../rules/words';
+import { isToday } from '../rules/words';
 import { type CardSignals, type Chip, cardChip } from '../signals/cards';
 import { hasBank } from '../signals/day';
 import type { PayRow, TodayCompany } from './rows';
@@ -118,5 +119,5 @@ export function ashoreWords({ extra, payroll }: TodayCompany): { place: string; 
   const words = ASHORE[extra?.entityType ?? 'none'];
   if (!payroll) return words;
   const due = payrollDue(payroll);
-  return { place: words.place, sub: joinPresent([`Payroll for ${payroll.crew} crew`, due && shortDate(due)]) };
+  return { place: words.place, sub: joinPresent([`Payroll for ${payroll.crew} crew`, due && dayAndMonth(due)]) };
 }

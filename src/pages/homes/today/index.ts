@@ -1,4 +1,5 @@
 /** The home of operators and captains: the day's work across every company they look after. */
+import { localDay } from '#shared/days';
 import './today.css';
 import type { TodayCompanyFacts } from '#core/homes/records';
 import { getStatus } from '#pages/account/identity';
@@ -15,6 +16,7 @@ import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural, pluralWord } from '#shared/text';
+import { longWeekdayText } from '#shared/written-days';
 import { docsCard } from '../blocks/cards';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
@@ -29,7 +31,7 @@ import { stepUpSlot } from '../frame/step-up';
 import type { HomeContext } from '../registry';
 import { payrollDue } from '../rules/due';
 import { answeredWords } from '../rules/money';
-import { isToday, longDay, sumByCurrency } from '../rules/words';
+import { isToday, sumByCurrency } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
 import { CARD_ACTION_WORDS } from '../signals/cards';
 import { type DayItem, dayItems, hasBank, hasEnded, type LeadPhrase, leadPhrases, quarterWord } from '../signals/day';
@@ -68,7 +70,8 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
     if (signal.aborted) return;
     const selected = getSelectedManagedClient();
     const chosen = companies.find(({ mcId }) => mcId === selected) ?? companies[0];
-    repaint(root, todayPage({ ...home, context, rows: payRows(companies, approved, at), chosen, redraw, bills }));
+    const rows = payRows(companies, approved, at, (mcId) => can(mcId, 'payments.execute'));
+    repaint(root, todayPage({ ...home, context, rows, chosen, redraw, bills }));
   });
   followArrivals(root, signal, redraw);
   await redraw();
@@ -90,7 +93,7 @@ function todayPage(today: Today): HTMLElement {
   const { at, context, companies, rows, money, setup, since, chosen, redraw } = today;
   const runRow = (row: PayRow | undefined) => row && openPayment(today, row.sheetMc, row.sheet);
   const onAdd = () => openDocuments(chosen, 'library');
-  const steps = (onPutAway?: () => unknown) => setupCard(setup.rows, companies.length > 1, onPutAway);
+  const steps = (onPutAway?: () => unknown) => setupCard(setup.rows, companies.length, onPutAway);
   const putAway = () => {
     putSetupAway();
     return redraw();
@@ -155,7 +158,7 @@ function header(today: Today): HTMLElement {
   const role = roleWord('today', allAccess(), getStatus()?.godmode === true);
   return homeHeader({
     eyebrow: joinPresent([context.app === 'quendrill' ? 'Quendrill' : 'Thistlecomb', person, role, scope]),
-    title: ['Today', el('small', {}, longDay(at))],
+    title: ['Today', el('small', {}, longWeekdayText(localDay(at)))],
     lead: lead(today),
     side: [
       ...refreshEverything(context.signal, redraw),

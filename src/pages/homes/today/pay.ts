@@ -12,10 +12,11 @@ import { navigate } from '#pages/navigation/routes';
 import { minBy } from '#shared/collections';
 import { dayStart } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
 import { card, cardHead, chip, goLink } from '../blocks/pieces';
 import { homeButton } from '../frame/header';
 import { type HomeMoney, paidThisWeek } from '../rules/money';
-import { byLargest, shortDate, sumByCurrency } from '../rules/words';
+import { byLargest, sumByCurrency } from '../rules/words';
 import type { PayRow, TodayCompany } from './rows';
 
 const SHOWN = 6;
@@ -62,7 +63,10 @@ export function payCard(rows: readonly PayRow[], options: PayOptions): HTMLEleme
   return card(
     'th-pay',
     'To pay',
-    cardHead('To pay', `${plural(rows.length, noun)} · ${sums.join(' + ')}`),
+    cardHead(
+      'To pay',
+      `${plural(rows.length, noun)}${options.bills?.open ? ' outside To Pay' : ''} · ${sums.join(' + ')}`,
+    ),
     list(rows.slice(0, SHOWN).map((row) => payLine(row, options.runRow))),
     next && goLink(`${rows.length - SHOWN} more in Payments`, () => navigate({ mcId: next.mcId, module: 'payments' })),
     billsLink(options.bills),
@@ -123,5 +127,5 @@ function dueFigure(companies: readonly TodayCompany[], hasDocuments: boolean) {
     return { label, value: '—', note };
   }
   const note = joinPresent([next.supplier, companies.length > 1 && next.label]);
-  return { label, value: `${wholeMoney(next.amount, next.currency)} · ${shortDate(next.dueDate)}`, note };
+  return { label, value: `${wholeMoney(next.amount, next.currency)} · ${dayAndMonth(next.dueDate)}`, note };
 }

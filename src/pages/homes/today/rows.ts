@@ -4,10 +4,11 @@ import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
 import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
 import { compareText, joinPresent } from '#shared/text';
+import { dayAndMonth } from '#shared/written-days';
 import type { HomeTone } from '../blocks/pieces';
 import type { InScope } from '../frame/reading';
 import { dueNote, dueWords } from '../rules/due';
-import { dayOf, firstNameOf, shortDate } from '../rules/words';
+import { dayOf, firstNameOf } from '../rules/words';
 
 export const SUPPLIER_NOT_READ = 'Supplier not read';
 
@@ -39,16 +40,21 @@ export interface PayRow {
   sheetMc: number;
 }
 
-/** Invoices to pay by their due day, then what is to be sent, then what the owner is to be asked about. */
+/**
+ * Invoices to pay by their due day, then what is to be sent, then what the owner is to be asked about. Whoever may not pay
+ * in a company asks about every invoice, so there none stands apart.
+ */
 export function payRows(
   companies: readonly TodayCompany[],
   approved: readonly ApprovedPayment[],
   now: number,
+  mayPay: (mcId: number) => boolean = () => true,
 ): PayRow[] {
   const isSeveral = companies.length > 1;
-  const invoices = companies.flatMap((company) =>
-    company.toPay.map((invoice) => invoiceRow(company, invoice, isSeveral, now)),
-  );
+  const invoices = companies.flatMap((company) => {
+    const asksFirst = !company.hasNoDecider && mayPay(company.mcId);
+    return company.toPay.map((invoice) => invoiceRow(company, invoice, { isSeveral, asksFirst, now }));
+  });
   const byDue = invoices.sort((one, other) => compareText(one.dueDate ?? '9999', other.dueDate ?? '9999'));
   const bySent = approved.toSorted((one, other) => compareText(one.pay.createdAt, other.pay.createdAt));
   return [
@@ -59,10 +65,9 @@ export function payRows(
 }
 
 function invoiceRow(
-  { mcId, label, hasNoDecider }: TodayCompany,
+  { mcId, label }: TodayCompany,
   invoice: TodayCompany['toPay'][number],
-  isSeveral: boolean,
-  now: number,
+  { isSeveral, asksFirst, now }: { isSeveral: boolean; asksFirst: boolean; now: number },
 ): PayRow {
   const { invoiceId, supplier, number, dueDate, amount, currency, firstTime } = invoice;
   const company = isSeveral && label;
@@ -74,7 +79,7 @@ function invoiceRow(
     amount,
     currency,
     dueDate,
-    askKind: hasNoDecider ? null : firstTime,
+    askKind: asksFirst ? firstTime : null,
     sheet: { invoiceId },
     sheetMc: mcId,
   };
@@ -88,7 +93,7 @@ function invoiceRow(
     sub: joinPresent([company, dueWords(number, dueDate, now)]),
     note,
     noteTone: 'rose',
-    action: hasNoDecider ? 'pay' : 'ask',
+    action: asksFirst ? 'ask' : 'pay',
   };
 }
 
@@ -123,5 +128,5 @@ function approverWords({ decisions }: ApprovalItem): string {
   // Whoever enters the owner's approval with its proof has not approved it.
   const name = last?.via === 'recorded' ? null : firstNameOf(last?.by);
   const day = dayOf(last?.at);
-  return name ? joinPresent([`${name} approved it`, day && shortDate(day)]) : 'The owner approved it';
+  return name ? joinPresent([`${name} approved it`, day && dayAndMonth(day)]) : 'The owner approved it';
 }

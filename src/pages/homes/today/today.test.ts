@@ -57,6 +57,12 @@ test('what is due comes first, then what is to be sent, then what to ask about',
   ]);
   const alone = payRows([company(7, 'Aurelia', { toPay, hasNoDecider: true })], [], NOW);
   expect(alone[0]).toMatchObject({ name: 'New', action: 'pay', note: 'First payment to this supplier' });
+  const captains = payRows([company(7, 'Aurelia', { toPay })], [], NOW, () => false);
+  expect(captains.map(({ name, action }) => [name, action])).toEqual([
+    ['New', 'pay'],
+    ['Late', 'pay'],
+    ['Undated', 'pay'],
+  ]);
   expect(rows[2]).toMatchObject({ sheetMc: 8, sheet: { resumeKey: 'key', locked: true } });
 
   const decisions = [{ decision: 'approved', by: 'Callum Reid', via: 'recorded' }];

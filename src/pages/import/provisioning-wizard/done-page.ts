@@ -6,10 +6,11 @@ import { keyValues } from '#pages/kit/key-values';
 import { grid, row, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { muted, strong } from '#pages/kit/text';
-import { dateLong, localParts } from '#pages/provisioning/words/time';
-import { zoneCity } from '#shared/budget/words/formats';
+import { localParts } from '#pages/provisioning/words/time';
 import { nowIso } from '#shared/clock';
 import { joinPresent } from '#shared/text';
+import { dateLong } from '#shared/written-days';
+import { localZone, zoneCity } from '#shared/zones';
 import { categoriesInForce, startOver, type Wizard } from './state';
 import { type Checked, doneWords, KINDS } from './words';
 
@@ -18,7 +19,7 @@ const APPLIED = 'Import applied exactly the last check.';
 const COUNTS_STAY = ' Stock is not counted by an import: places keep their counts.';
 
 function nowWords({ label }: Wizard): string {
-  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const zone = localZone();
   const now = nowIso();
   return joinPresent([dateLong(now, zone), `${localParts(now, zone).time} ${zoneCity(zone)}`, label]);
 }

@@ -4,10 +4,11 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { unique } from '#shared/collections';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
 import { creditOf, endOfRequest, isLinked, isPaidByRequest, lastPaidOn, linkedPossessive } from '../derived-facts';
 import { fact } from '../marks';
-import { dayLong, m2 } from '../words/fill';
 import { clientName } from '../words/invoice';
 import { isTaxed, rateWords } from './lines-card';
 
@@ -60,7 +61,7 @@ function paidSentence({ tz }: InvoiceContext, invoice: SalesInvoice): string | n
   const { source, currency, due_date } = invoice;
   if (source?.type === 'apa_topup') {
     const apa = joinPresent([source.label, 'APA'], ' ');
-    return `Paid with its QZ- reference and matched to the ${apa}: left ${m2(0, currency)}.`;
+    return `Paid with its QZ- reference and matched to the ${apa}: left ${money2(0, currency)}.`;
   }
   if (source?.type === 'apa')
     return 'Charter APA money is kept apart from the budget: it is the charterer’s advance, spent for the charter and settled on its statement.';
@@ -76,13 +77,13 @@ function openSentence({ tz }: InvoiceContext, invoice: SalesInvoice, order: Invo
   if (order && credit > 0) {
     const { est_minor, deliver } = order;
     const asked = joinPresent(
-      [`credit ${m2(credit, currency)} asked on board`, deliver?.from && dayLong(deliver.from, tz)],
+      [`credit ${money2(credit, currency)} asked on board`, deliver?.from && dayLong(deliver.from, tz)],
       ' ',
     );
-    return `Ordered ${m2(est_minor, currency)} · ${asked} · invoiced ${m2(total_minor, currency)}.`;
+    return `Ordered ${money2(est_minor, currency)} · ${asked} · invoiced ${money2(total_minor, currency)}.`;
   }
   if (source?.type === 'order')
-    return `The state comes from what is due: Sent while ${m2(due_minor, currency)} is open, Paid when nothing is left.`;
+    return `The state comes from what is due: Sent while ${money2(due_minor, currency)} is open, Paid when nothing is left.`;
   const due = due_date ? `, due ${dayLong(due_date, tz)}` : '';
   return `In ${linkedPossessive(invoice)} To Pay with its pay request${due}.`;
 }

@@ -3,6 +3,9 @@ import { card, chip, kv, link, money, p } from '#pages/kit/screens/nodes';
 import { daysBetween } from '#shared/days';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
+import { dayOf } from '#shared/zones';
 import type { InvoiceContext, InvoiceNode } from '../context';
 import {
   apaFacts,
@@ -17,7 +20,7 @@ import {
   orderTitle,
 } from '../derived-facts';
 import { charterLink, fact, linkedChip, stateChip } from '../marks';
-import { dateLong, dayIn, dayLong, iw, m2, timeOf } from '../words/fill';
+import { iw, timeOf } from '../words/fill';
 import { clientName, kindWords, sourceWords } from '../words/invoice';
 
 export function factsCard(ctx: InvoiceContext, invoice: SalesInvoice, order: InvoiceOrder | null): InvoiceNode {
@@ -94,7 +97,7 @@ function issuedFact(ctx: InvoiceContext, { id, issue_date, source }: SalesInvoic
   if (source?.type === 'apa') return `${date} · with the charter balance`;
   const sent = firstAct(ctx, id, 'sent');
   if (!sent) return date;
-  const sentOn = dayIn(sent.at, tz);
+  const sentOn = dayOf(sent.at, tz);
   const isTopup = source?.type === 'apa_topup';
   const saysTime = sentOn === issue_date && (isTopup || source?.type === 'manual' || sentOn === today);
   return joinPresent([date, saysTime && timeOf(sent.at, tz), isTopup && sent.by && `sent by ${sent.by}`]);
@@ -131,7 +134,7 @@ function orderFact({ source, total_minor, currency }: SalesInvoice, order: Invoi
   const credit = creditOf(order, total_minor);
   const received =
     credit > 0
-      ? `received quantities, the ${m2(credit, currency)} credit out`
+      ? `received quantities, the ${money2(credit, currency)} credit out`
       : `as received, ${order.lines.length} lines`;
   return joinPresent([name, orderTitle(order), order.as_received && received]);
 }

@@ -2,10 +2,12 @@
 import { card, chip, kv, money, p } from '#pages/kit/screens/nodes';
 import type { SalesInvoice } from '#shared/invoicing/records';
 import { capitalize, joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode } from '../context';
 import { actOfPayment } from '../derived-facts';
 import { fact } from '../marks';
-import { dateLong, dayLong, iw, m2, timeOf } from '../words/fill';
+import { iw, timeOf } from '../words/fill';
 
 /** Tells of the last payment, if there is more to say of it than its amount. */
 export function paymentCard(ctx: InvoiceContext, invoice: SalesInvoice): InvoiceNode | null {
@@ -16,7 +18,7 @@ export function paymentCard(ctx: InvoiceContext, invoice: SalesInvoice): Invoice
   const entry = actOfPayment(ctx, invoice.id, payment);
   if (!entry) return null;
   const { tz } = ctx;
-  const left = due_minor === 0 ? 'Paid in full' : `${m2(due_minor, currency)} still due`;
+  const left = due_minor === 0 ? 'Paid in full' : `${money2(due_minor, currency)} still due`;
   return card(iw('payment.recorded'), [
     p([money(payment.amount_minor, currency, true), ' ', left]),
     kv([

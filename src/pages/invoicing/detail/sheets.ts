@@ -4,10 +4,12 @@ import { daysBetween, hasDayShape } from '#shared/days';
 import type { SalesInvoice } from '#shared/invoicing/records';
 import { minorOfTyped } from '#shared/invoicing/typed-amount';
 import { joinPresent } from '#shared/text';
+import { dateLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode, InvoicesAct } from '../context';
 import { isLinked, linkedPossessive, shortName } from '../derived-facts';
 import { fact, linkedChip } from '../marks';
-import { dateLong, iw, m2, timeOf } from '../words/fill';
+import { iw, timeOf } from '../words/fill';
 import { clientName, taxCell } from '../words/invoice';
 
 export interface PaymentForm {
@@ -76,8 +78,8 @@ function paymentSheet(
   const { form } = sheet;
   const off = paymentOff(invoice, form);
   const after = amountAfter(invoice, form);
-  const outcome = after === 0 ? 'Paid with nothing due' : `Part paid with ${m2(after, currency)} due`;
-  const due = joinPresent([number, clientName(invoice), `${m2(due_minor, currency)} due`]);
+  const outcome = after === 0 ? 'Paid with nothing due' : `Part paid with ${money2(after, currency)} due`;
+  const due = joinPresent([number, clientName(invoice), `${money2(due_minor, currency)} due`]);
   return {
     eyebrow: number,
     title: [iw('payment.title')],
@@ -102,9 +104,12 @@ function paymentSheet(
         label: iw('payment.reference'),
         name: 'reference',
         input: { t: 'text', value: form.reference, placeholder: iw('payment.as_bank'), max: 140 },
-        hint: ['As on your bank line'],
+        hint: [iw('payment.as_bank')],
       },
-      p(off ? `${number} has ${m2(due_minor, currency)} due.` : `After saving, ${number} reads ${outcome}.`, 'note'),
+      p(
+        off ? `${number} has ${money2(due_minor, currency)} due.` : `After saving, ${number} reads ${outcome}.`,
+        'note',
+      ),
       warning(sheet),
     ],
     acts: [btn('Cancel', close), btn(iw('payment.title'), { a: 'record' }, { primary: true, off })],
@@ -120,7 +125,7 @@ function cancelSheet(
   const { number, currency, total_minor, source, request, sent } = invoice;
   const client = clientName(invoice);
   const reference = request?.qz_ref && `pay reference ${request.qz_ref}`;
-  const what = joinPresent([m2(total_minor, currency), `to ${client}`, source?.order?.number, reference]);
+  const what = joinPresent([money2(total_minor, currency), `to ${client}`, source?.order?.number, reference]);
   const stays = 'The invoice stays in Cancelled with its number';
   const withdrawn = `${linkedPossessive(invoice)} bill is withdrawn by Tolvik: “The supplier cancelled this invoice”, and its pay request is cancelled. ${stays}.`;
   const again = `Next, ${source?.order?.number || 'the order'} can be invoiced again from Orders to invoice: a new number, a new mirror bill with the exact link.`;
@@ -159,7 +164,7 @@ function sendSheet(
   const client = clientName(invoice);
   const fromBills = source?.type === 'bills' && 'from bills';
   const isLater = due_date && due_date !== issue_date;
-  const atCost = lines.map(({ name, amount_minor }) => `${shortName(name)} ${m2(amount_minor, currency)}`);
+  const atCost = lines.map(({ name, amount_minor }) => `${shortName(name)} ${money2(amount_minor, currency)}`);
   const landing = `${client} is linked: sent, it lands in ${linkedPossessive(invoice)} To Pay with its pay request.`;
   return {
     eyebrow: joinPresent(['Invoice', 'draft', fromBills]),

@@ -4,6 +4,8 @@ import { addDays, hasDayShape } from '#shared/days';
 import { orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, InvoicePayment, SalesInvoice } from '#shared/invoicing/records';
 import { compareText, joinPresent } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode } from '../context';
 import {
   actOfPayment,
@@ -15,7 +17,7 @@ import {
   isLinked,
   lastPaidOn,
 } from '../derived-facts';
-import { dayLong, iw, m2, whenLong } from '../words/fill';
+import { iw } from '../words/fill';
 import { clientName } from '../words/invoice';
 
 interface Entry {
@@ -60,7 +62,7 @@ export function timeline(
 }
 
 function atTime({ tz }: InvoiceContext, at: string, what: string): Entry {
-  return { at, when: whenLong(at, tz), what };
+  return { at, when: dayTime(at, tz), what };
 }
 
 /** A bare day comes after all that has a time on it. */
@@ -101,7 +103,7 @@ function delivered({ ctx, order }: Story): Entry[] {
   const lines = `${differing} line${differing === 1 ? '' : 's'}`;
   const what =
     credit > 0
-      ? `${name} received on board with ${lines} that differ · credit ${m2(credit, order.currency)} asked`
+      ? `${name} received on board with ${lines} that differ · credit ${money2(credit, order.currency)} asked`
       : `${name} delivered${berth ? ` at ${berth}` : ''}`;
   return [onDay(ctx, from, what)];
 }
@@ -138,14 +140,14 @@ function paidByRequest({ ctx, invoice }: Story, payment: InvoicePayment): Entry 
       return onDay(
         ctx,
         paid_on,
-        joinPresent(['Paid', m2(amount_minor, currency), request?.qz_ref || payment.reference]),
+        joinPresent(['Paid', money2(amount_minor, currency), request?.qz_ref || payment.reference]),
       );
   }
 }
 
 function paidByHand({ ctx, invoice }: Story, payment: InvoicePayment): Entry {
   const { paid_on, reference } = payment;
-  const amount = m2(payment.amount_minor, invoice.currency);
+  const amount = money2(payment.amount_minor, invoice.currency);
   const entry = actOfPayment(ctx, invoice.id, payment);
   if (!entry) return onDay(ctx, paid_on, joinPresent(['Paid', amount, reference]));
   const received = `${amount} received by ${entry.method || 'bank transfer'}`;
@@ -163,7 +165,7 @@ function cancelled({ ctx, invoice }: Story): Entry[] {
 function replaced({ ctx, instead }: Story): Entry[] {
   if (!instead) return [];
   const { id, number, total_minor, currency, request, issue_date } = instead;
-  const what = joinPresent([`${number} issued for ${m2(total_minor, currency)}`, request?.qz_ref]);
+  const what = joinPresent([`${number} issued for ${money2(total_minor, currency)}`, request?.qz_ref]);
   const entry = firstAct(ctx, id, 'sent');
   return [entry ? atTime(ctx, entry.at, what) : onDay(ctx, issue_date, what)];
 }
@@ -178,17 +180,17 @@ function due({ ctx, invoice, order }: Story): Entry[] {
 function paidDueWords(invoice: SalesInvoice, due_date: string): string | null {
   const { source, total_minor, currency } = invoice;
   const paidOn = lastPaidOn(invoice);
-  if (paidOn && paidOn > due_date) return `Due · ${m2(total_minor, currency)} · not paid, Overdue`;
+  if (paidOn && paidOn > due_date) return `Due · ${money2(total_minor, currency)} · not paid, Overdue`;
   if (source?.type === 'apa') return 'Due · the charter’s first day';
   return !source || source.type === 'manual' ? 'Was due' : null;
 }
 
 function openDueWords(invoice: SalesInvoice, due_date: string, order: InvoiceOrder | null): string | null {
   const { state, source, issue_date, total_minor, due_minor, currency } = invoice;
-  if (state === 'overdue') return `Due · ${m2(total_minor, currency)} · not paid, now Overdue`;
+  if (state === 'overdue') return `Due · ${money2(total_minor, currency)} · not paid, now Overdue`;
   if (due_date === issue_date) return null;
   const isOnTerms = source?.type === 'order' && !order?.as_received && due_date === addDays(issue_date, TERMS_DAYS);
-  return joinPresent(['Due', m2(due_minor, currency), isOnTerms && `${TERMS_DAYS} days`]);
+  return joinPresent(['Due', money2(due_minor, currency), isOnTerms && `${TERMS_DAYS} days`]);
 }
 
 function next({ ctx, invoice }: Story): Entry[] {

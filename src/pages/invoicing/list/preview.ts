@@ -2,10 +2,10 @@
 import { acts, btn, card, kv, link, money, p, span } from '#pages/kit/screens/nodes';
 import type { InvoiceCharter, SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { dateLong } from '#shared/written-days';
 import type { InvoiceContext, InvoiceNode } from '../context';
 import { apaFacts, isApa, lastPaidOn } from '../derived-facts';
 import { charterLink, fact, stateChip } from '../marks';
-import { dateLong } from '../words/fill';
 import { clientName, kindWords, taxCell } from '../words/invoice';
 
 /** One that the person has chosen stays in view as the list scrolls. */

@@ -4,10 +4,13 @@ import { uniqueBy } from '#shared/collections';
 import { orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import { compareText, joinPresent } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
+import { dayOf } from '#shared/zones';
 import { canIssue, type InvoiceContext, type InvoiceNode, type InvoiceNodes } from '../context';
 import { dueOrPaid, firstAct, nameOfOrder, orderTitle, sentWords } from '../derived-facts';
 import { linkedChip, stateChip } from '../marks';
-import { dayIn, dayLong, iw, m2, timeOf, whenLong, whenShort } from '../words/fill';
+import { iw, timeOf, whenShort } from '../words/fill';
 import { clientName, kindLabel, sourceWords } from '../words/invoice';
 import { emptyNote, filterOf, type ListData, tabs } from './filter';
 import { menuCard } from './menu';
@@ -134,15 +137,18 @@ function orderLine(ctx: InvoiceContext, order: InvoiceOrder, invoice: SalesInvoi
   const title = orderTitle(order);
   const credit = as_received ? est_minor - orderToInvoice(order) : 0;
   const count = joinPresent(
-    [`${lines.length} lines${as_received ? ' as received' : ''}`, credit > 0 && `${m2(credit, currency)} credit out`],
+    [
+      `${lines.length} lines${as_received ? ' as received' : ''}`,
+      credit > 0 && `${money2(credit, currency)} credit out`,
+    ],
     ', ',
   );
   if (!invoice) return joinPresent([title, count, sentWords(ctx, order)]);
   const { id, number, state, issue_date } = invoice;
   const { tz, today } = ctx;
   const [created, sent] = [firstAct(ctx, id, 'created'), firstAct(ctx, id, 'sent')];
-  if (created && sent && dayIn(created.at, tz) !== today) {
-    const made = `invoice ${number} made from it ${whenLong(created.at, tz)}`;
+  if (created && sent && dayOf(created.at, tz) !== today) {
+    const made = `invoice ${number} made from it ${dayTime(created.at, tz)}`;
     return joinPresent([title, made, `sent ${timeOf(sent.at, tz)}`]);
   }
   const when = sent ? whenShort(sent.at, tz) : dayLong(issue_date, tz);

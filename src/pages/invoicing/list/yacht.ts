@@ -1,14 +1,16 @@
 /** The invoices of a yacht, or of a firm on shore: by state, with a preview of one. */
 import { card, chip, money, p, span } from '#pages/kit/screens/nodes';
-import { zoneCity } from '#shared/budget/words/formats';
 import { groupsOf, sumBy, unique } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { InvoiceList, SalesInvoice } from '#shared/invoicing/records';
 import { compareText, joinPresent } from '#shared/text';
+import { dateLong, dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
+import { dayOf, zoneCity } from '#shared/zones';
 import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
 import { firstAct, isCancelLine, isPaidByRequest, lastPaidOn, numberAfter, shortName } from '../derived-facts';
 import { stateChip } from '../marks';
-import { dateLong, dayIn, dayLong, iw, m2, timeOf, whenLong } from '../words/fill';
+import { iw, timeOf } from '../words/fill';
 import { clientName, kindLabel, sourceWords, stateWord } from '../words/invoice';
 import { emptyNote, filterOf, type ListData, STATES, tabs } from './filter';
 import { menuCard } from './menu';
@@ -22,7 +24,7 @@ export function yachtList(ctx: InvoiceContext, data: ListData, items: SalesInvoi
   const shown = filterOf(items, filter);
   const counted =
     filter === 'all' ? `All ${items.length} shown · pick a tab to filter` : `${shown.length} of ${items.length} shown`;
-  const nothing = [p('No invoices yet', 'lead'), p(emptyNote(ctx), 'note')];
+  const nothing = [p(iw('list.empty'), 'lead'), p(emptyNote(ctx), 'note')];
   const main = card(
     `Invoices · ${ctx.company} · ${items.length}`,
     [...(items.length > 0 ? groups(ctx, data, shown) : nothing), numberingNote(list, items)],
@@ -122,7 +124,7 @@ function numberingNote(list: InvoiceList | null, items: readonly SalesInvoice[])
 function contentWords({ source, currency }: SalesInvoice, detail: SalesInvoice | undefined): string[] {
   const { lines = [], note } = detail ?? {};
   if (source?.type !== 'bills') return lines.length === 1 ? [lines[0]?.name ?? ''] : [];
-  const parts = lines.map(({ name, amount_minor }) => `${shortName(name)} ${m2(amount_minor, currency)}`);
+  const parts = lines.map(({ name, amount_minor }) => `${shortName(name)} ${money2(amount_minor, currency)}`);
   const reason = note?.split('\n').find((line) => line.trim() && !isCancelLine(line)) ?? '';
   const said = reason.replace(/^The /, '').replace(/:.*$/, '').trim();
   return [parts.length > 0 ? `From bills · ${parts.join(' + ')}` : '', said];
@@ -135,13 +137,13 @@ function yachtRowSub(ctx: InvoiceContext, invoice: SalesInvoice, detail: SalesIn
   const isDueOnIssue = due_date === issue_date;
   if (state === 'draft') {
     const created = firstAct(ctx, id, 'created');
-    const made = created && `draft created ${whenLong(created.at, tz)}${created.by ? ` by ${created.by}` : ''}`;
+    const made = created && `draft created ${dayTime(created.at, tz)}${created.by ? ` by ${created.by}` : ''}`;
     const due =
       due_date && !isDueOnIssue ? `due ${daysBetween(issue_date, due_date)} days after issue` : 'due on issue';
     return joinPresent([...content, made, due, 'not sent']);
   }
   const sent = firstAct(ctx, id, 'sent');
-  const sentTime = sent && dayIn(sent.at, tz) === issue_date ? timeOf(sent.at, tz) : '';
+  const sentTime = sent && dayOf(sent.at, tz) === issue_date ? timeOf(sent.at, tz) : '';
   const due = isDueOnIssue ? 'due on issue' : due_date && `due ${dayLong(due_date, tz)}`;
   const paidOn = state === 'paid' && detail ? lastPaidOn(detail) : undefined;
   const isMatched = source?.type === 'apa_topup' && detail && isPaidByRequest(detail);

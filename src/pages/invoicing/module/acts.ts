@@ -1,10 +1,12 @@
 /** Carries out what the screens ask for. */
+
 import { bridge } from '#pages/kit/bridge';
 import { copyAndSay } from '#pages/kit/copy-button';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { utcDay } from '#shared/days';
 import type { InvoiceForm } from '#shared/invoicing/records';
+import { plainHundredths } from '#shared/written-money';
 import type { InvoicesAct } from '../context';
 import type { InvoiceSheet } from '../detail/sheets';
 import { emptyLine } from '../new/form';
@@ -126,7 +128,7 @@ function startNew({ state, open, go }: Frame, type: InvoiceForm): Promise<void> 
 function openSheet({ state, paint }: Frame, kind: InvoiceSheet['kind']): void {
   const { view, detail, facts } = state;
   if (view.v !== 'detail' || detail?.invoice.id !== view.id) return;
-  const amount = (detail.invoice.due_minor / 100).toFixed(2);
+  const amount = plainHundredths(detail.invoice.due_minor);
   const form = { amount, paid_on: facts?.today ?? '', method: 'bank', reference: '' };
   const sheets = {
     payment: { kind: 'payment', form },

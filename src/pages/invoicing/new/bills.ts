@@ -3,9 +3,10 @@ import { card, chip, kv, money, p, span } from '#pages/kit/screens/nodes';
 import { groupsOf, sumBy } from '#shared/collections';
 import type { BillToInvoice, InvoiceFormData } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
 import type { InvoiceContext, InvoiceNode } from '../context';
 import { fact } from '../marks';
-import { dayLong, iw } from '../words/fill';
+import { iw } from '../words/fill';
 import { clientField, type FormNodes, formFoot, schemeWords } from './fields';
 import { chosenBills, type InvoiceFormState } from './form';
 

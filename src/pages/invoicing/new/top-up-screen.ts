@@ -1,6 +1,7 @@
 /** The invoice that asks a charterer for more, once the yacht has spent the advance. */
 import { acts, btn, card, chip, kv, link, money, p, type Screen } from '#pages/kit/screens/nodes';
 import type { InvoiceTopupData } from '#shared/invoicing/records';
+import { dateLong, dayLong } from '#shared/written-days';
 import {
   asOf,
   canIssue,
@@ -12,7 +13,7 @@ import {
   statusWords,
 } from '../context';
 import { fact } from '../marks';
-import { dateLong, dayLong, iw } from '../words/fill';
+import { iw } from '../words/fill';
 import { field, fields, spanDays } from './fields';
 
 export function apaTopupScreen(

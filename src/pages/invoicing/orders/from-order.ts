@@ -4,9 +4,10 @@ import { acts, btn, card, chip, kv, link, money, p, type Screen } from '#pages/k
 import { SERVICE_NAME } from '#shared/addresses';
 import { addDays } from '#shared/days';
 import { orderToInvoice } from '#shared/invoicing/order-amounts';
-import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
-import { EXEMPT_148A } from '#shared/invoicing/records';
+import { EXEMPT_148A, type InvoiceOrder, type SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import {
   asOf,
   canIssue,
@@ -19,7 +20,7 @@ import {
 } from '../context';
 import { creditOf, differsFromOrder, nameOfOrder } from '../derived-facts';
 import { fact, linkedChip } from '../marks';
-import { dateLong, dayLong, iw, m2 } from '../words/fill';
+import { iw } from '../words/fill';
 import { linesTable } from './lines';
 import { orderLong } from './list';
 
@@ -49,12 +50,12 @@ export function fromOrderScreen(
   error: string | null,
 ): Screen<InvoicesAct> {
   const { number, as_received } = order;
-  const where = as_received ? ['Orders to invoice', nameOfOrder(order)] : ['Orders addressed to you'];
+  const where = as_received ? [iw('list.orders_to_invoice'), nameOfOrder(order)] : [iw('orders.title')];
   return {
     crumbs: crumbsOf(ctx, ...where),
-    title: 'Invoice this order',
+    title: iw('orders.invoice'),
     chips: [number, as_received && receivedWords(ctx, order), asOf(ctx)],
-    actions: [link('‹ Orders to invoice', { a: 'orders' })],
+    actions: [link(`‹ ${iw('list.orders_to_invoice')}`, { a: 'orders' })],
     status: statusWords(ctx),
     body: [
       {
@@ -70,7 +71,7 @@ export function fromOrderScreen(
 function receivedWords({ tz }: InvoiceContext, order: InvoiceOrder): string {
   const { lines, currency, deliver } = order;
   if (lines.some(differsFromOrder))
-    return `Received with differences · credit ${m2(creditOf(order, orderToInvoice(order)), currency)} out`;
+    return `Received with differences · credit ${money2(creditOf(order, orderToInvoice(order)), currency)} out`;
   return `${joinPresent(['Delivered', deliver?.from && dayLong(deliver.from, tz)], ' ')} · as ordered`;
 }
 
@@ -137,9 +138,9 @@ function createCard(
     p(money(total, currency, true)),
     p(
       joinPresent([
-        `Total · VAT ${m2(0, currency)}`,
+        `Total · VAT ${money2(0, currency)}`,
         `due ${due}`,
-        credit > 0 && `the ${m2(credit, currency)} credit is already out`,
+        credit > 0 && `the ${money2(credit, currency)} credit is already out`,
       ]),
       'sub',
     ),
@@ -161,7 +162,7 @@ function createCard(
     draft &&
       draft.sub_total_minor !== total &&
       p(
-        `${draft.number} was drafted at ${m2(draft.sub_total_minor, currency)}, but the order now comes to ${m2(total, currency)}. Change or delete the draft before it is sent.`,
+        `${draft.number} was drafted at ${money2(draft.sub_total_minor, currency)}, but the order now comes to ${money2(total, currency)}. Change or delete the draft before it is sent.`,
         'warn',
       ),
     error && p(error, 'warn'),

@@ -4,9 +4,10 @@ import { qtyWords } from '#pages/provisioning/words/amounts';
 import { amountOf, orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, InvoiceOrderLine } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { money2 } from '#shared/written-money';
 import type { InvoiceNode, InvoiceNodes } from '../context';
 import { creditOf, differsFromOrder } from '../derived-facts';
-import { iw, m2 } from '../words/fill';
+import { iw } from '../words/fill';
 
 function priceOf({ price_minor, unit_price_minor }: InvoiceOrderLine): number | null {
   return price_minor ?? unit_price_minor ?? null;
@@ -20,7 +21,7 @@ function receivedTable(order: InvoiceOrder): InvoiceNode {
   const { lines, currency } = order;
   const total = orderToInvoice(order);
   const credit = creditOf(order, total);
-  const counted = `${lines.length} lines as received${credit > 0 ? `, ${m2(credit, currency)} credit out` : ''}`;
+  const counted = `${lines.length} lines as received${credit > 0 ? `, ${money2(credit, currency)} credit out` : ''}`;
   return {
     k: 'table',
     head: [{ s: '#' }, { s: 'Line' }, { s: 'Ordered' }, { s: 'Received' }, { s: 'Note' }],
@@ -50,17 +51,17 @@ export function lineNote(line: InvoiceOrderLine, currency: string): string {
   if (substitution) {
     const { name, qty_milli, unit_price_minor } = substitution.new;
     const quantity = qty_milli !== null && qtyWords(qty_milli, unit);
-    const at = unit_price_minor !== null && `at ${m2(unit_price_minor, currency)}`;
+    const at = unit_price_minor !== null && `at ${money2(unit_price_minor, currency)}`;
     const isPriced = qty_milli !== null && unit_price_minor !== null;
     const saved = isPriced ? amountOf(ordered_milli, price) - amountOf(qty_milli, unit_price_minor) : 0;
     const replaced = joinPresent(['replaced by', name ?? 'another article', quantity, at], ' ');
-    return joinPresent([replaced, saved > 0 && `credit ${m2(saved, currency)}`]);
+    return joinPresent([replaced, saved > 0 && `credit ${money2(saved, currency)}`]);
   }
   const missing = ordered_milli - (line.received_milli ?? line.qty_milli);
   if (missing === 0) return '';
   if (missing < 0) return 'more than ordered';
   const what = `${qtyWords(missing, unit)} ${outcome === 'refused' ? 'refused' : 'short'}`;
-  return joinPresent([what, `credit ${m2(amountOf(missing, price), currency)}`]);
+  return joinPresent([what, `credit ${money2(amountOf(missing, price), currency)}`]);
 }
 
 function orderedTable(order: InvoiceOrder): InvoiceNode {

@@ -4,6 +4,9 @@ import { uniqueBy } from '#shared/collections';
 import { orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent, plural } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
+import { dayOf } from '#shared/zones';
 import {
   asOf,
   canIssue,
@@ -24,7 +27,7 @@ import {
   sentWords,
 } from '../derived-facts';
 import { fact, linkedChip } from '../marks';
-import { dayIn, dayLong, iw, m2, whenLong } from '../words/fill';
+import { iw } from '../words/fill';
 
 const WHEN =
   'Each order is invoiced once it is delivered: Invoice this order opens the invoice with the quantities received on board.';
@@ -59,8 +62,8 @@ export function ordersScreen(
       ]),
   );
   return {
-    crumbs: crumbsOf(ctx, 'Orders to invoice'),
-    title: 'Orders to invoice',
+    crumbs: crumbsOf(ctx, iw('list.orders_to_invoice')),
+    title: iw('list.orders_to_invoice'),
     chips: [plural(open.length, 'order'), asOf(ctx)],
     actions: [link('‹ Invoices', { a: 'back' })],
     status: statusWords(ctx),
@@ -108,7 +111,7 @@ function invoicedOrders(
 function invoiceWords(ctx: InvoiceContext, { id, state, issue_date, due_date }: SalesInvoice): string {
   const { tz } = ctx;
   const sent = firstAct(ctx, id, 'sent');
-  const issued = sent ? `invoice sent ${whenLong(sent.at, tz)}` : `issued ${dayLong(issue_date, tz)}`;
+  const issued = sent ? `invoice sent ${dayTime(sent.at, tz)}` : `issued ${dayLong(issue_date, tz)}`;
   return joinPresent([state === 'draft' ? 'invoice drafted' : issued, due_date && `due ${dayLong(due_date, tz)}`]);
 }
 
@@ -127,14 +130,14 @@ function receivedWords(ctx: InvoiceContext, order: InvoiceOrder): string {
     return joinPresent(['delivered', window, 'as ordered'], ' ');
   }
   const day = deliver?.from && dayLong(deliver.from, ctx.tz);
-  const when = received_at ? whenLong(received_at, ctx.tz) : day;
+  const when = received_at ? dayTime(received_at, ctx.tz) : day;
   const received = joinPresent(['received', when, 'with differences'], ' ');
-  const asked = credit > 0 && `credit ${m2(credit, currency)} asked`;
-  return joinPresent([received, asked, `${m2(amount, currency)} to invoice`]);
+  const asked = credit > 0 && `credit ${money2(credit, currency)} asked`;
+  return joinPresent([received, asked, `${money2(amount, currency)} to invoice`]);
 }
 
 function expectedWords(ctx: InvoiceContext, order: InvoiceOrder): string {
   const from = order.deliver?.from;
   if (!from) return '';
-  return `${dayIn(from, ctx.tz) < ctx.today ? 'delivered' : 'delivery'} ${deliveryWords(ctx, order)}`;
+  return `${dayOf(from, ctx.tz) < ctx.today ? 'delivered' : 'delivery'} ${deliveryWords(ctx, order)}`;
 }

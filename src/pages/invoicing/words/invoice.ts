@@ -2,7 +2,8 @@
 import type { Tone } from '#pages/kit/tone';
 import type { InvoiceLine, SalesInvoice } from '#shared/invoicing/records';
 import { isKeyOf, isOneOf } from '#shared/values';
-import { iw, m2 } from './fill';
+import { money2 } from '#shared/written-money';
+import { iw } from './fill';
 import { INVOICE_WORDS } from './table';
 
 const TONES: Record<keyof typeof INVOICE_WORDS.states, Tone> = {
@@ -79,7 +80,7 @@ export function taxCell(
   if (!tax) return short ? '0%' : 'No VAT';
   if (tax.rate_bp === 0) return untaxedCell((tax.exempt_note || tax.name).trim(), short);
   const rate = `${Number(tax.rate_percent)}%`;
-  return short ? rate : `${rate} · ${m2(tax_minor, currency)}`;
+  return short ? rate : `${rate} · ${money2(tax_minor, currency)}`;
 }
 
 const MENU_FORMS = ['order', 'apa_topup', 'owner_charter', 'bills', 'manual'] as const;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { InvoiceTax } from '#shared/invoicing/records';
-import { iw, timeOf, whenLong, whenShort } from './fill';
+import { dayTime } from '#shared/written-days';
+import { iw, timeOf, whenShort } from './fill';
 import { menuOf, sourceWords, stateWord, taxCell } from './invoice';
 
 function taxed(rate_bp: number, exempt_note: string | null, name = ''): { tax: InvoiceTax; tax_minor: number } {
@@ -41,7 +42,7 @@ test('the menu is the service’s, else the company kind’s', () => {
 });
 
 test('days, times and states', () => {
-  expect(whenLong('2026-10-19T06:30:00Z', 'Europe/Monaco')).toBe('Mon 19 Oct 08:30');
+  expect(dayTime('2026-10-19T06:30:00Z', 'Europe/Monaco')).toBe('Mon 19 Oct 08:30');
   expect([whenShort('2026-10-19'), timeOf('2026-10-19')]).toEqual(['19 Oct', '']);
   expect([stateWord('canceled'), stateWord('frozen')]).toEqual(['Cancelled', 'frozen']);
   expect(iw('payment.too_much', { due_minor: 100_000 }, 'GBP')).toContain('£1,000.00 is due');

@@ -1,5 +1,5 @@
 import { currencyDecimals } from '#shared/money';
-import { formatNumber, inCurrency, MINUS } from '#shared/written-money';
+import { inAnyCurrency, MINUS } from '#shared/written-money';
 
 /** Minor units in three parts that join to −€1,234.50, so that the cents can be set smaller. */
 export function moneyParts(minor: number, currency: string): { sign: string; whole: string; cents: string } {
@@ -8,7 +8,7 @@ export function moneyParts(minor: number, currency: string): { sign: string; who
   const size = Math.abs(minor);
   return {
     sign: minor < 0 ? MINUS : '',
-    whole: wholeUnits(Math.floor(size / scale), currency),
+    whole: inAnyCurrency(Math.floor(size / scale), currency, 0),
     cents: decimals === 0 ? '' : `.${String(size % scale).padStart(decimals, '0')}`,
   };
 }
@@ -16,8 +16,4 @@ export function moneyParts(minor: number, currency: string): { sign: string; who
 export function cashMoney(minor: number, currency: string): string {
   const { sign, whole, cents } = moneyParts(minor, currency);
   return `${sign}${whole}${cents}`;
-}
-
-function wholeUnits(units: number, currency: string): string {
-  return inCurrency(units, currency, 0) ?? `${currency} ${formatNumber(units, 0)}`;
 }

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { TxnCompliance } from '#core/documents/compliance/reports';
+import type { StoredDocument } from '#core/documents/ingest/stored';
 import type { DocumentLinkDto, LinkedDocument } from '#core/documents/links/lists';
 import type { LinkRole } from '#core/documents/rows';
 import type { StrictResult } from '#core/reconcile/strict';
@@ -185,11 +186,16 @@ test('a confidence is rounded before it is judged, and a signal of nothing is to
 });
 
 test('what differs between a document and the payment it is put on is said', () => {
-  const paid = { amount: -100, currency: 'EUR', partnerName: 'Kalkara Marine', merchant: null };
-  const said = { total: 100.4, currency: 'EUR', vendor: { name: 'KALKARA' } } as Parameters<typeof differences>[0];
+  const paid = { amount: -100, currency: 'EUR', partnerName: 'Kalkara Marine', merchant: null, date: '2026-06-10' };
+  const vendor = { name: 'KALKARA' } as StoredDocument['vendor'];
+  const said = { total: 100.4, currency: 'EUR', vendor, issueDate: '2026-05-01' };
   expect(differences(said, paid, 0.8)).toEqual([]);
   expect(differences({ ...said, total: null }, paid, 0.8)).toEqual([]);
   expect(differences({ ...said, currency: 'USD' }, paid, 0.8)).toHaveLength(1);
+  expect(differences({ ...said, total: 200_000 }, { ...paid, amount: -199_100 }, 0.8)).toHaveLength(1);
+  expect(differences({ ...said, issueDate: '2025-06-10' }, paid, 0.8)).toEqual([
+    'The document is dated 10 Jun 2025, and the payment 10 Jun 2026.',
+  ]);
   expect(differences({ ...said, total: 101 }, paid, 0)).toEqual([
     'The document is for €101.00, and the payment €100.00.',
     'The document is from “KALKARA”, and the payment says “Kalkara Marine”.',

@@ -1,4 +1,5 @@
 /** A document's links to payments, and the order between a payment's pro-formas and its final invoice. */
+
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import type { LinkResult } from '#core/documents/links';
 import type { DocumentLinkDto } from '#core/documents/links/lists';
@@ -6,6 +7,7 @@ import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import type { BankMoney } from '#shared/bank-records';
+import { plainAmount } from '#shared/written-money';
 import { type DocumentTotal, exceedsPayment } from './allocation';
 
 /** The bank of the payment that a document is linked to. */
@@ -85,7 +87,7 @@ export async function autoAllocateProforma(
   const link = (await activeLinks(mcId, transferId)).find((active) => active.invoiceId === invoiceId);
   if (!link || link.allocatedAmount !== null) return;
   await bridge.docLinksSetAllocation(link.id, paid, txn.currency).then(
-    () => toast(`Pro-forma covers more than this payment — allocated ${paid.toFixed(2)} ${txn.currency} to it`),
+    () => toast(`Pro-forma covers more than this payment — allocated ${plainAmount(paid, txn.currency)} to it`),
     // The link stands either way, and can be limited by hand.
     () => undefined,
   );

@@ -6,6 +6,7 @@ import { sumBy } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { compareText, joinPresent, plural } from '#shared/text';
 import { nearWeekdayText } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
 
 /** The ledger stops paging at this many rows. */
 export const MAX_RENDERED = 2000;
@@ -45,7 +46,7 @@ export function footOf(loaded: number, total: number, shown: number): { text: st
     return { text, loadsMore: false };
   }
   if (loaded < MAX_RENDERED) return { text: `Loading more… (${loaded} of ${total})`, loadsMore: true };
-  const counts = `${loaded.toLocaleString()} of ${total.toLocaleString()}`;
+  const counts = `${formatCount(loaded)} of ${formatCount(total)}`;
   const text = `Showing the most recent ${counts} — search or set a date range to find older transactions.`;
   return { text, loadsMore: false };
 }

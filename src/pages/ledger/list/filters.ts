@@ -55,12 +55,13 @@ export function isFiltering(): boolean {
 }
 
 /** A link leads to the payments behind a figure, so nothing of an earlier filter may narrow them. */
-export function takeFilter({ dateFrom, dateTo, direction, category, search }: LedgerFilter): void {
+export function takeFilter({ dateFrom, dateTo, direction, category, compliance, search }: LedgerFilter): void {
   const taken: Filters = {
     ...NO_FILTERS,
     search: search ?? '',
     direction: oneOf(direction, ['in', 'out']) ?? 'all',
     category: category ?? null,
+    compliance: compliance ?? null,
     dateFrom: dateFrom ?? null,
     dateTo: dateTo ?? null,
   };

@@ -3,9 +3,10 @@
 import type { DoneItem, InboxCompany, InboxItem, InboxKind } from '#core/payments/inbox/records';
 import { firstName } from '#pages/budget/words/people';
 import { arrivedBy } from '#shared/bills/words';
-import { money0 } from '#shared/budget/words/formats';
 import { joinPresent, plural } from '#shared/text';
-import { dayAndTime, dayShort, isHod, levelWords, waitingChip } from './words';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money0 } from '#shared/written-money';
+import { isHod, levelWords, waitingChip } from './words';
 
 type Chip = { text: string; tone: 'ok' | 'amber' | 'bad' | 'line' };
 type CardAction = {
@@ -90,7 +91,7 @@ export function orderCard(company: InboxCompany, item: InboxItem, isWaiting: boo
 
 export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
   const { issue_date, channel, received_at, order, cautions } = company.bills[String(item.bill)] ?? {};
-  const when = (at: string) => dayAndTime(at, company.tz);
+  const when = (at: string) => dayTime(at, company.tz);
   const arrived = received_at
     ? `arrived by ${arrivedBy(channel)} ${when(received_at)}`
     : item.at && `arrived ${when(item.at)}`;
@@ -101,10 +102,10 @@ export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
     sub: joinPresent([
       item.invoice_number,
       'To Pay',
-      item.due && `due ${dayShort(item.due, company.tz)}`,
+      item.due && `due ${dayLong(item.due, company.tz)}`,
       order ? `From ${order}` : 'Not from an order',
     ]),
-    meta: joinPresent([issue_date && `dated ${dayShort(issue_date, company.tz)}`, arrived, item.rule]),
+    meta: joinPresent([issue_date && `dated ${dayLong(issue_date, company.tz)}`, arrived, item.rule]),
   };
 }
 

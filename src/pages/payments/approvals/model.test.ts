@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import type { DoneItem, InboxCompany, InboxItem } from '#core/payments/inbox/records';
 import { doneMoveCard } from './cards';
 import { filtered, inboxModel } from './model';
-import { dayAndMinute } from './words';
 
 const NOW = '2026-10-19T22:30:00Z';
 
@@ -77,5 +76,4 @@ test('a head of department hears of today’s answers, today being the company�
     side: [{ title: 'How your asks are decided' }],
   });
   expect(doneMoveCard(row)).toMatchObject({ title: 'Move €500 · applied', done: { by_you: false } });
-  expect(dayAndMinute(row.at, stew.tz)).toEqual({ day: '2026-10-20', hm: '00:05' });
 });

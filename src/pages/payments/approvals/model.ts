@@ -3,13 +3,15 @@
 import type { DoneItem, InboxCompany, InboxItem, InboxKind } from '#core/payments/inbox/records';
 import { firstName } from '#pages/budget/words/people';
 import { say } from '#shared/budget/words/fill';
-import { dayOf, local, money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
-import { say0250 } from '#shared/budget/words/screen-formats';
+import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, local, timeIn, zoneCity } from '#shared/zones';
 import { billCard, type InboxCard, moveCard, orderCard } from './cards';
 import { DEFAULT_RULES, sidePanels } from './side-panels';
-import { dateTimeChip, dateWords, dayShort, isHod, readAtWords, roleWords } from './words';
+import { dateTimeChip, isHod, readAtWords, roleWords } from './words';
 
 const KIND_ORDER: readonly InboxKind[] = ['order', 'bill', 'move'];
 
@@ -41,7 +43,7 @@ function budgetBanner({ mcId, tz }: InboxCompany, item: InboxItem) {
   const proposed = [
     typeof item.total_minor === 'number' && money2(item.total_minor, item.currency ?? 'EUR'),
     `proposed by ${item.asked_by_me ? 'you' : item.by_label || 'the captain'}`,
-    item.at && `on ${dayShort(item.at, tz)}`,
+    item.at && `on ${dayLong(item.at, tz)}`,
   ];
   return {
     mcId,
@@ -54,7 +56,7 @@ function budgetBanner({ mcId, tz }: InboxCompany, item: InboxItem) {
 function headChip(decide: number, waiting: number, wasAnswered: boolean) {
   if (decide === 0 && waiting === 0) return { text: say('inbox.nothing'), tone: 'ok' };
   const text = joinPresent([
-    decide > 0 ? say('inbox.waiting', { n: decide }) : 'Nothing to decide',
+    decide > 0 ? say('inbox.waiting', { n: decide }) : word0250('inbox.nothing_to_decide'),
     (waiting > 0 || wasAnswered) && say('inbox.waiting_others', { n: waiting }),
   ]);
   return { text, tone: decide > 0 ? 'rose' : 'line' };
@@ -104,7 +106,7 @@ function doneSection(today: readonly DoneItem[], now: string, timeZone: string) 
   const rows = today.filter(({ mine_asked }) => !mine_asked);
   if (rows.length === 0) return null;
   return {
-    title: `Done today · ${dayShort(now, timeZone)} · ${rows.length}`,
+    title: `Done today · ${dayLong(now, timeZone)} · ${rows.length}`,
     right: `decided by you ${Number(local(now, timeZone).hour) < 12 ? 'this morning' : 'today'}`,
     rows,
   };
@@ -129,7 +131,7 @@ export function inboxModel(companies: readonly InboxCompany[], done: readonly Do
   const waitingCount = sumBy(live, ({ answer }) => answer?.count.waiting_for_others ?? 0);
   const onlyAsks = live.length > 0 && live.every(isHod);
   const today = done.filter(({ at }) => dayOf(at, timeZone) === dayOf(now, timeZone));
-  const upToDate = readAtWords(live, timeZone);
+  const upToDate = readAtWords(live);
   return {
     count,
     chip: headChip(
@@ -141,7 +143,7 @@ export function inboxModel(companies: readonly InboxCompany[], done: readonly Do
     upToDate,
     filters: filtersOf(live),
     context: joinPresent([
-      `As of ${dateWords(now, timeZone)}, ${timeIn(now, timeZone)} ${zoneCity(timeZone)}`,
+      `As of ${dateLong(now, timeZone)}, ${timeIn(now, timeZone)} ${zoneCity(timeZone)}`,
       live.length > 1 ? `${live.length} companies` : first?.name,
       first?.personName && `${first.personName}, ${roleWords(first.role, first.dept, first.lead)}`,
       'each card names the rule it applied',

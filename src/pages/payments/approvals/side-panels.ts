@@ -1,7 +1,7 @@
 /** Beside the inbox: who decides what, told to each role as it concerns them. */
 
 import type { InboxCompany, InboxRules } from '#core/payments/inbox/records';
-import { money0 } from '#shared/budget/words/formats';
+import { money0 } from '#shared/written-money';
 import { isHod } from './words';
 
 export const DEFAULT_RULES: InboxRules = { captain_minor: 1_500_000, move_captain_minor: 100_000, cover: [] };

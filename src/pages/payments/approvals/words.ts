@@ -1,8 +1,8 @@
 /** The words of the approvals inbox: days and times in a company's zone, roles, and who something waits for. */
 
 import type { InboxCompany, InboxItem } from '#core/payments/inbox/records';
-import { dayOf, type TimeZone, timeIn } from '#shared/budget/words/formats';
-import { format0250 } from '#shared/budget/words/screen-formats';
+import { dateLong, upToDateWords } from '#shared/written-days';
+import { type TimeZone, timeIn } from '#shared/zones';
 
 type Words = Readonly<Partial<Record<string, string>>>;
 
@@ -48,33 +48,12 @@ export function isHod({ abilities, lead, dept }: InboxCompany): boolean {
   return !abilities.includes('budget.read') && abilities.includes('prov.request') && lead && Boolean(dept);
 }
 
-/** "Mon 19 Oct". A plain day is that day in every zone. */
-export function dayShort(iso: string, timeZone?: TimeZone): string {
-  return format0250('day_long', iso, undefined, timeZone);
-}
-
-/** "Mon 19 Oct 08:30" */
-export function dayAndTime(iso: string, timeZone: TimeZone): string {
-  return `${dayShort(iso, timeZone)} ${timeIn(iso, timeZone)}`;
-}
-
-/** "Mon 19 Oct 2026" */
-export function dateWords(iso: string, timeZone: TimeZone): string {
-  return format0250('date_long', iso, undefined, timeZone);
-}
-
 export function dateTimeChip(iso: string, timeZone: TimeZone): string {
-  return `${dateWords(iso, timeZone)} · ${timeIn(iso, timeZone)}`;
-}
-
-/** What cannot be read as an instant is taken as it is written. */
-export function dayAndMinute(iso: string, timeZone: TimeZone): { day: string; hm: string } {
-  if (Number.isNaN(Date.parse(iso))) return { day: iso.slice(0, 10), hm: iso.slice(11, 16) };
-  return { day: dayOf(iso, timeZone), hm: timeIn(iso, timeZone) };
+  return `${dateLong(iso, timeZone)} · ${timeIn(iso, timeZone)}`;
 }
 
 /** The inbox is as fresh as the company that was read longest ago. */
-export function readAtWords(companies: readonly InboxCompany[], timeZone: TimeZone): string | null {
+export function readAtWords(companies: readonly InboxCompany[]): string | null {
   const [earliest] = companies.flatMap(({ readAt }) => readAt ?? []).sort();
-  return earliest ? `Up to date · ${timeIn(earliest, timeZone)}` : null;
+  return earliest ? upToDateWords(earliest) : null;
 }

@@ -1,16 +1,16 @@
 /** Deciding what waits in the inbox. */
 import type { InboxDecision } from '#core/payments/inbox/decide';
-import { orRefusal, refusalWords, wasCanceled } from '#pages/account/answers';
 import { firstName } from '#pages/budget/words/people';
+import { orRefusal, refusalWords, wasCanceled } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { promptText } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import type { InboxCard } from '#pages/payments/approvals/cards';
-import { dayAndTime } from '#pages/payments/approvals/words';
-import { money2 } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
+import { dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
 import { askerOf, yearOf } from './move-detail';
 
 export type ActionId = InboxCard['actions'][number]['id'];
@@ -113,7 +113,7 @@ export function declineWords(card: InboxCard) {
   }
   const asker = firstName(asked.name);
   const at = nowIso();
-  const now = dayAndTime(at, asked.tz);
+  const now = dayTime(at, asked.tz);
   return {
     title,
     label: `A note for ${asker}`,

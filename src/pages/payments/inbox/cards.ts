@@ -10,8 +10,8 @@ import { listRow } from '#pages/kit/list';
 import { eyebrow, muted, strong, toned } from '#pages/kit/text';
 import { toneOf } from '#pages/kit/tone';
 import type { InboxCard } from '#pages/payments/approvals/cards';
-import { money2 } from '#shared/budget/words/formats';
 import { capitalize } from '#shared/text';
+import { money2 } from '#shared/written-money';
 
 export type Act = (action: InboxCard['actions'][number]['id']) => unknown;
 

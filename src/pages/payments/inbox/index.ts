@@ -1,7 +1,7 @@
 /** The approvals inbox: what waits for the person in all their companies, what waits for others, and what they decided today. */
 import './inbox.css';
 import { RotateCw } from 'lucide';
-import { NO_INTERNET } from '#pages/account/answers';
+import { NO_INTERNET } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';

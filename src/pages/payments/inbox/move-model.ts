@@ -5,10 +5,12 @@ import type { Move } from '#pages/budget/versions/waiting-move';
 import { quoted } from '#pages/budget/words/approvals';
 import { norm } from '#pages/budget/words/people';
 import type { InboxCard } from '#pages/payments/approvals/cards';
-import { dayAndTime, roleWords } from '#pages/payments/approvals/words';
+import { roleWords } from '#pages/payments/approvals/words';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
-import { money0, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { dayTime } from '#shared/written-days';
+import { money0 } from '#shared/written-money';
+import { timeIn } from '#shared/zones';
 
 interface Member {
   name: string | null;
@@ -62,7 +64,7 @@ export function askedOf(move: Move, facts: MoveFacts): Asked {
   const { time_zone: tz } = facts.report.plan;
   return {
     name: memberIn(facts, move.asked.by)?.name ?? 'Someone',
-    when: dayAndTime(move.asked.at, tz),
+    when: dayTime(move.asked.at, tz),
     from: lineIn(facts, move.from)?.name ?? 'its line',
     to: lineIn(facts, move.to)?.name ?? 'the other line',
     tz,
@@ -125,7 +127,7 @@ function askerWords({ asked }: Move, facts: MoveFacts): string {
   const role = member ? roleWords(member.role, member.dept, member.lead) : asked.role;
   return joinPresent([
     joinPresent([member?.name ?? 'Someone', role], ', '),
-    dayAndTime(asked.at, facts.report.plan.time_zone),
+    dayTime(asked.at, facts.report.plan.time_zone),
   ]);
 }
 
@@ -162,7 +164,7 @@ export function moveStory(card: InboxCard, move: Move, facts: MoveFacts) {
           },
     table: { title: isDecided ? 'The two lines, before → after' : 'The lines after this move', lines },
     told: isTold ? `${asker} is told` : null,
-    listed: isDecided && decided ? joinPresent([verbOf(move), dayAndTime(decided.at, tz)]) : null,
+    listed: isDecided && decided ? joinPresent([verbOf(move), dayTime(decided.at, tz)]) : null,
     given: alreadyGiven(move, facts, isDecided),
     /** Someone else was quicker. */
     elsewhere: isElsewhere

@@ -6,7 +6,7 @@ import { amount } from '#pages/kit/amount';
 import { bridge } from '#pages/kit/bridge';
 import { button, markBusy } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
-import { el } from '#pages/kit/el';
+import { type Content, el } from '#pages/kit/el';
 import { fmtMoney } from '#pages/kit/format';
 import { row, stack } from '#pages/kit/layout';
 import { confirmSheet } from '#pages/kit/sheets/ask';
@@ -41,15 +41,18 @@ const MAYBE_AT_BANK =
 
 export function paymentRow(payment: ListedPayment, host: RowHost): HTMLElement {
   const outcome = host.notes.get(payment.id);
-  const note = outcome && el('div', { role: 'status' }, muted(outcome.ok ? outcome.note : toned('bad', outcome.note)));
+  const notes = [
+    payment.rival && muted(toned('warn', `${payment.rival}.`)),
+    outcome && el('div', { role: 'status' }, muted(outcome.ok ? outcome.note : toned('bad', outcome.note))),
+  ].filter((each) => each instanceof Node);
   const approval = isShownAsAsked(payment) && host.approvals.find(({ paymentId }) => paymentId === payment.id);
-  if (!approval) return plainRow(payment, host, note);
+  if (!approval) return plainRow(payment, host, notes);
   const card = approvalCard(approval, {
     onChanged: host.reload,
     onSend: () => host.resume(payment, 'Send the approved payment'),
     firstAction: cancelButton(payment, host),
   });
-  if (note) card.append(note);
+  card.append(...notes);
   return card;
 }
 
@@ -59,7 +62,7 @@ function statusChip(payment: ListedPayment): HTMLElement {
   return chip(text, tone);
 }
 
-function plainRow(payment: ListedPayment, host: RowHost, note: HTMLElement | undefined): HTMLElement {
+function plainRow(payment: ListedPayment, host: RowHost, notes: Content): HTMLElement {
   const { beneficiaryName, toAccount, type, bankName, createdAt, reference, error } = payment;
   const isInDoubt = maybeAtBank(payment) && !isOnItsWay(payment);
   return el(
@@ -70,7 +73,7 @@ function plainRow(payment: ListedPayment, host: RowHost, note: HTMLElement | und
       row({}, strong(truncated(beneficiaryName || toAccount || type.toUpperCase())), statusChip(payment)),
       muted(joinPresent([host.namesBanks && bankName, when(createdAt), reference, error])),
       isInDoubt && muted(toned('warn', MAYBE_AT_BANK)),
-      note,
+      notes,
     ),
     amount(payment.amount, payment.currency),
     isCancellable(payment) &&

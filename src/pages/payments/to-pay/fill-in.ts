@@ -6,15 +6,9 @@ import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import { unique } from '#shared/collections';
 import { groupIban, normalizeIban } from '#shared/iban';
-import { currencyDecimals, fromMinor, toCents } from '#shared/money';
-import { typedMinor } from '#shared/typed-amount';
+import { currencyDecimals } from '#shared/money';
+import { typedHundredths } from '#shared/typed-amount';
 import type { JsonRecord } from '#shared/values';
-
-/** A bill counts hundredths in every currency. */
-function hundredthsTyped(text: string, currency: string): string | null {
-  const minor = typedMinor(text, currency, { allowSign: true });
-  return minor === null ? null : String(toCents(fromMinor(minor, currency)));
-}
 
 /** Not every country has IBANs. Who is paid by such a number is paid at the bank. */
 const ACCOUNT_NUMBER = /^[A-Z0-9][A-Z0-9 -]{2,32}[A-Z0-9]$/i;
@@ -45,7 +39,7 @@ export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promis
     onSubmit() {
       const [payeeName, account] = [name.value.trim(), normalizeIban(iban.value)];
       const accountNumber = number.value.trim();
-      const typed = hundredthsTyped(amount.value, currency.value);
+      const typed = typedHundredths(amount.value, currency.value, { allowSign: true });
       if (!locked.payee && !payeeName) return { error: 'Say who is to be paid.', field: name };
       if (!locked.payee && iban.value.trim() && !account) return { error: 'That is not a valid IBAN.', field: iban };
       if (!locked.payee && accountNumber && !ACCOUNT_NUMBER.test(accountNumber)) {
@@ -56,11 +50,11 @@ export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promis
         ...(!locked.payee && {
           payee: {
             name: payeeName,
-            ...(account && { iban: account }),
+            ...((account || payee.iban) && { iban: account }),
             ...(accountNumber && { account_number: accountNumber }),
           },
         }),
-        ...(!locked.amount && { money: { amount: typed, currency: currency.value } }),
+        ...(!locked.amount && { money: { amount: String(typed), currency: currency.value } }),
       };
       return save({ rev, fields });
     },

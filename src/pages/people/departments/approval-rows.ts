@@ -1,5 +1,5 @@
 /** Who decides orders and moves between budget lines, and up to what, in words. */
-import { money0 } from '#pages/budget/words/money';
+import { screenMoney0 } from '#pages/budget/words/money';
 import { unique } from '#shared/collections';
 import { RULE_DEFAULTS } from '#shared/company/rules';
 import { record } from '#shared/values';
@@ -20,7 +20,7 @@ function pct(bp: number): string {
 /** " (galley and interior €5,000)", or nothing when no department has a limit of its own. */
 function departmentLimits(limits: unknown, currency: string): string {
   const own = Object.entries(record(limits)).flatMap(([dept, minor]) =>
-    typeof minor === 'number' ? { dept, minor, money: money0(minor, currency) } : [],
+    typeof minor === 'number' ? { dept, minor, money: screenMoney0(minor, currency) } : [],
   );
   const [first] = own;
   if (!first) return '';
@@ -33,7 +33,7 @@ function departmentLimits(limits: unknown, currency: string): string {
 export function matrixRows(rules: unknown, currency = 'EUR'): MatrixRow[] {
   const matrix = record(record(rules).matrix);
   const limit = (key: Limit) => (Number.isFinite(matrix[key]) ? Number(matrix[key]) : RULE_DEFAULTS.matrix[key]);
-  const money = (key: Limit) => money0(limit(key), currency);
+  const money = (key: Limit) => screenMoney0(limit(key), currency);
   return [
     {
       who: 'Head of department',

@@ -1,7 +1,7 @@
 /** A yacht's departments, their heads and each person's switches, changed together and saved at once. */
 import '../people.css';
 import { RotateCw, Users } from 'lucide';
-import { orNull, orRefusal } from '#pages/account/answers';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -18,9 +18,9 @@ import { DEPARTMENTS } from '#shared/budget/heads';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import type { CrewGroup, MatrixPerson, PeopleMatrix } from '#shared/company/people';
-import { localTime } from '#shared/days';
 import { plural } from '#shared/text';
 import { oneOf } from '#shared/values';
+import { upToDateWords } from '#shared/written-days';
 import { changeCount, type Edits, noEdits } from './edits';
 import { matrixTable, SWITCH_HINT, switchDot } from './matrix';
 import { abilityList, departmentLabel, inColumnOrder, switchSentences } from './words';
@@ -100,7 +100,7 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
     }
 
     onEdit();
-    status.textContent = `Up to date · ${localTime(now())}`;
+    status.textContent = upToDateWords(now());
     const title = `${label} · ${people.length} people`;
     const cards = grid({ columns: 2, align: 'start' }, crewCard(crew), notesCard(people));
     fill(surface.root, stack({ gap: 4 }, card({ title, flush: true, footer: legend() }, matrix), cards));

@@ -6,7 +6,7 @@ import { unique } from '#shared/collections';
 import { localDay, MINUTE_MS } from '#shared/days';
 import { isoUtc } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
-import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
+import { dayLong } from '#shared/written-days';
 import type { Invitation, Member, PeopleList } from '../members';
 import { roleLabel } from '../roles';
 import { displayName, timeOf } from '../words';
@@ -61,7 +61,7 @@ export function standingWords({ member, status, invitation }: PersonRow): string
   const sent = timeOf(invitation?.createdAt ?? null);
   if (sent === null) return 'invited';
   const day = localDay(sent);
-  return `invited ${shortWeekdayName(day)} ${dayAndMonth(day)}`;
+  return `invited ${dayLong(day)}`;
 }
 
 export function deviceWords({ devices }: Member): string {

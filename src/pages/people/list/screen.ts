@@ -1,6 +1,6 @@
 /** The People tab: who works in a company and what they can do. */
 import { UserPlus, Users } from 'lucide';
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { fill } from '#pages/kit/el';

@@ -23,6 +23,7 @@ export function checkCard(ctx: ProvContext, facts: BuilderFacts) {
     const { dept, advance, purpose } = choices;
     // The whole order is checked against the line of its first goods.
     const [first] = lines;
+    const line = first ? budgetLineOf(facts, first, { dept, use: useOf(purpose, facts.trips) }) : null;
     const order = {
       estimate,
       currency,
@@ -30,8 +31,9 @@ export function checkCard(ctx: ProvContext, facts: BuilderFacts) {
       headsDepartment: st.lead && st.role === 'crew',
       next: home?.next_trip ?? null,
       advance,
-      seesBudget: facts.budget !== null,
-      line: first ? budgetLineOf(facts, first, { dept, use: useOf(purpose, facts.trips) }) : null,
+      // To whoever reads one department's lines, another's is not missing.
+      seesBudget: st.can.budget || line !== null,
+      line,
     };
     const { label, level, note, limit: ownLimit } = checkOrder(order, first !== undefined);
     fill(checked, level ? checkLine(label, level, note) : row({ wrap: true }, chip(label), muted(note)));

@@ -2,11 +2,11 @@
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { Draft } from '#core/provisioning/workflow/drafts';
 import type { Department } from '#shared/budget/heads';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import type { Delivery, OrderPurpose, SupplierBody } from '#shared/provisioning/records';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth } from '#shared/written-days';
+import type { TimeZone } from '#shared/zones';
 import { zonedIso } from '../words/time';
 import { type BuilderLine, kindOfOrder, type LineUse, priceIn } from './lines';
 

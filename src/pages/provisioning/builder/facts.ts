@@ -12,11 +12,8 @@ async function orEmpty<Answer, Empty>(read: Promise<Answer>, empty: Empty): Prom
   return read.catch(() => empty);
 }
 
-/**
- * Of the year's report, or, for a person who does not read the whole budget, of their own department. Null for one who
- * sees no line at all.
- */
-async function budgetLines({ mcId, st, home }: ProvContext): Promise<BudgetLine[] | null> {
+/** Of the year's report, or, for a person who does not read the whole budget, of their own department. */
+async function budgetLines({ mcId, st, home }: ProvContext): Promise<BudgetLine[]> {
   const report = st.can.budget ? await orEmpty(bridge.budget2Report(mcId, dayParts(st.today).year), null) : null;
   const ofYear = report?.lines
     .filter(({ bucket }) => bucket !== 'reserve')
@@ -24,7 +21,7 @@ async function budgetLines({ mcId, st, home }: ProvContext): Promise<BudgetLine[
   const ofDepartment = home?.departments.flatMap(({ lines }) =>
     lines.map(({ line: id, paid_minor, ...line }) => ({ id, spent_minor: paid_minor, ...line })),
   );
-  return ofYear ?? (st.can.budget || ofDepartment?.length ? (ofDepartment ?? []) : null);
+  return ofYear ?? ofDepartment ?? [];
 }
 
 /** A draft may be for a trip that has ended meanwhile, and must not lose it. */
@@ -60,7 +57,7 @@ export function budgetLineOf(
   ...[line, place]: [Parameters<typeof headOfLine>[0], Parameters<typeof headOfLine>[2]]
 ): BudgetLine | null {
   const head = headOfLine(line, line.item ? itemHeads.get(line.item) : null, place, cur?.answer.order);
-  return budget?.find((planned) => planned.head === head) ?? null;
+  return budget.find((planned) => planned.head === head) ?? null;
 }
 
 export function draftFacts(facts: BuilderFacts, dept: Parameters<typeof headOfLine>[2]['dept']): DraftFacts {

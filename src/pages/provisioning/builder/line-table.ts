@@ -9,7 +9,7 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
-import { money2, symbol } from '#shared/written-money';
+import { money2, plainHundredths, symbol } from '#shared/written-money';
 import { liveTable } from '../kit/live-table';
 import { packWords, parseDecimal } from '../words/amounts';
 import { allergenTag } from '../words/preferences';
@@ -102,7 +102,7 @@ export function lineTable(currency: () => string, onChange: () => void) {
         estimate.textContent = money2(estimateOf(line, code), code);
         // What is being typed stays as it is typed, and so does what cannot be read.
         if (document.activeElement !== price && !isUnread(price))
-          price.value = minor === null ? '' : (minor / 100).toFixed(2);
+          price.value = minor === null ? '' : plainHundredths(minor);
       },
     };
     return shown;

@@ -8,15 +8,16 @@ import { type Content, el } from '#pages/kit/el';
 import { row, withAside } from '#pages/kit/layout';
 import { emptyState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
-import { zoneCity } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { pw } from '#shared/provisioning/words/fill';
 import { joinPresent, plural } from '#shared/text';
+import { dateLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
+import { zoneCity } from '#shared/zones';
 import type { ProvContext } from '../frame/context';
 import { deptWord } from '../words/tables';
-import { dateLong, localParts, roleWords } from '../words/time';
+import { localParts, roleWords } from '../words/time';
 import { checkCard } from './check-card';
 import { type Choices, currencyOfOrder, draftOf, feesOf, isPaidByAnother, type Trip } from './draft';
 import { type BuilderFacts, draftFacts, readFacts } from './facts';
@@ -160,7 +161,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
 
   fields.element.dataset.unsaved = '';
   setHead(ctx, facts, [deptChip, apaChip]);
-  const headOf = (id: string) => budget?.find((line) => line.id === id)?.head ?? null;
+  const headOf = (id: string) => budget.find((line) => line.id === id)?.head ?? null;
   table.add(seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
   const sources = addPanel(ctx, {
     items,

@@ -14,15 +14,14 @@ import {
   type Screen,
   type Sheet,
 } from '#pages/kit/screens/nodes';
-import { dayOf } from '#shared/budget/words/formats';
 import { dayParts } from '#shared/days';
 import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
-import { typedMinor } from '#shared/typed-amount';
+import { typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
-import { dayAndMonth } from '#shared/written-days';
+import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
-import { dayLong, dayTime } from '../words/time';
+import { dayOf } from '#shared/zones';
 import {
   type ApaAct,
   type ApaFacts,
@@ -66,7 +65,7 @@ export function topupSheet(facts: ApaFacts, detail: CharterDetail, { amount, err
   const hint = figures.low
     ? `The APA is below ${Math.round(figures.low_bp / 100)}%: ${left} left.`
     : `The APA has ${left} left: nothing needs asking now.`;
-  const amountMinor = typedMinor(amount, currency);
+  const amountMinor = typedHundredths(amount, currency);
   const unready = amountMinor === null ? 'Type an amount first' : null;
   const invoice = `An APA top-up invoice to ${brokerOf(detail)}, one line “APA top-up, charter ${datedSpan(detail)}” · no VAT, ${vatWords()} · with its pay request (a QZ- reference and a QR).`;
   return {

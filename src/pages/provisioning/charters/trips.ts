@@ -7,9 +7,9 @@ import { dayParts } from '#shared/days';
 import type { CharterDetail, CharterPeriod } from '#shared/provisioning/charter';
 import { compareText, joinPresent, joinWords, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { deptWord } from '../words/tables';
-import { dayLong } from '../words/time';
 import { type TopupSheet, topupSheet } from './top-up';
 import {
   type ApaAct,

@@ -3,8 +3,6 @@
 import { termsShort } from '#pages/budget/charter/advance/week-words';
 import { card, type Nodes, type ScreenNode, span } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
-import { timeIn } from '#shared/budget/words/formats';
-import { upToDate } from '#shared/budget/words/states';
 import {
   type Advance,
   type ApaState,
@@ -15,7 +13,8 @@ import {
 } from '#shared/provisioning/charter';
 import { capitalize } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import { dateLong, dayLong, dayTime } from '../words/time';
+import { dateLong, dayLong, dayTime, upToDateWords } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 
 export interface ApaFacts {
   company: string;
@@ -139,7 +138,7 @@ export function nowWords({ now, today, tz }: ApaFacts): string {
 /** How fresh the screen is, and a line under it when it is a kept copy. */
 export function sourceWords({ readAt, offline, tz }: ApaFacts): { status: string; foot: string } {
   const read = `as read ${dayTime(readAt, tz)}`;
-  if (!offline) return { status: upToDate(readAt, tz), foot: '' };
+  if (!offline) return { status: upToDateWords(readAt), foot: '' };
   return { status: capitalize(read), foot: `${SERVICE_NAME} cannot be reached: this is the APA ${read}.` };
 }
 

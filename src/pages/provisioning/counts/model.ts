@@ -2,18 +2,20 @@
 import type { count } from '#core/provisioning/stock/one-count';
 import { numWord } from '#pages/budget/words/days';
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
-import { dec, type TimeZone, timeIn } from '#shared/budget/words/formats';
+import { dec } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { differingLines } from '#shared/provisioning/counts';
 import { bareUid } from '#shared/provisioning/ids';
 import type { CountLine } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural, uncapitalize } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
+import { type TimeZone, timeIn } from '#shared/zones';
 import { unitWord } from '../words/amounts';
 import { scheduleWords } from '../words/counts';
 import { KIND_WORDS, WASTE } from '../words/tables';
-import { dayLong, dayTime, sameDay } from '../words/time';
+import { sameDay } from '../words/time';
 
 export type CountFacts = NonNullable<Awaited<ReturnType<typeof count>>>;
 

@@ -2,17 +2,17 @@
 import { el, fill } from '#pages/kit/el';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
 import { SERVICE_NAME } from '#shared/addresses';
-import { upToDate } from '#shared/budget/words/states';
 import { joinPresent, plural } from '#shared/text';
+import { upToDateWords } from '#shared/written-days';
 import { isViewOnly, type ProvContext } from './context';
 
-type Sourced = Pick<ProvContext, 'flavor' | 'readAt' | 'tz'> & {
+type Sourced = Pick<ProvContext, 'flavor' | 'readAt'> & {
   home: Pick<NonNullable<ProvContext['home']>, 'as_of_at' | 'pending'> | null;
 };
 
-function freshness({ home, readAt, tz }: Sourced): string | null {
+function freshness({ home, readAt }: Sourced): string | null {
   const at = home?.as_of_at ?? readAt;
-  return at && upToDate(at, tz());
+  return at && upToDateWords(at);
 }
 
 export function footerWords(ctx: Sourced): string {

@@ -2,12 +2,12 @@
 import type { ProvHome } from '#core/provisioning/home';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
 import type { Tone } from '#pages/kit/tone';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { APPROVED_STATES } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
-import { dayLong } from '../words/time';
+import type { TimeZone } from '#shared/zones';
 
 type Trip = NonNullable<ProvHome['next_trip']>;
 

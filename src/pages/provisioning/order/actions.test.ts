@@ -25,9 +25,9 @@ const OF = {
   admin: { me: 'admin', role: 'manager', godmode: true, can: { ...CAN, request: true, receive: true, approve: true } },
 } satisfies Record<string, Partial<Actor>>;
 
-function offered(who: keyof typeof OF, order: Partial<OrderBody>, can_decide = true): string {
+function offered(who: keyof typeof OF, order: Partial<OrderBody>, can_decide = true, can_refuse = can_decide): string {
   const actor: Actor = { dept: null, lead: null, covers: false, godmode: false, can: CAN, ...OF[who] };
-  const actions = actionsOf(orderPage({ order, approver: { can_decide } }).answer, actor);
+  const actions = actionsOf(orderPage({ order, approver: { can_decide, can_refuse } }).answer, actor);
   return Object.keys(actions)
     .filter((step) => actions[step as keyof OrderActions])
     .join(' ');
@@ -61,6 +61,8 @@ test.each<[keyof typeof OF, Partial<OrderBody>, string]>([
 
 test('nobody is offered a decision that the core says is not theirs', () => {
   expect(offered('captain', { state: 'submitted' }, false)).toBe('');
+  // He has approved it already, and a second person must.
+  expect(offered('captain', { state: 'submitted' }, false, true)).toBe('send_back reject');
 });
 
 test.each<[Partial<StatusFacts>, string, string | null]>([

@@ -1,11 +1,11 @@
 /** What a person is offered on an order. The core has the last word on every step. */
 import type { OrderAnswer } from '#core/provisioning/orders/views';
 import type { ProvState } from '#core/provisioning/state';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { bareUid } from '#shared/provisioning/ids';
 import { allowsStep, awaitsApproval, type OrderStep, UNDELIVERED } from '#shared/provisioning/order/states';
 import { type StatusFacts, statusWords } from '#shared/provisioning/words/sentences';
 import { isOneOf } from '#shared/values';
+import type { TimeZone } from '#shared/zones';
 
 /** Whether each step is offered. */
 export type OrderActions = Record<OrderStep, boolean>;
@@ -23,7 +23,7 @@ export function actorOf({ me, role, dept, lead, can, godmode, covers }: ProvStat
 }
 
 type Decided = Pick<OrderAnswer, 'order'> & {
-  approver: Pick<NonNullable<OrderAnswer['approver']>, 'can_decide'> | null;
+  approver: Pick<NonNullable<OrderAnswer['approver']>, 'can_decide' | 'can_refuse'> | null;
 };
 
 /** Whether the person may take each step, once the order is in a state that allows it. */
@@ -38,13 +38,14 @@ function rightsOf({ order, approver }: Decided, actor: Actor): OrderActions {
   const isWaiting = awaitsApproval(order);
   // Its author submits an order that was sent back again, also one within their own limit.
   const isTheirTurn = isWaiting || !isMine;
-  const decides = Boolean(approver?.can_decide) && (can.approve || covers || role === 'crew') && isTheirTurn;
+  const mayDecide = (can.approve || covers || role === 'crew') && isTheirTurn;
+  const refuses = mayDecide && Boolean(approver?.can_refuse);
   return {
     edit: !isWaiting && (isMine || (!maker && (isOfTheirs || can.manage))),
     submit: !isWaiting && (isMine || (!maker && isOfTheirs && !order.submitted)),
-    approve: decides,
-    send_back: decides,
-    reject: decides,
+    approve: mayDecide && Boolean(approver?.can_decide),
+    send_back: refuses,
+    reject: refuses,
     send: isOfTheirs || approves,
     supplier_reply: isOfTheirs || approves,
     confirm: isOfTheirs,

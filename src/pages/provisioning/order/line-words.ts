@@ -8,12 +8,12 @@ import { UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderLine } from '#shared/provisioning/records';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { money0 } from '#shared/written-money';
 import { qtyWords } from '../words/amounts';
 import { jobOf } from '../words/order';
 import { nameOf } from '../words/people';
 import { allergenTag, allergenText } from '../words/preferences';
-import { dayLong } from '../words/time';
 import { differing, limit, sum } from './words/context';
 
 interface AllergenChip {

@@ -1,14 +1,15 @@
 /** How an order is paid, or was: from a pro forma in three steps, or by the bills that came for it. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { bareBill } from '#shared/provisioning/ids';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
+import type { TimeZone } from '#shared/zones';
 import { lineWords, viaWords } from '../words/order';
 import { nameOf } from '../words/people';
-import { dayLong, dayTime, localParts } from '../words/time';
+import { localParts } from '../words/time';
 import { comparedWords, sum, supplierName } from './words/context';
 import type { OrderBillFacts } from './words/history';
 

@@ -14,12 +14,13 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { docLanguageChoice, docLanguagesOn, firstDocLang } from '#shared/provisioning/document-languages';
 import { joinPresent, plural } from '#shared/text';
+import { dayTime } from '#shared/written-days';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
 import { viaWords } from '../words/order';
 import { LANGUAGE_WORDS } from '../words/tables';
-import { dayTime, zonedIso } from '../words/time';
+import { zonedIso } from '../words/time';
 import type { OrderActions } from './actions';
 import { sum } from './words/context';
 

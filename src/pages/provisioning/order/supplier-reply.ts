@@ -1,4 +1,5 @@
 /** What the supplier changed after the order was sent. */
+
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { bridge } from '#pages/kit/bridge';
 import { toggle } from '#pages/kit/choice';
@@ -12,6 +13,7 @@ import type { LineEdit } from '#shared/provisioning/order/line-edits';
 import { lineValue } from '#shared/provisioning/order/rules';
 import type { OrderLine } from '#shared/provisioning/records';
 import { isPresent } from '#shared/values';
+import { plainHundredths } from '#shared/written-money';
 import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
@@ -45,7 +47,7 @@ function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): Line
   });
   const price = amountInput({
     label: `Price of ${text}`,
-    value: isPresent(price_minor) ? (price_minor / 100).toFixed(2) : '',
+    value: isPresent(price_minor) ? plainHundredths(price_minor) : '',
     placeholder: 'price',
     onInput: onEdit,
   });

@@ -16,13 +16,14 @@ import { nowIso } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
 import { joinPresent, plural } from '#shared/text';
+import { dateLong } from '#shared/written-days';
 import { asOf, deptPills, pills, viewBar } from '../frame/bar';
 import type { ProvContext } from '../frame/context';
 import { chipOf } from '../order/actions';
 import { tone0250 } from '../words/order';
 import { nameOf } from '../words/people';
 import { deptWord } from '../words/tables';
-import { dateLong, roleWords } from '../words/time';
+import { roleWords } from '../words/time';
 import { groupCounts, groupTitle, inOrderGroup, ORDER_GROUPS } from './groups';
 import { ordersRows } from './read';
 import {

@@ -1,16 +1,17 @@
 /** What the list of orders says: the cells of a row, today's deliveries, and the sums under it. */
 import type { OrderListRow } from '#core/provisioning/orders/lists';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
 import { awaitsApproval, COUNTING, ORDER_ENDS, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
+import type { TimeZone } from '#shared/zones';
 import { isOwnLimit } from '../words/people';
 import { PAY, VIA } from '../words/tables';
-import { dayLong, dayTime, localParts, sameDay } from '../words/time';
+import { localParts, sameDay } from '../words/time';
 
 /** Whom a submitted order waits for. */
 export const WAITS = {

@@ -1,8 +1,10 @@
 /** The line over the places on board. */
-import type { TimeZone } from '#shared/budget/words/formats';
+
 import { joinPresent, plural } from '#shared/text';
+import { dateLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
-import { dateLong, localParts } from '../words/time';
+import type { TimeZone } from '#shared/zones';
+import { localParts } from '../words/time';
 
 interface Places {
   places: readonly unknown[];

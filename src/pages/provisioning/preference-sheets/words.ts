@@ -4,8 +4,8 @@ import { numWord } from '#pages/budget/words/days';
 import { addDays } from '#shared/days';
 import type { LeftOut, OrderBody } from '#shared/provisioning/records';
 import { joinPresent, plural } from '#shared/text';
+import { dateLong } from '#shared/written-days';
 import { allergenText } from '../words/preferences';
-import { dateLong } from '../words/time';
 
 const KEPT_DAYS = 90;
 

@@ -1,11 +1,11 @@
 /** How the quotes for an order compare. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { suppliers } from '#core/provisioning/suppliers';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { UNSUBMITTED } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import { money2 } from '#shared/written-money';
+import type { TimeZone } from '#shared/zones';
 import { typeWords } from '../words/order';
 import { localParts } from '../words/time';
 

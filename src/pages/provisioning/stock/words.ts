@@ -4,11 +4,11 @@ import { valueMilli } from '#shared/budget/rules/advance-and-stock';
 import { dec } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { scheduleWords } from '../words/counts';
 import { allergenText } from '../words/preferences';
 import { packSizeWords } from '../words/tables';
-import { dayLong } from '../words/time';
 
 interface Known {
   /** When the item's home place is counted, if it is one of the places. */

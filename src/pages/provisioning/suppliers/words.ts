@@ -4,9 +4,9 @@ import { pct } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { LANGUAGE_WORDS } from '../words/tables';
-import { dayLong } from '../words/time';
 
 export type SupplierRow = Awaited<ReturnType<typeof bridge.provSuppliers>>['suppliers'][number];
 

@@ -1,9 +1,10 @@
 /** When the places on board are counted. */
-import type { TimeZone } from '#shared/budget/words/formats';
+
 import { EVERY } from '#shared/provisioning/vocabulary';
 import { capitalize } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import { dayLong } from './time';
+import { dayLong } from '#shared/written-days';
+import type { TimeZone } from '#shared/zones';
 
 const EVERY_WORDS: Readonly<Record<(typeof EVERY)[number], string>> = {
   weekly: 'weekly',

@@ -3,15 +3,16 @@ import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { ProvState } from '#core/provisioning/state';
 import type { Tone } from '#pages/kit/tone';
 import { checkWords } from '#shared/budget/words/fill';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
 import { authorOf } from '#shared/provisioning/order/access';
 import type { Delivery, OrderBody, SupplierBody } from '#shared/provisioning/records';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, oneOf } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import type { TimeZone } from '#shared/zones';
 import { deptWord, LANGUAGE_WORDS, PAY, VIA } from './tables';
-import { dayLong, localParts } from './time';
+import { localParts } from './time';
 
 const TYPE_WORDS = {
   provisioner: 'provisioner',

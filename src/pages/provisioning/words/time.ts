@@ -1,9 +1,9 @@
 /** Days and times on board, and who looked at them when. Without a time zone everything is read in UTC. */
 import type { ProvState } from '#core/provisioning/state';
-import { dayOf, type TimeZone, timeIn, zoneCity } from '#shared/budget/words/formats';
-import { format0250 } from '#shared/budget/words/screen-formats';
 import { whoWords } from '#shared/budget/words/states';
 import { MINUTE_MS, pad2 } from '#shared/days';
+import { dateLong } from '#shared/written-days';
+import { dayOf, type TimeZone, timeIn, zoneCity } from '#shared/zones';
 
 /** What the calendar and the clock on board show: "2026-10-19" and "14:05". */
 export function localParts(time: string, zone?: TimeZone): { day: string; time: string } {
@@ -23,21 +23,6 @@ export function zonedIso(day: string, time: string, zone?: TimeZone): string {
   const offset = offsetAt(wall - offsetAt(wall, zone) * MINUTE_MS, zone);
   const size = Math.abs(offset);
   return `${day}T${time}:00${offset < 0 ? '-' : '+'}${pad2(Math.floor(size / 60))}:${pad2(size % 60)}`;
-}
-
-/** "Mon 19 Oct" */
-export function dayLong(value: string, zone?: TimeZone): string {
-  return format0250('day_long', value, undefined, zone);
-}
-
-/** "Mon 19 Oct 2026" */
-export function dateLong(value: string, zone?: TimeZone): string {
-  return format0250('date_long', value, undefined, zone);
-}
-
-/** "Mon 19 Oct 14:05" */
-export function dayTime(time: string, zone?: TimeZone): string {
-  return `${dayLong(time, zone)} ${timeIn(time, zone)}`;
 }
 
 export function sameDay(a: string | null | undefined, b: string | null | undefined, zone?: TimeZone): boolean {

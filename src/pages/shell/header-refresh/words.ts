@@ -1,6 +1,8 @@
 import type { CompanyRefreshState } from '#core/sync/refresh/company';
 import { updatedWords } from '#pages/sync/time-words';
-import { localTime, MINUTE_MS } from '#shared/days';
+import { MINUTE_MS } from '#shared/days';
+import { upToDateWords } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
 
 export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error' | 'bank'>;
 
@@ -22,11 +24,11 @@ export function refreshWords(status: RefreshStatus | null, pressedAt: number | u
   if (!status.ok) return { line: failureWords(status.failedFiles), button: 'Retry', tone: 'warn' };
   // The rest did come, but the balances and the ledger are as old as before.
   if (status.bank === 'failed') return { line: 'A bank could not be read', button: 'Retry', tone: 'warn' };
-  return { line: `Up to date · ${localTime(Date.parse(status.at ?? '') || now)}`, button: 'Refresh', tone: 'ok' };
+  return { line: upToDateWords(Date.parse(status.at ?? '') || now), button: 'Refresh', tone: 'ok' };
 }
 
 function failureWords(failedFiles: number): string {
   if (failedFiles === 1) return '1 file could not be fetched';
-  if (failedFiles > 1) return `${failedFiles.toLocaleString('en-GB')} files could not be fetched`;
+  if (failedFiles > 1) return `${formatCount(failedFiles)} files could not be fetched`;
   return 'The network service did not answer in full';
 }

@@ -4,6 +4,7 @@ import { coalesced } from '#pages/kit/lifetime';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { pageEdition } from '#pages/navigation/edition';
 import { getRoute } from '#pages/navigation/routes';
+import { arrivingNow } from '#pages/sync/first-launch';
 import { errorText } from '#shared/errors';
 import { badgesFor } from '../seats';
 import { repaint } from './state';
@@ -39,16 +40,19 @@ async function loadBadges(company: number): Promise<Badges> {
   return {
     payments: counted(needs?.paymentsWaiting, 'rose'),
     documents: counted(needs?.documentsToCheck, 'grey'),
-    tax: taxBadge(needs?.vatRun),
+    // Its documents come after its ledger, and none of them is to check before it is here.
+    tax: arrivingNow(company) ? undefined : taxBadge(needs?.vatRun),
     topay: counted(toPayCount, 'rose'),
     provisioning: counted(orders, 'rose'),
   };
 }
 
-/** What the last quarter's run waits for: the documents to check, and then to be kept. */
-export function taxBadge(run?: { ended: boolean; kept: boolean; toCheck: number } | null): Badge | undefined {
+type VatRun = Record<'ended' | 'kept' | 'toConfirm', boolean> & { toCheck: number };
+
+/** What the last quarter's run waits for: the documents to check, the VAT profile, and then to be kept. */
+export function taxBadge(run?: VatRun | null): Badge | undefined {
   if (!run?.ended || run.kept) return undefined;
-  return counted(run.toCheck, 'rose') ?? { text: 'Ready', tone: 'rose' };
+  return counted(run.toCheck, 'rose') ?? { text: run.toConfirm ? 'Confirm' : 'Ready', tone: 'rose' };
 }
 
 function counted(count: number | false | null | undefined, tone: Badge['tone']): Badge | undefined {

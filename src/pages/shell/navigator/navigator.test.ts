@@ -107,8 +107,10 @@ test('companies that cannot be read again stay', async () => {
   expect(known.clients).toHaveLength(1);
 });
 
-test('a VAT run is called ready only once its documents are checked', () => {
-  const run = { ended: true, kept: false, toCheck: 0 };
-  const texts = [{ ...run, toCheck: 3 }, run, { ...run, kept: true }, { ...run, ended: false }, null];
-  expect(texts.map((each) => taxBadge(each)?.text)).toEqual(['3', 'Ready', undefined, undefined, undefined]);
+test('a VAT run is called ready only once its documents are checked and the profile is confirmed', () => {
+  const run = { ended: true, kept: false, toCheck: 0, toConfirm: false };
+  const waiting = [{ ...run, toCheck: 3 }, { ...run, toConfirm: true }, run];
+  expect(waiting.map((each) => taxBadge(each)?.text)).toEqual(['3', 'Confirm', 'Ready']);
+  const none = [{ ...run, kept: true }, { ...run, ended: false }, null];
+  expect(none.map((each) => taxBadge(each)?.text)).toEqual([undefined, undefined, undefined]);
 });

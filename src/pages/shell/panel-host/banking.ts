@@ -1,5 +1,6 @@
 /** What the host adds to the bank panel: the sub-tabs, and the place where the cash book is drawn. */
 
+import { accessFor } from '#pages/companies/access';
 import { entityTypeFor } from '#pages/companies/known';
 import { cashTitle } from '#pages/companies/tabs';
 import { chip } from '#pages/kit/chip';
@@ -9,7 +10,7 @@ import { region } from '#pages/navigation/frame';
 import { navigate } from '#pages/navigation/routes';
 
 type SubTab = 'bank' | 'cash';
-type BankingParts = Record<'row' | 'tabs' | 'note' | 'actions' | 'body', HTMLElement>;
+type BankingParts = Record<'row' | 'tabs' | 'note' | 'viewOnly' | 'actions' | 'body', HTMLElement>;
 
 let parts: BankingParts | undefined;
 
@@ -21,17 +22,18 @@ export function bankingParts(): BankingParts {
   const actions = el('div', { id: 'bank-cash-actions', class: 'tc-actions' });
   const body = el('div', { id: 'bank-cash' });
   region('bank-head').append(actions);
-  region('bank-head').after(
-    el('div', { class: 'tc-viewonly-note' }, 'View only — ask a manager to change your role'),
-    row,
-  );
+  const viewOnly = el('div', { class: 'tc-viewonly-note' });
+  region('bank-head').after(viewOnly, row);
   region('bank-body').after(body);
-  parts = { row, tabs, note, actions, body };
+  parts = { row, tabs, note, viewOnly, actions, body };
   return parts;
 }
 
 export function paintBankingTabs(company: number, subs: readonly SubTab[], current: SubTab): void {
-  const { row, tabs, note } = bankingParts();
+  const { row, tabs, note, viewOnly } = bankingParts();
+  // No manager changes the owner's role.
+  viewOnly.textContent =
+    accessFor(company)?.role === 'owner' ? 'View only' : 'View only — ask a manager to change your role';
   const isShown = subs.length >= 2;
   const hadFocus = tabs.contains(document.activeElement);
   row.hidden = !isShown;

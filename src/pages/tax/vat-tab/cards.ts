@@ -159,13 +159,17 @@ function ecSalesCard({ ecSales }: VatRunSummary): HTMLElement {
   );
 }
 
-function unrecoverableCard({ notRecoverable }: VatRunSummary, documents: Documents): HTMLElement {
+function unrecoverableCard({ preview, openId, openDocument }: RunView, documents: Documents): HTMLElement {
+  const { notRecoverable } = preview.summary;
   const shown = byDay(notRecoverable, documents).slice(0, UNRECOVERABLE_SHOWN);
   const rows = shown.map(({ invoiceId, reason, vat, currency }) =>
     listRow({
       title: [documentName(documents.get(invoiceId)), muted(` — ${reason}`)],
       end: amountText(money(vat, currency)),
       wrap: true,
+      key: `document-${invoiceId}`,
+      selected: invoiceId === openId,
+      onOpen: () => void openDocument(invoiceId),
     }),
   );
   return card({ title: `VAT that cannot be recovered · ${notRecoverable.length}`, flush: true }, list(rows));
@@ -180,6 +184,6 @@ export function runCards(view: RunView): Child[] {
     movementsCard(summary.transactions, view.openReport),
     summary.review.length > 0 && toCheckCard(view, documents),
     summary.ecSales.length > 0 && ecSalesCard(summary),
-    summary.notRecoverable.length > 0 && unrecoverableCard(summary, documents),
+    summary.notRecoverable.length > 0 && unrecoverableCard(view, documents),
   ];
 }

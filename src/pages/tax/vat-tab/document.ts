@@ -1,4 +1,5 @@
 /** One document beside the list: its lines, what the law says of them, and what a person can do about it. */
+import type { DeterminationWithHistory } from '#core/vat/assess';
 import type { VatDetermination } from '#core/vat/determinations';
 import type { ShownDocument } from '#core/vat/runs/record';
 import { bridge } from '#pages/kit/bridge';
@@ -28,11 +29,14 @@ const DEDUCTIBLE = [
   { value: '0', label: 'None of its VAT' },
 ];
 
+export type ComparedPaper = NonNullable<DeterminationWithHistory['compareWith']>;
+
 interface OpenDocument {
   company: TaxCompany;
-  answer: VatDetermination;
+  answer: DeterminationWithHistory;
   /** As the run lists it, with its vendor and number. */
-  listed: ShownDocument | undefined;
+  listed: Pick<ShownDocument, 'vendor' | 'number'> | undefined;
+  openOther(other: ComparedPaper): unknown;
   onChanged(): Promise<void>;
 }
 
@@ -121,7 +125,7 @@ function shareButton(open: OpenDocument): HTMLElement {
 
 export function documentBlocks(open: OpenDocument): Child[] {
   const { answer, listed, company } = open;
-  const { supplierCountry, supplierVat } = answer;
+  const { supplierCountry, supplierVat, compareWith } = answer;
   const numbers = joinPresent([
     listed?.number && `No. ${listed.number}`,
     supplierVat ? joinPresent([supplierCountry, 'VAT number', supplierVat], ' ') : 'no VAT number on it',
@@ -137,6 +141,7 @@ export function documentBlocks(open: OpenDocument): Child[] {
         button('Copy a request for a corrected invoice', { kind: 'primary', onClick: () => copyRequest(open) }),
       natureButton(open),
       answer.direction === 'purchase' && shareButton(open),
+      compareWith && button('Open the other paper', { onClick: () => open.openOther(compareWith) }),
     ),
     muted('Nothing is sent from here: a request is written for you to send.'),
   ];

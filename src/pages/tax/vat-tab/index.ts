@@ -18,7 +18,8 @@ import type { TaxCompany } from '../company';
 import { vatProfileCard } from '../profile';
 import { openVatReport } from '../report/window';
 import { MOVEMENTS_CARD, type RunView, runCards, TO_CHECK_CARD } from './cards';
-import { documentBlocks } from './document';
+import { type ComparedPaper, documentBlocks } from './document';
+import { askedAbout } from './law';
 import { periods, preparedLine, readiness, type TabPeriod } from './model';
 import { periodRow } from './period-row';
 import { TabRun } from './run';
@@ -149,21 +150,29 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
     side.show('VAT profile', vatProfileCard(mcId, refresh));
   }
 
-  async function openDocument(invoiceId: number): Promise<void> {
+  async function openDocument(invoiceId: number, known?: ComparedPaper): Promise<void> {
     openId = invoiceId;
     paint();
     side.show('Document', loadingState('Reading what the law says…'));
     const answer = await bridge.vatDetermination(invoiceId).catch(() => null);
     if (openId !== invoiceId) return;
     if (!answer) return side.show('Document', muted('This document has no VAT answer yet.'));
-    const listed = run.prepared?.preview.items.documents.find((entry) => entry.invoiceId === invoiceId);
+    const preview = run.prepared?.preview;
+    const listed = preview?.items.documents.find((entry) => entry.invoiceId === invoiceId) ?? known;
+    const asked = preview?.summary.review.find((entry) => entry.invoiceId === invoiceId);
     const onChanged = async () => {
       await run.prepareAgain();
-      if (openId === invoiceId) await openDocument(invoiceId);
+      if (openId === invoiceId) await openDocument(invoiceId, known);
     };
     side.show(
       `${answer.direction === 'sale' ? 'Issued invoice' : 'Invoice'} · ${dayWord(answer.date)}`,
-      documentBlocks({ company, answer, listed, onChanged }),
+      documentBlocks({
+        company,
+        answer: askedAbout(answer, asked?.reasons),
+        listed,
+        openOther: (other) => openDocument(other.invoiceId, other),
+        onChanged,
+      }),
       button('Open in Documents', { kind: 'quiet', size: 'small', onClick: actions.documents }),
     );
   }

@@ -51,6 +51,11 @@ export function chargesWrongVat(answer: VatDetermination): boolean {
   return wronglyCharged(answer).length > 0;
 }
 
+/** The run can ask about a paper whose own answer is clear, as when it seems to repeat another. Until then it counts nothing of it. */
+export function askedAbout<Answer extends VatDetermination>(answer: Answer, questions: readonly string[] = []): Answer {
+  return questions.length > 0 ? { ...answer, status: 'review', review: [...questions] } : answer;
+}
+
 function vatOf(lines: readonly DeterminationLine[]): number {
   return round2(sumBy(lines, ({ vat }) => vat));
 }
@@ -59,6 +64,7 @@ function chargedWords(answer: VatDetermination): string {
   const { totals, currency, status, summary } = answer;
   if (chargesWrongVat(answer))
     return `Not due: ${money(vatOf(wronglyCharged(answer)), currency)} cannot be deducted or reclaimed anywhere`;
+  if (status === 'review') return 'Not counted until it is decided';
   if (status === 'refund') return `${money(totals.refundable, currency)} comes back by refund`;
   return status === 'claimable' ? `${money(totals.deductibleInReturn, currency)} is deducted in the return` : summary;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { VatDetermination } from '#core/vat/determinations';
-import { chargesWrongVat, correctionRequest, lawFacts, naturesWith } from './law';
+import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, naturesWith } from './law';
 import { customPeriod, periods, readiness } from './model';
 
 function listed(gaps: string[], { pending = 0, profileConfirmed = true, viesAsked = true } = {}): string[] {
@@ -76,4 +76,14 @@ test('a corrected invoice is asked for only where VAT was charged that is not du
   expect(correctionRequest(mixed, { addressee: 'Aurora' })).toContain(
     'charges France VAT of €10.00. The supply is taxed in Malta (art. 44)',
   );
+});
+
+test('a paper that the run asks about is not said to be deducted', () => {
+  const clear = { ...answerOf({ ...LINE, vat: 20 }), status: 'claimable', totals: { vat: 20, deductibleInReturn: 20 } };
+  const wordsOf = (questions?: string[]) =>
+    lawFacts(askedAbout(clear as VatDetermination, questions), 'Aurora')
+      .slice(2)
+      .map(({ text }) => text);
+  expect(wordsOf()).toEqual(['€20.00 is deducted in the return']);
+  expect(wordsOf(['A second copy?'])).toEqual(['Not counted until it is decided', 'A second copy?']);
 });

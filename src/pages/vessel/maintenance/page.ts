@@ -1,6 +1,7 @@
 /** The maintenance page as blocks: the jobs due, the meters, the budget, the jobs done and the chosen job's sheet. */
+
 import type { Viewer } from '#pages/budget/report/frame';
-import { dm, m0, m2, wd } from '#pages/budget/report/words';
+import { m0, m2 } from '#pages/budget/report/words';
 import { keepNumber } from '#pages/kit/format';
 import type { CellDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { say0250 } from '#shared/budget/words/screen-formats';
@@ -9,6 +10,7 @@ import { stateWords } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import type { EquipmentUnit, JobOrder, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
+import { dateLong, dayAndMonth, dayLong } from '#shared/written-days';
 import {
   bookedWords,
   deferredWords,
@@ -53,13 +55,13 @@ function nextDueCell(job: MaintJob, currency: string): CellDecl {
   const sub =
     joinPresent([...paceWords(job), lastDone(job) && `last done ${lastDone(job)}`]) || joinPresent([booked, job.where]);
   const on = dueOn(job);
-  return { text: on ? wd(on) : 'date to confirm', sub: sub || undefined, strong: true };
+  return { text: on ? dayLong(on) : 'date to confirm', sub: sub || undefined, strong: true };
 }
 
 function partsCell({ orders: [order] }: MaintJob, viewer: Viewer): CellDecl {
   if (!order) return { text: '—' };
   const waits = order.state === 'submitted' && !viewer.keepsJobs && viewer.role !== 'captain';
-  const sub = joinPresent([stateWords(order.state), order.eta && `ETA ${wd(order.eta)}`]);
+  const sub = joinPresent([stateWords(order.state), order.eta && `ETA ${dayLong(order.eta)}`]);
   return { link: partsLink(order, waits ? ' · waiting for the captain' : ''), sub };
 }
 
@@ -143,7 +145,7 @@ function doneCard({ jobs, currency }: MaintenanceAnswer, year: number): ScreenBl
   const added = doneJobs.flatMap(({ in_plan, short }) => (in_plan ? [] : short)).join(', ');
   const rows = doneJobs.map((job) => {
     const actual = m2(job.actual_minor ?? job.done?.actual_minor ?? 0, currency);
-    const sub = joinPresent([job.group_label, job.done && `done ${wd(job.done.on, true)}`, actual]);
+    const sub = joinPresent([job.group_label, job.done && `done ${dateLong(job.done.on)}`, actual]);
     return { title: job.name, sub, chip: doneChip(job, currency) };
   });
   return {
@@ -158,12 +160,15 @@ function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
   const on = dueOn(job);
   const { hours_left } = job.next_due;
   const meter = job.equipment?.meter;
-  const due = joinPresent([on && wd(on), isPresent(hours_left) && `or in ${hoursWords(hours_left)}`]) || '—';
+  const due = joinPresent([on && dayLong(on), isPresent(hours_left) && `or in ${hoursWords(hours_left)}`]) || '—';
   const facts = {
     Unit: unitOf(job),
     Every: everyWords(job, true),
     'Next due': job.status === 'deferred' ? deferredWords(job) : due,
-    'Last done': joinPresent([lastDone(job), meter && `meter ${hoursWords(meter.last)} on ${dm(meter.read_on)}`]),
+    'Last done': joinPresent([
+      lastDone(job),
+      meter && `meter ${hoursWords(meter.last)} on ${dayAndMonth(meter.read_on)}`,
+    ]),
     Estimate: estimateSentence(job, answer.currency),
     'Budget line': lineUse(answer, job),
   };
@@ -196,7 +201,8 @@ function jobSpares({ critical }: MaintenanceAnswer, { orders }: MaintJob): Scree
     const [held, least] = [on_hand_milli ?? 0, par?.min_milli ?? 0];
     if (!parts.includes(item) || held >= least) return [];
     const coming = on_order?.find(({ order }) => orders.some((own) => own.order === order));
-    const ordered = coming && joinPresent([`on ${coming.number}`, coming.eta && `ETA ${dm(coming.eta)}`], ', ');
+    const ordered =
+      coming && joinPresent([`on ${coming.number}`, coming.eta && `ETA ${dayAndMonth(coming.eta)}`], ', ');
     const sub = joinPresent([`Critical spare · ${qty(held)} of min ${qty(least)}`, ordered]);
     return { title: name, sub, chip: { text: 'Below min', tone: 'bad' } };
   });

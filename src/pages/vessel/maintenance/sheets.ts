@@ -1,10 +1,10 @@
 /** The sheets for marking a job done and for asking suppliers for quotes, as blocks. */
 import type { Viewer } from '#pages/budget/report/frame';
-import { m0, m2, wd } from '#pages/budget/report/words';
+import { m0, m2 } from '#pages/budget/report/words';
 import type { DrawContext, FieldDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { hasDayShape } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
-import { typedMinor } from '#shared/typed-amount';
+import { typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
 import {
   type JobOrder,
@@ -13,6 +13,7 @@ import {
   type MaintenanceAnswer,
   type MaintJob,
 } from '#shared/vessel/maintenance';
+import { dayLong } from '#shared/written-days';
 import { note, orderLink } from './page';
 import {
   dueOn,
@@ -42,7 +43,7 @@ function sheetFacts(job: MaintJob): ScreenBlock {
   const facts = {
     Unit: unitOf(job),
     Every: everyWords(job),
-    'Next due': joinPresent([on && wd(on), ...paceWords(job)]) || '—',
+    'Next due': joinPresent([on && dayLong(on), ...paceWords(job)]) || '—',
     'Last done': lastDone(job),
     'Budget line': lineWords(job),
   };
@@ -57,7 +58,7 @@ export function doneInput(job: MaintJob, currency: string, typed: Typed) {
   const reading = /^\d+$/.test(figure) ? Number(figure) : null;
   // A reading that was typed is never dropped, even where the job needs none.
   const needsHours = Boolean(job.every.hours && job.equipment) || hours.trim() !== '';
-  const actual_minor = typedMinor(actual, currency, { allowZero: true, allowSign: true });
+  const actual_minor = typedHundredths(actual, currency, { allowZero: true, allowSign: true });
   if (needsHours && (reading === null || !hasDayShape(on))) return 'Enter the hours and the date first';
   if (!hasDayShape(on)) return 'Enter the date first';
   if (actual_minor === null) return 'Enter the actual cost first';
@@ -71,7 +72,7 @@ function readingHint({ last_done, equipment }: MaintJob): string {
   const meter = equipment?.meter;
   const service = isPresent(last_done?.hours) && `Last service at ${hoursWords(last_done.hours)}`;
   const lastWords = joinPresent(
-    [service, meter && `the meter read ${hoursWords(meter.last)} on ${wd(meter.read_on)}`],
+    [service, meter && `the meter read ${hoursWords(meter.last)} on ${dayLong(meter.read_on)}`],
     '; ',
   );
   return joinPresent([lastWords, 'A reading below the last one is refused.'], '. ');
@@ -81,7 +82,7 @@ function partsUsed(order: JobOrder): ScreenBlock {
   const fields = order.lines.flatMap(({ item, text, qty_milli }): FieldDecl[] =>
     item ? [{ id: `part:${item}`, label: `${text} × ${qty(qty_milli)}`, kind: 'check' }] : [],
   );
-  const awaited = { text: joinPresent(['Not received yet', order.eta && `ETA ${wd(order.eta)}`]), tone: 'warn' };
+  const awaited = { text: joinPresent(['Not received yet', order.eta && `ETA ${dayLong(order.eta)}`]), tone: 'warn' };
   const body: ScreenBlock[] = [
     { k: 'note', text: '', links: [orderLink(order, order.number ?? 'The order')] },
     { k: 'fields', fields },

@@ -1,6 +1,6 @@
 /** The service works out every due day and figure. These only put them into words. */
 
-import { dm, dmy, m2, wd } from '#pages/budget/report/words';
+import { m2 } from '#pages/budget/report/words';
 import type { ChipDecl } from '#pages/kit/screens/blocks';
 import { HEADS } from '#shared/budget/heads';
 import { say0250, word0250 } from '#shared/budget/words/screen-formats';
@@ -9,7 +9,8 @@ import { addDays, localDay } from '#shared/days';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob, MaintSupplier } from '#shared/vessel/maintenance';
-import { formatCount } from '#shared/written-money';
+import { dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
+import { formatCount, trimmedNumber } from '#shared/written-money';
 
 const DUE_WITHIN_DAYS = 30;
 const ORDER_NUMBER = / · [A-Z]+-[A-Z0-9-]+$/;
@@ -20,7 +21,7 @@ export function openJobs({ jobs }: JobsAnswer): MaintJob[] {
 }
 
 export function qty(milli: number): string {
-  return (milli / 1000).toLocaleString('en-GB');
+  return trimmedNumber(milli / 1000);
 }
 
 export function hoursWords(hours: number): string {
@@ -42,7 +43,7 @@ export function lineWords({ head }: MaintJob): string {
 
 export function lastDone({ last_done }: MaintJob): string {
   const { on, hours } = last_done ?? {};
-  return joinPresent([on && dmy(on), isPresent(hours) && `at ${hoursWords(hours)}`], ' ');
+  return joinPresent([on && shortDayText(on), isPresent(hours) && `at ${hoursWords(hours)}`], ' ');
 }
 
 /** A job that is due by its date alone may come without the other day. */
@@ -71,7 +72,7 @@ export function dueChip(plan: JobsAnswer): ChipDecl {
     if (job.status === 'deferred' || !on || on > limit) return [];
     return due_by_date && due_by_date <= limit ? due_by_date : on;
   });
-  return { text: `${plan.due.count} due before ${dm(days.sort().at(-1) ?? limit)}`, tone: 'warn' };
+  return { text: `${plan.due.count} due before ${dayAndMonth(days.sort().at(-1) ?? limit)}`, tone: 'warn' };
 }
 
 export function estimateSentence({ estimate }: MaintJob, currency: string): string {
@@ -95,7 +96,7 @@ export function lineUse({ departments }: MaintenanceAnswer, job: MaintJob): stri
 export function bookedWords({ jobs: plan, currency }: MaintenanceAnswer): string {
   const booked = plan.booked.jobs.map(({ job: id, name, on, estimate_minor }) => {
     const job = plan.jobs.find((each) => each.job === id);
-    const day = on ? wd(on) : 'date to confirm';
+    const day = on ? dayLong(on) : 'date to confirm';
     const why = isPresent(job?.next_due.hours_left) ? `due ${day}` : joinPresent([`booked ${day}`, job?.where], ', ');
     return `${name} ${m2(estimate_minor, currency)} (${why})`;
   });

@@ -11,8 +11,8 @@ import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { dayParts, isDay } from '#shared/days';
 import { fmtAmount } from '#shared/vessel/track';
-import { shortWeekdayName } from '#shared/written-days';
-import { dayLine, longDay, type Mode, paidNote, portsOf } from './model';
+import { longWeekdayText, shortWeekdayName } from '#shared/written-days';
+import { dayLine, type Mode, paidNote, portsOf } from './model';
 
 export function datePicker(range: DayRange, today: string, onShow: (from: string, to: string) => void): HTMLElement {
   const show = () => isDay(from.value) && isDay(to.value) && onShow(from.value, to.value);
@@ -31,7 +31,7 @@ export function datePicker(range: DayRange, today: string, onShow: (from: string
 }
 
 export function dayButton({ date, place, source }: VoyageDay, onPick: (date: string) => void): HTMLElement {
-  const title = `${longDay(date)} · ${place}`;
+  const title = `${longWeekdayText(date)} · ${place}`;
   const control = el(
     'button',
     { type: 'button', title, 'aria-label': title, 'data-key': date, 'data-source': source },

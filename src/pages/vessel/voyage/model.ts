@@ -7,7 +7,7 @@ import { addDays, dayParts, daysBetween, isDay, makeDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { clamp } from '#shared/values';
 import { isLive, MAX_VOYAGE_DAYS } from '#shared/vessel/track';
-import { monthName, weekdayName } from '#shared/written-days';
+import { longWeekdayText } from '#shared/written-days';
 import { clockOf, lastWeek, shortDayOf } from '../track';
 
 export const MODES = [
@@ -71,14 +71,10 @@ export function lastPlacedDay(voyage: VoyageTrack, picked: string): string {
   return lastFrom('ais') ?? lastFrom('approx') ?? picked;
 }
 
-export function longDay(day: string): string {
-  return `${weekdayName(day)} ${dayParts(day).date} ${monthName(day)}`;
-}
-
 export function dayLine({ date, source, state, lastFix }: VoyageDay, { head }: VoyageTrack, today: string): string {
   const isEarly = source === 'approx' || date < (head.recordingSince ?? '').slice(0, 10);
   return joinPresent([
-    longDay(date),
+    longWeekdayText(date),
     state ?? (isEarly && 'before recording began'),
     date === today && lastFix && isLive(head.latest) && `AIS ${clockOf(lastFix)}`,
   ]);

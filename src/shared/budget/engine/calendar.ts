@@ -75,6 +75,12 @@ export function fiscalMonths(fiscalYear: number, startMonth: number): YearMonth[
   });
 }
 
+/** The year that runs on a day, where years begin with this month. */
+export function fiscalYearOn(day: string, startMonth: number): number {
+  const [year, month] = ymd(day);
+  return month < startMonth ? year - 1 : year;
+}
+
 /** How many months after the plan's first a month lies: below 0 before the year, above 11 after it. */
 export function monthsInto(plan: FiscalYear, year: number, month: number): number {
   return (year - plan.fiscal_year) * 12 + month - plan.start_month;

@@ -1,6 +1,6 @@
 import { currencyDecimals } from '#shared/money';
 import { dayOf, isoOf } from './calendar';
-import { big, q } from './exact';
+import { big, type Q, q } from './exact';
 
 /** By day, then by currency: how many units one euro buys, as a decimal text. */
 export type RateTables = Readonly<Record<string, Readonly<Record<string, string>>>>;
@@ -12,12 +12,10 @@ export type Conversion =
 /** No rates are published on weekends and holidays. */
 export const RATE_LOOKBACK_DAYS = 7;
 
-/** What a bill comes to in its currency's smallest unit. The bill itself counts hundredths, whatever the currency. */
-export function billMinor(hundredths: number, currency: string): number {
-  return Math.round((hundredths * 10 ** currencyDecimals(currency)) / 100);
-}
-
-/** At the reference rates of the day, or of the nearest earlier day that has both. */
+/**
+ * At the reference rates of the day, or of the nearest earlier day that has both. Each amount is in its currency's smallest
+ * unit.
+ */
 export function convert(
   amountMinor: number,
   currency: string,
@@ -25,7 +23,31 @@ export function convert(
   on: string,
   tables: RateTables = {},
 ): Conversion {
-  if (currency === planCurrency) return { amount_minor: amountMinor, rate_date: null, unconverted: false };
+  const shift = q(10 ** currencyDecimals(planCurrency)).div(10 ** currencyDecimals(currency));
+  return exchanged(amountMinor, shift, currency, planCurrency, on, tables);
+}
+
+/** As `convert`, from hundredths to hundredths: budgets, bills and orders count them in every currency. */
+export function convertHundredths(
+  hundredths: number,
+  currency: string,
+  planCurrency: string,
+  on: string,
+  tables: RateTables = {},
+): Conversion {
+  return exchanged(hundredths, q(1), currency, planCurrency, on, tables);
+}
+
+/** `shift` is how many units of the answer make up one of the amount's own, at par. */
+function exchanged(
+  amount: number,
+  shift: Q,
+  currency: string,
+  planCurrency: string,
+  on: string,
+  tables: RateTables,
+): Conversion {
+  if (currency === planCurrency) return { amount_minor: amount, rate_date: null, unconverted: false };
 
   const day = dayOf(on);
   for (let back = 0; back <= RATE_LOOKBACK_DAYS; back++) {
@@ -36,13 +58,8 @@ export function convert(
     const planRate = planCurrency === 'EUR' ? 1 : table[planCurrency];
     if (sourceRate == null || planRate == null) continue;
 
-    const units = q(big(amountMinor)).div(10 ** currencyDecimals(currency));
-    const planUnits = units.mul(planRate).div(sourceRate);
-    return {
-      amount_minor: planUnits.mul(10 ** currencyDecimals(planCurrency)).rhu(),
-      rate_date: rateDate,
-      unconverted: false,
-    };
+    const converted = q(big(amount)).mul(shift).mul(planRate).div(sourceRate);
+    return { amount_minor: converted.rhu(), rate_date: rateDate, unconverted: false };
   }
   return { amount_minor: null, rate_date: null, unconverted: true };
 }

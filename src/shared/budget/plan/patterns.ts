@@ -5,6 +5,7 @@ import type { PlanProfile, Season } from './records';
 
 /** Both curves are basis points from January to December. */
 export interface Pattern {
+  /** In full. The calendar's screen has shorter names, `seasons.patterns` of the word table. */
   label: string;
   programme: string;
   seasons: readonly Season[];

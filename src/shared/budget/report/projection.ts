@@ -20,6 +20,8 @@ type PlanWithUse = Pick<PlanBody, 'use'>;
 const USE_ALIASES = new Map([['lubricants_engine_h', 'engine_h_owner']]);
 /** Their spending follows the calendar, not the use. */
 const FIXED_METHODS = ['monthly', 'monthly_fixed', 'annual_spread', 'dated'] as const;
+/** As many as a yacht may carry that is no passenger ship. */
+const MOST_GUESTS = 12;
 const ROUNDING_ALLOWANCE_MINOR = 10_000;
 
 export function spendBaseOf(
@@ -52,14 +54,10 @@ export function useDoneOf(
   const charters = begun.filter((period) => period.kind === 'charter');
 
   const guests = periods.map(({ body }) => (body.kind === 'owner_trip' ? (body.guests ?? 0) : 0));
-  const party = Math.max(0, ...guests);
+  const party = Math.max(0, ...guests) || numberOr(plan.use?.owner_guests, 0) || MOST_GUESTS;
 
   const done: UseDone = {
-    owner_guest_days: [
-      sumBy(trips, (trip) => daysOf(trip) * (trip.guests ?? 0)),
-      'periods',
-      party > 0 ? daysLeft * party : undefined,
-    ],
+    owner_guest_days: [sumBy(trips, (trip) => daysOf(trip) * (trip.guests ?? 0)), 'periods', daysLeft * party],
     owner_days: [sumBy(trips, daysOf), 'periods', daysLeft],
     charter_weeks: [
       Math.floor(sumBy(charters, (charter) => daysOf(charter) - 1) / 7),

@@ -8,7 +8,7 @@ import { versionLines } from '../plan/versions';
 import { buildReport } from './build';
 import { apaSpend, lineMovements, movementSums } from './movements';
 import { placeMoney } from './placement';
-import { spendBaseOf } from './projection';
+import { spendBaseOf, useDoneOf } from './projection';
 import type { MoneyItem, ReportInput } from './records';
 
 const FUEL = 'Fuel & bunkering';
@@ -345,4 +345,13 @@ test('what changed compares years by head, the largest change first', () => {
     ],
   });
   expect(buildReport(inputOf([], { lines, against, plan: planOf({ status: 'approved' }) })).changes).toBeNull();
+});
+
+test.each([
+  ['a calendar without trips', [], {}, 12],
+  ['a plan that names her guests', [], { owner_guests: 8 }, 8],
+  ['trips of four', [period('owner_trip', '2026-07-01', '2026-07-02')], { owner_guests: 8 }, 4],
+])('on 30 December, %s leaves room for one day’s guests', (_, trips, use, room) => {
+  const plan = { ...newPlanBody({ fiscal_year: 2026, kind: 'vessel' }), use };
+  expect(useDoneOf(trips as ReportInput['periods'], '2026-12-30', plan).owner_guest_days?.[2]).toBe(room);
 });

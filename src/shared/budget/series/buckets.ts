@@ -1,8 +1,9 @@
 /** The bars of a chart: a window of days cut into units, never across the edge of a plan's year. */
 
 import { pad2 } from '#shared/days';
-import { MONTH_NAMES, SHORT_MONTH_NAMES, SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/written-days';
+import { MONTH_NAMES, SHORT_MONTH_NAMES, WEEKDAY_NAMES } from '#shared/written-days';
 import { addMonths, civilOf, type FiscalYear, fyOf, isoDay, isoWeekOf, weekday } from '../engine/calendar';
+import { say0250 } from '../words/screen-formats';
 
 export const SERIES_UNITS = ['year', 'half', 'quarter', 'month', 'week', 'day'] as const;
 export type SeriesUnit = (typeof SERIES_UNITS)[number];
@@ -112,7 +113,9 @@ function spanText(first: number, last: number): string {
 /** "2026", or "2026/27" for a year that does not start in January. */
 function fiscalYearText(yearStart: number): string {
   const [year, month] = civilOf(yearStart);
-  return month === 1 ? String(year) : `${year}/${pad2((year + 1) % 100)}`;
+  return month === 1
+    ? say0250('labels.year', { fy: year })
+    : say0250('labels.year_split', { fy: year, fy_next: pad2((year + 1) % 100) });
 }
 
 export function labelOf(
@@ -130,23 +133,30 @@ export function labelOf(
   switch (unit) {
     case 'day':
       return [
-        `${SHORT_WEEKDAY_NAMES[weekday(first)]} ${date}`,
+        say0250('labels.day', { on: isoDay(first), d: date }),
         `${WEEKDAY_NAMES[weekday(first)]} ${date} ${month} ${year}`,
       ];
     case 'week': {
       const [, week] = isoWeekOf(unitFirst);
-      return [`W${week} · ${span}${ending}`, `Week ${week} · ${span} ${wordsOf(last).year}${ending}`];
+      return [
+        say0250(part ? 'labels.part_week' : 'labels.week', { n: week, span }),
+        `Week ${week} · ${span} ${wordsOf(last).year}${ending}`,
+      ];
     }
     case 'month':
-      return part ? [`${span}${ending}`, `${span} ${year}${ending}`] : [mon, `${month} ${year}`];
+      return part
+        ? [say0250('labels.part_month', { span }), `${span} ${year}${ending}`]
+        : [say0250('labels.month', { mon }), `${month} ${year}`];
     case 'year':
       return [`${fiscalYearText(yearStart)}${cut}`, `Fiscal year ${fiscalYearText(yearStart)}${cut}`];
     default: {
-      const name = `${unit === 'half' ? 'H' : 'Q'}${Math.floor(monthsSince(yearStart, first) / MONTHS_IN[unit]) + 1}`;
+      const n = Math.floor(monthsSince(yearStart, first) / MONTHS_IN[unit]) + 1;
       const [opens, closes] = [wordsOf(unitFirst), wordsOf(unitNext(unit, unitFirst) - 1)];
       return [
-        part ? `${name}${cut}` : `${name} · ${opens.mon}–${closes.mon}`,
-        `${name} ${fiscalYearText(yearStart)} · ${opens.month}–${closes.month}${cut}`,
+        part
+          ? say0250(`labels.part_${unit}`, { n, span })
+          : say0250(`labels.${unit}`, { n, from_mon: opens.mon, to_mon: closes.mon }),
+        `${unit === 'half' ? 'H' : 'Q'}${n} ${fiscalYearText(yearStart)} · ${opens.month}–${closes.month}${cut}`,
       ];
     }
   }

@@ -1,8 +1,10 @@
 /** A year over time, as every chart of the budget reads it. The network service answers the same record. */
+import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { sumBy } from '#shared/collections';
 import type { Steps } from '#shared/steps';
 import { compareText } from '#shared/text';
 import { type JsonRecord, oneOf, text } from '#shared/values';
+import { dayOf } from '#shared/zones';
 import { isoOf, yearBounds } from '../engine/calendar';
 import { no } from '../engine/checks';
 import { type Basis, isPayment } from '../engine/figures';
@@ -12,7 +14,6 @@ import { monthIndex, seasonMask, seasonsOf } from '../plan/seasons';
 import { reportSteps } from '../report/build';
 import { type Placement, placementSteps } from '../report/placement';
 import type { BudgetReport, ReportInput, ReportLine, ReportPlan } from '../report/records';
-import { dayOf } from '../words/formats';
 import { SERIES_UNITS } from './buckets';
 import type { SeriesBy } from './groups';
 import { moneyOfLine, type PlacedMoney, placedByLine } from './line-money';
@@ -56,10 +57,17 @@ type Window = { from: string; to: string };
 
 const GROUPINGS: readonly SeriesBy[] = ['group', 'bucket', 'head', 'dept', 'line', 'total'];
 
+const { series: WORDS } = WORDS_0250;
 const VIEW_WORDS = {
-  legend: { plan: 'Plan', paid: 'Paid', committed: 'Committed', forecast: 'Forecast', projected: 'Projected' },
-  no_plan: 'No plan yet',
-  today: 'Today',
+  legend: {
+    plan: WORDS.plan,
+    paid: WORDS.paid,
+    committed: WORDS.committed,
+    forecast: WORDS.forecast,
+    projected: WORDS.projected,
+  },
+  no_plan: WORDS.no_plan,
+  today: WORDS.today,
 };
 
 export type SeriesView = PlanSeries & {

@@ -1,6 +1,5 @@
 import type { DocumentMarks } from '#shared/provisioning/words/languages';
-import { MINUS } from '#shared/written-money';
-import { symbol, unitsAndCents } from './formats';
+import { MINUS, symbol, unitsAndCents } from '#shared/written-money';
 
 /** Money for a document in its reader's language: "1.619,20 €". */
 export function moneyIn(

@@ -1,7 +1,8 @@
 /** Sentences from the first wording table. */
 import { headInfo } from '#shared/budget/heads';
 import { isKeyOf, record, texts } from '#shared/values';
-import { format, type TimeZone } from './formats';
+import type { TimeZone } from '#shared/zones';
+import { format } from './formats';
 import { WORDS } from './table';
 import { type Facts, fillTemplate, lookupIn, type WordPath } from './templates';
 

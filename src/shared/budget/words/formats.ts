@@ -1,16 +1,10 @@
 /** How the budget writes money, shares, quantities and days. Its minus is never a hyphen, but in `thousands`. */
 import { rhu } from '#shared/budget/engine/exact';
-import { getOrCreate } from '#shared/collections';
-import { dayParts, hasDayShape, pad2 } from '#shared/days';
 import { clamp, isKeyOf } from '#shared/values';
-import { SHORT_MONTH_NAMES } from '#shared/written-days';
-import { grouped, MINUS, money0, money2, symbol, unitsAndCents } from '#shared/written-money';
+import { dayIn, SHORT_MONTH_NAMES } from '#shared/written-days';
+import { grouped, MINUS, money0, money2 } from '#shared/written-money';
+import { local, type TimeZone, timeIn } from '#shared/zones';
 import { WORDS } from './table';
-
-export { grouped, money0, money2, symbol, unitsAndCents };
-
-/** Missing or empty, it means UTC. */
-export type TimeZone = string | null | undefined;
 
 /** A fact as a whole number. What is neither a number, a flag nor a text of digits counts as 0. */
 export function int(value: unknown): number {
@@ -60,68 +54,6 @@ export function pctOf(part: number, whole: number): string {
 /** "1 Apr", of "04-01". */
 export function md(monthDay: string): string {
   return `${Number(monthDay.slice(3))} ${SHORT_MONTH_NAMES[Number(monthDay.slice(0, 2)) - 1] ?? ''}`;
-}
-
-interface LocalParts {
-  year: number;
-  month: number;
-  day: number;
-  hour: string;
-  minute: string;
-}
-
-const wallClocks = new Map<string, Intl.DateTimeFormat>();
-
-function wallClock(timeZone: string): Intl.DateTimeFormat {
-  return getOrCreate(wallClocks, timeZone, () => {
-    const parts = { year: 'numeric', month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
-    try {
-      return new Intl.DateTimeFormat('en-GB', { ...parts, hourCycle: 'h23', timeZone });
-    } catch {
-      // Another device may know a zone that this one does not.
-      return wallClock('UTC');
-    }
-  });
-}
-
-/** What the calendar and the clock show in a time zone. A plain day is that day in every zone. */
-export function local(iso: string, timeZone?: TimeZone): LocalParts {
-  if (hasDayShape(iso)) {
-    const { year, month, date } = dayParts(iso);
-    return { year, month, day: date, hour: '00', minute: '00' };
-  }
-  const parts = wallClock(timeZone || 'UTC').formatToParts(new Date(iso));
-  const part = (type: Intl.DateTimeFormatPartTypes) => Number(parts.find((found) => found.type === type)?.value);
-  return {
-    year: part('year'),
-    month: part('month'),
-    day: part('day'),
-    hour: pad2(part('hour')),
-    minute: pad2(part('minute')),
-  };
-}
-
-/** The local day, "YYYY-MM-DD". */
-export function dayOf(iso: string, timeZone?: TimeZone): string {
-  const { year, month, day } = local(iso, timeZone);
-  return `${String(year).padStart(4, '0')}-${pad2(month)}-${pad2(day)}`;
-}
-
-/** "Monaco", of "Europe/Monaco". */
-export function zoneCity(zone: TimeZone): string {
-  return zone?.trim().split('/').at(-1)?.replaceAll('_', ' ') || 'UTC';
-}
-
-/** "08:30" */
-export function timeIn(iso: string, timeZone?: TimeZone): string {
-  const { hour, minute } = local(iso, timeZone);
-  return `${hour}:${minute}`;
-}
-
-/** "2 Oct", or with the short months of another language. */
-export function dayIn(iso: string, timeZone?: TimeZone, mons: readonly string[] = WORDS.mons): string {
-  const { month, day } = local(iso, timeZone);
-  return `${day} ${monthName(mons, month)}`;
 }
 
 function monthName(names: readonly string[], month: number): string {

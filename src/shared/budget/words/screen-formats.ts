@@ -1,12 +1,13 @@
 /** Sentences from the second wording table, and the formats that it adds: weekdays, short money, other languages. */
 
-import { dayParts, hasDayShape, isoWeekday, monthOf } from '#shared/days';
+import { dayParts, monthOf } from '#shared/days';
 import { marksOf } from '#shared/provisioning/words/languages';
 import { isKeyOf, record } from '#shared/values';
-import { SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/written-days';
+import { dateLong, dayIn, dayLong, isMoment, shortWeekdayName, weekdayName } from '#shared/written-days';
 import { shortMinor } from '#shared/written-money';
+import { dayOf, local, type TimeZone } from '#shared/zones';
 import { moneyIn } from './document-money';
-import { dayIn, dayOf, format, int, local, type TimeZone } from './formats';
+import { format, int } from './formats';
 import { WORDS_0250 } from './screen-table';
 import { type Facts, fillTemplate, lookupIn, type MapPath, type WordPath } from './templates';
 
@@ -14,42 +15,26 @@ const { at, word } = lookupIn(WORDS_0250, 'budget-words-0250.json');
 
 export const word0250 = word;
 
-function isMoment(iso: string): boolean {
-  return hasDayShape(iso) || !Number.isNaN(Date.parse(iso));
+/** Only English names the weekday. A text that is no day is answered as it is. */
+function dayInLanguage(when: string, timeZone: TimeZone, language: string): string {
+  return language === 'en' || !isMoment(when) ? dayLong(when, timeZone) : dayIn(when, timeZone, marksOf(language).mons);
 }
 
-/** 0 for Monday to 6 for Sunday. */
-export function weekdayOf(day: string): number {
-  return isoWeekday(day) - 1;
-}
-
-function weekdayIn(iso: string, timeZone?: TimeZone, names: readonly string[] = SHORT_WEEKDAY_NAMES): string {
-  return names[weekdayOf(dayOf(iso, timeZone))] ?? '';
-}
-
-/** "Mon 19 Oct"; only English names the weekday. A text that is no day is answered as it is. */
-function longDay(value: unknown, timeZone?: TimeZone, language = 'en'): string {
-  const iso = String(value);
-  if (!isMoment(iso)) return iso;
-  const day = dayIn(iso, timeZone, marksOf(language).mons);
-  return language === 'en' ? `${weekdayIn(iso, timeZone)} ${day}` : day;
-}
-
-function longDate(value: unknown, timeZone: TimeZone, language = 'en'): string {
-  const day = longDay(value, timeZone, language);
-  return isMoment(String(value)) ? `${day} ${local(String(value), timeZone).year}` : day;
+function dateInLanguage(when: string, timeZone: TimeZone, language: string): string {
+  const day = dayInLanguage(when, timeZone, language);
+  return isMoment(when) ? `${day} ${local(when, timeZone).year}` : day;
 }
 
 type Format = (value: unknown, reader: { currency: string; timeZone: TimeZone; language: string }) => string;
 
 const FORMATS = {
   money2_doc: (value, { currency, language }) => moneyIn(int(value), currency, marksOf(language)),
-  date_doc: (value, { timeZone, language }) => longDate(value, timeZone, language),
-  day_doc: (value, { timeZone, language }) => longDay(value, timeZone, language),
-  weekday: (value, { timeZone }) => weekdayIn(String(value), timeZone),
-  weekday_long: (value, { timeZone }) => weekdayIn(String(value), timeZone, WEEKDAY_NAMES),
-  day_long: (value, { timeZone }) => longDay(value, timeZone),
-  date_long: (value, { timeZone }) => longDate(value, timeZone),
+  date_doc: (value, { timeZone, language }) => dateInLanguage(String(value), timeZone, language),
+  day_doc: (value, { timeZone, language }) => dayInLanguage(String(value), timeZone, language),
+  weekday: (value, { timeZone }) => shortWeekdayName(dayOf(String(value), timeZone)),
+  weekday_long: (value, { timeZone }) => weekdayName(dayOf(String(value), timeZone)),
+  day_long: (value, { timeZone }) => dayLong(String(value), timeZone),
+  date_long: (value, { timeZone }) => dateLong(String(value), timeZone),
   short: (value, { currency }) => shortMinor(int(value), currency),
 } satisfies Record<string, Format>;
 
@@ -101,12 +86,12 @@ export function pointer(key: keyof typeof WORDS_0250.pointers, facts: Facts = {}
 
 /** "14–19 Oct", "26 Oct – 1 Nov": the month and the year stand on the first day only where they differ from the last's. */
 export function span0250(from: string, to: string, { weekdays = false, year = false } = {}): string {
-  const named = (day: string) => (weekdays ? longDay(day) : dayIn(day));
+  const named = (day: string) => (weekdays ? dayLong(day) : dayIn(day));
   const dated = (day: string) => `${named(day)} ${dayParts(day).year}`;
   const last = year ? dated(to) : named(to);
   if (from === to) return last;
   if (dayParts(from).year !== dayParts(to).year) return `${dated(from)} – ${dated(to)}`;
   if (monthOf(from) !== monthOf(to)) return `${named(from)} – ${last}`;
   const { date } = dayParts(from);
-  return weekdays ? `${weekdayIn(from)} ${date} – ${last}` : `${date}–${last}`;
+  return weekdays ? `${shortWeekdayName(from)} ${date} – ${last}` : `${date}–${last}`;
 }

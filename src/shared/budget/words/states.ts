@@ -1,7 +1,6 @@
 /** The short words for a line's state, a share against its usual range, a person and a decision. */
 import { isKeyOf } from '#shared/values';
 import { say, word } from './fill';
-import type { TimeZone } from './formats';
 import { WORDS } from './table';
 
 export function stateWord({ state, projection }: { state: string; projection?: { rule: string } | null }): string {
@@ -20,10 +19,6 @@ export function usualSide(bp: number, range: UsualRange | null | undefined): Usu
 
 export function usualWords(side: UsualSide | null | undefined, range: UsualRange | null | undefined): string | null {
   return side && range ? say(`week.${side}`, range) : null;
-}
-
-export function upToDate(asOfAt: string, timeZone?: TimeZone): string {
-  return say('status.up_to_date', { as_of_at: asOfAt }, 'EUR', timeZone);
 }
 
 /** "the captain", "the chef" or "a crew member". */

@@ -1,8 +1,8 @@
 /** What an approval is given for, and what it must carry. */
 import { quotes, type StoredRules } from '#shared/budget/rules/approvals';
-import { money2 } from '#shared/budget/words/formats';
 import { unique } from '#shared/collections';
 import { isOneOf } from '#shared/values';
+import { money2 } from '#shared/written-money';
 import { bareUid } from '../ids';
 import type { Approval, OrderBody, QuoteBody } from '../records';
 import { currencyOf } from './rules';
@@ -28,7 +28,7 @@ export function fingerprinted(body: OrderBody) {
 
 /** Who has approved exactly what the fingerprint stands for. */
 export function approversOf({ approvals = [] }: OrderBody, fingerprint: string): string[] {
-  const given = approvals.filter((approval) => approval.fingerprint === fingerprint);
+  const given = approvals.filter((approval) => !approval.withdrawn && approval.fingerprint === fingerprint);
   return unique(given.map(({ by }) => bareUid(by))).filter(Boolean);
 }
 
@@ -37,13 +37,9 @@ export function lacksSecond(approver: string, approvers: readonly string[]): boo
   return approver === 'manager+second' && approvers.length < 2;
 }
 
-/** The last approval after which nobody else had to approve. An owner's own order never needs two. */
-export function standingApproval(order: OrderBody): Approval | undefined {
-  const { approvals = [], submitted } = order;
-  const isOwners = approvals.some(({ by, role }) => role === 'owner' && bareUid(by) === bareUid(submitted?.by));
-  return approvals.findLast(
-    ({ rule, fingerprint }) => isOwners || !lacksSecond(rule ?? '', approversOf(order, fingerprint ?? '')),
-  );
+/** The last approval after which nobody else had to approve. */
+export function standingApproval({ approvals }: Pick<OrderBody, 'approvals'>): Approval | undefined {
+  return approvals?.findLast(({ half }) => !half);
 }
 
 /** What the order stands approved for. Each change of the supplier's since then says what it changed. */
@@ -56,10 +52,21 @@ export function approvedMinor(order: OrderBody): number {
 
 /** The order with one approval more. It stays where it is until nobody else must approve it. */
 export function withApproval(body: OrderBody, approver: string, approval: Approval): OrderBody {
-  const approved = { ...body, review: null, approvals: [...(body.approvals ?? []), approval] };
-  if (lacksSecond(approver, approversOf(approved, approval.fingerprint ?? ''))) return approved;
+  const before = body.approvals ?? [];
+  const approved = { ...body, review: null, approvals: [...before, approval] };
+  if (lacksSecond(approver, approversOf(approved, approval.fingerprint ?? ''))) {
+    return { ...approved, approvals: [...before, { ...approval, half: true }] };
+  }
   // One that its supplier has already is not sent again.
   return { ...approved, state: body.state === 'submitted' ? 'approved' : body.state, reapproval: null };
+}
+
+/** The order as it goes back to its author. Who had approved it so far is asked anew, also when nothing changes. */
+export function sentBack(body: OrderBody, review: NonNullable<OrderBody['review']>): OrderBody {
+  const { approvals = [] } = body;
+  const standing = approvals.findLastIndex(({ half }) => !half);
+  const kept = approvals.map((approval, index) => (index > standing ? { ...approval, withdrawn: true } : approval));
+  return { ...body, approvals: kept, review };
 }
 
 /** A quote that lost to another was received all the same. */

@@ -115,7 +115,9 @@ test('a cover decides for the captain on its days, and the maker never does', ()
   const captain: Viewer = { ...mate, uid: 'captain', role: 'captain', abilities: ['purchases.approve'] };
   const cover = [{ for: 'captain', person: 'MATE', from: '2026-06-01', to: '2026-06-10' }];
   const levels = (viewer: Viewer, today: string) =>
-    ['self', 'captain', 'manager'].filter((level) => fits({ cover, today }, viewer, level, orderBody(1)));
+    (['self', 'captain', 'manager'] as const).filter((approver) => {
+      return fits({ cover, today }, viewer, { approver, rule: 'captain' }, orderBody(1));
+    });
   expect(levels(mate, '2026-06-10')).toEqual(['self', 'captain']);
   expect(levels(mate, '2026-06-11')).toEqual([]);
   expect(levels(captain, '2026-06-11')).toEqual(['self', 'captain']);

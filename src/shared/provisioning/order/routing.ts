@@ -159,12 +159,20 @@ export function coversOf({ cover, today }: CoverData, uid: string | null): strin
   return unique(texts(own.map((entry) => entry.for)).filter(Boolean));
 }
 
-/** Whether the viewer may decide an order that needs this approver. */
-export function fits(data: CoverData, viewer: Viewer, level: string, body: OrderBody): boolean {
+/**
+ * Whether the viewer may decide an order that needs this approver. One that its submitter may decide alone can be above
+ * what others may, so of them its rule decides.
+ */
+export function fits(
+  data: CoverData,
+  viewer: Viewer,
+  { approver, rule }: Pick<Routing, 'approver' | 'rule'>,
+  body: OrderBody,
+): boolean {
   if (viewer.elevated || !viewer.uid) return false;
+  if (approver === 'self' && bareUid(body.submitted?.by) === bareUid(viewer.uid)) return true;
   const approves = viewer.abilities.includes('purchases.approve');
-  if (isOneOf(level, ['manager', 'manager+second'])) return approves && isOneOf(viewer.role, ['manager', 'owner']);
-  if (!isOneOf(level, ['self', 'captain'])) return false;
-  if (level === 'self' && bareUid(body.submitted?.by) === bareUid(viewer.uid)) return true;
+  const asked = approver === 'self' ? rule : approver;
+  if (isOneOf(asked, ['manager', 'manager+second'])) return approves && isOneOf(viewer.role, ['manager', 'owner']);
   return (approves && isOneOf(viewer.role, BOSSES)) || coversOf(data, viewer.uid).includes('captain');
 }

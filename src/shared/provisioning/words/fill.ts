@@ -1,8 +1,8 @@
 /** Sentences from provisioning's wording table. */
 import { fill } from '#shared/budget/words/fill';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { type Facts, lookupIn, type WordPath } from '#shared/budget/words/templates';
 import { isKeyOf, texts } from '#shared/values';
+import type { TimeZone } from '#shared/zones';
 import { PROV_WORDS } from './table';
 
 export const { word: provWord } = lookupIn(PROV_WORDS, 'prov-words.json');

@@ -1,7 +1,9 @@
 /** The two sentences that are put together from many facts: where an order stands, and what an item needs. */
-import { dec, type TimeZone } from '#shared/budget/words/formats';
+
+import { dec } from '#shared/budget/words/formats';
 import { capitalize } from '#shared/text';
 import { isKeyOf, isOneOf, texts } from '#shared/values';
+import type { TimeZone } from '#shared/zones';
 import { UNDELIVERED } from '../order/states';
 import { joinWords, packWord, pw } from './fill';
 import { PROV_WORDS } from './table';

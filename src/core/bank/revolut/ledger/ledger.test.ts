@@ -19,7 +19,7 @@ test('pockets, cards and each kind of transaction become the ledger’s records'
   business.addTransaction({ id: 'old', type: 'transfer', legs: [leg(-7, {}, closed), leg(7)] });
   business.addTransaction({ id: 'in', type: 'topup', legs: [leg(50, { description: 'Payment from Halcyon' })] });
   business.addTransaction({ id: 'buy', ...purchase, legs: [leg(-10, { bill_amount: -11, bill_currency: 'USD' })] });
-  business.addTransaction({ id: 'no', ...purchase, state: 'declined', legs: [leg(-12.5, { fee: 1 })] });
+  business.addTransaction({ id: 'no', ...purchase, state: 'declined', legs: [leg(-12.5, { fee: 1, balance: 900 })] });
   const id = await connectRevolut(core, core.mcId, business);
   const run = <Result>(call: Promise<Result>) => core.clock.run(call);
 
@@ -38,7 +38,7 @@ test('pockets, cards and each kind of transaction become the ledger’s records'
     [`old:${euros.id}`]: { sameProfile: true, partnerName: null, partnerAccount: null },
     in: { role: 'RECIPIENT', partnerName: 'Halcyon', sameProfile: false },
     buy: { rate: 1.1, isExchange: false, cardLast4: '7730', paymentCardTypeId: 2, merchantCountry: 'GB' },
-    no: { amount: 0, role: null, fee: null, narrative: 'Card Payment — declined, no money moved' },
+    no: { amount: 0, role: null, fee: null, balanceAfter: null, narrative: 'Card Payment — declined, no money moved' },
   });
 });
 

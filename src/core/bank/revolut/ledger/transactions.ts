@@ -85,7 +85,8 @@ function moneyFields(transaction: Transaction, leg: Leg): Partial<BankTransactio
     narrative: voidWord ? `${description ?? typeLabel} — ${voidWord}, no money moved` : description,
     fee: leg.fee && !voidWord ? { amount: roundMoney(leg.fee, currency), currency } : null,
     feeName: transaction.type === 'fee' ? description : null,
-    balanceAfter: leg.balance === null ? null : { amount: roundMoney(leg.balance, currency), currency },
+    // A payment that came back keeps the balance from before that.
+    balanceAfter: leg.balance === null || voidWord ? null : { amount: roundMoney(leg.balance, currency), currency },
     // A purchase billed in another currency has a rate, but only a conversion between own pockets is an exchange.
     isExchange: transaction.type === 'exchange',
     rate: rateOf(transaction, leg),

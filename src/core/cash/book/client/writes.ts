@@ -139,7 +139,13 @@ export function boxCreate(mcId: number, { currency, name, keeper }: Partial<BoxI
   });
 }
 
-export function boxRename(mcId: number, box: string, name: string) {
+/** The service takes any name. So whoever was shown an older one, as `opened` tells, first hears of the present one. */
+export async function boxRename(mcId: number, box: string, name: string, opened: string | null) {
+  const read = opened === null ? null : await book(mcId, { fresh: true });
+  const now = read?.ok ? read.book.boxes.find(({ id }) => id === box)?.name : null;
+  if (now && now !== opened && now !== name) {
+    return failure(`A colleague has renamed it “${now}” meanwhile. Save again to set yours`);
+  }
   return write(mcId, { path: `/${segment(box)}/rename`, body: { name }, read: holdsBox });
 }
 

@@ -2,9 +2,12 @@
 import { assertCan } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { withTimeout } from '#shared/async';
-import { opForConflict } from '#shared/company/card/merging';
-import type { CardOp, CardView } from '#shared/company/card/records';
+import { baseOf } from '#shared/company/card/changes';
+import { mergeOnConflict, opForConflict } from '#shared/company/card/merging';
+import type { CardOp, CardView, CompanyCard } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
+import { stableStringify } from '#shared/stable-json';
+import type { JsonRecord } from '#shared/values';
 import { checkOps } from '../model/checks';
 import { changeShownCard } from '../store/mirror';
 import { queueEdit, refusals, withGivenRefs } from '../store/queue';
@@ -16,8 +19,19 @@ import { flush } from './sending';
 /** A send that takes longer goes on, and the view shows the change as on its way. */
 const EDIT_WAIT_MS = 8 * SECOND_MS;
 
-/** Throws when the change is refused here. Otherwise it is made, and what is answered is the wait for its send. */
-function makeChange(primary: number, given: readonly CardOp[]): Promise<void> | null {
+/** What remains of a change when others have changed the same since its editor was opened. The rest is a conflict. */
+function withoutOvertaken(uid: string, ops: readonly CardOp[], shown: CompanyCard, opened: JsonRecord) {
+  if (stableStringify(opened) === stableStringify(baseOf(shown, ops))) return ops;
+  const merged = mergeOnConflict(ops, opened, shown);
+  setConflicts(uid, [...conflictsOf(uid), ...merged.conflicts]);
+  return merged.ops;
+}
+
+/**
+ * Throws when the change is refused here. Otherwise it is made, and what is answered is the wait for its send. `opened` is
+ * what the card held at each place that the ops change when the person began to type.
+ */
+function makeChange(primary: number, given: readonly CardOp[], opened: JsonRecord | null): Promise<void> | null {
   assertCan(primary, 'people.admin');
   if (given.length === 0) return null;
   const uid = uidForAccount(primary);
@@ -28,19 +42,26 @@ function makeChange(primary: number, given: readonly CardOp[]): Promise<void> | 
   dismissRefusal(primary);
 
   if (uid && cardMode(primary) !== 'legacy') {
-    changeShownCard(primary, () => queueEdit({ primary, uid }, ops, shown));
+    changeShownCard(primary, () => {
+      const kept = opened ? withoutOvertaken(uid, ops, shown, opened) : ops;
+      if (kept.length > 0) queueEdit({ primary, uid }, kept, shown);
+    });
     return withTimeout(flush(uid), EDIT_WAIT_MS, () => {});
   }
   try {
-    applyLegacy(primary, ops, shown);
+    applyLegacy(primary, ops, shown, opened);
   } finally {
     broadcast(primary);
   }
   return null;
 }
 
-export async function editCard(mcId: number, ops: readonly CardOp[]): Promise<CardView> {
-  await makeChange(primaryOf(mcId), ops);
+export async function editCard(
+  mcId: number,
+  ops: readonly CardOp[],
+  opened: JsonRecord | null = null,
+): Promise<CardView> {
+  await makeChange(primaryOf(mcId), ops, opened);
   return cardView(mcId);
 }
 
@@ -54,7 +75,7 @@ export async function resolveConflict(mcId: number, path: string, keep: 'mine' |
   const settled = conflicts.find((conflict) => conflict.path === path);
   const others = conflicts.filter((conflict) => conflict !== settled);
   const op = settled && keep === 'mine' ? opForConflict(settled, shownCard(primary)) : null;
-  const sent = op && makeChange(primary, [op]);
+  const sent = op && makeChange(primary, [op], null);
   setConflicts(uid, others);
   broadcast(primary);
   await sent;

@@ -8,7 +8,7 @@ import type { Cancel } from '#shared/clock';
 import { PROFILE_COLUMNS, PROFILE_PATH } from '#shared/company/card/paths';
 import type { CardOp, CompanyCard } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
-import { trimmedOrNull } from '#shared/values';
+import { type JsonRecord, trimmedOrNull } from '#shared/values';
 import { setCompanyField } from '../../profile/facts';
 import { pushCompanyProfile } from '../../profile/push';
 import { renamedLabel } from '../model/mirroring';
@@ -41,12 +41,12 @@ function rename(primary: number, oldName: string | null, newName: string): void 
   }
 }
 
-function applyToProfile(primary: number, op: CardOp, shown: CompanyCard): void {
+function applyToProfile(primary: number, op: CardOp, shown: CompanyCard, opened: JsonRecord | null): void {
   if (op.kind !== 'set') return;
   const value = trimmedOrNull(op.value);
   if (op.path === 'identity.display_name' && value) rename(primary, shown.identity.display_name, value);
   const column = PROFILE_COLUMNS.find((each) => PROFILE_PATH[each] === op.path);
-  if (column) setCompanyField(primary, column, value);
+  if (column) setCompanyField(primary, column, value, opened?.[op.path]);
 }
 
 function pushSoon(primary: number): void {
@@ -56,10 +56,15 @@ function pushSoon(primary: number): void {
 }
 
 /** Throws the sentence of the first op that the profile cannot hold. Those before it stay written. */
-export function applyLegacy(primary: number, ops: readonly CardOp[], shown: CompanyCard): void {
+export function applyLegacy(
+  primary: number,
+  ops: readonly CardOp[],
+  shown: CompanyCard,
+  opened: JsonRecord | null = null,
+): void {
   const unfit = ops.find(legacyRefusal);
   const fitting = unfit ? ops.slice(0, ops.indexOf(unfit)) : ops;
-  for (const op of fitting) applyToProfile(primary, op, shown);
+  for (const op of fitting) applyToProfile(primary, op, shown, opened);
   if (fitting.length > 0) {
     mirrorCard(primary, localCard(primary), shown);
     pushSoon(primary);

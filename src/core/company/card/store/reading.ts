@@ -7,7 +7,7 @@ import { type FullAnswer, personRequest, statusWords } from '#core/network/clien
 import { shortUid } from '#core/sharing/context';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SingleFlights } from '#shared/async';
-import { now } from '#shared/clock';
+import { now, steadyNow } from '#shared/clock';
 import { isPersonalCard } from '#shared/company/card/paths';
 import { normalizeCard } from '#shared/company/card/reading';
 import { SECOND_MS } from '#shared/days';
@@ -95,9 +95,9 @@ export async function refreshCard(mcId: number, { force = false } = {}): Promise
   if (!mayReadCard(company.primary)) return 'refused';
   const { uid } = company;
   const { running, endedAt } = reads();
-  const isTooSoon = now() - (endedAt.get(uid) ?? -Infinity) < READ_GAP_MS;
+  const isTooSoon = steadyNow() - (endedAt.get(uid) ?? -Infinity) < READ_GAP_MS;
   if (isTooSoon && !force && !running.has(uid)) return rowOf(uid)?.full ? 'ok' : 'retry';
-  return running.run(uid, () => readNow(company).finally(() => endedAt.set(uid, now())));
+  return running.run(uid, () => readNow(company).finally(() => endedAt.set(uid, steadyNow())));
 }
 
 /** A card that has not been read yet is read now, to find out. */

@@ -1,7 +1,7 @@
 /** When each company's To Pay was last heard from, and how long one that fails is left alone. */
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 
 export const PROBE_TIMEOUT_MS = 15 * SECOND_MS;
@@ -15,7 +15,7 @@ const state = perRun(() => ({
 }));
 
 export function probeHeard(mcId: number): void {
-  state().heardAt.set(mcId, now());
+  state().heardAt.set(mcId, steadyNow());
   state().failures.delete(mcId);
 }
 
@@ -23,15 +23,15 @@ export function probeFailed(mcId: number, reason: string): void {
   const { failures } = state();
   const inARow = (failures.get(mcId)?.inARow ?? 0) + 1;
   const wait = Math.min(BACKOFF_MAX_MS, BACKOFF_FIRST_MS * 2 ** (inARow - 1));
-  failures.set(mcId, { inARow, until: now() + wait });
+  failures.set(mcId, { inARow, until: steadyNow() + wait });
   const minutes = Math.round(wait / MINUTE_MS);
   log.info(`[bills] mc=${mcId}: the To Pay counts were not read (${reason}) — asked again in ${minutes} min`);
 }
 
 export function isBackingOff(mcId: number): boolean {
-  return now() < (state().failures.get(mcId)?.until ?? 0);
+  return steadyNow() < (state().failures.get(mcId)?.until ?? 0);
 }
 
 export function wasJustHeard(mcId: number): boolean {
-  return now() - (state().heardAt.get(mcId) ?? -Infinity) < PROBE_FRESH_MS;
+  return steadyNow() - (state().heardAt.get(mcId) ?? -Infinity) < PROBE_FRESH_MS;
 }

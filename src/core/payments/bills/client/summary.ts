@@ -4,6 +4,7 @@ import { hasFeature } from '#core/identity/features';
 import { uidOf } from '#core/network/company-calls';
 import { type BillCounts, NO_COUNTS } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
+import { countedAnew } from '../money-back';
 import { listBills } from '.';
 import { isBackingOff, PROBE_TIMEOUT_MS, probeFailed, probeHeard, wasJustHeard } from './probe-times';
 import { lastCounts, toPayOn } from './remembered';
@@ -64,7 +65,7 @@ export function probeDue(mcId: number, all = false): boolean {
 }
 
 export function summaryRows(mcIds: number[]): SummaryRow[] {
-  return mcIds.map((mcId) => ({ mcId, on: toPayOn(mcId), counts: lastCounts(mcId) }));
+  return mcIds.map((mcId) => ({ mcId, on: toPayOn(mcId), counts: countedAnew(mcId, lastCounts(mcId)) }));
 }
 
 /** The summary, once the probes that are due or under way have ended. */

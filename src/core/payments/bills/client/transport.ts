@@ -25,8 +25,9 @@ export interface Failure {
   details?: JsonRecord;
   /** It seems to be paid. Whoever pays it all the same sends this back. */
   told?: string[];
-  /** A part of it is paid, and this is the payment of the rest. */
+  /** The payment of what is still owed of it: a part, or the whole when the money came back. */
   rest?: PaymentDraft;
+  cameBack?: true;
 }
 
 export type Result<Data> = ({ ok: true } & Data) | Failure;

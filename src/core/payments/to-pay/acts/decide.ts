@@ -10,6 +10,7 @@ import { actOnBill, getBill } from '../../bills/client';
 import { failed } from '../../bills/client/transport';
 import { paidBeforeRefusal } from '../../bills/paid-before';
 import { asOrdered, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
+import { wrongAccountRefusal } from '../../bills/wrong-account';
 import type { OutgoingPayment } from '../../records';
 import { rememberAct, rememberPayeeWait } from '../kept';
 import { keyed, type ToPayRefusal } from './confirmation';
@@ -41,6 +42,8 @@ export async function decide(mcId: number, bill: string, { decision, reason, wha
   const primary = primaryOf(mcId);
   if (!isOnline()) return offline('decisions and payments go');
   const isApproval = decision === 'approve';
+  const wrong = isApproval ? await wrongAccountRefusal(primary, bill) : null;
+  if (wrong) return wrong;
   if (!isApproval && !reason?.trim()) return failed('Say why the bill is rejected');
   const decided = act('bill.decide', companyUidOf(primary), bill, seen, '', isApproval ? 'approved' : 'declined');
   const body = isApproval ? { decision, fingerprint: seen } : { decision, reason };

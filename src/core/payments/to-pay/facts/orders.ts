@@ -5,9 +5,11 @@ import { isBilled } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';
 import { onFor } from '#core/provisioning/state';
 import type { BillDetail } from '#shared/bills/detail';
+import { tolerance } from '#shared/budget/rules/approvals';
 import { indexBy } from '#shared/collections';
 import type { OrderRow } from '#shared/provisioning/records';
 import { isPresent, record, textOrNull } from '#shared/values';
+import { money0 } from '#shared/written-money';
 import { isWithoutOrder } from '../kept';
 import type { ToPayOrder } from '../records';
 import { billDay, minorOf } from './bill-facts';
@@ -37,6 +39,12 @@ const NO_FACTS: BillOrderFacts = { proposed: null, tolerance: null, credit: null
 export const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: () => NO_FACTS };
 
 type OrderData = Awaited<ReturnType<typeof orderDataOf>>;
+
+/** In hundredths of its currency. */
+interface Priced {
+  minor: number;
+  currency: string;
+}
 
 function wordsOf({ check }: ReturnType<typeof summary>): string | null {
   return check?.line_name && isPresent(check.pct_after) ? check.note : null;
@@ -70,6 +78,17 @@ function entryOf(data: OrderData, row: OrderRow): OrderEntry {
   };
 }
 
+/** Of a bill in another currency than its order: what it asks above it at today's rates. Null when that is within bounds. */
+function aboveAcross(data: OrderData, bill: Priced, order: Priced): ToPayOrder['tolerance'] {
+  const [billed, ordered] = [bill, order].map(({ minor, currency }) => data.toEuros(minor, currency, data.today));
+  const compared = `The bill is in ${bill.currency} and its order in ${order.currency}`;
+  if (!isPresent(billed) || !isPresent(ordered)) {
+    return { result: 'reapprove', words: `${compared}: without a rate, compare them yourself` };
+  }
+  const { result, excess_minor } = tolerance(ordered, billed, data.rules);
+  return result === 'ok' ? null : { result, words: `${compared}: it is about ${money0(excess_minor, 'EUR')} above it` };
+}
+
 function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   const { budget, payee, money } = bill;
   const amountMinor = minorOf(money.amount);
@@ -79,9 +98,15 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   const found = billOrderIn(data, { ...asked, landed: budget?.landed });
   const isProposable = !order && !isWithoutOrder(data.mcId, bill.bill);
   const { result, words } = found.tolerance ?? {};
+  const { linked } = found;
+  const currency = money.currency?.toUpperCase() ?? linked?.currency;
+  const isAcross = linked && currency && currency !== linked.currency && !budget?.landed;
+  const across =
+    isAcross &&
+    aboveAcross(data, { minor: amountMinor, currency }, { minor: linked.est_minor, currency: linked.currency });
   return {
     proposed: (isProposable && found.proposed?.row.order) || null,
-    tolerance: result && words ? { result, words } : null,
+    tolerance: result && words ? { result, words } : across || null,
     credit: found.credit_words,
   };
 }

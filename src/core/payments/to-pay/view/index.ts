@@ -7,14 +7,15 @@ import { primaryOf } from '#core/store/companies';
 import { mapConcurrently } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow, BillsPage } from '#shared/bills/row';
-import { dayOf } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { getOrCreate, indexBy } from '#shared/collections';
 import { startOfMonth } from '#shared/days';
 import { isOneOf } from '#shared/values';
+import { dayOf } from '#shared/zones';
 import { getBill, listBills, mailAddress } from '../../bills/client';
 import { companyPeople } from '../../bills/client/people';
 import type { Failure, Result } from '../../bills/client/transport';
+import { billsGivenBack } from '../../bills/money-back';
 import { payFromAccounts } from '../facts/accounts';
 import { orderBook } from '../facts/orders';
 import { keptView } from '../kept';
@@ -55,20 +56,20 @@ function lastView(primary: number, viewer: string, { error, off }: Failure): ToP
 async function detailsOf(
   primary: number,
   viewer: string,
-  rows: readonly BillRow[],
-): Promise<Result<{ read: { row: BillRow; bill: BillDetail }[] }>> {
+  wanted: ReadonlyMap<string, BillRow | null>,
+): Promise<Result<{ read: { row: BillRow | null; bill: BillDetail }[] }>> {
   const known = billsReadBy(primary, viewer);
   const unanswered: Failure[] = [];
-  const read = await mapConcurrently(rows, BILLS_AT_ONCE, async (row) => {
-    const held = known.get(row.bill);
-    if (held?.rev === row.rev) return [{ row, bill: held }];
+  const read = await mapConcurrently([...wanted], BILLS_AT_ONCE, async ([id, row]) => {
+    const held = known.get(id);
+    if (held && held.rev === row?.rev) return [{ row, bill: held }];
     if (unanswered.length > 0) return [];
-    const answer = await getBill(primary, row.bill);
+    const answer = await getBill(primary, id);
     if (!answer.ok) {
       if (answer.offline) unanswered.push(answer);
       return [];
     }
-    known.set(row.bill, answer.bill);
+    known.set(id, answer.bill);
     return [{ row, bill: answer.bill }];
   });
   return unanswered[0] ?? { ok: true, read: read.flat() };
@@ -102,8 +103,11 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
   if (!open.ok) return open;
   if (paid && !paid.ok) return paid;
   // A bill that was paid between the two answers stands in both.
-  const rows = [...indexBy([...open.bills, ...(paid?.bills ?? [])], ({ bill }) => bill).values()];
-  const readDetails = detailsOf(primary, viewer, rows);
+  const rows = indexBy([...open.bills, ...(paid?.bills ?? [])], ({ bill }) => bill);
+  // The money of a bill that was paid in an earlier month may have come back since.
+  const returned = canPay ? billsGivenBack(primary) : [];
+  const wanted = new Map([...returned.map((id) => [id, null] as const), ...rows]);
+  const readDetails = detailsOf(primary, viewer, wanted);
   const factsRead = readDetails.then((details) => {
     const bills = details.ok ? details.read.map(({ bill }) => bill) : [];
     return factsOf(primary, bills, people, orders);
@@ -120,7 +124,7 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
     const known = facts[index];
     return known ? [tpBillOf(bill, row, known)] : [];
   });
-  const isPaid = ({ state }: ToPayBill) => isOneOf(state, ['paid', 'filed']);
+  const isPaid = ({ state, moneyBack }: ToPayBill) => isOneOf(state, ['paid', 'filed']) && !moneyBack;
   const view = {
     ...{ ok: true, error: null, off: false, seat, accounts, more: open.cursor !== null },
     open: bills.filter((bill) => !isPaid(bill)),

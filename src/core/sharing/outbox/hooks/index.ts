@@ -11,7 +11,8 @@ import { networkTransferId } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { logTypeOfKind } from '#shared/log-types';
-import { isRecord, type JsonRecord, parseJson } from '#shared/values';
+import { isRecord, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
+import { loggedObject } from '../../objects';
 import { budgetQzid, categoryQzid, recQzid } from '../../program-ids';
 import { mayWriteType } from '../../records/kinds';
 import { syncState } from '../../state';
@@ -84,12 +85,21 @@ export function revToStore(mcId: number, object: string, storedRev: number): num
   return companyUid ? revOfChange(companyUid, object, storedRev) : storedRev + 1;
 }
 
+/** A newer version of the app may have added fields to the state, which this one has no place for. */
+function withOthersFields(mcId: number, object: string, state: JsonRecord): JsonRecord {
+  const companyUid = companyUidOf(mcId);
+  const logged = companyUid === null ? null : loggedObject(companyUid, object);
+  return { ...recordOrNull(parseJson(logged?.state)), ...state };
+}
+
 function queueAuthored(row: AuthoredRow, recordId: string, type: string, fields: object): number | null {
   const { author_kind, author_label, device_label, client_created_at, client_updated_at } = row;
   const offline = Boolean(row.offline);
   const authorship = { author_kind, author_label, device_label, client_created_at, client_updated_at, offline };
-  const state = row.deleted_at ? null : { record_id: recordId, ...fields, ...authorship };
-  return queueEntry({ mcId: row.managed_client_id, object: recQzid(recordId), type, rev: row.rev, state, offline });
+  const [mcId, object] = [row.managed_client_id, recQzid(recordId)];
+  const written = { record_id: recordId, ...fields, ...authorship };
+  const state = row.deleted_at ? null : withOthersFields(mcId, object, written);
+  return queueEntry({ mcId, object, type, rev: row.rev, state, offline });
 }
 
 /** Takes a row of `transaction_notes`. */
@@ -135,8 +145,10 @@ export function queueCategoryChoice(mcId: number, transferId: string, category: 
   if (!companyUid) return null;
   const transfer_id = networkTransferId(mcId, transferId);
   const connection_uid = managed.get(mcId)?.connection_uid ?? null;
-  const state = category === null ? null : { transfer_id, connection_uid, category, category_source: 'manual' };
-  return queueEntry({ mcId, object: categoryQzid(companyUid, transfer_id), type: 'rec.category', state });
+  const object = categoryQzid(companyUid, transfer_id);
+  const choice = { transfer_id, connection_uid, category, category_source: 'manual' };
+  const state = category === null ? null : withOthersFields(mcId, object, choice);
+  return queueEntry({ mcId, object, type: 'rec.category', state });
 }
 
 function fingerprintOf(state: unknown, volatileKeys: readonly string[]): string {

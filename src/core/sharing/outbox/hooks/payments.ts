@@ -1,6 +1,8 @@
 /** Outgoing payments to and from the log. In both directions a payment never moves backwards. */
+import { isDeepStrictEqual } from 'node:util';
 import { log } from '#core/base/log';
 import { recordIdFor, stableRecordKey } from '#core/network/keys';
+import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { maxBy } from '#shared/collections';
@@ -19,7 +21,7 @@ import {
   rowPayState,
   storedPayState,
 } from '#shared/payment-states';
-import { type JsonRecord, record, text, textOrNull } from '#shared/values';
+import { isOneOf, type JsonRecord, parseJson, record, text, textOrNull } from '#shared/values';
 import { loggedObject, priorState } from '../../objects';
 import { payQzid } from '../../program-ids';
 import { PAY_OMIT, sharedColumns } from '../../records/columns';
@@ -29,6 +31,32 @@ import { sharingCompany } from './index';
 
 const OWN_ENTRIES_CONSIDERED = 20;
 const STARTED_ELSEWHERE = 'Another device has begun to send it.';
+
+/** What a payment is, and whether the owner was asked, is settled when it begins. Later entries tell how it fares. */
+export const PAYMENT_TERMS = [
+  'idempotency_key',
+  'payment_type',
+  'from_account',
+  'amount',
+  'currency',
+  'reference',
+  'beneficiary_name',
+  'beneficiary_iban',
+  'beneficiary_bic',
+  'beneficiary_bank',
+  'to_account',
+  'to_card_id',
+  'sell_currency',
+  'buy_currency',
+  'schedule_frequency',
+  'schedule_start',
+  'schedule_end',
+  'approval_request',
+  'created_at',
+] as const;
+
+const REQUEST = 'approval_request';
+export const TERM_COLUMNS = PAYMENT_TERMS.map((name) => (name === REQUEST ? 'approval_request_json' : name));
 
 interface PaymentKey {
   id: number;
@@ -74,13 +102,37 @@ export function loggedPayment(row: PaymentKey): JsonRecord | null {
   return companyUid && recordId ? priorState(companyUid, payQzid(recordId)) : null;
 }
 
+/** A payment's row on the terms that the log tells. A request that is the same keeps its text. */
+export function withToldTerms<Row extends { approval_request_json?: unknown }>(row: Row, told: JsonRecord): Row {
+  const { [REQUEST]: request = null } = told;
+  const isSameRequest = isDeepStrictEqual(request, parseJson(textOrNull(row.approval_request_json)));
+  const terms = Object.entries(told).filter(([name]) => name in row && isOneOf(name, PAYMENT_TERMS));
+  return {
+    ...row,
+    ...Object.fromEntries(terms),
+    ...(!isSameRequest && { approval_request_json: request && JSON.stringify(request) }),
+  };
+}
+
 /** Whether this Mac has told the log of the payment, or is about to. Without the log, nobody tells it of any. */
 export function isSharedFromHere(row: PaymentKey): boolean {
-  const companyUid = sharingCompany(row.managed_client_id);
+  const companyUid = syncLogEnabled() ? companyUidOf(row.managed_client_id) : null;
   const recordId = companyUid && paymentRecordIdOf(row);
   if (!companyUid || !recordId) return true;
   const find = sql(
     'SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object WHERE company_uid = ? AND object = ?',
+  );
+  return find.get(companyUid, payQzid(recordId)) !== undefined;
+}
+
+/** Whether the log has yet to hear of the payment, so that no colleague can know of it. */
+export function isUntold(row: PaymentKey): boolean {
+  const companyUid = sharingCompany(row.managed_client_id);
+  const recordId = companyUid && paymentRecordIdOf(row);
+  if (!companyUid || !recordId) return false;
+  const find = sql(
+    `SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND status = 'queued'`,
   );
   return find.get(companyUid, payQzid(recordId)) !== undefined;
 }

@@ -4,7 +4,7 @@ import { log } from '#core/base/log';
 import { type KeyRefresh, refreshSetupKeys } from '#core/identity/provided-keys';
 import { primaryOf } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
@@ -28,7 +28,7 @@ const state = perRun(() => ({
 export const keysPool = perRun(() => new SyncQueue(keysRun, COMPANION_POOL));
 
 function within(ms: number, at: number | undefined): boolean {
-  return at !== undefined && now() - at < ms;
+  return at !== undefined && isRecent(at, ms);
 }
 
 export async function keysRun(primaryId: number, force: boolean): Promise<void> {

@@ -11,7 +11,7 @@ import { sql, transaction } from '#core/store/db';
 import { recordWriteAbility } from '#shared/abilities';
 import { nowIso } from '#shared/clock';
 import { appFlavor } from '#shared/edition';
-import { logTypeOfKind } from '#shared/log-types';
+import { logTypeOfKind, mayBecome } from '#shared/log-types';
 import { clip } from '#shared/text';
 import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
 import { markDirtyLazy } from '../../changed';
@@ -165,16 +165,24 @@ function bodyToSave(kind: string, stored: RecordRow | null, { body = {}, opened 
   return JSON.stringify(savedFrom(thing, { opened: opened && { body: opened }, typed: { body }, now }).body);
 }
 
+/** Somebody who may write only an easier kind can have taken the id before. What they wrote there says nothing of this one. */
+function ofKind(found: RecordRow, kind: string): RecordRow {
+  const [held, wanted] = [found.kind, kind].map(logTypeOfKind);
+  const isEasier = held && wanted && mayBecome(held, wanted) && !mayBecome(wanted, held);
+  return isEasier ? { ...found, kind, parent_id: null, body: '{}', deleted_at: nowIso() } : found;
+}
+
 export function saveRecord(mcId: number, kind: string, input: RecordInput): NetworkRecord {
   if (!isOneOf(kind, LOCAL_KINDS)) throw new Error(`Unknown record kind: ${clip(kind, 60)}`);
   assertCan(mcId, recordWriteAbility(kind));
   if (JSON.stringify(input.body ?? {}).length > MAX_BODY_CHARS) throw new Error('Record too large');
 
   const record_id = input.recordId || idForSave(mcId, kind);
-  const stored = storedRecord(record_id);
-  if (stored && stored.managed_client_id !== mcId) throw new Error('Record belongs to another account');
+  const found = storedRecord(record_id);
+  if (found && found.managed_client_id !== mcId) throw new Error('Record belongs to another account');
   // A stored row keeps its kind, so naming an easier kind must not open it.
-  if (stored && stored.kind !== kind) assertCan(mcId, recordWriteAbility(stored.kind));
+  if (found && found.kind !== kind) assertCan(mcId, recordWriteAbility(found.kind));
+  const stored = found && ofKind(found, kind);
 
   return transaction(() => {
     const body = bodyToSave(kind, stored, input);
@@ -211,6 +219,12 @@ export function deleteRecord(mcId: number, recordId: string): void {
   if (stored?.managed_client_id !== mcId || stored.deleted_at) return;
   const at = nowIso();
   commitChange({ ...stored, deleted_at: at }, at);
+}
+
+/** For a managed client that comes under a company: until then there was nobody to share its records with. */
+export function shareUnsentRecords(mcId: number): void {
+  const unsent = sql<RecordRow>('SELECT * FROM records WHERE managed_client_id = ? AND synced_rev < rev').all(mcId);
+  for (const row of unsent) queueRecord(row);
 }
 
 /** Of every kind. */

@@ -57,11 +57,7 @@ function barsCard(direction: keyof Flow, rows: readonly StatementRow[], currency
   const amounts = new Map<string, { a: number; n: number }>();
   for (const { txn, parts } of rows) {
     if (txn.direction !== direction || absoluteAmount(txn) === 0) continue;
-    // A dinar's thousandths are finer than the parts, so a payment of one category keeps its exact amount.
-    const isWhole = parts.length === 1;
-    for (const { category, cents } of parts) {
-      getOrCreate(amounts, category, () => ({ a: 0, n: 0 })).a += isWhole ? absoluteAmount(txn) : cents / 100;
-    }
+    for (const { category, amount } of parts) getOrCreate(amounts, category, () => ({ a: 0, n: 0 })).a += amount;
   }
   const entries = foldCategories(amounts, null, slots);
   if (entries.length === 0) return null;

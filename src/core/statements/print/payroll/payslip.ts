@@ -4,13 +4,14 @@ import { round2 } from '#shared/money';
 import { ONE_OFF_DETAIL } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
 import type { LineSide, PayslipLine } from '#shared/payroll/records';
+import { MINUS } from '#shared/written-money';
 import { issueDate } from '../../fingerprint';
 import type { PrintedPayslip, StatementData, StatementMeta, StatementRequest, VerifyLink } from '../../records';
-import { DASH, issuerName, MINUS, signed } from '../../vocabulary';
+import { DASH, issuerName, signed } from '../../vocabulary';
 import { renderOfficialDoc } from '../frame';
 import { block, type Content, type Html, html } from '../html';
 import { moneyOut, numCell, table } from '../tables';
-import { money2, section } from '../vocabulary';
+import { section, unsigned } from '../vocabulary';
 import { amountDue, employerOf, hero, ibanLine, sideTotal, totalRow } from './blocks';
 
 const COLUMNS = 4;
@@ -42,9 +43,9 @@ function rateOf({ ratePct, detail }: PayslipLine): string {
 function lineRow(line: PayslipLine): Html {
   return html`<tr>
     <td>${line.label}${block('sub', line.ref)}${block('sub', line.detail)}</td>
-    ${numCell(line.base === null ? DASH : money2(line.base), 'dim')}
+    ${numCell(line.base === null ? DASH : unsigned(line.base), 'dim')}
     ${numCell(rateOf(line), 'dim')}
-    ${numCell([line.side === 'employee' && MINUS, money2(line.amount)])}
+    ${numCell([line.side === 'employee' && MINUS, unsigned(line.amount)])}
   </tr>`;
 }
 
@@ -72,30 +73,30 @@ function body(payslip: PrintedPayslip): Content {
   const cost = earned + sideTotal(lines, 'employer');
   return [
     hero('Net pay', net, currency, {
-      Gross: money2(payslip.gross),
+      Gross: unsigned(payslip.gross),
       Deductions: moneyOut(withheld),
-      'Employer cost': money2(payslip.employerCost),
+      'Employer cost': unsigned(payslip.employerCost),
     }),
-    sideTable(payslip, 'earning', 'Earnings', totalRow('Gross pay', COLUMNS, money2(earned))),
+    sideTable(payslip, 'earning', 'Earnings', totalRow('Gross pay', COLUMNS, unsigned(earned))),
     sideTable(
       payslip,
       'allowance',
       'Tax-free allowances (reduce the taxable base — not deducted from pay)',
-      totalRow('Taxable base after allowances', COLUMNS, money2(fromCentsSafe(payslip)), 'subtotal'),
+      totalRow('Taxable base after allowances', COLUMNS, unsigned(fromCentsSafe(payslip)), 'subtotal'),
       ['Taxable before', ''],
     ),
     sideTable(
       payslip,
       'employee',
       'Employee deductions',
-      totalRow('Total deductions', COLUMNS, MINUS + money2(withheld)),
+      totalRow('Total deductions', COLUMNS, MINUS + unsigned(withheld)),
     ) ?? block('note', 'No statutory or contractual deductions apply under this scheme.'),
     amountDue('Net pay', net, currency),
     sideTable(
       payslip,
       'employer',
       'Employer contributions (not deducted from pay)',
-      totalRow('Total employer cost (gross + contributions)', COLUMNS, money2(cost)),
+      totalRow('Total employer cost (gross + contributions)', COLUMNS, unsigned(cost)),
     ),
     methodNote(payslip),
     block(
@@ -138,7 +139,7 @@ export async function buildPayslipPdfHtml(
     body: section(`Payslip · ${month}`, null, body(payslip)),
     verifyLead: `Official payslip issued on behalf of ${employer}`,
     verifyParas: [
-      `This payslip was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It records the pay of ${employeeName} for ${month} — gross ${money2(gross)} ${currency}, net ${signed(net)} ${currency} — computed deterministically from the stated rule pack; every figure can be reproduced from the bases and rates printed above.`,
+      `This payslip was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It records the pay of ${employeeName} for ${month} — gross ${unsigned(gross)} ${currency}, net ${signed(net)} ${currency} — computed deterministically from the stated rule pack; every figure can be reproduced from the bases and rates printed above.`,
     ],
     sealedWhat: 'employee, period, rule pack, gross, net and employer cost',
     fingerprintLabel: 'Payslip fingerprint',

@@ -8,7 +8,7 @@ import { DASH, issuerName, signed } from '../../vocabulary';
 import { renderOfficialDoc } from '../frame';
 import { block, type Content, type Html, html } from '../html';
 import { moneyOut, numCell, table } from '../tables';
-import { money2, partyKv, section } from '../vocabulary';
+import { partyKv, section, unsigned } from '../vocabulary';
 import { amountDue, employerOf, hero, ibanLine, sideTotal, totalRow } from './blocks';
 
 const NOTE =
@@ -25,11 +25,11 @@ function payslipRow({
   const onTop = sideTotal(lines, 'employer');
   return html`<tr>
     <td>${employeeName}${block('sub mono', ref)}</td>
-    ${numCell(money2(gross))}
+    ${numCell(unsigned(gross))}
     ${numCell(moneyOut(sideTotal(lines, 'employee')))}
     ${numCell(signed(net))}
-    ${numCell(onTop ? money2(onTop) : DASH)}
-    ${numCell(html`<b>${money2(employerCost)}</b>`)}
+    ${numCell(onTop ? unsigned(onTop) : DASH)}
+    ${numCell(html`<b>${unsigned(employerCost)}</b>`)}
   </tr>`;
 }
 
@@ -42,7 +42,7 @@ function body({ provider, payslips, lines, currency, employees, payroll, fees, t
   const [recoveryRows, feeRows] = [rowsOf('recovery'), rowsOf('fee')];
   return [
     hero(`Total due to ${provider.name}`, total, currency, {
-      'Payroll (employer cost)': money2(payroll),
+      'Payroll (employer cost)': unsigned(payroll),
       'Provider fees': signed(fees),
       Employees: employees,
     }),
@@ -50,7 +50,7 @@ function body({ provider, payslips, lines, currency, employees, payroll, fees, t
       className: 'pay',
       heads: ['Employee'],
       figures,
-      rows: [payslips.map(payslipRow), totalRow('Payroll total', figures.length + 1, money2(payroll))],
+      rows: [payslips.map(payslipRow), totalRow('Payroll total', figures.length + 1, unsigned(payroll))],
     }),
     recoveryRows.length > 0 &&
       table({ className: 'pay', heads: ['Paid by the employer before'], figures: [currency], rows: recoveryRows }),
@@ -76,7 +76,7 @@ export async function buildSettlementPdfHtml(
   if (!settlement) throw new Error('payroll_settlement export requires req.settlement');
   const { provider, employees, payroll, fees, total, currency } = settlement;
   const recovered = round2(payroll + fees - total);
-  const less = recovered > 0 ? ` less ${money2(recovered)} ${currency} recovered from pay` : '';
+  const less = recovered > 0 ? ` less ${unsigned(recovered)} ${currency} recovered from pay` : '';
   const employer = employerOf(settlement.employerName, request);
   const month = periodLabel(settlement.period);
   return renderOfficialDoc(meta, data, verify, {
@@ -100,7 +100,7 @@ export async function buildSettlementPdfHtml(
     body: section(`Payroll settlement · ${month}`, null, body(settlement)),
     verifyLead: `Consolidated payroll settlement issued on behalf of ${employer}`,
     verifyParas: [
-      `This statement was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It consolidates the ${employees} payslips for ${month} into one amount due to ${provider.name} — payroll ${money2(payroll)} ${currency} plus fees ${signed(fees)} ${currency}${less} — each figure traceable to a signed payslip.`,
+      `This statement was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It consolidates the ${employees} payslips for ${month} into one amount due to ${provider.name} — payroll ${unsigned(payroll)} ${currency} plus fees ${signed(fees)} ${currency}${less} — each figure traceable to a signed payslip.`,
     ],
     sealedWhat: 'payroll company, period, headcount, payroll total, fees and the total due',
     fingerprintLabel: 'Settlement fingerprint',

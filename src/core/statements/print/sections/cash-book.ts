@@ -1,10 +1,11 @@
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
 import type { CashBookMove, CashBookSection, StatementMeta, StatementRequest } from '../../records';
 import { fmtNum, signed } from '../../vocabulary';
 import { block, type Html, html } from '../html';
 import { balanceCell, inOutCells, numCell, table } from '../tables';
-import { cashClosing, longDate, section } from '../vocabulary';
+import { cashClosing, section } from '../vocabulary';
 
 export const CASH_CSS = `
 .cash th, .cash td:first-child { white-space: nowrap; }
@@ -22,11 +23,11 @@ function openingRow(cashBook: CashBookSection, from: string): Html {
   const { opening, boxOpening, boxOpenedAt, movesBefore, currency } = cashBook;
   const origin = [
     `The box’s opening balance ${signed(boxOpening, currency)}`,
-    boxOpenedAt && `(opened ${longDate(boxOpenedAt)})`,
-    movesBefore > 0 && `and ${plural(movesBefore, 'entry', 'entries')} dated before ${longDate(from)}`,
+    boxOpenedAt && `(opened ${shortDayText(boxOpenedAt)})`,
+    movesBefore > 0 && `and ${plural(movesBefore, 'entry', 'entries')} dated before ${shortDayText(from)}`,
   ];
   return html`<tr class="opening">
-    <td>${longDate(from)}</td><td>Opening balance${block('sub', joinPresent(origin, ' '))}</td>
+    <td>${shortDayText(from)}</td><td>Opening balance${block('sub', joinPresent(origin, ' '))}</td>
     <td></td><td></td>${balanceCell(opening, currency)}
   </tr>`;
 }
@@ -39,7 +40,7 @@ function stateMark({ state, voidReason }: CashBookMove): string | null {
 function moveRow(move: CashBookMove, currency: string): Html {
   const { amount } = move;
   return html`<tr class="${move.state !== 'posted' && 'uncounted'}">
-    <td>${longDate(move.date)}</td>
+    <td>${shortDayText(move.date)}</td>
     <td>
       ${move.what}${block('sub', joinPresent([move.detail, move.doc && 'receipt kept']))}
       ${block('tag', stateMark(move))}
@@ -61,7 +62,7 @@ export function renderCashBook(cashBook: CashBookSection, request: StatementRequ
     openingRow(cashBook, request.from),
     moves.length > 0 ? moves.map((move) => moveRow(move, currency)) : NO_ENTRIES,
     html`<tr class="total">
-      <td>${longDate(closing.day)}</td><td>${closing.label}</td>${inOutCells(counted, currency)}${balanceCell(cashBook.closing, currency)}
+      <td>${shortDayText(closing.day)}</td><td>${closing.label}</td>${inOutCells(counted, currency)}${balanceCell(cashBook.closing, currency)}
     </tr>`,
   ];
   const note = `Every entry of the box in the period, oldest first, in ${currency}. The opening balance is the box’s balance at the start of the period (every entry before it); the balance after each entry counts posted entries only — void entries and entries waiting for approval are shown and not counted. ${closing.label} = opening balance + money in − money out.`;

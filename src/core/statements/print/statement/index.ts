@@ -1,6 +1,7 @@
 /** The printed bank, company or cash book statement. */
 import { monthOf } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
+import { shortMonthText } from '#shared/written-days';
 import type { StatementData, StatementMeta, StatementRequest, StatementRow, VerifyLink } from '../../records';
 import { isCompany } from '../../vocabulary';
 import { renderCategoryCharts } from '../category-sections/categories';
@@ -14,7 +15,7 @@ import { renderCoverBand } from '../sections/cover';
 import { renderSummaryOfAccounts } from '../sections/wallets';
 import { A4_CSS } from '../styles';
 import { renderVatByMonth } from '../vat-sections';
-import { CASH_VAT_NOTE, monthLabel, quarterKey, quarterLabel, sectionWrap } from '../vocabulary';
+import { CASH_VAT_NOTE, quarterKey, quarterLabel, sectionWrap } from '../vocabulary';
 import { renderVerificationPage } from './certification';
 import { renderLedger } from './ledger';
 import { buildRegister, type Register, renderRegister } from './register';
@@ -49,7 +50,7 @@ function bankSections(
     renderSummaryOfAccounts(rows, request),
     sectionWrap('Quarterly P&L', 'sum-grid', renderPnlTables(groupPnl(rows, quarterKey), quarterLabel)),
     renderVatByMonth(data.vat?.rows ?? []),
-    sectionWrap('Monthly P&L', 'sum-grid', renderPnlTables(groupPnl(rows, monthOf), monthLabel)),
+    sectionWrap('Monthly P&L', 'sum-grid', renderPnlTables(groupPnl(rows, monthOf), shortMonthText)),
     block('new-page', renderCategoryCharts(rows)),
     block('new-page', renderLedger(rows, register, company)),
   ];

@@ -7,7 +7,7 @@ import { DASH, directedAmount, signed } from '../../vocabulary';
 import { block, type Html, html } from '../html';
 import { makeDocumentQrSvg } from '../qr';
 import { numCell } from '../tables';
-import { money2, section } from '../vocabulary';
+import { section, unsigned } from '../vocabulary';
 
 const LEGEND = [
   '● documented',
@@ -36,7 +36,8 @@ export function hostedDocs({ docs }: StatementRow): HostedDoc[] {
 }
 
 function paymentWords({ txn }: StatementRow, { allocatedAmount, total }: StatementDoc): string {
-  const share = allocatedAmount !== null && total !== null ? ` (${money2(allocatedAmount)} of ${money2(total)})` : '';
+  const share =
+    allocatedAmount !== null && total !== null ? ` (${unsigned(allocatedAmount)} of ${unsigned(total)})` : '';
   return joinPresent([txn.date, `${signed(directedAmount(txn), txn.currency)} ${txn.currency}${share}`]);
 }
 
@@ -61,7 +62,7 @@ function entryRow({ number, doc, payments }: Entry, codes: Register['codes']): H
     <td>${doc.vendorName || DASH}</td>
     <td>${doc.docNumber || DASH}</td>
     <td class="nowrap">${doc.docDate || DASH}</td>
-    ${numCell(doc.total === null ? DASH : [money2(doc.total, doc.currency), block('sub', doc.currency)])}
+    ${numCell(doc.total === null ? DASH : [unsigned(doc.total, doc.currency), block('sub', doc.currency)])}
     <td>${payments.map((payment) => block('small', payment))}</td>
     <td>${block('row-qr', codes.get(doc.capabilityUrl))}</td>
   </tr>`;

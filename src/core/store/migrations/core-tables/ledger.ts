@@ -75,6 +75,16 @@ export const LEDGER_TABLES = `
     updated_at TEXT DEFAULT CURRENT_TIMESTAMP
   );
 
+  -- What a company's colleagues have shared. It counts in that company alone.
+  CREATE TABLE IF NOT EXISTS shared_merchants (
+    company_uid TEXT NOT NULL,
+    norm_key TEXT NOT NULL,
+    category TEXT NOT NULL,
+    source TEXT,
+    updated_at TEXT DEFAULT CURRENT_TIMESTAMP,
+    PRIMARY KEY (company_uid, norm_key)
+  );
+
   CREATE TABLE IF NOT EXISTS own_counterparties (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     managed_client_id INTEGER NOT NULL,

@@ -7,7 +7,7 @@ import { type BankIdentityRow, entityQzid, qzid } from '#core/sharing/program-id
 import { canonicalUid, retiredInto } from '#core/store/companies/aliases';
 import { placeholders, sql } from '#core/store/db';
 import { portalKindForUrl } from '#shared/bank-kinds';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { isPresent, text } from '#shared/values';
@@ -79,7 +79,7 @@ function indexOf({ companyUid, mcIds }: CompanyContext): BankIndex {
   const key = [companyUid, ...banks.map((bank) => Object.values(bank))].join('|');
   const cache = indexes();
   const cached = cache.get(key);
-  if (cached && now() - cached.builtAt < TTL_MS) return cached.index;
+  if (cached && isRecent(cached.builtAt, TTL_MS)) return cached.index;
   if (cache.size > MAX_CACHED_INDEXES) cache.clear();
   const index = buildIndex(companyUid, banks);
   cache.set(key, { index, builtAt: now() });

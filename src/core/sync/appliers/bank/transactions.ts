@@ -1,6 +1,13 @@
 /** Transactions and their categories. A Mac that reads a bank itself takes only the categories. */
 
-import { categoryOf, keyOf, markBankGone, storedRecordOf, upsertTransactions } from '#core/ledger/transactions';
+import {
+  categoryOf,
+  confirmTransaction,
+  keyOf,
+  markBankGone,
+  storedRecordOf,
+  upsertTransactions,
+} from '#core/ledger/transactions';
 import { readsBankHere } from '#core/ledger/wallets';
 import { bodySha, type LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
@@ -93,7 +100,8 @@ export function applyTxn(ctx: CompanyContext, entry: LogEntry, state: EntryState
   if (!row) return null;
   const key = keyOf(row);
   const refusal = refusalOfRow(mcId, key, rebuilt);
-  if (!refusal) upsertTransactions(mcId, [row]);
+  if (refusal) confirmTransaction(mcId, key);
+  else upsertTransactions(mcId, [row]);
   applyTxnCategory(ctx, mcId, key, state);
   return refusal;
 }
@@ -102,7 +110,9 @@ export function applyTxnCategoryOnly(ctx: CompanyContext, state: JsonRecord): vo
   const mcId = bankAccountFor(ctx, state);
   const row = carriedRow(state);
   const key = row ? keyOf(row) : text(state.external_ref);
-  if (mcId !== null && key) applyTxnCategory(ctx, mcId, key, state);
+  if (mcId === null || !key) return;
+  confirmTransaction(mcId, key);
+  applyTxnCategory(ctx, mcId, key, state);
 }
 
 export function applyCategoryChoice(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {

@@ -3,6 +3,7 @@
 import { noteNetworkCopy } from '#core/bank/entity/answered';
 import { isNetworkWalletId, sameWallet, type WalletEntry, walletIdentity } from '#core/ledger/wallet-identity';
 import {
+  areAccountsUnconfirmed,
   loadWalletAccounts,
   loadWalletCards,
   readsBankHere,
@@ -86,8 +87,16 @@ function sameAccount(listed: WalletAccount[], account: WalletAccount): WalletAcc
   return listed.find((each) => id !== '' && text(each.id) === id) ?? listed.find((each) => isSameWallet(each, account));
 }
 
-function placeAccount(ctx: CompanyContext, mcId: number, object: string, account: WalletAccount): void {
+/** The accounts that are known. Those that came by the vault alone give way to the log's. */
+function knownAccounts(mcId: number, account: WalletAccount): WalletAccount[] {
   const listed = loadWalletAccounts(mcId) ?? [];
+  if (!areAccountsUnconfirmed(mcId)) return listed;
+  const same = sameAccount(listed, account);
+  return same ? [same] : [];
+}
+
+function placeAccount(ctx: CompanyContext, mcId: number, object: string, account: WalletAccount): void {
+  const listed = knownAccounts(mcId, account);
   const taken = listedElsewhere(ctx, mcId, 'account', object);
   // Pockets share their account's number and currency. One that has an entry of its own is not this one's older self.
   const candidates = listed.filter(({ id }) => text(id) === text(account.id) || !taken.has(text(id)));
@@ -105,7 +114,7 @@ function withFigure(stored: WalletAccount, { amount, readAt }: WalletAccount): W
 }
 
 function placeOlderAccount(mcId: number, account: WalletAccount): void {
-  const listed = loadWalletAccounts(mcId) ?? [];
+  const listed = knownAccounts(mcId, account);
   const stored = sameAccount(listed, account);
   const fresh = stored ? withFigure(stored, account) : account;
   if (fresh) saveWalletAccounts(mcId, replacing(listed, stored, fresh));

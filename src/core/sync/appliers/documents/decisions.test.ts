@@ -35,6 +35,29 @@ test('a document that a colleague has separated comes out of the one into which 
   expect((await consolidateNow()).merged).toBe(0);
 });
 
+test.each([
+  ['copy', 'told of before'],
+  ['copy', 'new to the log'],
+  ['keeper', 'told of before'],
+] as const)(
+  'a new device that has folded two papers takes out what a colleague had separated: the %s, %s',
+  async (which, history) => {
+    const { mcId, receive } = await startWithLog();
+    const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+    const papers = [addDocument(mcId, invoice), addDocument(mcId, { ...invoice, source: 'bank_attachment' })];
+    const keys = papers.map((id) => documentRow(id)?.file_hash);
+    const readings = papers.map((id) => documentRow(id)?.vision_parsed_at);
+    await consolidateNow();
+    const told = (key: unknown, state: object = {}) =>
+      receive('doc', `qz:doc:${key}`, { sha256: key, links: [], ...state });
+    if (history === 'told of before') for (const key of keys) told(key);
+    told(keys[which === 'copy' ? 1 : 0], { decisions: [{ transfer_id: null, decision: 'separate' }] });
+    await consolidateNow();
+    const rows = sql('SELECT file_hash AS key, vision_parsed_at AS read FROM parsed_invoices ORDER BY id').all();
+    expect(rows).toEqual(keys.map((key, index) => ({ key, read: readings[index] })));
+  },
+);
+
 test('neither a pass on another device nor an earlier release takes back what was decided', async () => {
   const { mcId, receive } = await startWithLog();
   const id = addDocument(mcId);

@@ -2,9 +2,9 @@
 import { cashEntryArrived } from '#core/cash/book/background';
 import type { LogEntry } from '#core/network/entry';
 import { bringBack } from '#core/payments/bring-back';
-import { movePayment } from '#core/payments/from-log';
+import { movePayment, takeTerms } from '#core/payments/from-log';
 import type { CompanyContext } from '#core/sharing/context';
-import { recordIdOf } from '#core/sharing/objects';
+import { priorState, recordIdOf } from '#core/sharing/objects';
 import { identityIfReadable } from '#core/sharing/outbox/signing';
 import { collapseSingletons } from '#core/sharing/records/local/repairs';
 import { type RecordRow, storedRecord, writeRecord } from '#core/sharing/records/local/rows';
@@ -15,7 +15,7 @@ import { fileServerReceipt } from '../../consumers/filed-receipts';
 import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
 import { bankAccountFor } from '../bank';
-import { authorName, mayBeService } from '../signer';
+import { authorName, mayBeService, mayHavePaid } from '../signer';
 
 const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
 
@@ -100,8 +100,10 @@ function bringBackOwn(ctx: CompanyContext, { device }: LogEntry, state: EntrySta
 }
 
 export function applyPayment(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+  const before = priorState(ctx.companyUid, entry.object);
   return applyRecord(ctx, entry, state, 'payment', () => {
     bringBackOwn(ctx, entry, state);
+    if (state && mayHavePaid(ctx, entry)) takeTerms(state, before, ctx.mcIds);
     movePayment(state, ctx.mcIds);
     return null;
   });

@@ -4,7 +4,7 @@ import { perRun } from '#core/base/lifecycle';
 import { refreshCompanies } from '#core/company/roster';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import type { LogEntry } from '#core/network/entry';
-import { now } from '#shared/clock';
+import { isRecent, now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { text } from '#shared/values';
 import { type AppliedEntry, stateOf } from '../../apply/result';
@@ -72,8 +72,8 @@ export function meNow(reason: string): boolean {
 /** Whether a refresh started: a log that merely moved causes one only when what is known has grown stale. */
 export function companiesMoved(reason: 'heads' | 'changes'): boolean {
   const { started, askedAt } = state();
-  const isFresh = (timeMs: number) => now() - timeMs < ME_STALE_MS;
-  if (!started || isFresh(askedAt) || isFresh(Date.parse(loadSession()?.lastMeAt ?? ''))) return false;
+  const readAt = Date.parse(loadSession()?.lastMeAt ?? '');
+  if (!started || [askedAt, readAt].some((time) => isRecent(time, ME_STALE_MS))) return false;
   background('[sync] me', () => refresh(reason));
   return true;
 }

@@ -16,7 +16,6 @@ import {
 import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { orElse } from '#core/base/or-else';
 import { denyReason, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed, SIGN_IN_TO_SHARE } from '#core/identity/one-sign-in';
 import { kick } from '#core/ledger/counterparties/resolve';
@@ -26,6 +25,7 @@ import { getToken, recordState, type SentCounts } from '#core/network/endpoint';
 import { employeesForSync } from '#core/payroll/employees';
 import { type DedupeReport, resolveDuplicateLinks } from '#core/reconcile/duplicate-links';
 import { adoptConnectionUid, connectionDescriptor } from '#core/store/companies/connections';
+import { orElse } from '#core/store/guarded';
 import * as managed from '#core/store/managed-clients';
 import { recomputeClaimable } from '#core/vat/assess';
 import { nowIso } from '#shared/clock';

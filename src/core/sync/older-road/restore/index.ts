@@ -2,7 +2,6 @@
 
 import { recordAccessEvent } from '#core/bank/access-events';
 import { log } from '#core/base/log';
-import { orElse } from '#core/base/or-else';
 import { mayRead, personModeFor } from '#core/identity/access';
 import { countStored } from '#core/ledger/transactions';
 import { passphraseOf } from '#core/network/company-calls';
@@ -10,6 +9,7 @@ import { publishPayDirectory } from '#core/payments/directory';
 import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { orElse } from '#core/store/guarded';
 import * as managed from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';

@@ -18,7 +18,7 @@ import { uncounted } from '#core/store/db';
 import { updateRequired } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { now } from '#shared/clock';
+import { now, steadyNow } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -44,15 +44,18 @@ export const AREAS_TICK_MS = PERSON_PULL_TICK_MS;
 const AREAS_GAP_MS = MIN_GAP_MS;
 const AREAS_PULL_EVERY_MS = VAULT_CHECK_EVERY_MS;
 const AREAS_REFUSED_MS = 6 * HOUR_MS;
+/** Whoever was removed may be added again at any time, and then has changes to share. */
+const NOT_A_MEMBER_MS = 15 * MINUTE_MS;
 
 interface Areas {
   /** Null while no round is waiting. */
   nextAt: number | null;
   /** The vault's own tables changed here. */
   dirty: boolean;
+  failures: number;
+  /** These three are by the steady clock. */
   lastPushAt: number;
   lastPullAt: number;
-  failures: number;
   refusedUntil: number;
 }
 
@@ -67,8 +70,8 @@ function areasOf(primaryId: number): Areas {
   return getOrCreate(companies(), primaryId, () => ({
     nextAt: null,
     dirty: unsentMark(primaryId).get() !== null,
-    lastPushAt: 0,
-    lastPullAt: 0,
+    lastPushAt: Number.NEGATIVE_INFINITY,
+    lastPullAt: Number.NEGATIVE_INFINITY,
     failures: 0,
     refusedUntil: 0,
   }));
@@ -82,8 +85,8 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
     areas.dirty = true;
     uncounted(() => unsentMark(primaryId).set('1'));
   }
-  if (areas.nextAt !== null || now() < areas.refusedUntil) return;
-  const gapLeftMs = areas.dirty ? areas.lastPushAt + AREAS_GAP_MS - now() : 0;
+  if (areas.nextAt !== null || steadyNow() < areas.refusedUntil) return;
+  const gapLeftMs = areas.dirty ? areas.lastPushAt + AREAS_GAP_MS - steadyNow() : 0;
   const waitMs = Math.max(delayMs, gapLeftMs, SHORTEST_WAIT_MS);
   areas.nextAt = now() + waitMs;
   backgroundAfter(waitMs, "[netsync] the vault's own tables", () => {
@@ -92,11 +95,18 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
   });
 }
 
+function clearRefusal(areas: Areas): void {
+  areas.refusedUntil = 0;
+  areas.failures = 0;
+}
+
 export function clearAreasRefusals(): void {
-  for (const areas of companies().values()) {
-    areas.refusedUntil = 0;
-    areas.failures = 0;
-  }
+  for (const areas of companies().values()) clearRefusal(areas);
+}
+
+/** The person has got access, perhaps once more. */
+export function areasOpened(mcId: number): void {
+  clearRefusal(areasOf(primaryOf(mcId)));
 }
 
 /** Varied, so that the Macs which failed together do not come back together. */
@@ -122,9 +132,9 @@ async function sendRecords(primaryId: number): Promise<boolean> {
 }
 
 async function pushTables(primaryId: number, areas: Areas): Promise<void> {
-  areas.lastPushAt = now();
+  areas.lastPushAt = steadyNow();
   // A push first merges what is new.
-  areas.lastPullAt = now();
+  areas.lastPullAt = steadyNow();
   const { unchanged, versionId, more } = await pushVault(primaryId, undefined, { vaultAreasOnly: true });
   jobOk(primaryId, 'tables');
   if (versionId && !unchanged) {
@@ -134,7 +144,7 @@ async function pushTables(primaryId: number, areas: Areas): Promise<void> {
 }
 
 async function pullTables(primaryId: number, areas: Areas): Promise<void> {
-  areas.lastPullAt = now();
+  areas.lastPullAt = steadyNow();
   memory().vaultCheckedAt.set(primaryId, now());
   const { report } = await pullVault(primaryId);
   jobOk(primaryId, 'tables');
@@ -150,12 +160,13 @@ function tablesFailed(primaryId: number, areas: Areas, error: unknown): void {
   const { status, code } = classifyFailure(error);
   // An answer that our clock is off has also corrected it, so that is no refusal that lasts.
   if ((status === 401 || status === 403) && code !== ANSWER_CODES.clockSkew) {
-    areas.refusedUntil = now() + AREAS_REFUSED_MS;
+    const holdMs = code === ANSWER_CODES.notAMember ? NOT_A_MEMBER_MS : AREAS_REFUSED_MS;
+    areas.refusedUntil = steadyNow() + holdMs;
     log.warn(
       `${tagOf(primaryId)} ${SERVICE_NAME} refused the vault (HTTP ${status}) — ` +
-        'not asked again for 6 h or until the next sign-in',
+        `not asked again for ${wholeMinutes(holdMs)} min or until the next sign-in`,
     );
-    jobFailed(primaryId, 'tables', areas.refusedUntil);
+    jobFailed(primaryId, 'tables', now() + holdMs);
     return;
   }
   // There is no connection. In the next harbour it may be back for half an hour only.
@@ -181,7 +192,7 @@ async function syncTables(primaryId: number, areas: Areas): Promise<void> {
       // The readers' copy carries these tables too.
       if (!writesReaders(primaryId)) await pushTables(primaryId, areas);
       if (!areas.dirty) uncounted(() => unsentMark(primaryId).clear());
-    } else if (now() - areas.lastPullAt >= AREAS_PULL_EVERY_MS) {
+    } else if (steadyNow() - areas.lastPullAt >= AREAS_PULL_EVERY_MS) {
       await pullTables(primaryId, areas);
     }
     areas.failures = 0;
@@ -203,7 +214,7 @@ export async function areasRun(primaryId: number): Promise<void> {
   if (historyState(uid) === 'never') {
     await retryHistory(uid);
     if (historyState(uid) === 'never') return;
-    areas.lastPullAt = now();
+    areas.lastPullAt = steadyNow();
   }
   await syncTables(primaryId, areas);
 }

@@ -4,7 +4,7 @@ import { updateSession } from '#core/identity/session-store';
 import { keysForConnectSheet, keysNow } from '#core/sharing/pass/companions/keys';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { historyState } from '../../reread';
@@ -111,6 +111,19 @@ test('the accountant that a company names reaches the vault within minutes', asy
   await bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' });
   await clock.advance(4 * MINUTE_MS);
   expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ company_settings: 1 });
+});
+
+test('the vault’s tables go on after a clock that was a year ahead is put right', async () => {
+  const { mcId, clock, sandbox, bridge } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  async function versionWith(firm: string) {
+    await bridge.taxesAccountantSet(mcId, { firm });
+    await clock.advance(6 * MINUTE_MS);
+    return sandbox.network.vault.latest(AURELIA)?.version_id;
+  }
+  const first = await versionWith('Ledger & Co');
+  clock.putBack(365 * DAY_MS);
+  expect(await versionWith('Abacus')).not.toBe(first);
 });
 
 test('the keys are asked for at most once a minute, and a waiting connect sheet is told', async () => {

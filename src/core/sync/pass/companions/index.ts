@@ -7,7 +7,7 @@ import { companiesOnThisMac } from '#core/sharing/context';
 import { primaryIds, tagOf } from '#core/sharing/pass/companions/companies';
 import { keysForAll } from '#core/sharing/pass/companions/keys';
 import { collapseSingletons, relabelMemberships } from '#core/sharing/records/local/repairs';
-import { now } from '#shared/clock';
+import { steadyNow } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { importsAtLaunch, offerStoredWork } from '../../consumers/imports';
 import { markKeyringDirty } from '../../older-road/keyring';
@@ -65,7 +65,7 @@ function areasTick(): void {
 function safetyTick(): void {
   markKeyringDirty('tick');
   for (const primaryId of primaryIds()) {
-    if (now() - readersLastAt(primaryId) > DAILY_MS) readersSoon(primaryId, 5 * SECOND_MS);
+    if (steadyNow() - readersLastAt(primaryId) > DAILY_MS) readersSoon(primaryId, 5 * SECOND_MS);
   }
 }
 

@@ -2,15 +2,15 @@
 import { backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { orElse } from '#core/base/or-else';
 import { syncLogEnabled } from '#core/network/registry';
 import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
 import { jobFailed, jobOk } from '#core/sharing/pass/jobs';
 import { COMPANION_POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { noteVaultMore } from '#core/sharing/pass/state';
 import { primaryOf } from '#core/store/companies';
+import { orElse } from '#core/store/guarded';
 import { updateRequired } from '#core/updater';
-import { now } from '#shared/clock';
+import { now, steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { publishesView } from '../../vault/owner-view';
@@ -31,9 +31,9 @@ export function writesReaders(primaryId: number): boolean {
   return orElse(false, () => vaultEligible(primaryId) && publishesView(primaryId));
 }
 
-/** 0 when the copy has not run since the launch. */
+/** By the steady clock. */
 export function readersLastAt(primaryId: number): number {
-  return state().lastAt.get(primaryId) ?? 0;
+  return state().lastAt.get(primaryId) ?? Number.NEGATIVE_INFINITY;
 }
 
 export function readersSoon(mcId: number, delayMs = READERS_QUIET_MS): void {
@@ -41,7 +41,7 @@ export function readersSoon(mcId: number, delayMs = READERS_QUIET_MS): void {
   const { waiting } = state();
   if (waiting.has(primaryId) || !writesReaders(primaryId)) return;
   waiting.add(primaryId);
-  const waitMs = Math.max(delayMs, readersLastAt(primaryId) + READERS_GAP_MS - now());
+  const waitMs = Math.max(delayMs, readersLastAt(primaryId) + READERS_GAP_MS - steadyNow());
   backgroundAfter(waitMs, '[netsync] the readers’ copy', () => {
     waiting.delete(primaryId);
     return readersPool().push(primaryId);
@@ -59,7 +59,7 @@ export async function readersRun(primaryId: number): Promise<void> {
     readersSoon(primaryId, HISTORY_WAIT_MS);
     return;
   }
-  state().lastAt.set(primaryId, now());
+  state().lastAt.set(primaryId, steadyNow());
   try {
     const result = await pushVault(primaryId);
     noteVaultMore(primaryId, result.more);

@@ -11,7 +11,7 @@ import { isLocalAlias, localRecordId, toPortable, withExtras } from '../build/po
 import { admitted, mayBeDeleted } from '../gate';
 import { rowHash } from '../parts';
 import { readingShadow } from '../readings';
-import { agreedRow, DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
+import { DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
 import { DOCUMENTS } from '../tables';
 import type { TableSpec } from '../tables/specs';
 import { isIssued, PAY_TABLES, whosePay } from './closed-pay';
@@ -22,6 +22,7 @@ import { deleteRow, findByKey, findLocal, type LocalRow, takeVaultUid, writeRow 
 import { hasChanged, joinTyped, typedDifferences } from './typed-rows';
 
 export const DOCUMENT_MISSING = 'reference not on this Mac';
+const NOT_TAKEN = 'the log tells of it';
 
 /** The portable row to write, or why nothing is written. */
 type Decision = JsonRecord | 'unchanged' | 'kept';
@@ -59,7 +60,8 @@ function isLeftOut({ closedPay }: Merge, { table }: TableSpec, incoming: JsonRec
 
 function joinConflict(merge: Merge, spec: TableSpec, key: string, ours: JsonRecord, incoming: JsonRecord): JsonRecord {
   if (!isTyped(spec.table)) return resolveConflict(spec, ours, incoming);
-  const seen = agreedRow(shadowOf(merge.ctx.uid, spec.table, key));
+  // Whoever else undid a deletion has also changed what was there before it.
+  const seen = shadowOf(merge.ctx.uid, spec.table, key)?.state ?? null;
   const { row, wished } = joinTyped(spec.table, { seen, mine: ours, theirs: incoming });
   const stands = whosePay(merge.closedPay, spec.table, incoming) === 'theirs' || !row ? incoming : row;
   if (typedDifferences(spec.table, stands, wished).length > 0) tell(merge, spec, key, { row: stands, wished });
@@ -140,7 +142,10 @@ function followDocument({ document_id: replaced }: JsonRecord, { document_id: st
   sql('UPDATE outgoing_payments SET source_invoice_id = ? WHERE source_invoice_id = ?').run(standing, replaced);
 }
 
-/** Answers the database's reason when it refuses the row. `came` is the portable row, unless what stands is another. */
+/**
+ * Answers why the row was not written: the gate's reason, or the database's. `came` is the portable row, unless what stands
+ * is another.
+ */
 export function write(
   merge: Merge,
   origin: Origin,
@@ -151,6 +156,8 @@ export function write(
   const { spec, mcId } = origin;
   const values = admitted({ uid: merge.ctx.uid, mcId, spec, here: local?.row ?? null, wanted });
   if (!values) {
+    // Set aside, it travels on. It would otherwise count as deleted here.
+    if (!local) return NOT_TAKEN;
     merge.report.kept += 1;
     return null;
   }
@@ -232,8 +239,9 @@ export function mergeTombstone(merge: Merge, origin: Origin, key: string): void 
   const { ctx, report } = merge;
   const { spec, bank } = origin;
   const local = mayBeDeleted(spec) ? findByKey(merge, origin, key) : null;
+  const shadow = shadowOf(ctx.uid, spec.table, key);
+  let state: string | null = null;
   if (local) {
-    const shadow = shadowOf(ctx.uid, spec.table, key);
     const ours = portableForm(merge, spec, local, shadow);
     if (shadow && ours && !hasChanged(spec.table, ours, shadow) && !isLeftOut(merge, spec, ours)) {
       deleteRow(spec, local);
@@ -245,8 +253,9 @@ export function mergeTombstone(merge: Merge, origin: Origin, key: string): void 
     } else {
       noteBothChanged(merge, spec, local.row);
       report.kept += 1;
+      state = shadow?.state ? JSON.stringify(shadow.state) : null;
     }
   }
   dropForeign(ctx.uid, spec.table, key);
-  saveShadow(ctx.uid, { tbl: spec.table, rkey: key, hash: DEL, bank });
+  saveShadow(ctx.uid, { tbl: spec.table, rkey: key, hash: DEL, bank, state });
 }

@@ -38,7 +38,7 @@ function applyPart(merge: Merge, spec: TableSpec, { name, body, isHistory }: Inc
 function placeWaitingRows(merge: Merge, spec: TableSpec): void {
   for (const waiting of foreignRows(merge.ctx.uid, spec.table)) {
     const hasCome = waiting.reason === DOCUMENT_MISSING && merge.maps.idOf(DOCUMENTS, waiting.row.invoice_id) !== null;
-    const origin = hasCome && originOfForeign(merge, spec, waiting);
+    const origin = (spec.needsLog || hasCome) && originOfForeign(merge, spec, waiting);
     if (origin) mergeRow(merge, origin, waiting.rkey, waiting.row);
   }
 }
@@ -69,7 +69,7 @@ export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { 
     for (const spec of SPECS.filter(({ area, table }) => ctx.areas.has(area) && columnsOf(table).size > 0)) {
       const ofTable = parts.filter(({ body }) => body.table === spec.table && body.area === spec.area);
       for (const part of ofTable) applyPart(merge, spec, part, logOwns);
-      if (spec.needsDocument) placeWaitingRows(merge, spec);
+      if (spec.needsDocument || spec.needsLog) placeWaitingRows(merge, spec);
     }
     payToNewAccounts(merge);
     leaveOutOfClosedPay(merge);

@@ -1,5 +1,6 @@
 /** Which local rows are the company's. */
 import { eachInSteps, type Steps } from '#core/base/steps';
+import { knownMerchants } from '#core/ledger/categorize/merchants';
 import { normString } from '#core/ledger/categorize/rules';
 import type { VaultContext } from '#core/network/vault/state';
 import { sql } from '#core/store/db';
@@ -31,7 +32,10 @@ function* sharedRows({ table, key: [column = ''], select }: TableSpec, ctx: Vaul
       JSON.stringify(keys),
     );
   const agreed = shadowKeys(ctx.uid, table);
-  if (table === 'merchant_categories') return withKeys([...(yield* merchantKeys(ctx)), ...agreed]);
+  if (table === 'merchant_categories') {
+    const keys = new Set([...(yield* merchantKeys(ctx)), ...agreed]);
+    return [...knownMerchants(ctx.primaryId).values()].filter(({ norm_key }) => keys.has(norm_key)).map(record);
+  }
 
   const used = select ? sql<JsonRecord>(select.replaceAll('%MC%', inList(ctx.mcIds))).all() : [];
   const usedKeys = new Set(used.map((row) => row[column]));
@@ -45,7 +49,6 @@ export function* rowsOfClients({ table, mcCol }: TableSpec, ctx: VaultContext): 
 
 /** The rows of an ordinary table are read only as they are taken. */
 export function* selectRows(spec: TableSpec, ctx: VaultContext): Steps<Iterable<JsonRecord>> {
-  const virtual = VIRTUAL.get(spec.table);
-  if (virtual) return virtual.select(ctx.mcIds, ctx.primaryId);
-  return spec.mcCol ? rowsOfClients(spec, ctx) : yield* sharedRows(spec, ctx);
+  if (!spec.mcCol) return yield* sharedRows(spec, ctx);
+  return VIRTUAL.get(spec.table)?.select(ctx.mcIds, ctx.primaryId) ?? rowsOfClients(spec, ctx);
 }

@@ -21,6 +21,7 @@ import { errorText } from '#shared/errors';
 import { type ApplyReport, wroteRows } from '../apply/merge';
 import { adoptParkedReadings } from '../readings';
 import { shadowKeys } from '../shadow';
+import { setAsideUntold } from '../unconfirmed';
 
 const MARK_SYNCED_SQL = {
   records: "UPDATE records SET synced_rev = rev, synced_at = coalesce(nullif(synced_at, ''), ?) WHERE record_id = ?",
@@ -66,6 +67,7 @@ export function afterMerge(ctx: VaultContext, report: ApplyReport): void {
   });
   statementsInVault(ctx);
   if (!wroteRows(report)) return;
+  if (report.byTable.bank_transactions) setAsideUntold(ctx.uid);
   background('[payments] settling from the ledger', () => settleFromLedger(ctx.primaryId));
   for (const mcId of ctx.mcIds) background('[vault] compliance', () => scheduleComplianceRecompute(mcId));
   if (VAT_DECISIONS.some((table) => report.byTable[table])) {

@@ -1,4 +1,5 @@
 /** Brings a company's tables and files up to the latest version of its vault. */
+
 import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
 import { type StoredManifest, versionFrom } from '#core/network/vault/manifest';
@@ -23,6 +24,7 @@ import { nowIso } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
+import { formatCount } from '#shared/written-money';
 import { adoptRetiredConnectionIds, repairDuplicateBanks } from '../../merge-banks';
 import { markHistoryEmpty } from '../../reread';
 import { learnAliases } from '../aliases';
@@ -93,7 +95,7 @@ async function readParts(ctx: VaultContext, pull: Pull, planned: PlannedPart[], 
 }
 
 function showFilesLeft(ctx: VaultContext, { source, total }: Pull, left: number): void {
-  const onTheirWay = `${left.toLocaleString('en-GB')} documents still on their way — they keep arriving in the background`;
+  const onTheirWay = `${formatCount(left)} documents still on their way — they keep arriving in the background`;
   const standing =
     left > 0 ? ({ phase: 'documents', message: onTheirWay } as const) : ({ phase: 'done', message: null } as const);
   progress(ctx, { ...standing, ...source, ...fileCounts(total, left) }, FORCE);
@@ -147,6 +149,13 @@ function placeWhatWaited(ctx: VaultContext): void {
   if (!wroteRows(report)) return;
   afterMerge(ctx, report);
   broadcast(ctx, report);
+}
+
+/** Once the log is read, rather than with the next version. */
+export async function placeWhatWaitsFor(uid: string): Promise<void> {
+  const primaryId = primaryIdForUid(uid);
+  const ctx = primaryId === null ? null : vaultCtx(primaryId, false);
+  if (ctx) await once(ctx.uid, async () => placeWhatWaited(ctx));
 }
 
 async function continueVersion(ctx: VaultContext, pull: Pull): Promise<PullResult> {

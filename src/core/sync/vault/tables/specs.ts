@@ -35,6 +35,8 @@ export interface TableSpec {
   neverDelete?: true;
   /** A row means nothing without the document that its `invoice_id` names. */
   needsDocument?: true;
+  /** The log tells whether a row may be taken. */
+  needsLog?: true;
   /** Settles a row that both sides changed, unless people type in it (`typed.ts`). Without a rule the local row stays. */
   conflict?: ConflictRule;
   bucket?: (row: JsonRecord) => string;
@@ -118,12 +120,17 @@ export const SPECS: readonly TableSpec[] = [
   }),
   perBank('ledger', 'bank_transactions', {
     ...keyedInBank('transfer_id'),
-    skip: ['compliance_computed_at', 'qzid'],
+    skip: ['compliance_computed_at', 'qzid', 'unconfirmed'],
     conflict: 'bank',
     neverDelete: true,
     bucket: year,
   }),
-  perBank('ledger', 'bank_wallets', { ...keyedInBank(), skip: ['qzids'], conflict: 'updated', neverDelete: true }),
+  perBank('ledger', 'bank_wallets', {
+    ...keyedInBank(),
+    skip: ['qzids', 'unconfirmed'],
+    conflict: 'updated',
+    neverDelete: true,
+  }),
   perBank('ledger', 'network_txn_balance', { ...keyedInBank('transfer_id'), neverDelete: true }),
   perBank('ledger', 'bank_attachment_probes', { ...keyedInBank('transfer_id'), neverDelete: true }),
   perCompany('ledger', 'counterparties', {
@@ -199,7 +206,7 @@ export const SPECS: readonly TableSpec[] = [
     fallback: [[MC, 'file_hash']],
     refs: { file_path: file('company') },
   }),
-  perCompany('documents', 'vat_runs', { ...keyedBy('run_id'), neverDelete: true }),
+  perCompany('documents', 'vat_runs', { ...keyedBy('run_id'), neverDelete: true, needsLog: true }),
   perCompany('documents', 'vessel_paper_reads', { ...keyedBy('file_hash'), neverDelete: true }),
   perBank('documents', 'statement_archive', {
     ...keyedBy('hash'),

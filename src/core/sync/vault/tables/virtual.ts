@@ -1,9 +1,11 @@
 /** Facts of a managed client and settings, made to look like tables so that they travel like rows. */
 
+import { knownMerchants, merchantOf, takeSharedMerchant } from '#core/ledger/categorize/merchants';
+import { companyUidOf } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
 import { BANK_SETTINGS, COMPANY_FIELDS } from '#shared/managed-client';
-import { isOneOf, isPresent, type JsonRecord, text, textOrNull } from '#shared/values';
+import { isOneOf, isPresent, type JsonRecord, record, recordOrNull, text, textOrNull } from '#shared/values';
 
 export interface VirtualTable {
   columns: readonly string[];
@@ -50,8 +52,20 @@ function settingsVirtual(names: readonly string[], { perCompany }: { perCompany:
   };
 }
 
+/** What is decided here serves every company on this device, and what arrives only the one that it came to. */
+const merchants: VirtualTable = {
+  columns: ['norm_key', 'category', 'source', 'updated_at'],
+  select: (_mcIds, primaryId) => [...knownMerchants(primaryId).values()].map(record),
+  find: (mcId, { norm_key }) => recordOrNull(merchantOf(mcId, text(norm_key))),
+  write(mcId, merchant) {
+    const uid = companyUidOf(mcId);
+    if (uid) takeSharedMerchant(uid, text(merchant.norm_key), merchant);
+  },
+};
+
 export const VIRTUAL: ReadonlyMap<string, VirtualTable> = new Map([
   ['account_fields', accountFields],
   ['company_settings', settingsVirtual(COMPANY_SETTINGS, { perCompany: true })],
+  ['merchant_categories', merchants],
   ['bank_settings', settingsVirtual(BANK_SETTINGS, { perCompany: false })],
 ]);

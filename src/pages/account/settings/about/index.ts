@@ -1,5 +1,6 @@
 /** The About room: the version, its updates and the ways to reach the maker. */
 import { FolderOpen, Mail, MessageSquareWarning, RefreshCw, Sparkles } from 'lucide';
+import { orNull } from '#pages/kit/answers';
 import { appIcon } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
@@ -14,7 +15,6 @@ import { WHATS_NEW_URL } from '#shared/addresses';
 import { SECOND_MS } from '#shared/days';
 import { EDITION_NAMES } from '#shared/edition';
 import { joinPresent } from '#shared/text';
-import { orNull } from '../../answers';
 import { fmtWhen } from '../../times';
 import { add, mailto, type RoomContext, roomHeader } from '../window/blocks';
 import { updateWords } from './words';

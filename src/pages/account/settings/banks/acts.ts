@@ -1,11 +1,11 @@
 /** What a bank's card can do. The room never connects a bank itself. */
 import { openBankMismatchSheet } from '#pages/bank/connect/mismatch';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import { signInToBank } from '#pages/sync/centre/actions';
 import { SERVICE_NAME } from '#shared/addresses';
-import { orNull, orRefusal } from '../../answers';
 import type { RoomContext } from '../window/blocks';
 
 /** Leaves for the Bank tab, which refreshes the bank when its session is live and else starts its sign-in. */

@@ -1,6 +1,7 @@
 /** The Banks room: each bank connection of one company. */
 
 import { can } from '#pages/companies/access';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -8,7 +9,6 @@ import { skeletonRows } from '#pages/kit/progress';
 import { muted } from '#pages/kit/text';
 import { isPortalKind } from '#shared/bank-kinds';
 import { joinPresent } from '#shared/text';
-import { orNull } from '../../answers';
 import {
   add,
   companyPicker,

@@ -3,6 +3,7 @@ import type { BridgeOperations } from '#bridge/page-bridge';
 import type { CompanyRules } from '#core/ledger/company-rules';
 import { allAccess } from '#pages/companies/access';
 import { openCompanyCard } from '#pages/company/card/open';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { card } from '#pages/kit/card';
@@ -20,7 +21,6 @@ import { personalQrLimitCard } from '#pages/payments/requests/qr-limit';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, record, text } from '#shared/values';
-import { orNull, orRefusal } from '../../answers';
 import {
   add,
   askingLine,

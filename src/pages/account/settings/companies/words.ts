@@ -1,7 +1,7 @@
 import type { CompanyRules } from '#core/ledger/company-rules';
-import { fmtMoney } from '#pages/kit/format';
 import { roleWord } from '#shared/role-words';
 import { isKeyOf, record, records, text } from '#shared/values';
+import { dollars, moneyWord } from '#shared/written-money';
 
 const ACTIVITY_WORDS = {
   commercial_charter: 'Commercial charter',
@@ -28,15 +28,14 @@ export function deductionWords({ deduction, proRataPct }: { deduction: string; p
 export function limitWords(limit: CompanyRules['paymentLimit'] | undefined): string {
   if (!limit) return 'None — the bank’s own rules apply';
   const { amount, currency } = limit;
-  const money = /^[a-z]{3}$/i.test(currency) ? fmtMoney(amount, currency) : `${amount} ${currency}`;
-  return `${money} per payment — a larger one is not sent from the apps`;
+  return `${moneyWord(amount, currency)} per payment — a larger one is not sent from the apps`;
 }
 
 export function readingWords(reading: CompanyRules['reading'] | undefined): string {
   const who = reading?.auto === false ? 'Reads a document when someone asks' : 'Reads new documents by itself';
   if (!reading) return who;
   const cap = reading.monthlyCapUsd;
-  return `${who} · ${cap === null ? 'no monthly cap' : `up to $${cap.toLocaleString('en-GB')} a month`}`;
+  return `${who} · ${cap === null ? 'no monthly cap' : `up to ${dollars(cap, Number.isInteger(cap) ? 0 : 2)} a month`}`;
 }
 
 export function activeMembers(people: unknown): { name: string; title: string }[] {

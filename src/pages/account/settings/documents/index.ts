@@ -2,6 +2,7 @@
 import { Lock } from 'lucide';
 import type { DoorStatus } from '#core/ai/models';
 import { can } from '#pages/companies/access';
+import { orNull } from '#pages/kit/answers';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -12,7 +13,6 @@ import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { capitalize } from '#shared/text';
-import { orNull } from '../../answers';
 import {
   add,
   companyPicker,

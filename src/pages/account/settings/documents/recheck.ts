@@ -1,4 +1,6 @@
 /** The card "Processed once", with the one way to pay for AI work a second time. */
+
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -9,7 +11,6 @@ import { until } from '#pages/kit/lifetime';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { orNull } from '../../answers';
 import { companyPicker, type RoomCompany, type RoomContext } from '../window/blocks';
 import { onceStatusWords, recheckCap, recheckObstacle, recheckOutcome, recheckQuestion } from './words';
 

@@ -3,7 +3,7 @@ import type { DoorStatus } from '#core/ai/models';
 import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
 import { joinPresent, pluralWord } from '#shared/text';
-import { formatCount } from '#shared/written-money';
+import { dollars, formatCount } from '#shared/written-money';
 import { fmtWhen } from '../../times';
 
 export type ReaderState = Awaited<ReturnType<BridgeOperations['readerState']>>;
@@ -19,10 +19,6 @@ const CHECK_FAILURES: [RegExp, string][] = [
   [/\b40[13]\b|unauthori[sz]ed|forbidden|credential|token|assertion/i, 'Anthropic did not accept the connection'],
   [/\b(429|5\d\d)\b|busy|overload/i, 'Anthropic was busy'],
 ];
-
-export function dollars(amount: number): string {
-  return `$${amount.toFixed(amount < 10 ? 2 : 0)}`;
-}
 
 export function readingSetUpWords(federated: boolean, readThisMonth: number): string {
   const connects = federated ? ' Tolvik’s AI connects without a stored key.' : '';

@@ -2,6 +2,7 @@
 import { KeyRound } from 'lucide';
 import type { ChangeRefusal, Passkey } from '#core/sign-in/passkeys/account';
 import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
+import { orRefusal, wasCanceled } from '#pages/kit/answers';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
@@ -14,7 +15,6 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME, WEB_SECURITY_URL } from '#shared/addresses';
-import { orRefusal, wasCanceled } from '../../answers';
 import { confirmItsYou } from '../../confirm';
 import { passkeyCapsOrNull, reloadIdentity } from '../../identity';
 import { passkeyNote } from '../../sign-in/words';

@@ -1,5 +1,6 @@
 /** The ways of signing in that the account has. They are changed in the browser, so a return to the window reads them again. */
 import { ExternalLink, KeyRound, Mail, Smartphone } from 'lucide';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -12,7 +13,6 @@ import { muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
-import { orRefusal } from '../../answers';
 import { providerMark } from '../../controls';
 import { sheet } from '../../light-sheet';
 import { askingLine, emptyLine } from '../window/blocks';

@@ -1,5 +1,6 @@
 /** The This Mac room: the look, and where the person is signed in. */
 import { Laptop, MonitorSmartphone } from 'lucide';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -14,7 +15,6 @@ import { getTheme, onThemeChange, setTheme } from '#pages/kit/theme';
 import { toast } from '#pages/kit/toast';
 import { openSyncCenter } from '#pages/sync/centre';
 import { SERVICE_NAME } from '#shared/addresses';
-import { orNull, orRefusal } from '../../answers';
 import { openSignOut } from '../../chip/sign-out';
 import { getStatus } from '../../identity';
 import { signedInPerson } from '../../identity/words';

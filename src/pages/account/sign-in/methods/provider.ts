@@ -1,12 +1,12 @@
 /** Signing in with Google or Apple, in the system's browser. */
 import type { SignInOptions } from '#core/sign-in/methods';
 import type { Provider } from '#core/sign-in/methods/provider';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { until } from '#pages/kit/lifetime';
 import { SERVICE_NAME } from '#shared/addresses';
 import { capitalize } from '#shared/text';
-import { orNull, orRefusal } from '../../answers';
 import { providerMark } from '../../controls';
 import { providerLine } from '../../handoff-line';
 import { type FirstStep, settle } from '../passkey';

@@ -1,12 +1,12 @@
 /** The QR code beside the form. The core polls and renews it; the card starts and stops the run and shows its states. */
 import { Check, Smartphone } from 'lucide';
 import type { QrProgress } from '#core/sign-in/methods/qr';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, linkButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { type Icon, icon } from '#pages/kit/icon';
 import { until } from '#pages/kit/lifetime';
-import { orNull } from '../../answers';
 import { qrPicture } from '../../controls';
 import type { SignInSheet } from '../steps';
 

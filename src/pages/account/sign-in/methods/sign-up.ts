@@ -1,6 +1,7 @@
 /** Creating a personal account with an e-mailed code. */
 import { Check } from 'lucide';
 import type { SignedIn } from '#core/sign-in/session';
+import { orRefusal } from '#pages/kit/answers';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton, runAction } from '#pages/kit/button';
@@ -8,7 +9,6 @@ import { el } from '#pages/kit/el';
 import { field, textInput } from '#pages/kit/field';
 import { strong } from '#pages/kit/text';
 import { OPEN_ACCOUNT_URL } from '#shared/addresses';
-import { orRefusal } from '../../answers';
 import { codeField, emailField, passwordField } from '../../controls';
 import {
   browserLink,

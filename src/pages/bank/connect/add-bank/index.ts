@@ -1,9 +1,9 @@
 /** Adds a bank: to a company that is picked first, or first of all, its holder then telling whose it is. */
 
 import type { BankAddTarget } from '#core/bank/revolut/setup/start';
-import { orNull, orRefusal } from '#pages/account/answers';
 import { getStatus } from '#pages/account/identity';
 import { refreshRoster } from '#pages/companies/roster';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';

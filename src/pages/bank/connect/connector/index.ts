@@ -1,6 +1,6 @@
 /** Connects an API bank, and shows how its connection stands. */
 import type { BankCapabilities, BankProfile } from '#core/bank/records';
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { wordMark } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton, setButtonLabel } from '#pages/kit/button';
@@ -22,6 +22,7 @@ import { mailtoLink } from '#shared/mailto';
 import { openBankMismatchSheet } from '../mismatch';
 import { connectCard } from '../parts';
 import { type MountedGuide, mountRevolutGuide } from '../revolut-guide';
+import { canTakeOver, TAKE_OVER, takeOver } from '../take-over';
 import { betaNote, profilesBox, relayBox, statusLine } from './boxes';
 import {
   type ConnectorBank,
@@ -46,6 +47,7 @@ class ConnectorSheet {
   readonly #facts = el('div', { class: 'k-stack', hidden: '' });
   readonly #guideHost = el('div', { hidden: '' });
   readonly #error = errorLine();
+  readonly #takeOver = row({}, button(TAKE_OVER, { onClick: () => this.#takeBank() }));
   readonly #close = button('Close', { onClick: () => this.#finish(this.#guideConnected) });
   readonly #primary = button('Done', { kind: 'primary', onClick: () => void this.#onPrimary() });
   readonly #again = linkButton('Authorise again', () => this.#authorise(), { attributes: { hidden: '' } });
@@ -74,11 +76,12 @@ class ConnectorSheet {
     private readonly resolve: (connected: boolean) => void,
   ) {
     this.#bank = connectorBank(caps);
+    this.#takeOver.hidden = true;
     const card = connectCard({
       logo: wordMark(),
       title: `Connect ${this.#bank.isRevolut ? this.#bank.name : label}`,
       subtitle: this.#subtitle,
-      body: [caps.beta && betaNote(), this.#facts, this.#guideHost, this.#error],
+      body: [caps.beta && betaNote(), this.#facts, this.#guideHost, this.#error, this.#takeOver],
       buttons: [this.#close, this.#primary],
       links: [this.#again, this.#forget],
       width: this.#bank.isRevolut ? 620 : 500,
@@ -208,11 +211,13 @@ class ConnectorSheet {
     if (this.#busyLabel) return;
     this.#busyLabel = label;
     this.#error.show(null);
+    this.#takeOver.hidden = true;
     this.#paint();
     try {
       await work();
     } catch (failure) {
       this.#error.show(ipcErrorText(failure));
+      this.#takeOver.hidden = !(await canTakeOver(this.mcId));
     } finally {
       this.#busyLabel = null;
       this.#paint();
@@ -227,6 +232,15 @@ class ConnectorSheet {
       this.#error.show(answer.detail || 'Not connected.');
       if (answer.refusal) void openBankMismatchSheet(answer.refusal);
     });
+  }
+
+  /** The consent that was given for the company may come with the bank. */
+  async #takeBank(): Promise<void> {
+    const answer = await takeOver(this.mcId, this.label);
+    if (answer?.ok === false) return this.#error.show(answer.error);
+    if (!answer || this.#sheet.signal.aborted) return;
+    const status = await orNull(bridge.bankConnectorStatus(this.mcId));
+    return status?.connected ? this.#connected() : this.#authorise();
   }
 
   async #useProfile({ id, name }: BankProfile): Promise<void> {

@@ -42,8 +42,9 @@ export function connectSheetShows(
   isGuideOpen: boolean,
 ): 'sheet' | 'guide' | 'checking' {
   if (!isRevolut || !status || status.disconnected) return 'sheet';
-  // Access that has ended is given again with the same keys.
-  if (status.connected || status.needsAuthorise || (status.setupByTolvik && !status.setupByYou)) return 'sheet';
+  // Access that has ended, or that another Mac took over, is given again with the same keys.
+  if (status.connected || status.needsAuthorise || status.authorisedAt) return 'sheet';
+  if (status.setupByTolvik && !status.setupByYou) return 'sheet';
   return status.checking && !isGuideOpen ? 'checking' : 'guide';
 }
 

@@ -1,6 +1,6 @@
 /** Settles which company a bank without one belongs to. */
 
-import { orNull, orRefusal } from '#pages/account/answers';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { radioGroup } from '#pages/kit/choice';

@@ -2,7 +2,7 @@
 
 import type { FormSignIn } from '#core/bank/local-login';
 import type { SavedSignIn } from '#core/bank/saved-logins/sign-in';
-import { orNull, orRefusal } from '#pages/account/answers';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
@@ -11,14 +11,8 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { bankName, bankSpec } from '#shared/bank-kinds';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { openBankMismatchSheet } from '../mismatch';
-import {
-  confirmForgetOnMac,
-  confirmForgetOnNetwork,
-  confirmTakeover,
-  confirmUse,
-  moveToNetwork,
-  saveAfterProof,
-} from './keeping';
+import { canTakeOver, takeOver } from '../take-over';
+import { confirmForgetOnMac, confirmForgetOnNetwork, confirmUse, moveToNetwork, saveAfterProof } from './keeping';
 import { connectedWords, FIRST_STATE, type LoginState, WAITING } from './model';
 import { type LoginView, loginView } from './view';
 
@@ -35,6 +29,8 @@ class BankLogin {
   #state = FIRST_STATE;
   /** The core holds a half-done sign-in, which it must drop when the sheet goes. */
   #savedStarted = false;
+  /** What a takeover of the bank goes on with. */
+  #retry = (): Promise<void> => this.#submit();
 
   constructor(
     private readonly mcId: number,
@@ -168,18 +164,22 @@ class BankLogin {
     if (refusal) return this.#refused(refusal);
     // The bank has not seen the code while another app holds the connection, so it serves again after a takeover.
     if (!leaseHeld) this.#view.code.value = '';
-    if (!reenter) return this.#set({ error: error || 'Login failed.', offersTakeover: leaseHeld === true });
+    if (!reenter) return leaseHeld ? this.#heldElsewhere(error) : this.#set({ error: error || 'Login failed.' });
     this.#view.password.value = '';
     const note = error || 'The bank no longer accepts the saved password — type it again.';
     this.#show({ hasKeychainLogin: false, movable: null, error: note });
     this.#view.password.focus();
   }
 
+  async #heldElsewhere(error: string, retry = () => this.#submit()): Promise<void> {
+    this.#retry = retry;
+    this.#set({ error, offersTakeover: await canTakeOver(this.mcId) });
+  }
+
   async #takeOver(): Promise<void> {
-    if (!(await confirmTakeover(this.label))) return;
-    const lease = await bridge.bankLeaseTakeover(this.mcId);
-    if (!lease.ok) return this.#set({ error: lease.message || 'Could not take over the bank connection.' });
-    if (!this.#sheet.signal.aborted) await this.#submit();
+    const answer = await takeOver(this.mcId, this.label);
+    if (answer?.ok === false) return this.#set({ error: answer.error });
+    if (answer && !this.#sheet.signal.aborted) await this.#retry();
   }
 
   async #startSaved(hasConfirmed = false): Promise<void> {
@@ -207,6 +207,7 @@ class BankLogin {
     const { refusal, reenter, none, closed, leaseHeld, error } = answer;
     if (refusal) return this.#refused(refusal);
     if (reenter || none) return this.#show({ mode: 'form', error: reenter || leaseHeld ? error : null });
+    if (leaseHeld) return this.#heldElsewhere(error);
     if (!closed || this.#state.step !== 'otp') return this.#set({ error });
     toast(error, { tone: 'error' });
     this.#finish(false);
@@ -218,7 +219,7 @@ class BankLogin {
       if (!answer) return;
       if (answer.ok) return this.#connected();
       if (answer.refusal) return this.#refused(answer.refusal);
-      if (answer.leaseHeld) this.#set({ error: answer.reason || 'This company’s bank connection is held elsewhere.' });
+      if (answer.leaseHeld) await this.#heldElsewhere(answer.reason, () => this.#useOwnWindow());
     });
   }
 

@@ -1,7 +1,7 @@
 /** Keeping a bank login on the network service, and the questions before one is given up. */
 
-import { orNull, orRefusal, refusalWords } from '#pages/account/answers';
 import { passkeyCapsOrNull } from '#pages/account/identity';
+import { orNull, orRefusal, refusalWords } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
@@ -53,13 +53,5 @@ export function confirmForgetOnMac(bank: string): Promise<boolean> {
     message: `The username and password for ${bank} are removed from this Mac’s Keychain. You type them the next time you sign in.`,
     confirmLabel: 'Forget it',
     danger: true,
-  });
-}
-
-export function confirmTakeover(label: string): Promise<boolean> {
-  return confirmSheet({
-    title: 'Take over the bank connection?',
-    message: `The other app disconnects from ${label}’s bank first, then this Mac connects. Payments queued there stay there.`,
-    confirmLabel: 'Take over',
   });
 }

@@ -9,6 +9,7 @@ import { row, stack } from '#pages/kit/layout';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { SERVICE_NAME } from '#shared/addresses';
 import { connectCard } from '../parts';
+import { TAKE_OVER } from '../take-over';
 import { type LoginState, loginWords, moveNote, REMEMBER_ON_NETWORK, savedNote } from './model';
 
 type LoginActions = Record<
@@ -51,7 +52,7 @@ export function loginView(bank: string, actions: LoginActions) {
   );
   const codeStep = field('Verification code', code);
   const error = errorLine();
-  const takeOver = row({}, button('Take over the bank connection…', { onClick: actions.takeOver }));
+  const takeOver = row({}, button(TAKE_OVER, { onClick: actions.takeOver }));
   const cancel = button('Cancel', { onClick: actions.cancel });
   const primary = button('Connect', { kind: 'primary', onClick: submit });
   const links = {

@@ -1,5 +1,5 @@
 /** Connects Revolut Business in three steps: add our certificate there, paste its Client ID here, authorise. */
-import { orNull, orRefusal } from '#pages/account/answers';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';

@@ -7,7 +7,9 @@ import { stack, withAside } from '#pages/kit/layout';
 import { muted, strong, toned } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
+import { localDay, localTime } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { longWeekdayText } from '#shared/written-days';
 import { DOCUMENTS } from '../documents';
 import { copyLinkButton, issuedCard, revealButtons } from '../module/issued';
 import { checkRow, markedEyebrow } from '../parts';
@@ -15,14 +17,6 @@ import { documentTitle, type Flow } from '../steps/draft';
 import { pathParts } from '../words';
 
 const ISSUED_ROWS = 5;
-
-const MOMENT: Intl.DateTimeFormatOptions = {
-  weekday: 'long',
-  day: 'numeric',
-  month: 'long',
-  hour: '2-digit',
-  minute: '2-digit',
-};
 
 /** A close pack has only its folder and its files. */
 export type Issued = Pick<IssuedStatement, 'savedTo' | 'files'> & Partial<IssuedStatement>;
@@ -33,7 +27,7 @@ export function showDone(flow: Flow, issued: Issued): void {
   const main = [
     stack(
       { gap: 1 },
-      markedEyebrow('done', toned('ok', `Issued · ${new Date(now()).toLocaleString('en-GB', MOMENT)}`)),
+      markedEyebrow('done', toned('ok', `Issued · ${longWeekdayText(localDay())} at ${localTime(now())}`)),
       el('h2', {}, documentTitle(draft)),
       muted(desk.facts.companyLabel),
     ),

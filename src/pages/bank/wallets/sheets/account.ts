@@ -15,6 +15,8 @@ import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
+import { shortMomentText } from '#shared/written-days';
+import { formatCount } from '#shared/written-money';
 import { startPayment } from '../../actions';
 import { onExport } from '../../actions/export';
 import { controls } from '../../frame/markup';
@@ -77,7 +79,7 @@ function accountBody(account: BankAccount): Content {
 function readWords(readAt: string | undefined): string {
   const at = parseStamp(readAt);
   if (Number.isNaN(at)) return 'Kept on this Mac';
-  return `From the bank on ${new Date(at).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })}`;
+  return `From the bank on ${shortMomentText(at)}`;
 }
 
 function lastDays(account: BankAccount, ccy: string): HTMLElement {
@@ -91,7 +93,7 @@ function lastDays(account: BankAccount, ccy: string): HTMLElement {
       { class: 'wallet-figures' },
       figure({ label: 'In', value: stats ? fmtMoney(stats.in90, ccy) : '—', tone: stats?.in90 ? 'ok' : undefined }),
       figure({ label: 'Out', value: stats ? fmtMoney(stats.out90, ccy) : '—' }),
-      figure({ label: 'Movements', value: stats?.count90.toLocaleString('en-GB') ?? '—' }),
+      figure({ label: 'Movements', value: stats ? formatCount(stats.count90) : '—' }),
     ),
   );
 }

@@ -2,10 +2,10 @@
 import { SERVICE_NAME } from '#shared/addresses';
 import './sheets.css';
 import type { PayDirectoryStatus } from '#core/payments/directory';
-import { orNull, orRefusal } from '#pages/account/answers';
 import { qrPicture } from '#pages/account/controls';
 import { can } from '#pages/companies/access';
 import { openCompanyCard } from '#pages/company/card/open';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';

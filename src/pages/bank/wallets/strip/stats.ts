@@ -11,6 +11,7 @@ import {
   bankState,
   findCard,
   rowMc,
+  setCardBalance,
   walletOf,
   watchCompany,
 } from '../../state';
@@ -117,8 +118,7 @@ export async function backfillCardBalances(id: number, renew = false): Promise<v
     const card = findCard(String(cardId), id);
     if (answer === undefined || !card || !isCurrent()) return;
     if (!answer) continue;
-    card.balance = answer.amount;
-    card.currency ||= answer.currency;
+    setCardBalance(card, answer);
     bankSignals().walletChanged({ animate: false });
   }
 }

@@ -4,9 +4,9 @@ import { copyAndSay } from '#pages/kit/copy-button';
 import type { Content } from '#pages/kit/el';
 import { toned } from '#pages/kit/text';
 import { now } from '#shared/clock';
-import { dayParts, localDay, SECOND_MS } from '#shared/days';
+import { localDay, SECOND_MS } from '#shared/days';
 import { text } from '#shared/values';
-import { MONTH_NAMES } from '#shared/written-days';
+import { monthName } from '#shared/written-days';
 import { bankRights } from '../../rights';
 import {
   type BankAccount,
@@ -31,7 +31,7 @@ export function accountLine(account: BankAccount): model.LineKind {
 }
 
 export function currentMonthName(): string {
-  return MONTH_NAMES[dayParts(localDay()).month - 1] ?? '';
+  return monthName(localDay());
 }
 
 export function cardInput(card: BankCard): CardInput {

@@ -9,7 +9,7 @@ import { roleWord } from '#shared/role-words';
 import { joinPresent } from '#shared/text';
 import { openAside, pills } from '../../frame/side-panel';
 import { note } from '../../parts/text';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { firstName } from '../../words/people';
 import { commentCounts } from '../comments';
 import type { Scene } from './words';
@@ -66,7 +66,7 @@ export function askSheet({ ctx, request, fy, ccy, version, Owner, requester, tim
         note(
           `Budget ${fy} goes back to a draft until it is proposed to them again. Nothing is approved.`,
           typeof target === 'number' &&
-            ` In the draft, set the total to ${money0(target, ccy)}, then propose it with a note.`,
+            ` In the draft, set the total to ${screenMoney0(target, ccy)}, then propose it with a note.`,
         ),
       ),
       row(

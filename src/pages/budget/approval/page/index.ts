@@ -11,7 +11,7 @@ import { emptyState } from '#pages/kit/states';
 import { capitalize, joinPresent } from '#shared/text';
 import { type BudgetContext, type Head, hasReport } from '../../frame/context';
 import { note } from '../../parts/text';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { askedBanner } from '../story';
 import { askSheet } from './ask-sheet';
 import { seenCard } from './seen-card';
@@ -69,7 +69,7 @@ function afterRequest(scene: Scene, request: NonNullable<Scene['request']>): HTM
   const { ctx, ccy, owner, Owner, time } = scene;
   const line = ctx.report.lines.find(({ qzid }) => qzid === request.line);
   const subject = request.line ? (line?.name ?? 'a line') : 'the whole budget';
-  const target = typeof request.target_total_minor === 'number' && money0(request.target_total_minor, ccy);
+  const target = typeof request.target_total_minor === 'number' && screenMoney0(request.target_total_minor, ccy);
   const openDraft = button('Open the draft', { onClick: () => ctx.goTo('planned') });
   return [
     step(`${Owner}’s request`, [

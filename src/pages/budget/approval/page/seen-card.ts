@@ -16,7 +16,7 @@ import { isViewOnly, type YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
 import { lineName } from '../../parts/line-table';
 import { note } from '../../parts/text';
-import { money0, money2, mx, signed0 } from '../../words/money';
+import { mx, screenMoney0, screenMoney2, screenSigned0 } from '../../words/money';
 import { norm } from '../../words/people';
 import { commentCounts } from '../comments';
 import { changeList, changeRow, phrases, topRises, toWholeUnits } from '../story';
@@ -35,7 +35,7 @@ export function seenCard(scene: Scene): HTMLElement {
     { gap: 4 },
     row(
       { wrap: true },
-      headlineAmount(seen ? money2(seen.total_minor, ccy) : '—', { large: true }),
+      headlineAmount(seen ? screenMoney2(seen.total_minor, ccy) : '—', { large: true }),
       decided
         ? chip(decided)
         : chip(isDraft ? joinPresent(['Changes asked', request && time(request)]) : `Proposed v${version}`, 'warn'),
@@ -46,7 +46,7 @@ export function seenCard(scene: Scene): HTMLElement {
       [
         ['Planned', part(seen?.planned_minor)],
         ['Operational', part(seen?.operational_minor)],
-        ['Set aside', `${money0(ctx.report.reserve?.target_annual_minor ?? 0, ccy)} apart`],
+        ['Set aside', `${screenMoney0(ctx.report.reserve?.target_annual_minor ?? 0, ccy)} apart`],
       ],
       { spread: true },
     ),
@@ -78,10 +78,12 @@ export function changedWithReasons(ctx: YearContext, isDraft: boolean): HTMLElem
   if (!changes) return null;
   const share = changes.delta_bp === null ? '' : ` (${pct(changes.delta_bp)})`;
   const { top, rest } = topRises(changes.lines);
-  const others = signed0(toWholeUnits(sumBy(rest, (line) => line.delta_minor)), ccy);
+  const others = screenSigned0(toWholeUnits(sumBy(rest, (line) => line.delta_minor)), ccy);
   return changeList(
-    `What changed against the ${changes.against.fiscal_year} budget · ${signed0(changes.delta_minor, ccy)}${share}`,
-    top.map((line) => changeRow(lineName(line.name, line.head), line.reason.text, signed0(line.delta_minor, ccy))),
+    `What changed against the ${changes.against.fiscal_year} budget · ${screenSigned0(changes.delta_minor, ccy)}${share}`,
+    top.map((line) =>
+      changeRow(lineName(line.name, line.head), line.reason.text, screenSigned0(line.delta_minor, ccy)),
+    ),
     !isDraft &&
       rest.length > 0 &&
       changeRow(plural(rest.length, 'more line'), phrases(otherChangesWords(ctx, rest)), others),

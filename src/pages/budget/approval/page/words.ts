@@ -1,14 +1,14 @@
 /** The sentences of the page that shows a proposal as the owner meets it. */
 import type { ChangeRow } from '#shared/budget/report/records';
-import { dayIn, timeIn } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { dayIn, dayLong } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import type { YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
 import { shownVersion } from '../../words/approvals';
-import { dayLongWord } from '../../words/days';
-import { money0, money2, signed0 } from '../../words/money';
+import { screenMoney0, screenMoney2, screenSigned0 } from '../../words/money';
 import { isMe, ownerName, personName } from '../../words/people';
 import { statusWords } from '../../words/sentences';
 import { beforeSet, lockedCount, setLines, setTotalBefore } from '../set-total';
@@ -44,7 +44,7 @@ export function sceneOf(ctx: YearContext) {
     proposer: personName(ctx, proposal.by) ?? 'the captain',
     isProposer: isMe(ctx, proposal.by),
     time: ({ at }: { at: string }) => timeIn(at, plan.time_zone),
-    day: ({ at }: { at: string }) => dayLongWord(at, plan.time_zone),
+    day: ({ at }: { at: string }) => dayLong(at, plan.time_zone),
     shortDay: ({ at }: { at: string }) => dayIn(at, plan.time_zone),
   };
 }
@@ -82,7 +82,7 @@ export function otherChangesWords(ctx: YearContext, rest: readonly ChangeRow[]):
   const ccy = ctx.report.plan.currency;
   const { totalSet } = lifeOf(ctx);
   const moved = setLines(ctx);
-  const whole = (minor: number) => signed0(toWholeUnits(minor), ccy);
+  const whole = (minor: number) => screenSigned0(toWholeUnits(minor), ccy);
   const named = rest
     .filter((row) => row.delta_minor > 0 || !moved.some(({ qzid }) => qzid === row.line))
     .sort((one, other) => other.delta_minor - one.delta_minor)
@@ -91,20 +91,20 @@ export function otherChangesWords(ctx: YearContext, rest: readonly ChangeRow[]):
   const set =
     totalSet &&
     moved.length > 0 &&
-    `${moved.length} set ${change < 0 ? 'lower' : 'higher'} for ${money0(totalSet.target_minor, ccy)}: ${whole(change)}`;
+    `${moved.length} set ${change < 0 ? 'lower' : 'higher'} for ${screenMoney0(totalSet.target_minor, ccy)}: ${whole(change)}`;
   return set ? [...named, set] : named;
 }
 
 export function totalSetWords({ ctx, ccy, time }: Scene, set: NonNullable<Scene['totalSet']>): string {
   const before = setTotalBefore(ctx);
   const moved = `${plural(setLines(ctx).length, 'line')} ${set.total_minor < before ? 'lower' : 'higher'}`;
-  return `Set the total · ${time(set)} · ${money2(before, ccy)} → ${money2(set.total_minor, ccy)}, ${moved}, ${lockedCount(ctx)} locked.`;
+  return `Set the total · ${time(set)} · ${screenMoney2(before, ccy)} → ${screenMoney2(set.total_minor, ccy)}, ${moved}, ${lockedCount(ctx)} locked.`;
 }
 
 export function refusalRows(scene: Scene): { code: string; sentence: string; when: string }[] {
   const { ctx, ccy, first, proposal, Owner, owner, fullOwner, day, shortDay, time } = scene;
-  const opened = `${money2(setTotalBefore(ctx), ccy)}${first ? ` (proposed ${day(first)})` : ''}`;
-  const now = `${money2(ctx.report.totals.budget_minor, ccy)} (proposed again ${time(proposal)})`;
+  const opened = `${screenMoney2(setTotalBefore(ctx), ccy)}${first ? ` (proposed ${day(first)})` : ''}`;
+  const now = `${screenMoney2(ctx.report.totals.budget_minor, ccy)} (proposed again ${time(proposal)})`;
   return [
     {
       code: '2877',

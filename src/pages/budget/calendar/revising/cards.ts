@@ -15,11 +15,11 @@ import type { VersionBody } from '#shared/budget/plan/records';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { sum } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
+import { dayLong, monthName } from '#shared/written-days';
 import type { YearContext } from '../../frame/context';
 import { yearWindow } from '../../frame/windows';
 import { note, plainTable } from '../../parts/text';
 import { howOf } from '../../words/approvals';
-import { dayLongWord, monthWord } from '../../words/days';
 import { mx } from '../../words/money';
 import { personName } from '../../words/people';
 import { seasonList } from '../../words/seasons';
@@ -63,7 +63,7 @@ export function calendarCard(scene: Scene): HTMLElement | null {
 }
 
 function newPeriodWords({ ctx, time }: Scene, change: Change): string {
-  const day = dayLongWord(change.at, ctx.report.plan.time_zone);
+  const day = dayLong(change.at, ctx.report.plan.time_zone);
   const what = `${capitalize(kindInSentence(change.kind))} “${namedSpan(change)}”`;
   const facts = [what, change.status, feeWords(change, ctx.ccy()), sourceWords(change).replace(/^F/, 'f')];
   return `New on ${day}, ${time(change.at)}: ${joinPresent(facts)}.`;
@@ -90,7 +90,7 @@ function movedMonths({ ctx, months: { answer: view, error }, changes, cause, ver
   const table = movesTable(rows, ctx.report.plan.start_month, ccy);
   const years = rows.map(({ head, name, after_minor }) => `${head ?? name} ${mx(sum(after_minor), ccy)}`);
   const counts = view.revision?.kinds.map((kind) => `${kindInSentence(kind)} nights`).join(' or ');
-  const month = monthWord(view.revision?.as_of || ctx.st.today);
+  const month = monthName(view.revision?.as_of || ctx.st.today);
   const canShape = mayEdit(ctx) && table.rows.some(({ before, after }) => before !== after);
   return [
     plainTable(

@@ -1,4 +1,5 @@
 /** What a revision after a change of the calendar moves, and the words that tell it. */
+
 import type { CalendarChange, CalendarChanges } from '#core/budget/calendar/periods';
 import type { ShapeAnswer, ShapeRow } from '#core/budget/calendar/shape';
 import type { RevisionMonths } from '#core/budget/views/facts';
@@ -9,10 +10,10 @@ import type { ReportLine } from '#shared/budget/report/records';
 import { getOrCreate, indexBy, sum, sumBy, unique } from '#shared/collections';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
-import { SHORT_MONTH_NAMES } from '#shared/written-days';
+import { monthName } from '#shared/written-days';
 import type { PlanDetail } from '../../frame/context';
-import { monthWord } from '../../words/days';
-import { money0, money2, sgn } from '../../words/money';
+import { fiscalMonthName } from '../../words/days';
+import { screenMoney0, screenMoney2, sgn } from '../../words/money';
 import { kindInSentence, nightsOf, spanOf } from '../periods';
 
 export type MovedRow = Pick<ShapeRow, 'line' | 'head' | 'name' | 'before_minor' | 'after_minor' | 'months_moved'>;
@@ -63,13 +64,14 @@ export function movedRows({ rows }: RevisionView): MovedRow[] {
 /** The rows' figures in every month that any of them moved. */
 export function movesTable(rows: readonly MovedRow[], startMonth: number, ccy: string) {
   const months = unique(rows.flatMap(({ months_moved }) => months_moved ?? [])).sort((one, other) => one - other);
-  const figures = (amounts: readonly number[]) => months.map((index) => money2(amounts[index] ?? 0, ccy)).join(' · ');
+  const figures = (amounts: readonly number[]) =>
+    months.map((index) => screenMoney2(amounts[index] ?? 0, ccy)).join(' · ');
   return {
-    label: months.map((index) => SHORT_MONTH_NAMES[(startMonth - 1 + index) % 12]).join(' · '),
+    label: months.map((index) => fiscalMonthName(startMonth, index).slice(0, 3)).join(' · '),
     rows: rows.map(({ name, head, before_minor, after_minor }) => ({
       name,
       head,
-      year: money2(sum(after_minor), ccy),
+      year: screenMoney2(sum(after_minor), ccy),
       before: figures(before_minor),
       after: figures(after_minor),
     })),
@@ -120,7 +122,7 @@ export function namedSpan(change: Change): string {
 }
 
 export function feeWords({ fee_minor, currency }: Change, ccy: string): string | null {
-  return fee_minor ? `fee ${money0(fee_minor, currency ?? ccy)}` : null;
+  return fee_minor ? `fee ${screenMoney0(fee_minor, currency ?? ccy)}` : null;
 }
 
 /** "charter “Marlowe 3–10 Jul” added, fee €180,000" */
@@ -143,7 +145,7 @@ function seasonPlace({ starts_on, ends_on }: Change, stretches: readonly Season[
 /** Where a new period lies among the year's dated stretches of season. */
 export function placeWords(change: Change, stretches: readonly Season[]): string {
   const what = joinPresent([change.name, isWeek(change) ? 'week' : kindInSentence(change.kind)], ' ');
-  const month = monthWord(change.starts_on);
+  const month = monthName(change.starts_on);
   const where = joinPresent([month, seasonPlace(change, stretches)], ', ');
   return `The new ${what} sits in ${where}. The lines that follow use take their ${month} months from it; the year of every line stays as approved.`;
 }

@@ -2,12 +2,12 @@
 import { bridge } from '#pages/kit/bridge';
 import type { PlanBody, VersionBody } from '#shared/budget/plan/records';
 import { revisionNeedsOwner } from '#shared/budget/plan/versions';
-import { dayOf, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { dayOf, timeIn } from '#shared/zones';
 import { openRequest } from '../../banners';
 import type { YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
-import { dayLongWord } from '../../words/days';
 import { ownerName, personName } from '../../words/people';
 import { revisingVersion } from '../../words/sentences';
 import { type Held, heldRead } from '../held-read';
@@ -87,7 +87,7 @@ export function sceneOf(ctx: YearContext): Scene {
     time,
     when(at) {
       const year = dayOf(at, time_zone).slice(0, 4);
-      return joinPresent([dayLongWord(at, time_zone), year !== String(fiscal_year) && year, time(at)], ' ');
+      return joinPresent([dayLong(at, time_zone), year !== String(fiscal_year) && year, time(at)], ' ');
     },
   };
 }

@@ -1,10 +1,10 @@
 /** What is said of an advance after its charter: the statement's rows, the banner, the table's cell and the refund's days. */
-import type { TimeZone } from '#shared/budget/words/formats';
+
 import type { ApaRefund, Statement, TrueUp } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
-import { whenWords } from '../../words/approvals';
-import { dayLongWord } from '../../words/days';
-import { money2 } from '../../words/money';
+import { dayLong, dayTime } from '#shared/written-days';
+import type { TimeZone } from '#shared/zones';
+import { screenMoney2 } from '../../words/money';
 import { type ApaAfter, heldFor, waitingLateBill } from './after';
 
 type Row = [label: string, minor: number];
@@ -28,16 +28,18 @@ export function statementRows(statement: Statement): Row[] {
 type Late = NonNullable<ApaAfter['late']>;
 
 export function lateDayWords({ arrived_on, on }: Pick<Late, 'arrived_on' | 'on'>): string {
-  if (arrived_on) return `arrived ${dayLongWord(arrived_on)}`;
-  return on ? `dated ${dayLongWord(on)}` : '';
+  if (arrived_on) return `arrived ${dayLong(arrived_on)}`;
+  return on ? `dated ${dayLong(on)}` : '';
 }
 
 export function chartererOwes(minor: number, currency: string): string {
-  return minor > 0 ? `${money2(minor, currency)} is due from the charterer.` : 'Nothing is due from the charterer.';
+  return minor > 0
+    ? `${screenMoney2(minor, currency)} is due from the charterer.`
+    : 'Nothing is due from the charterer.';
 }
 
 function lateBanner(name: string, late: Late, { seq, note }: Statement, currency: string) {
-  const money = (minor: number) => money2(minor, currency);
+  const money = (minor: number) => screenMoney2(minor, currency);
   const difference = late.actual_minor - late.estimate_minor;
   const side = `${money(Math.abs(difference))} ${difference < 0 ? 'below' : 'above'} the ${money(late.estimate_minor)} estimate held back`;
   const bill = joinPresent([late.supplier, late.number, money(late.actual_minor)], ' ');
@@ -55,7 +57,7 @@ export function apaBanner(name: string, span: string, after: ApaAfter, currency:
   const late = waitingLateBill(after);
   if (late) return lateBanner(name, late, statement, currency);
   if (!ack || !refund || refund.state === 'matched') return null;
-  const money = (minor: number) => money2(minor, currency);
+  const money = (minor: number) => screenMoney2(minor, currency);
   const thing = heldFor(statement.note);
   const when = sentWords.replace(/^sent /, '').replace(' · acknowledged ', ', acknowledged ');
   const held =
@@ -73,22 +75,22 @@ export function apaBanner(name: string, span: string, after: ApaAfter, currency:
 }
 
 export function refundNext(refund: ApaRefund | null, dueOn: string | null): string {
-  if (!refund && dueOn) return `due ${dayLongWord(dueOn)}`;
-  if (refund?.state === 'sent' && refund.on) return `paid ${dayLongWord(refund.on)}`;
-  if (refund?.expected_on && refund.state !== 'matched') return `expected ${dayLongWord(refund.expected_on)}`;
+  if (!refund && dueOn) return `due ${dayLong(dueOn)}`;
+  if (refund?.state === 'sent' && refund.on) return `paid ${dayLong(refund.on)}`;
+  if (refund?.expected_on && refund.state !== 'matched') return `expected ${dayLong(refund.expected_on)}`;
   return 'next';
 }
 
 /** The days of a refund: approved, paid and matched, or when it is to come. Empty while nothing is known. */
 export function refundDays(refund: ApaRefund | null, timeZone: TimeZone, dueOn: string | null): string {
-  if (!refund) return dueOn ? `due ${dayLongWord(dueOn)}` : '';
+  if (!refund) return dueOn ? `due ${dayLong(dueOn)}` : '';
   const { approved, state, on, expected_on, matched_on } = refund;
   const isPaid = state === 'matched' || state === 'sent';
-  const day = isPaid ? on && `paid ${dayLongWord(on)}` : expected_on && `expected ${dayLongWord(expected_on)}`;
+  const day = isPaid ? on && `paid ${dayLong(on)}` : expected_on && `expected ${dayLong(expected_on)}`;
   return joinPresent([
-    approved?.at && `approved ${dayLongWord(approved.at, timeZone)}`,
+    approved?.at && `approved ${dayLong(approved.at, timeZone)}`,
     day,
-    state === 'matched' && joinPresent(['matched', matched_on && dayLongWord(matched_on)], ' '),
+    state === 'matched' && joinPresent(['matched', matched_on && dayLong(matched_on)], ' '),
   ]);
 }
 
@@ -96,7 +98,7 @@ export function refundDays(refund: ApaRefund | null, timeZone: TimeZone, dueOn: 
 export function apaCell(after: ApaAfter, currency: string): { chip: string; sub: string } {
   const { word, statement, refund, dueOn, ack } = after;
   const { seq, holdback_minor, refund_now_minor, top_up_due_minor } = statement;
-  const money = (minor: number) => money2(minor, currency);
+  const money = (minor: number) => screenMoney2(minor, currency);
   const held = holdback_minor > 0 && `${money(holdback_minor)} held back`;
   const late = waitingLateBill(after);
   const isMatched = refund?.state === 'matched';
@@ -123,5 +125,5 @@ export function apaCell(after: ApaAfter, currency: string): { chip: string; sub:
 /** Null until it is approved. */
 export function trueUpApprovedWords({ approved }: Pick<TrueUp, 'approved'>, timeZone: TimeZone): string | null {
   if (!approved?.at) return null;
-  return `${whenWords(approved.at, timeZone)}${approved.by_label ? ` by ${approved.by_label}` : ''}`;
+  return `${dayTime(approved.at, timeZone)}${approved.by_label ? ` by ${approved.by_label}` : ''}`;
 }

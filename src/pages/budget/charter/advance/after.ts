@@ -1,9 +1,9 @@
 /** Where a charterer's advance stands once the charter is over. */
-import type { TimeZone } from '#shared/budget/words/formats';
-import { dayOf, timeIn } from '#shared/budget/words/formats';
+
 import { addDays, hasDayShape } from '#shared/days';
 import type { ApaRefund, CharterDetail, LateBill, Statement, TrueUp, TrueUpDue } from '#shared/provisioning/charter';
-import { whenWords } from '../../words/approvals';
+import { dayTime } from '#shared/written-days';
+import { dayOf, type TimeZone, timeIn } from '#shared/zones';
 import type { Chip } from './week-words';
 
 const REFUND_WITHIN_DAYS = 3;
@@ -92,11 +92,11 @@ function chipOf({ apa }: CharterDetail, hasLateBill: boolean): Chip {
 
 function sentWordsOf({ apa }: CharterDetail, { made }: Statement, timeZone: TimeZone): string {
   const sentAt = apa?.sent?.at ?? made?.at;
-  const sent = sentAt ? `sent ${whenWords(sentAt, timeZone)}` : 'sent';
+  const sent = sentAt ? `sent ${dayTime(sentAt, timeZone)}` : 'sent';
   const ack = apa?.ack;
   if (!ack?.at) return sent;
   const isSameDay = sentAt && dayOf(sentAt, timeZone) === dayOf(ack.at, timeZone);
-  const when = isSameDay ? timeIn(ack.at, timeZone) : whenWords(ack.at, timeZone);
+  const when = isSameDay ? timeIn(ack.at, timeZone) : dayTime(ack.at, timeZone);
   return `${sent} · acknowledged ${when}${ack.by ? ` by ${ack.by}` : ''}`;
 }
 
@@ -117,7 +117,7 @@ export function apaAfter(
     ...chipOf(detail, late !== null && !trued),
     statement,
     sentWords: sentWordsOf(detail, statement, timeZone),
-    ack: ack && { by: ack.by, when: whenWords(ack.at, timeZone) },
+    ack: ack && { by: ack.by, when: dayTime(ack.at, timeZone) },
     refund: apa.refund ?? null,
     late,
     held:

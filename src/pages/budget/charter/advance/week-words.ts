@@ -4,7 +4,7 @@ import { rhu } from '#shared/budget/engine/exact';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { daysBetween } from '#shared/days';
 import type { CharterPeriod } from '#shared/provisioning/charter';
-import { money2 } from '../../words/money';
+import { screenMoney2 } from '../../words/money';
 
 /** How long after its last day a charter still leads the page. */
 const JUST_ENDED_NIGHTS = 14;
@@ -82,7 +82,7 @@ export function guestDayChip(state: string): Chip {
 
 function settlementWords({ kind, minor, state }: NonNullable<CharterCard['refund']>, currency: string): string {
   const progress = ['matched', 'sent', 'received'].includes(state) ? state : 'due';
-  return `${kind === 'top_up' ? 'top-up' : 'refund'} ${money2(minor, currency)} ${progress}`;
+  return `${kind === 'top_up' ? 'top-up' : 'refund'} ${screenMoney2(minor, currency)} ${progress}`;
 }
 
 /** The state of an advance of which only the year's answer is known. `words` also tell of its refund. */

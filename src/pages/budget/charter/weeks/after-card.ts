@@ -9,7 +9,7 @@ import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { MINUS } from '#shared/written-money';
 import { note } from '../../parts/text';
-import { money0, money2 } from '../../words/money';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { nameInRole } from '../../words/people';
 import { type ApaAfter, heldFor, waitingLateBill } from '../advance/after';
 import { chartererOwes, lateDayWords, refundDays, statementRows, trueUpApprovedWords } from '../advance/after-words';
@@ -30,7 +30,8 @@ function weekColumn({ ctx, each, after, money }: Ended): Child[] {
   const { guest_days, food_bar_per_guest_day_minor: perDay, seq } = after.statement;
   const ccy = ctx.ccy();
   const how =
-    week && `week result · fee ${money0(week.fee_minor, ccy)} − commission ${money0(week.commission_minor, ccy)}`;
+    week &&
+    `week result · fee ${screenMoney0(week.fee_minor, ccy)} − commission ${screenMoney0(week.commission_minor, ccy)}`;
   return [
     resultFigure(each, ccy, how ?? undefined),
     ...box('The week', [
@@ -115,7 +116,7 @@ function lateFacts(late: NonNullable<ApaAfter['late']>, { statement }: ApaAfter,
 
 export function afterDetail(ctx: ChartersContext, each: CharterCard, after: ApaAfter): HTMLElement {
   const ccy = each.apa?.currency ?? ctx.ccy();
-  const money = (minor: number) => money2(minor, ccy);
+  const money = (minor: number) => screenMoney2(minor, ccy);
   const ended: Ended = { ctx, each, after, money };
   const { refund, statement } = after;
   const isSettled = refund?.state === 'matched';

@@ -6,10 +6,10 @@ import type { Child } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { toneOf } from '#pages/kit/tone';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayLong } from '#shared/written-days';
 import { isViewOnly } from '../../frame/context';
 import { note } from '../../parts/text';
-import { dayLongWord } from '../../words/days';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { apaState, charterNo, pct1, termsShort } from '../advance/week-words';
 import { costsButton } from './costs-sheet';
 import { type ChartersContext, referenceDay } from './model';
@@ -39,8 +39,8 @@ function costsColumn(ctx: ChartersContext, { week }: CharterCard): Child[] {
     ({ what, line_name, head, on, amount_minor }) =>
       [
         what || line_name || 'A cost',
-        money0(amount_minor, ctx.ccy()),
-        joinPresent([line_name, head, on && dayLongWord(on)]),
+        screenMoney0(amount_minor, ctx.ccy()),
+        joinPresent([line_name, head, on && dayLong(on)]),
       ] as const,
   );
   const share = week && `Owner cost = (commission + week costs) ÷ fee = ${pct1(week.owner_cost_bp)}.`;
@@ -49,12 +49,12 @@ function costsColumn(ctx: ChartersContext, { week }: CharterCard): Child[] {
 
 function advanceColumn(ctx: ChartersContext, each: CharterCard): Child[] {
   const { apa, refund, guest_day, period } = each;
-  const money = (minor: number) => money0(minor, apa?.currency ?? ctx.ccy());
+  const money = (minor: number) => screenMoney0(minor, apa?.currency ?? ctx.ccy());
   const isTopUp = refund?.kind === 'top_up';
   const invoice = isViewOnly(ctx) && isTopUp && refund.topup.number ? refund.topup : null;
   const isMatched = refund?.state === 'matched';
   const refundDay = refund && ((isMatched && refund.matched_on) || refund.on);
-  const day = (on: string | null) => (on ? dayLongWord(on) : '—');
+  const day = (on: string | null) => (on ? dayLong(on) : '—');
   const food = period.charter.crew_food;
   const facts: Facts = [
     ['Received', money(apa?.received_minor ?? 0)],
@@ -69,7 +69,7 @@ function advanceColumn(ctx: ChartersContext, each: CharterCard): Child[] {
     refund?.matched_on === invoice?.on ? ' and matched to the APA the same day' : ' and matched to the APA';
   const paid =
     invoice?.on &&
-    `Invoice ${invoice.number} to the charterer’s broker: Paid ${dayLongWord(invoice.on)} ${invoice.on.slice(0, 4)}${isMatched ? matched : ''}.`;
+    `Invoice ${invoice.number} to the charterer’s broker: Paid ${dateLong(invoice.on)}${isMatched ? matched : ''}.`;
   const crewFood = food?.charged
     ? 'Crew food is charged to the APA under these terms.'
     : 'Crew food is in the fee, not charged to the APA.';

@@ -7,10 +7,10 @@ import { button } from '#pages/kit/button';
 import { checkbox } from '#pages/kit/choice';
 import { list, listRow } from '#pages/kit/list';
 import { emptyState, loadInto } from '#pages/kit/states';
+import { dayLong } from '#shared/written-days';
 import { openAside } from '../../frame/side-panel';
 import { note } from '../../parts/text';
-import { dayLongWord } from '../../words/days';
-import { money2 } from '../../words/money';
+import { screenMoney2 } from '../../words/money';
 import { weekName } from '../advance/week-words';
 import type { ChartersContext } from './model';
 
@@ -27,7 +27,7 @@ function costRow(ctx: ChartersContext, { period }: CharterCard, cost: AdvanceCos
       await ctx.reload();
     },
   });
-  return listRow({ title: tick, subtitle: dayLongWord(on), end: amountText(money2(amount_minor, ctx.ccy())) });
+  return listRow({ title: tick, subtitle: dayLong(on), end: amountText(screenMoney2(amount_minor, ctx.ccy())) });
 }
 
 /** Until the charter is closed, for who may both read the ledger and change the budget. */

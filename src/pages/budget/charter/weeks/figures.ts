@@ -1,11 +1,13 @@
 /** The year's charter figures, above the list. */
+
 import type { CharterCard } from '#core/budget/service/charters';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { trimmedNumber } from '#shared/written-money';
 import { isViewOnly } from '../../frame/context';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
-import { dayLongWord } from '../../words/days';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { isOpen, justEnded, weekName } from '../advance/week-words';
 import { type ChartersContext, referenceDay, refundsWords } from './model';
 
@@ -20,13 +22,13 @@ function feesOf(charters: readonly CharterCard[]): number {
 }
 
 export function rateWords(bp: number): string {
-  return `${(bp / 100).toLocaleString('en-GB')}%`;
+  return `${trimmedNumber(bp / 100)}%`;
 }
 
 function topUpWords({ refund }: CharterCard, ccy: string): string | null {
   if (refund?.kind !== 'top_up') return null;
   const state = refund.state === 'matched' ? 'paid and matched' : refund.state;
-  return joinPresent(['top-up', money0(refund.minor, ccy), refund.topup.number, state], ' ');
+  return joinPresent(['top-up', screenMoney0(refund.minor, ccy), refund.topup.number, state], ' ');
 }
 
 /** For the owner, while some weeks are over and others are to come. */
@@ -73,11 +75,11 @@ function feeWords(ctx: ChartersContext): string {
   const closed = charters.filter((card) => !isOpen(card, day));
   const ended = charters.filter((card) => justEnded(card, day));
   if (ended.length > 0) {
-    const names = ended.map((card) => `${weekName(card)} ended ${dayLongWord(card.period.ends_on)}`);
+    const names = ended.map((card) => `${weekName(card)} ended ${dayLong(card.period.ends_on)}`);
     return `${closed.length} closed · ${names.join(', ')}`;
   }
   const { count, fees_minor } = year.closed;
-  return `${count} closed · ${money0(fees_minor || feesOf(closed), ctx.ccy())}`;
+  return `${count} closed · ${screenMoney0(fees_minor || feesOf(closed), ctx.ccy())}`;
 }
 
 export function figures(ctx: ChartersContext): (HTMLElement | null)[] {
@@ -86,22 +88,26 @@ export function figures(ctx: ChartersContext): (HTMLElement | null)[] {
   const ccy = ctx.ccy();
   const big = (minor: number) => bigMoney(minor, ccy);
   const projected = year.projected_minor || totals.projected_minor;
-  const asOf = plan.as_of < referenceDay(ctx) ? ` as of ${dayLongWord(plan.as_of)}` : '';
+  const asOf = plan.as_of < referenceDay(ctx) ? ` as of ${dayLong(plan.as_of)}` : '';
   return [
     closedFigures(ctx),
     figureRow([
       figureTile(`Charter fees · ${plural(charters.length, 'week')}`, big(year.fees_minor), feeWords(ctx)),
-      figureTile('Net income', big(year.net_income_minor), `after commission ${money0(year.commission_minor, ccy)}`),
+      figureTile(
+        'Net income',
+        big(year.net_income_minor),
+        `after commission ${screenMoney0(year.commission_minor, ccy)}`,
+      ),
       figureTile(
         'Net cost of ownership',
         big(year.net_cost_minor),
-        `projected ${money0(projected, ccy)}${asOf} − net income`,
+        `projected ${screenMoney0(projected, ccy)}${asOf} − net income`,
         { lead: true },
       ),
       figureTile(
         'APA this year',
         big(receivedBy(charters)),
-        `received · ${refundsWords(ctx)} · top-ups ${money0(year.topups_minor, ccy)}`,
+        `received · ${refundsWords(ctx)} · top-ups ${screenMoney0(year.topups_minor, ccy)}`,
       ),
     ]),
   ];

@@ -8,7 +8,7 @@ import { compareText } from '#shared/text';
 import { heldRead } from '../../calendar/held-read';
 import { isCaptainsPart } from '../../frame/captain-step';
 import { type BudgetContext, isViewOnly, type YearContext } from '../../frame/context';
-import { money0, money2 } from '../../words/money';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { type ApaAfter, apaAfter } from '../advance/after';
 import { endedLately, isOpen, justEnded, weekName } from '../advance/week-words';
 
@@ -81,11 +81,11 @@ export function refundsWords(ctx: ChartersContext): string {
     const refund = card.refund?.state === 'matched' ? null : afterOf(ctx, card)?.refund;
     return refund?.state === 'matched' && refund.kind !== 'top_up' ? { name: weekName(card), minor: refund.minor } : [];
   });
-  const served = `refunds ${money0(year.refunds_minor, ccy)}`;
+  const served = `refunds ${screenMoney0(year.refunds_minor, ccy)}`;
   if (extras.length === 0) return served;
   const total = year.refunds_minor + sumBy(extras, ({ minor }) => minor);
-  const terms = extras.map(({ name, minor }) => `${name} ${money2(minor, ccy)}`);
-  return `${[served, ...terms].join(' + ')} = ${money2(total, ccy)}`;
+  const terms = extras.map(({ name, minor }) => `${name} ${screenMoney2(minor, ccy)}`);
+  return `${[served, ...terms].join(' + ')} = ${screenMoney2(total, ccy)}`;
 }
 
 /** Closes the charter's advance in a sheet over the budget. Its steps are the captain's. */

@@ -7,18 +7,18 @@ import type { Child } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { deptWord } from '#pages/provisioning/words/tables';
-import { dayOf } from '#shared/budget/words/formats';
 import { minBy } from '#shared/collections';
 import { dayStart } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
+import { dayOf } from '#shared/zones';
 import { isCaptainsPart } from '../../frame/captain-step';
 import { isViewOnly } from '../../frame/context';
 import { lwPeriodBudget } from '../../owner/zoom';
 import { note } from '../../parts/text';
-import { dayLongWord } from '../../words/days';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { captainName } from '../../words/people';
 import { charterNo, pct1, spanOf, termsShort, weekName } from '../advance/week-words';
 import { costsButton } from './costs-sheet';
@@ -55,20 +55,20 @@ function weekColumn(each: CharterCard, ccy: string): Child[] {
 function receiptFacts(detail: CharterDetail) {
   return (detail.apa?.received ?? []).flatMap(({ number, reference, on }) => {
     if (!number && !reference) return [];
-    return [['Invoice', number ?? '—', joinPresent([reference, on && `paid ${dayLongWord(on)}`])] as const];
+    return [['Invoice', number ?? '—', joinPresent([reference, on && `paid ${dayLong(on)}`])] as const];
   });
 }
 
 function detailFacts({ figures, orders }: CharterDetail, ccy: string) {
   const awaited = orders.filter(({ funding, received_minor }) => funding === 'apa' && !isPresent(received_minor));
   return [
-    ['Committed', money0(figures.committed_minor, ccy)],
+    ['Committed', screenMoney0(figures.committed_minor, ccy)],
     ...awaited.map(
       ({ number, supplier, dept }) => [number ?? 'An order', joinPresent([supplier, shortDept(dept)])] as const,
     ),
-    ['Left', money0(figures.balance_minor, ccy)],
-    [`Allowance ${rateWords(figures.allowance_bp)}`, money0(figures.allowance_minor, ccy)],
-    ['Used of the allowance', money0(figures.allowance_used_minor, ccy)],
+    ['Left', screenMoney0(figures.balance_minor, ccy)],
+    [`Allowance ${rateWords(figures.allowance_bp)}`, screenMoney0(figures.allowance_minor, ccy)],
+    ['Used of the allowance', screenMoney0(figures.allowance_used_minor, ccy)],
   ] as const;
 }
 
@@ -85,8 +85,8 @@ function advanceColumn(ctx: ChartersContext, each: CharterCard): Child[] {
   const inFee =
     crew_food?.charged === false && `Crew food is in the fee (${termsShort(terms)} terms), not charged to the APA.`;
   return [
-    ...box(`APA · Open${first ? ` since ${dayLongWord(dayOf(first))}` : ''}`, [
-      ['Received', money0(received, ccy)],
+    ...box(`APA · Open${first ? ` since ${dayLong(dayOf(first))}` : ''}`, [
+      ['Received', screenMoney0(received, ccy)],
       ...(detail ? [...receiptFacts(detail), ...detailFacts(detail, ccy)] : []),
     ]),
     note(joinPresent([inFee, 'Charter costs paid from the APA stay on the APA, never in the owner’s budget.'], ' ')),
@@ -115,7 +115,7 @@ function actionsColumn(ctx: ChartersContext, each: CharterCard): Child {
       button('Close APA…', { kind: 'primary', disabled: !isOver || !isCaptain, onClick: open }),
       !isCaptain && muted(`${captainName(ctx) ?? 'the captain'}’s step`),
     ),
-    !isOver && note(`The charter starts on ${dayLongWord(period.starts_on)}; the APA closes after it ends.`),
+    !isOver && note(`The charter starts on ${dayLong(period.starts_on)}; the APA closes after it ends.`),
   );
 }
 

@@ -6,8 +6,8 @@ import type { Child } from '#pages/kit/el';
 import { emptyState, loadingState } from '#pages/kit/states';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
 import type { Head, YearContext } from '../../frame/context';
-import { dayLongWord } from '../../words/days';
 import { apaBanner } from '../advance/after-words';
 import { charterNo, isOpen, spanOf, weekName } from '../advance/week-words';
 import { afterDetail } from './after-card';
@@ -36,7 +36,7 @@ export function chartersHead(ctx: YearContext): Head {
 function keptBanner({ charters }: ChartersContext): HTMLElement | null {
   const { offline, kept_at } = charters.from;
   if (!offline) return null;
-  const read = kept_at ? `on ${dayLongWord(kept_at.slice(0, 10))}` : 'last';
+  const read = kept_at ? `on ${dayLong(kept_at.slice(0, 10))}` : 'last';
   return banner({
     tone: 'busy',
     title: `${NETWORK_DOMAIN} cannot be reached. `,

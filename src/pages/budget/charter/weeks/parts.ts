@@ -8,9 +8,9 @@ import { stack } from '#pages/kit/layout';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
-import { dayLongWord } from '../../words/days';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { nights, weekWords } from '../advance/week-words';
 import { rateWords } from './figures';
 
@@ -34,7 +34,7 @@ export function charterCard(
 
 /** The week's result in large type. */
 export function resultFigure({ week }: CharterCard, ccy: string, words = 'week result'): HTMLElement {
-  return el('div', {}, headlineAmount(week ? money0(week.result_minor, ccy) : '—'), muted(words));
+  return el('div', {}, headlineAmount(week ? screenMoney0(week.result_minor, ccy) : '—'), muted(words));
 }
 
 export function box(title: string, facts: Facts, ...more: Child[]): Child[] {
@@ -42,7 +42,7 @@ export function box(title: string, facts: Facts, ...more: Child[]): Child[] {
 }
 
 export function daysWords({ period }: CharterCard): string {
-  return `${dayLongWord(period.starts_on)} – ${dayLongWord(period.ends_on)}`;
+  return `${dayLong(period.starts_on)} – ${dayLong(period.ends_on)}`;
 }
 
 export function datesFact(each: CharterCard): Facts[number] {
@@ -56,11 +56,11 @@ export function guestsAndCrew({ guests, crew }: CharterCard['period']): (string 
 /** How the fee comes down to the week's result. */
 export function resultFacts({ week }: CharterCard, ccy: string): Facts {
   if (!week) return [];
-  const less = (minor: number) => `${minor > 0 ? MINUS : ''}${money0(minor, ccy)}`;
+  const less = (minor: number) => `${minor > 0 ? MINUS : ''}${screenMoney0(minor, ccy)}`;
   return [
-    ['Fee', money0(week.fee_minor, ccy)],
+    ['Fee', screenMoney0(week.fee_minor, ccy)],
     [`Commission ${rateWords(week.commission_bp)}`, less(week.commission_minor)],
     ['Week costs', less(week.costs_minor)],
-    [strong('Week result'), strong(money0(week.result_minor, ccy))],
+    [strong('Week result'), strong(screenMoney0(week.result_minor, ccy))],
   ];
 }

@@ -10,11 +10,11 @@ import { muted, strong } from '#pages/kit/text';
 import { toneOf } from '#pages/kit/tone';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
+import { dayLong } from '#shared/written-days';
 import { isViewOnly } from '../../frame/context';
 import { sideways } from '../../lines/rows';
 import { note } from '../../parts/text';
-import { dayLongWord } from '../../words/days';
-import { money0, money2 } from '../../words/money';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { waitingLateBill } from '../advance/after';
 import { apaCell } from '../advance/after-words';
 import { apaState, guestDayChip, isOpen, justEnded, pct1, spanOf, weekName, weekWords } from '../advance/week-words';
@@ -46,15 +46,17 @@ function guestDayCell(ctx: ChartersContext, each: CharterCard): Content {
   const { guest_day } = each;
   if (guest_day) {
     const { word, tone } = guestDayChip(guest_day.state);
-    return row({ wrap: true }, money0(guest_day.minor, ctx.ccy()), chip(word, toneOf(tone)));
+    return row({ wrap: true }, screenMoney0(guest_day.minor, ctx.ccy()), chip(word, toneOf(tone)));
   }
   const minor = afterOf(ctx, each)?.statement.food_bar_per_guest_day_minor;
-  return typeof minor === 'number' ? row({ wrap: true }, money2(minor, ctx.ccy()), chip('ok', 'ok')) : NOT_WORKED_OUT;
+  return typeof minor === 'number'
+    ? row({ wrap: true }, screenMoney2(minor, ctx.ccy()), chip('ok', 'ok'))
+    : NOT_WORKED_OUT;
 }
 
 function matchedDay({ refund }: CharterCard): string | null {
   const day = refund?.state === 'matched' && (refund.matched_on ?? refund.on);
-  return day ? `matched ${dayLongWord(day).replace(/^\w+ /, '')}` : null;
+  return day ? `matched ${dayLong(day).replace(/^\w+ /, '')}` : null;
 }
 
 function advanceCell(ctx: ChartersContext, each: CharterCard, full: boolean): Content {
@@ -64,8 +66,8 @@ function advanceCell(ctx: ChartersContext, each: CharterCard, full: boolean): Co
   if (isOpen(each, day)) {
     const left = detailOf(ctx, each)?.figures.balance_minor;
     const words = joinPresent([
-      `${money0(each.apa?.received_minor ?? 0, ccy)} received`,
-      typeof left === 'number' && `${money0(left, ccy)} left`,
+      `${screenMoney0(each.apa?.received_minor ?? 0, ccy)} received`,
+      typeof left === 'number' && `${screenMoney0(left, ccy)} left`,
     ]);
     return row({ wrap: true }, chip('Open', 'accent'), muted(words), full && open('Close APA…'));
   }
@@ -109,8 +111,8 @@ function noteWords(ctx: ChartersContext, full: boolean): string {
   const open = charters.find((each) => isOpen(each, day));
   const ended = charters.find((each) => justEnded(each, day));
   const holds = 'Trips & APA holds its APA.';
-  const opened = open && `The ${weekName(open)} week opens on ${dayLongWord(open.period.starts_on)}: ${holds}`;
-  const over = ended && `The ${weekName(ended)} week ended on ${dayLongWord(ended.period.ends_on)}: ${holds}`;
+  const opened = open && `The ${weekName(open)} week opens on ${dayLong(open.period.starts_on)}: ${holds}`;
+  const over = ended && `The ${weekName(ended)} week ended on ${dayLong(ended.period.ends_on)}: ${holds}`;
   const apart = 'Charter costs paid from the APA stay on the APA, never in the owner’s budget.';
   return joinPresent([result, apart, opened ?? over], ' ');
 }
@@ -131,14 +133,14 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     {
       title: 'Fee',
       numeric: true,
-      cell: (each) => money0(feeOf(each), ccy),
-      total: money0(sumBy(charters, feeOf), ccy),
+      cell: (each) => screenMoney0(feeOf(each), ccy),
+      total: screenMoney0(sumBy(charters, feeOf), ccy),
     },
-    { title: 'Week costs', numeric: true, cell: ({ week }) => money0(week?.costs_minor ?? 0, ccy) },
+    { title: 'Week costs', numeric: true, cell: ({ week }) => screenMoney0(week?.costs_minor ?? 0, ccy) },
     {
       title: 'Week result',
       numeric: true,
-      cell: ({ week }) => (week ? money0(week.result_minor, ccy) : NOT_WORKED_OUT),
+      cell: ({ week }) => (week ? screenMoney0(week.result_minor, ccy) : NOT_WORKED_OUT),
     },
     {
       title: 'Owner cost',
@@ -151,7 +153,7 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
       title: 'APA',
       wrap: true,
       cell: (each) => advanceCell(ctx, each, full),
-      total: muted(`${refundsWords(ctx)} · top-ups ${money0(year.topups_minor, ccy)}`),
+      total: muted(`${refundsWords(ctx)} · top-ups ${screenMoney0(year.topups_minor, ccy)}`),
     },
   ];
   const grid = table({
@@ -160,7 +162,7 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     rows: charters,
     isSelected: (each) => each === shown,
     rowAttributes: (each) => {
-      const result = each.week ? money0(each.week.result_minor, ccy) : 'not worked out';
+      const result = each.week ? screenMoney0(each.week.result_minor, ccy) : 'not worked out';
       return { 'aria-label': `${weekWords(each)}: week result ${result}. Open it.` };
     },
     onOpen: ({ period }) => {

@@ -1,7 +1,9 @@
 /** A line's draft as a dot on the market's band, with last year's outturn as a tick. */
+
 import { el } from '#pages/kit/el';
 import { muted } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { usesFuel } from '../../approval/story-tables';
 import type { YearContext } from '../../frame/context';
 import { rangeBar } from '../range-bar';
@@ -28,7 +30,10 @@ export function bandLegend({ fy, report }: YearContext): HTMLElement {
   return el(
     'div',
     { class: 'b2-range-legend' },
-    key('band', fuel ? `Market band (${fuel}: the band from its use)` : 'Market band'),
+    key(
+      'band',
+      fuel ? `${word0250('suggest.band_label')} (${fuel}: the band from its use)` : word0250('suggest.band_label'),
+    ),
     key('dot', `Draft ${fy}`),
     key('tick', `${fy - 1} outturn`),
   );

@@ -1,4 +1,5 @@
 /** Each line of the draft against the market and last year, with its lock. */
+
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
@@ -6,6 +7,7 @@ import { row, stack } from '#pages/kit/layout';
 import { type Column, table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { joinWords, plural } from '#shared/text';
 import { beforeSet, setLines, setTotalHow } from '../../approval/set-total';
@@ -13,7 +15,7 @@ import { usesFuel } from '../../approval/story-tables';
 import type { YearContext } from '../../frame/context';
 import { lineName } from '../../parts/line-table';
 import { note } from '../../parts/text';
-import { money0, money2, mx } from '../../words/money';
+import { mx, screenMoney0, screenMoney2 } from '../../words/money';
 import { showLinePanel } from '../line-panel';
 import { commentsLink } from '../parts';
 import { atSuggestion, draftLines, draftSum, lockWord, offOutturn, setAfterAsk, suggestionOf } from '../words';
@@ -45,7 +47,7 @@ export function linesCard(ctx: YearContext): HTMLElement {
   if (draftLines(report, 'operational').length === 0) body?.append(emptyGroup(GROUPS.operational));
   return card(
     {
-      title: `Lines · draft ${fy} · ${money2(report.totals.budget_minor, ctx.ccy())}`,
+      title: `Lines · draft ${fy} · ${screenMoney2(report.totals.budget_minor, ctx.ccy())}`,
       subtitle: bandLegend(ctx),
       footer: note(lockNote(ctx, lines)),
       flush: true,
@@ -59,7 +61,7 @@ function columnsOf(ctx: YearContext, lines: readonly ReportLine[]): Column<Repor
   const ccy = ctx.ccy();
   const outturnOf = (line: ReportLine) => suggestionOf(ctx, line).outturn?.minor;
   const outturns = sumBy(lines, (line) => outturnOf(line) ?? 0);
-  const outturnWords = (minor: number | undefined) => (minor === undefined ? '—' : money0(minor, ccy));
+  const outturnWords = (minor: number | undefined) => (minor === undefined ? '—' : screenMoney0(minor, ccy));
   return [
     {
       title: 'Line · how it is budgeted',
@@ -72,13 +74,13 @@ function columnsOf(ctx: YearContext, lines: readonly ReportLine[]): Column<Repor
       title: `${ctx.fy - 1} outturn`,
       cell: (line) => outturnWords(outturnOf(line)),
       numeric: true,
-      total: money2(outturns, ccy),
+      total: screenMoney2(outturns, ccy),
     },
     {
       title: `Draft ${ctx.fy}`,
       cell: (line) => [wasCell(ctx, line), mx(line.budget_minor, ccy)],
       numeric: true,
-      total: money2(draftSum(lines), ccy),
+      total: screenMoney2(draftSum(lines), ccy),
     },
     { title: 'Lock', cell: (line) => muted(lockWord(ctx, line)), wrap: true },
   ];
@@ -88,7 +90,7 @@ function nameCell(ctx: YearContext, line: ReportLine): HTMLElement {
   const off = offOutturn(line.budget_minor, suggestionOf(ctx, line).outturn?.minor, ctx.fy);
   const marks = [
     off && chip(off, 'warn'),
-    atSuggestion(ctx, line) && chip('At the suggestion', 'ok'),
+    atSuggestion(ctx, line) && chip(word0250('suggest.at_suggestion'), 'ok'),
     commentsLink(ctx, line),
   ];
   return stack(

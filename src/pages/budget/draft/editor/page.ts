@@ -1,17 +1,19 @@
 /** The page on which the captain reworks a draft that the owner has sent back. */
+
 import { segSwitch } from '#pages/charts/switches';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { row, spacer } from '#pages/kit/layout';
+import { word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent, plural } from '#shared/text';
+import { dayLong } from '#shared/written-days';
 import { askedBanner, lifeOf } from '../../approval/story';
 import { monthsTables, shaped } from '../../approval/story-tables';
 import { captainStep } from '../../frame/captain-step';
 import type { Head, YearContext } from '../../frame/context';
 import { openAside } from '../../frame/side-panel';
 import { figureRow, figureTile } from '../../parts/figures';
-import { dayLongWord } from '../../words/days';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { ownerName } from '../../words/people';
 import { addLineSheet } from '../add-line-sheet';
 import { linePanel } from '../line-panel';
@@ -69,7 +71,7 @@ export function draftHead(ctx: YearContext): Head {
   }
   const actions = [
     button('Add line', { onClick: () => addLineSheet(ctx) }),
-    button('Set the total', { onClick: () => setTotalSheet(ctx) }),
+    button(word0250('edit.set_total'), { onClick: () => setTotalSheet(ctx) }),
     button('Propose to the owner…', { kind: 'primary', onClick: () => openAside(ctx, { kind: 'propose' }) }),
   ];
   const steps = row(
@@ -113,7 +115,7 @@ function bar(ctx: YearContext, cards: Record<'lines' | 'months', HTMLElement>, h
     state.show = chosen;
     cards[chosen].scrollIntoView({ behavior: 'smooth', block: 'start' });
   });
-  const shape = button('Shape the months from the calendar', {
+  const shape = button(word0250('calendar.shape'), {
     onClick: () => ctx.goTo('calendar', { memory: { 'cal.shape': 'open' } }),
   });
   return row({ wrap: true, gap: 3 }, show, captainStep(ctx, shape), spacer(), code(how));
@@ -125,7 +127,7 @@ function unchangedSince(ctx: YearContext): string | null {
   const proposals = ctx.facts?.proposals;
   if (!proposals?.length) return proposalDay(ctx);
   const same = proposals.find(({ total_minor }) => total_minor === totals.budget_minor);
-  return same ? dayLongWord(same.at, plan.time_zone) : null;
+  return same ? dayLong(same.at, plan.time_zone) : null;
 }
 
 function figures(ctx: YearContext): HTMLElement {
@@ -145,7 +147,7 @@ function figures(ctx: YearContext): HTMLElement {
     }),
     bucketTile('Planned', 'planned'),
     bucketTile('Operational', 'operational'),
-    figureTile('Set aside', money0(report.reserve?.target_annual_minor ?? 0, ccy), reserve),
+    figureTile('Set aside', screenMoney0(report.reserve?.target_annual_minor ?? 0, ccy), reserve),
   ]);
   tiles.classList.add('b2-draft-figures');
   return tiles;

@@ -19,7 +19,7 @@ import { pctOn } from '../../lines/planning';
 import { saved } from '../../lines/saving';
 import { bigMoney } from '../../parts/figures';
 import { note } from '../../parts/text';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { profileWords } from '../../words/profile';
 import { nextYearGate } from '../next-year-gate';
 import { lead } from '../parts';
@@ -35,7 +35,7 @@ const SHORE_STARTS = [
 type Gate = Awaited<ReturnType<typeof nextYearGate>>;
 type YearBefore = NonNullable<Awaited<ReturnType<typeof approvedYearToCome>>>;
 
-const euros = (minor: number) => money0(minor, 'EUR');
+const euros = (minor: number) => screenMoney0(minor, 'EUR');
 
 export function linesStep(wizard: Wizard, signal: AbortSignal): Content {
   const { ctx } = wizard;

@@ -12,7 +12,7 @@ import { joinPresent, plural } from '#shared/text';
 import { MINUS, shortMinor } from '#shared/written-money';
 import { note } from '../../parts/text';
 import { BUCKET_WORDS } from '../../words/lines';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { rangeBar } from '../range-bar';
 import type { Wizard } from './model';
 
@@ -29,7 +29,8 @@ export function marketFigures(preview: Preview | null, { set, review_by }: Wizar
   const planned = Math.round(preview.planned_bp / 100);
   // A share of an estimate is no finer than the estimate itself.
   const grain = total.typ >= 1_000_000 ? 10_000 : 1000;
-  const about = (euros: number, sign = '') => `≈ ${sign}${money0(Math.round(euros / grain) * grain * 100, 'EUR')}`;
+  const about = (euros: number, sign = '') =>
+    `≈ ${sign}${screenMoney0(Math.round(euros / grain) * grain * 100, 'EUR')}`;
   return [
     stack(
       { gap: 1 },

@@ -5,9 +5,9 @@ import { amountInput, field, fieldGrid } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
 import { eyebrow } from '#pages/kit/text';
 import { numberOr } from '#shared/values';
-import { formatCount } from '#shared/written-money';
+import { formatCount, plainHundredths } from '#shared/written-money';
 import { note } from '../../parts/text';
-import { typedHundredths, typedQuantity } from '../typed';
+import { typedDecimal, typedQuantity } from '../typed';
 import type { Wizard } from './model';
 
 const FIGURES = [
@@ -72,12 +72,12 @@ export function useStep(wizard: Wizard): Content {
 
 function fuelPrice(wizard: Wizard): HTMLElement {
   const { use } = wizard;
-  const written = () => (use.fuel_minor_per_l ? (numberOr(use.fuel_minor_per_l, 0) / 100).toFixed(2) : '');
+  const written = () => (use.fuel_minor_per_l ? plainHundredths(numberOr(use.fuel_minor_per_l, 0)) : '');
   const input = amountInput({
     value: written(),
     placeholder: '1.30 (the market’s fallback)',
     onInput(text) {
-      const price = typedHundredths(text.replace(',', '.')) || null;
+      const price = typedDecimal(text.replace(',', '.')) || null;
       Object.assign(use, { fuel_minor_per_l: price, fuel_from: price ? { kind: 'typed' } : null });
       wizard.isTried = false;
     },

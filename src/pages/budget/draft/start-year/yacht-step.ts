@@ -14,7 +14,7 @@ import type { PlanProfile } from '#shared/budget/plan/records';
 import { plural } from '#shared/text';
 import { pills } from '../../frame/side-panel';
 import { note } from '../../parts/text';
-import { typedHundredths, typedQuantity } from '../typed';
+import { typedDecimal, typedQuantity } from '../typed';
 import { marketFigures } from './market';
 import { MONTHS_NEEDED, type Start, type Wizard, withNewDefaults } from './model';
 
@@ -107,7 +107,7 @@ export function yachtStep(wizard: Wizard, signal: AbortSignal): Content {
 function lengthInput({ loa_cm }: PlanProfile, change: Change): HTMLInputElement {
   return amountInput({
     value: loa_cm ? String(loa_cm / 100) : '',
-    onInput: (text) => change({ loa_cm: typedHundredths(text.replace(',', '.')) || null, band: null }),
+    onInput: (text) => change({ loa_cm: typedDecimal(text.replace(',', '.')) || null, band: null }),
   });
 }
 

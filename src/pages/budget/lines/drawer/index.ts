@@ -15,7 +15,7 @@ import { lwLineMoney } from '../../owner/overview-notes';
 import { stateChip } from '../../parts/figures';
 import { note } from '../../parts/text';
 import { lineHow } from '../../words/how';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { doneFromWords } from '../../words/projection';
 import { editable, notesOpen } from '../edit-rules';
 import { headAndName } from '../rows';
@@ -56,7 +56,7 @@ export function lineDrawer(ctx: YearContext, line: ReportLine): HTMLElement {
 }
 
 function heading(ctx: YearContext, line: ReportLine): HTMLElement {
-  const money = (minor: number) => money0(minor, ctx.ccy());
+  const money = (minor: number) => screenMoney0(minor, ctx.ccy());
   return stack(
     { gap: 1 },
     row({ wrap: true }, el('h3', {}, headAndName(line, ' · ')), stateChip(line)),

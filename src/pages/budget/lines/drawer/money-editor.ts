@@ -7,16 +7,15 @@ import { row } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
 import type { DriverComponent, LineBody } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
-import { currencyDecimals, fromMinor } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import { formatCount } from '#shared/written-money';
+import { formatCount, plainHundredths, trimmedNumber } from '#shared/written-money';
 import { saveComponents } from '../../draft/driver-save';
-import { typedMoney, typedQuantity } from '../../draft/typed';
+import { typedDecimal, typedMoney, typedQuantity } from '../../draft/typed';
 import type { YearContext } from '../../frame/context';
 import { bodyOf } from '../../frame/plan-lines';
 import { note } from '../../parts/text';
-import { money0, money2 } from '../../words/money';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { driverKeyWords } from '../../words/projection';
 import { saved, sayAndReload, typedIn } from '../saving';
 import { box } from './boxes/box';
@@ -52,12 +51,9 @@ function componentRow(
   const ccy = ctx.ccy();
   const counted = key ? driverKeyWords(key) : '';
   const quantity = amountInput({ value: String(component.qty), label: 'Quantity' });
-  const rate = amountInput({
-    value: fromMinor(component.rate_minor, ccy).toFixed(currencyDecimals(ccy)),
-    label: 'Rate',
-  });
+  const rate = amountInput({ value: plainHundredths(component.rate_minor), label: 'Rate' });
   async function set(): Promise<void> {
-    const [qty, rate_minor] = [typedQuantity(typedIn(quantity)), typedMoney(typedIn(rate), ccy)];
+    const [qty, rate_minor] = [typedQuantity(typedIn(quantity)), typedDecimal(typedIn(rate))];
     if (qty === null || rate_minor === null) return toast('Whole quantities and a rate of zero or more');
     const components = opened.driver?.components ?? [];
     const changed = components.map((each, index) => (index === place ? { ...each, qty, rate_minor } : each));
@@ -67,7 +63,7 @@ function componentRow(
     }
     await sayAndReload(
       ctx,
-      `${line.name}: ${joinPresent([formatCount(qty), counted], ' ')} × ${money2(rate_minor, ccy)}`,
+      `${line.name}: ${joinPresent([formatCount(qty), counted], ' ')} × ${screenMoney2(rate_minor, ccy)}`,
     );
   }
   const fields = [
@@ -87,7 +83,7 @@ function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Conte
   const ccy = ctx.ccy();
   let opened = body;
   const ownMonths = ownMonthsNote(body);
-  const whole = Math.round(fromMinor(body.annual_minor, ccy));
+  const whole = Math.round(body.annual_minor / 100);
   const year = amountInput({ value: String(whole), label: `Yearly budget of ${line.name}` });
   const spreadNow = SPREADS.find(({ value }) => value === body.method)?.value;
   const spread = select(SPREADS, { value: spreadNow, label: 'How it is spread' });
@@ -100,7 +96,7 @@ function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Conte
       opened = bodyOf(ctx, line.qzid) ?? opened;
       return;
     }
-    await sayAndReload(ctx, `${line.name} set to ${money0(annual_minor, ccy)}`);
+    await sayAndReload(ctx, `${line.name} set to ${screenMoney0(annual_minor, ccy)}`);
   }
   const action = button('Set the budget', { onClick: set });
   if (ownMonths) return [note(ownMonths), row({}, action)];
@@ -113,7 +109,7 @@ function editorOf(ctx: YearContext, line: ReportLine, body: LineBody): Content {
     return driver.components.map((component, place) => componentRow(ctx, line, body, component, place));
   }
   if (method !== 'pct_of_lines' || !pct) return yearlyEditor(ctx, line, body);
-  return note(`${(pct.bp / 100).toLocaleString('en-GB')}% of ${pct.heads.join(', ')} — it follows those lines.`);
+  return note(`${trimmedNumber(pct.bp / 100)}% of ${pct.heads.join(', ')} — it follows those lines.`);
 }
 
 export function moneyEditor(ctx: YearContext, line: ReportLine, body: LineBody): HTMLElement {

@@ -6,7 +6,7 @@ import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { dayOnLine } from '../../words/days';
-import { money2, mx } from '../../words/money';
+import { mx, screenMoney2 } from '../../words/money';
 
 /** An older service leaves out how a movement stands and where it came from. */
 export type Movement = Omit<MovementRow, 'state' | 'source' | 'original'> &
@@ -76,7 +76,7 @@ export function movementDetail(movement: Movement, weeks: CharterWeeks, plan: Fi
     by === 'person' && 'placed by hand',
     funding !== 'owner' && `from the ${funding === 'apa' ? 'APA' : funding}`,
     week && `the ${week} charter week`,
-    original && joinPresent([money2(original.minor, original.currency), original.rate?.toString()], ' at '),
+    original && joinPresent([screenMoney2(original.minor, original.currency), original.rate?.toString()], ' at '),
   ]);
 }
 

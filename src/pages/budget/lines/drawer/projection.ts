@@ -4,7 +4,7 @@ import type { Basis, ProjectionWorking, ReportLine } from '#shared/budget/report
 import { WORDS } from '#shared/budget/words/table';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
-import { money0, money2, mx, signed0 } from '../../words/money';
+import { mx, screenMoney0, screenMoney2, screenSigned0 } from '../../words/money';
 import {
   driverKeyWords,
   oneDecimal,
@@ -31,7 +31,7 @@ function litresRow(rests: readonly Rest[], ccy: string): ProjectionRow[] {
   if (!first) return [];
   const parts = rests.map(({ counted, factor }) => `${counted} × ${oneDecimal(factor)} L`).join(' + ');
   const litres = oneDecimal(sumBy(rests, ({ left, factor }) => left * factor));
-  const words = `Still to run · ${parts} = ${litres} L × ${money2(first.rate, ccy)}`;
+  const words = `Still to run · ${parts} = ${litres} L × ${screenMoney2(first.rate, ccy)}`;
   return [{ words, minor: sumBy(rests, ({ minor }) => minor) }];
 }
 
@@ -52,9 +52,9 @@ export function workedOut(components: readonly EngineComponent[], ccy: string): 
 }
 
 function stillToCome({ projection, components = [], method, to_come_minor }: Projected, ccy: string): Fact[] {
-  const about = (minor: number) => `≈ ${money0(minor, ccy)}`;
+  const about = (minor: number) => `≈ ${screenMoney0(minor, ccy)}`;
   const worked = projection
-    ? projectionRows0250(projection, ccy, method).map(({ words, minor }): Fact => [words, money2(minor, ccy)])
+    ? projectionRows0250(projection, ccy, method).map(({ words, minor }): Fact => [words, screenMoney2(minor, ccy)])
     : workedOut(components, ccy).map(({ words, minor }): Fact => [words, about(minor)]);
   if (worked.length > 0) return worked;
   const planned = WORDS.projection[method === 'pct_of_lines' ? 'still_to_come_share' : 'still_to_come'];
@@ -65,10 +65,10 @@ export function projectionFacts(line: Projected, basis: Basis, ccy: string): { r
   const words = WORDS.projection;
   const projection = line.projection ?? { still_to_come_minor: line.to_come_minor, committed_covers: false };
   const covered = projectionCommitted({ ...line, projection });
-  const rows: Fact[] = [[basis === 'paid' ? words.paid : words.spent, money2(line.spent_minor, ccy)]];
-  if (line.committed_minor !== 0) rows.push([words.committed, money2(line.committed_minor, ccy)]);
+  const rows: Fact[] = [[basis === 'paid' ? words.paid : words.spent, screenMoney2(line.spent_minor, ccy)]];
+  if (line.committed_minor !== 0) rows.push([words.committed, screenMoney2(line.committed_minor, ccy)]);
   rows.push(...stillToCome(line, ccy));
-  if (covered) rows.push([covered.words, money0(covered.minor, ccy)]);
-  const delta = line.delta_minor !== 0 && signed0(line.delta_minor, ccy);
-  return { rows, total: [words.projected, joinPresent([money2(line.projected_minor, ccy), delta])] };
+  if (covered) rows.push([covered.words, screenMoney0(covered.minor, ccy)]);
+  const delta = line.delta_minor !== 0 && screenSigned0(line.delta_minor, ccy);
+  return { rows, total: [words.projected, joinPresent([screenMoney2(line.projected_minor, ccy), delta])] };
 }

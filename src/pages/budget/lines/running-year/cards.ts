@@ -5,16 +5,15 @@ import { el } from '#pages/kit/el';
 import { type Column, table } from '#pages/kit/table';
 import type { EngineComponent } from '#shared/budget/engine/figures';
 import type { ReportLine } from '#shared/budget/report/records';
-import { dayIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayIn, monthName, shortMonthName, shortMonthText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { keptRead, whenRead } from '../../frame/kept-reads';
 import { lwCurve, lwReserveWords } from '../../owner/overview-notes';
 import { note } from '../../parts/text';
-import { monthWord, monWord } from '../../words/days';
-import { money0, money2 } from '../../words/money';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { doneSoFar, plannedUse } from '../../words/use';
 import { headAndName, moneyColumn, nameAndHead, sideways } from '../rows';
 import { doneEditor } from '../use-strip';
@@ -47,7 +46,7 @@ function latestRateOf({ method, components = [] }: ReportLine): number | undefin
 function latestBunker(ctx: YearContext): HTMLElement | null {
   const line = ctx.report.lines.find((each) => latestRateOf(each) !== undefined);
   if (!line) return null;
-  const rate = `${money2(latestRateOf(line) ?? 0, 'EUR')}/L`;
+  const rate = `${screenMoney2(latestRateOf(line) ?? 0, 'EUR')}/L`;
   const value = el('span');
   const show = (day: string | null) => value.replaceChildren(joinPresent([rate, day && dayIn(day)]));
   whenRead(ctx, value, bunkerDayOf(ctx, line.qzid), show, el('span', {}, rate));
@@ -72,17 +71,17 @@ export function useCard(ctx: YearContext): HTMLElement {
 export function monthsTable(ctx: YearContext, lines: readonly ReportLine[]): HTMLElement {
   const { plan, months } = ctx.report;
   const whole = (minor: number) => formatCount(Math.round(minor / 100));
-  const money = (minor: number) => money0(minor, plan.currency);
+  const money = (minor: number) => screenMoney0(minor, plan.currency);
   const columns: Column<ReportLine>[] = [
     { title: 'Line', wrap: true, cell: nameAndHead, total: 'Planned' },
     ...months.map(({ month }, index) =>
-      moneyColumn(monWord(month), lines, (line) => line.monthly_minor[index] ?? 0, whole),
+      moneyColumn(shortMonthName(month), lines, (line) => line.monthly_minor[index] ?? 0, whole),
     ),
     moneyColumn('Year', lines, (line) => line.budget_minor, money),
   ];
   const curve = curveWords(plan, ctx.detail?.plan.body);
   const unit = plan.currency === 'EUR' ? 'Euros' : plan.currency;
-  const words = `${unit} by month, ${curve}. ${monthWord(plan.as_of)} is the month in progress.`;
+  const words = `${unit} by month, ${curve}. ${monthName(plan.as_of)} is the month in progress.`;
   const footer = note(joinPresent([words, isViewOnly(ctx) && lwCurve(ctx)], ' '));
   return card(
     { title: `Months · how each line is phased · ${plan.currency}`, footer, flush: true, class: 'b2-tight' },
@@ -93,7 +92,7 @@ export function monthsTable(ctx: YearContext, lines: readonly ReportLine[]): HTM
 export function reserveCard(ctx: YearContext): HTMLElement | null {
   const { reserve, lines } = ctx.report;
   if (!reserve) return null;
-  const money = (minor: number) => money0(minor, ctx.ccy());
+  const money = (minor: number) => screenMoney0(minor, ctx.ccy());
   const line = lines.find(({ bucket }) => bucket === 'reserve');
   const name = line ? headAndName(line) : 'Refit & survey reserve';
   const { target_annual_minor: target, behind_minor: behind, next_call: call } = reserve;
@@ -109,7 +108,7 @@ export function reserveCard(ctx: YearContext): HTMLElement | null {
     call && {
       label: 'Next call',
       value: money(call.estimate_minor),
-      note: `${call.what} · ${monWord(call.from)}–${monWord(call.to)} ${call.to.slice(0, 4)}`,
+      note: `${call.what} · ${shortMonthName(call.from)}–${shortMonthText(call.to)}`,
     },
   ];
   return card(

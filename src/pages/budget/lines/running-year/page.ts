@@ -19,8 +19,8 @@ import { lwBucketTiles, lwNeedsNote } from '../../owner/overview-notes';
 import { badWhen } from '../../parts/figures';
 import { note } from '../../parts/text';
 import { lineHow } from '../../words/how';
-import { BUCKET_SUB, BUCKET_WORDS, lineStateWord, linesOfBucket } from '../../words/lines';
-import { money0, mx, sgn, signed0 } from '../../words/money';
+import { BUCKET_SUB, BUCKET_WORDS, lineStateWord, linesOfBucket, shortfallWord } from '../../words/lines';
+import { mx, screenMoney0, screenSigned0, sgn } from '../../words/money';
 import { lineDrawer } from '../drawer';
 import { editable } from '../edit-rules';
 import { openNoteSheet } from '../note-sheet';
@@ -82,7 +82,7 @@ function needsNoteCard(ctx: YearContext, line: ReportLine): HTMLElement {
   const words = `Projected ${mx(line.projected_minor, ccy)} against ${mx(line.budget_minor, ccy)}. A line ${line.delta_minor > 0 ? 'over' : 'under'} by more than 10% needs a note from the captain or the manager.`;
   return banner({
     tone: 'warn',
-    title: `${headAndName(line)} needs a note · ${lineStateWord(line)} · ${signed0(line.delta_minor, ccy)}`,
+    title: `${headAndName(line)} needs a note · ${lineStateWord(line)} · ${screenSigned0(line.delta_minor, ccy)}`,
     text: isViewOnly(ctx) ? [words, ...lwNeedsNote(ctx, line)] : words,
     actions: !ctx.readOnly && (ctx.st.role === 'manager' ? add : captainStep(ctx, add)),
   });
@@ -102,14 +102,14 @@ function wontLast(ctx: YearContext): HTMLElement | null {
   return banner({
     tone: 'warn',
     title: 'Operational will not last the season',
-    text: `It needs ${money0(needs_minor, ccy)} with ${money0(Math.max(0, left_minor), ccy)} left: projected ${mx(projected_minor, ccy)} against ${money0(budget_minor, ccy)} (${signed0(delta_minor, ccy)}).`,
+    text: `It needs ${screenMoney0(needs_minor, ccy)} with ${screenMoney0(Math.max(0, left_minor), ccy)} left: projected ${mx(projected_minor, ccy)} against ${screenMoney0(budget_minor, ccy)} (${screenSigned0(delta_minor, ccy)}).`,
   });
 }
 
 /** The range may break after its dash, and nowhere else. */
 function marketCell(ctx: YearContext, { market }: ReportLine): Content {
   if (!market) return muted('—');
-  const money = (minor: number) => money0(minor, ctx.ccy());
+  const money = (minor: number) => screenMoney0(minor, ctx.ccy());
   const typical = isViewOnly(ctx) && market.typ_minor > 0 && ` typical ${money(market.typ_minor)}`;
   return muted(`${money(market.min_minor)}–`, el('wbr'), money(market.max_minor), typical);
 }
@@ -123,6 +123,7 @@ function linesTable(ctx: YearContext, bucket: YachtBucket, lines: readonly Repor
   const money = (minor: number) => mx(minor, ccy);
   const delta = deltaColumn(lines, ccy);
   const toTheCent = ({ delta_minor }: ReportLine) => badWhen(delta_minor > 0, sgn(delta_minor, ccy));
+  const total = figuresOf(ctx, bucket);
   const columns: Column<ReportLine>[] = [
     { title: 'Line', wrap: true, cell: lineCell, total: 'Total' },
     { title: 'How it is budgeted', wrap: true, cell: (line) => howCell(lineHow(line, ccy)) },
@@ -135,7 +136,7 @@ function linesTable(ctx: YearContext, bucket: YachtBucket, lines: readonly Repor
     {
       title: 'State',
       cell: (line) => chip(lineStateWord(line), STATE_TONE[line.state] ?? 'ok'),
-      total: figuresOf(ctx, bucket)?.will_not_last && chip('Will not last', 'warn'),
+      total: total?.will_not_last && chip(shortfallWord(total), 'warn'),
     },
     { title: 'Market', wrap: true, cell: (line) => marketCell(ctx, line) },
   ];

@@ -3,9 +3,8 @@ import type { PlanBody, PlanProfile } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportLine, ReportPlan } from '#shared/budget/report/records';
 import { joinPresent, joinWords } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
-import { MONTH_NAMES } from '#shared/written-days';
-import { asOfWords } from '../../words/days';
-import { money2, mx } from '../../words/money';
+import { asOfWords, fiscalMonthName } from '../../words/days';
+import { mx, screenMoney2 } from '../../words/money';
 
 const PROGRAMMES = {
   med_single: 'Med one season',
@@ -30,9 +29,7 @@ export function curveWords(
   const [highest, lowest] = [Math.max(...shares), Math.min(...shares)];
   if (shares.length !== 12 || highest === lowest) return 'spread evenly';
   const monthsAt = (wanted: number) =>
-    joinWords(
-      shares.flatMap((share, index) => (share === wanted && MONTH_NAMES[(start_month - 1 + index) % 12]) || []),
-    );
+    joinWords(shares.flatMap((share, index) => (share === wanted ? fiscalMonthName(start_month, index) : [])));
   const programme = profile?.programme ?? stored?.phasing_from;
   const lead = isKeyOf(programme, PROGRAMMES) ? `${PROGRAMMES[programme]}: ` : '';
   return `by the year’s month curve (${lead}heavier in ${monthsAt(highest)}, lighter in ${monthsAt(lowest)})`;
@@ -51,7 +48,7 @@ export function operationalNote(report: BudgetReport, lines: readonly ReportLine
   const { currency, profile } = report.plan;
   const cash = report.totals.unaccounted_minor;
   const head = report.lines.find(({ name }) => /atm/i.test(name))?.head ?? 'O11';
-  const amount = currency === 'EUR' ? money2(cash, currency) : mx(cash, currency);
+  const amount = currency === 'EUR' ? screenMoney2(cash, currency) : mx(cash, currency);
   const set = lines.find(({ market }) => market?.set)?.market?.set;
   const sentences = [
     'Left = budget − paid − committed.',

@@ -10,16 +10,15 @@ import { toast } from '#pages/kit/toast';
 import { getModule } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
 import { isPartOn } from '#pages/navigation/tab-switches';
-import { timeIn } from '#shared/budget/words/formats';
 import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
 import { type BudgetContext, type DayRow, isViewOnly, type YearContext } from '../../frame/context';
 import { keptRead, seriesOf, whenRead } from '../../frame/kept-reads';
 import { lwBillFacts } from '../../owner/bill-facts';
 import { pagedList } from '../../parts/show-more';
-import { dayLongWord } from '../../words/days';
-import { money2 } from '../../words/money';
+import { screenMoney2 } from '../../words/money';
 import { channelWord } from '../../words/sentences';
 
 const USUAL_ZONE = 'Europe/Monaco';
@@ -41,8 +40,8 @@ export function awaitingCard(ctx: YearContext): HTMLElement | null {
   const entry = (day: DayRow) =>
     twoSides(
       [
-        strong(`${day.what} · ${money2(day.awaiting_minor, ctx.ccy())}`),
-        muted(`dated ${dayLongWord(day.on)} · to review in To Pay · not committed, never in Projected`),
+        strong(`${day.what} · ${screenMoney2(day.awaiting_minor, ctx.ccy())}`),
+        muted(`dated ${dayLong(day.on)} · to review in To Pay · not committed, never in Projected`),
       ],
       toPayLink(ctx, day, 'Review it in To Pay'),
     );
@@ -74,19 +73,14 @@ export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLEl
   const [name, words] = [strong(day.what), muted()];
   const known = { arrival: '', effect: line?.name };
   const write = () => {
-    words.textContent = joinPresent([
-      `dated ${dayLongWord(day.on)}`,
-      known.arrival,
-      'to review in To Pay',
-      known.effect,
-    ]);
+    words.textContent = joinPresent([`dated ${dayLong(day.on)}`, known.arrival, 'to review in To Pay', known.effect]);
   };
   const learnBill = async () => {
     const answer = await billOf(ctx, bareBill(day.target));
     if (!answer.ok) return;
     const { money, channel, createdAt: at } = answer.bill;
     if (money.invoiceNumber && !day.what.includes(money.invoiceNumber)) name.append(` · ${money.invoiceNumber}`);
-    if (at) known.arrival = `arrived by ${channelWord(channel)} ${dayLongWord(at, zone)} ${timeIn(at, zone)}`;
+    if (at) known.arrival = `arrived by ${channelWord(channel)} ${dayTime(at, zone)}`;
     write();
   };
   const learnCheck = async () => {
@@ -108,7 +102,7 @@ export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLEl
       full && muted('Waiting for approval, it is not committed: it stays apart and is never in Projected.'),
     ],
     [
-      strong(money2(day.awaiting_minor, ctx.ccy())),
+      strong(screenMoney2(day.awaiting_minor, ctx.ccy())),
       row({}, chip(full ? 'To review' : 'Awaiting approval', 'warn'), !full && muted('Not in Projected')),
       toPayLink(ctx, day, 'Open in To Pay'),
     ],

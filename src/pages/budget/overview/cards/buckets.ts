@@ -4,13 +4,14 @@ import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import type { ReportBucket, ReportReserve } from '#shared/budget/report/records';
+import { joinPresent } from '#shared/text';
+import { shortMonthName, shortMonthText } from '#shared/written-days';
 import type { YearContext } from '../../frame/context';
 import { badWhen, bigMoney } from '../../parts/figures';
 import { bucketBar } from '../../parts/line-row';
 import { note } from '../../parts/text';
-import { monWord } from '../../words/days';
-import { BUCKET_SUB, BUCKET_WORDS } from '../../words/lines';
-import { money0, mx, signed0 } from '../../words/money';
+import { BUCKET_SUB, BUCKET_WORDS, shortfallWord } from '../../words/lines';
+import { mx, screenMoney0, screenSigned0 } from '../../words/money';
 
 export function bucketCards(ctx: YearContext): HTMLElement {
   const { buckets, reserve } = ctx.report;
@@ -26,8 +27,7 @@ export function bucketCards(ctx: YearContext): HTMLElement {
 function bucketCard(ctx: YearContext, figures: ReportBucket): HTMLElement {
   const { bucket, left_minor, needs_minor, delta_minor } = figures;
   const ccy = ctx.ccy();
-  const projected = `${mx(figures.projected_minor, ccy)} · ${signed0(delta_minor, ccy)}`;
-  const shortfall = `needs ${money0(needs_minor, ccy)} with ${money0(left_minor, ccy)} left`;
+  const projected = `${mx(figures.projected_minor, ccy)} · ${screenSigned0(delta_minor, ccy)}`;
   return card(
     {
       title: `${BUCKET_WORDS[bucket]} · ${BUCKET_SUB[bucket === 'planned' ? bucket : 'operational']}`,
@@ -45,28 +45,38 @@ function bucketCard(ctx: YearContext, figures: ReportBucket): HTMLElement {
       ],
       { spread: true },
     ),
-    figures.will_not_last &&
-      note(chip('Will not last', 'warn'), ' ', bucket === 'operational' && 'will not last the season: ', shortfall),
+    figures.will_not_last && shortfallNote(figures, ccy),
   );
+}
+
+function shortfallNote(figures: ReportBucket, ccy: string): HTMLElement {
+  const { bucket, left_minor, needs_minor } = figures;
+  const needs = `needs ${screenMoney0(needs_minor, ccy)}`;
+  const season = bucket === 'operational' && 'will not last the season: ';
+  const words =
+    left_minor < 0
+      ? joinPresent([`${screenMoney0(-left_minor, ccy)} over its budget`, needs_minor > 0 && `${needs} more`])
+      : [season, `${needs} with ${screenMoney0(left_minor, ccy)} left`];
+  return note(chip(shortfallWord(figures), 'warn'), ' ', words);
 }
 
 function reserveCard(reserve: ReportReserve, ccy: string): HTMLElement {
   const call = reserve.next_call;
-  const when = call && `${monWord(call.from)}–${monWord(call.to)} ${call.to.slice(0, 4)}`;
+  const when = call && `${shortMonthName(call.from)}–${shortMonthText(call.to)}`;
   return card(
     { title: 'Set aside · refit & survey reserve', class: 'b2-bucket' },
     bigMoney(reserve.target_annual_minor, ccy),
     keyValues(
       [
-        ['Into the reserve', `${money0(reserve.monthly_minor, ccy)} a month`],
-        ['Moved this year', money0(reserve.moved_minor, ccy)],
-        ['Balance', money0(reserve.balance_minor, ccy)],
+        ['Into the reserve', `${screenMoney0(reserve.monthly_minor, ccy)} a month`],
+        ['Moved this year', screenMoney0(reserve.moved_minor, ccy)],
+        ['Balance', screenMoney0(reserve.balance_minor, ccy)],
       ],
       { spread: true },
     ),
     note(
       'A transfer, not spend.',
-      call && ` Next call: ${call.what}, about ${money0(call.estimate_minor, ccy)}, ${when}.`,
+      call && ` Next call: ${call.what}, about ${screenMoney0(call.estimate_minor, ccy)}, ${when}.`,
     ),
   );
 }

@@ -14,7 +14,7 @@ import { capitalize, joinPresent } from '#shared/text';
 import { hasBegun, isViewOnly, type SeriesQuery, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { lwDonutWords } from '../../owner/zoom';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 import { filterWord, isFiltered } from '../../words/seasons';
 import { YEAR_BY_MONTH } from './year-series';
 
@@ -66,12 +66,12 @@ function drawTable(host: HTMLElement, rows: readonly GroupRow[], measure: Measur
   table(
     host,
     [{ label: 'Group' }, { label: capitalize(measure), num: true }, { label: 'Share', num: true }],
-    rows.map(({ name, minor }) => [name, money0(minor, ccy), share1(minor, Math.max(1, total))]),
+    rows.map(({ name, minor }) => [name, screenMoney0(minor, ccy), share1(minor, Math.max(1, total))]),
   );
 }
 
 function keptApart({ plan, reserve, totals }: BudgetReport): string {
-  const money = (minor = 0) => money0(minor, plan.currency);
+  const money = (minor = 0) => screenMoney0(minor, plan.currency);
   return joinPresent([
     `reserve ${money(reserve?.target_annual_minor)} (${money(reserve?.moved_minor)} moved)`,
     totals.apa.received_minor !== 0 && `APA received ${money(totals.apa.received_minor)}`,

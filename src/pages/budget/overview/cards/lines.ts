@@ -13,7 +13,7 @@ import { barLegend } from '../../parts/figures';
 import { lineRow } from '../../parts/line-row';
 import { labelled, note } from '../../parts/text';
 import { BUCKET_WORDS, linesInUse, ownLines } from '../../words/lines';
-import { money0, money2 } from '../../words/money';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { filterWord, isFiltered } from '../../words/seasons';
 
 /** The worst first. */
@@ -63,21 +63,22 @@ function section(ctx: YearContext, bucket: 'planned' | 'operational', all: reado
   const head = el(
     'div',
     { class: 'b2-lines-head' },
-    el('h4', {}, isFiltered(ctx) ? name : `${name} · ${money0(budget, ctx.ccy())}`),
+    el('h4', {}, isFiltered(ctx) ? name : `${name} · ${screenMoney0(budget, ctx.ccy())}`),
     linkButton(`${name} lines`, () => ctx.go(bucket)),
   );
   return [head, ...lines.map((line) => lineRow(ctx, line, ctx.ccy()))];
 }
 
 function keptApart({ plan: { currency }, reserve, totals }: BudgetReport, isSeason: boolean): string {
-  if (isSeason) return `the reserve (a transfer, ${money0(reserve?.target_annual_minor ?? 0, currency)} a year)`;
+  if (isSeason) return `the reserve (a transfer, ${screenMoney0(reserve?.target_annual_minor ?? 0, currency)} a year)`;
   const { received_minor, topups_minor } = totals.apa;
-  const topUps = topups_minor === 0 ? '' : `, top-ups ${money0(topups_minor, currency)}`;
+  const topUps = topups_minor === 0 ? '' : `, top-ups ${screenMoney0(topups_minor, currency)}`;
   const apart = [
     'the reserve (a transfer)',
     (received_minor !== 0 || topups_minor !== 0) &&
-      `the charter APA (${money0(received_minor, currency)} received${topUps})`,
-    totals.unaccounted_minor > 0 && `${money2(totals.unaccounted_minor, currency)} of ATM cash waiting to be recorded`,
+      `the charter APA (${screenMoney0(received_minor, currency)} received${topUps})`,
+    totals.unaccounted_minor > 0 &&
+      `${screenMoney2(totals.unaccounted_minor, currency)} of ATM cash waiting to be recorded`,
   ];
   return joinWords(apart.filter((bit) => bit !== false));
 }

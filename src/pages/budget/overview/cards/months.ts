@@ -10,14 +10,14 @@ import { NOT_KNOWN } from '#pages/charts/words';
 import type { Basis } from '#shared/budget/report/records';
 import { unique } from '#shared/collections';
 import { capitalize, joinWords } from '#shared/text';
+import { dayLong, monthName } from '#shared/written-days';
 import { isViewOnly, type SeriesAnswer, type SeriesView, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { zoomTo } from '../../frame/windows';
 import { spentTitle } from '../../lines/rows';
 import { lwMonthNow } from '../../owner/zoom-words';
 import { plainTable } from '../../parts/text';
-import { dayLongWord, monthWord } from '../../words/days';
-import { money0, money2, mx } from '../../words/money';
+import { mx, screenMoney0, screenMoney2 } from '../../words/money';
 import { filterWord, isFiltered } from '../../words/seasons';
 import { SPENT_VERBS } from '../year-words';
 import { byDays } from '../zoom/window';
@@ -29,7 +29,7 @@ type Month = ReturnType<typeof monthsOf>[number];
 
 function monthsOf({ buckets, total }: SeriesView) {
   return buckets.map(({ from, to, when }, index) => ({
-    name: monthWord(from),
+    name: monthName(from),
     from,
     to,
     when,
@@ -55,7 +55,7 @@ export function monthsCard(ctx: YearContext): HTMLElement {
     const now = months.findIndex((month) => month.when === 'now');
     const onPick = (index: number) => zoomTo(ctx, view, index);
     const columns = headingsWith(spent).map((label, column) => ({ label, num: column > 0 }));
-    const rows = months.map((month) => cellsOf(month, ccy, money2, money2));
+    const rows = months.map((month) => cellsOf(month, ccy, screenMoney2, screenMoney2));
     chart.setSummary(stackSummary(view, ccy, title, spent));
     if (isWhole) writeNow(ctx, chart, view, months[now]);
     else chart.setNote(untouchedWords(months, ccy));
@@ -69,9 +69,9 @@ export function monthsCard(ctx: YearContext): HTMLElement {
   return chart.card;
 }
 
-function cellsOf(month: Month, ccy: string, plan: typeof money0, committed: typeof money0): string[] {
-  const paid = month.paid === null ? NOT_KNOWN : money2(month.paid, ccy);
-  return [month.name, plan(month.plan, ccy), paid, committed(month.committed, ccy), money2(month.projected, ccy)];
+function cellsOf(month: Month, ccy: string, plan: typeof screenMoney0, committed: typeof screenMoney0): string[] {
+  const paid = month.paid === null ? NOT_KNOWN : screenMoney2(month.paid, ccy);
+  return [month.name, plan(month.plan, ccy), paid, committed(month.committed, ccy), screenMoney2(month.projected, ccy)];
 }
 
 function monthsAhead(
@@ -79,9 +79,9 @@ function monthsAhead(
   months: readonly Month[],
   { ccy, spent }: { ccy: string; spent: string },
 ): HTMLElement {
-  const rows = months.filter((month) => month.when !== 'past').map((month) => cellsOf(month, ccy, money0, mx));
+  const rows = months.filter((month) => month.when !== 'past').map((month) => cellsOf(month, ccy, screenMoney0, mx));
   const { plan, paid, committed, projected } = windowTotals(view);
-  const year = ['Year', money0(plan, ccy), mx(paid ?? 0, ccy), mx(committed, ccy), money2(projected, ccy)];
+  const year = ['Year', screenMoney0(plan, ccy), mx(paid ?? 0, ccy), mx(committed, ccy), screenMoney2(projected, ccy)];
   return plainTable(headingsWith(spent), [...rows, year], [rows.length]);
 }
 
@@ -106,16 +106,16 @@ function nowWords(
   if (!month) return null;
   const { name, from, to } = month;
   const verb = SPENT_VERBS[basis];
-  const paid = month.paid ? `${money0(month.paid, ccy)} ${verb}` : `nothing ${verb} yet`;
+  const paid = month.paid ? `${screenMoney0(month.paid, ccy)} ${verb}` : `nothing ${verb} yet`;
   const run = days?.find(({ kind, on }) => kind === 'payroll_run' && on >= from && on <= to);
-  const among = run ? `, the payroll run on ${dayLongWord(run.on)} among it` : '';
-  return `${name} has ${paid}: ${money0(month.committed, ccy)} is committed${among}. The dashed part is only what is still to come. Click ${name} for its days.`;
+  const among = run ? `, the payroll run on ${dayLong(run.on)} among it` : '';
+  return `${name} has ${paid}: ${screenMoney0(month.committed, ccy)} is committed${among}. The dashed part is only what is still to come. Click ${name} for its days.`;
 }
 
 function untouchedWords(months: readonly Month[], ccy: string): string | null {
   const ahead = months.filter(({ when, plan, committed }) => when === 'future' && plan > 0 && committed === 0);
   const [plan, otherPlan] = unique(ahead.map((month) => month.plan));
   if (plan === undefined) return null;
-  const each = otherPlan === undefined ? ` (${money0(plan, ccy)} a month)` : '';
+  const each = otherPlan === undefined ? ` (${screenMoney0(plan, ccy)} a month)` : '';
   return `${joinWords(ahead.map((month) => month.name))}: nothing paid or committed yet; each line projects them on its plan${each}.`;
 }

@@ -10,13 +10,13 @@ import type { YearContext } from '../../frame/context';
 import { whenRead, windowReports } from '../../frame/kept-reads';
 import { spentTitle } from '../../lines/rows';
 import { note, plainTable } from '../../parts/text';
-import { money0, money2, mx } from '../../words/money';
+import { mx, screenMoney0, screenMoney2 } from '../../words/money';
 import { offWindowWords, seasonLabel, seasonList, seasonSpans } from '../../words/seasons';
 
 export function notAddingCard(ctx: YearContext): HTMLElement {
   const isOff = ctx.season === 'off';
   const tokens = isOff ? (['off', 'season'] as const) : (['season', 'off'] as const);
-  const money = (minor: number) => money0(minor, ctx.ccy());
+  const money = (minor: number) => screenMoney0(minor, ctx.ccy());
   const body = stack({});
   whenRead(ctx, body, windowReports(ctx), (reports) => {
     const projected = (token: keyof typeof reports) => reports[token].totals.projected_minor;
@@ -46,10 +46,10 @@ export function windowsTable(ctx: YearContext): HTMLElement {
   const head = ['Window', 'Budget', spentTitle(ctx.report.plan.basis), 'Committed', 'Projected'];
   const row = (name: string, { totals }: BudgetReport) => [
     name,
-    money0(totals.budget_minor, ccy),
+    screenMoney0(totals.budget_minor, ccy),
     mx(totals.spent_minor, ccy),
     mx(totals.committed_minor, ccy),
-    money2(totals.projected_minor, ccy),
+    screenMoney2(totals.projected_minor, ccy),
   ];
   const body = stack({});
   whenRead(ctx, body, windowReports(ctx), ({ season, off, all }) => {

@@ -10,17 +10,25 @@ import { type Child, el, fill, flag } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
 import { withinYear } from '#shared/budget/plan/seasons';
-import { dayIn, timeIn } from '#shared/budget/words/formats';
-import { format0250, seriesWord } from '#shared/budget/words/screen-formats';
+import { seriesWord } from '#shared/budget/words/screen-formats';
 import { endOfMonth, startOfMonth } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { SHORT_WEEKDAY_NAMES } from '#shared/written-days';
+import {
+  dateLong,
+  dayIn,
+  dayLong,
+  longMonthText,
+  monthName,
+  SHORT_WEEKDAY_NAMES,
+  shortWeekdayName,
+} from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import type { YearContext } from '../../frame/context';
 import { perView, seriesOf, whenRead } from '../../frame/kept-reads';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
-import { asOfTime, dayLongWord, monthWord, placeOf } from '../../words/days';
-import { money2 } from '../../words/money';
+import { asOfTime, placeOf } from '../../words/days';
+import { screenMoney2 } from '../../words/money';
 import { movementRow } from '../zoom/day';
 import { counterpartyOf, figuresOver, holds, isAwaiting, movedBy, weekName } from '../zoom/model';
 import { byDays, windowAround } from '../zoom/window';
@@ -34,7 +42,7 @@ export function dayGrid(ctx: YearContext): Child[] {
   const shown = withinYear(today, ctx.report.plan);
   const [from, to] = [startOfMonth(shown), endOfMonth(shown)];
   const weeks = weeksOf(from, to);
-  const [name, year] = [monthWord(from), from.slice(0, 4)];
+  const [name, year] = [monthName(from), from.slice(0, 4)];
   const [sub, table, selection] = [el('span'), el('div', { class: 'k-stack' }), el('div', { class: 'b2-later' })];
 
   whenRead(ctx, table, seriesOf(ctx, byDays(ctx, from, weeks.at(-1)?.last ?? to)), ({ view, days = null }) => {
@@ -46,17 +54,17 @@ export function dayGrid(ctx: YearContext): Child[] {
     };
     const chosen = state.day && holds(month, state.day) ? state.day : shown;
     const dayCount = view.buckets.filter((bucket) => holds(month, bucket.from)).length;
-    fill(sub, `${dayCount} days · ${money2(figuresOver(view, from, to).committed, month.ccy)} committed`);
+    fill(sub, `${dayCount} days · ${screenMoney2(figuresOver(view, from, to).committed, month.ccy)} committed`);
     fill(table, weeksTable(month, chosen, select), note(monthNotes(month)));
     select(chosen);
   });
 
   const time = as_of_at ? `, ${timeIn(as_of_at, time_zone)}` : '';
-  const asOf = joinPresent([`as of ${dayLongWord(today)} ${today.slice(0, 4)}${time}`, placeOf(time_zone)], ' ');
+  const asOf = joinPresent([`as of ${dateLong(today)}${time}`, placeOf(time_zone)], ' ');
   const swatch = (mark: string) => el('i', { class: 'b2-heat-cell b2-day', [`data-${mark}`]: '' });
   const legend = gridLegend([
     [swatch('committed'), 'Committed on that day'],
-    [swatch('now'), `Today, ${dayLongWord(today)}`],
+    [swatch('now'), `Today, ${dayLong(today)}`],
     [swatch('after'), 'After today: paid not known yet'],
   ]);
   return [
@@ -80,8 +88,8 @@ function dayCell(month: GridMonth, day: string): HTMLElement {
     'td',
     { class: 'b2-heat-cell b2-day', ...marks },
     el('small', {}, joinPresent([dayIn(day), day === today && 'today'])),
-    el('span', {}, day > to ? `in ${monthWord(day)}` : dayMoneyWords(month, day)),
-    el('small', {}, `plan ${money2(plan, ccy)}`),
+    el('span', {}, day > to ? `in ${monthName(day)}` : dayMoneyWords(month, day)),
+    el('small', {}, `plan ${screenMoney2(plan, ccy)}`),
   );
 }
 
@@ -110,7 +118,7 @@ function weeksTable(month: GridMonth, chosen: string, onPick: (day: string) => v
   return el(
     'table',
     { class: 'b2-heat b2-days', role: 'grid' },
-    el('caption', { class: 'sr-only' }, `Day × week · ${monthWord(from)} ${from.slice(0, 4)} · ${ccy}`),
+    el('caption', { class: 'sr-only' }, `Day × week · ${longMonthText(from)} · ${ccy}`),
     el('thead', {}, el('tr', {}, heads)),
     el('tbody', {}, weekdays),
     el('tfoot', {}, el('tr', {}, el('th', { scope: 'row' }, 'Week'), sums)),
@@ -118,14 +126,14 @@ function weeksTable(month: GridMonth, chosen: string, onPick: (day: string) => v
 }
 
 function stillWords(ctx: YearContext, { today }: GridMonth, day: string): string {
-  if (day > today) return `${dayLongWord(day)} is still to come: paid not known yet.`;
-  return `Nothing moved on ${dayLongWord(day)}${day === today ? ` as of ${asOfTime(ctx)}` : ''}.`;
+  if (day > today) return `${dayLong(day)} is still to come: paid not known yet.`;
+  return `Nothing moved on ${dayLong(day)}${day === today ? ` as of ${asOfTime(ctx)}` : ''}.`;
 }
 
 function awaitingWords(month: GridMonth): string | null {
   const items = (month.days ?? [])
     .filter((item) => isAwaiting(item) && holds(month, item.on))
-    .map((item) => `${counterpartyOf(item)} ${money2(item.awaiting_minor, month.ccy)} · ${dayLongWord(item.on)}`);
+    .map((item) => `${counterpartyOf(item)} ${screenMoney2(item.awaiting_minor, month.ccy)} · ${dayLong(item.on)}`);
   return items.length > 0 ? `Awaiting approval, shown apart and in no cell: ${items.join('; ')}.` : null;
 }
 
@@ -135,7 +143,7 @@ function dayCard(ctx: YearContext, month: GridMonth, day: string): HTMLElement {
   const movements = days?.filter((item) => item.on === day && movedBy(item) !== 0) ?? [];
   const isStill = movements.length === 0 && (day > today || (paid === 0 && committed === 0));
   const awaiting = awaitingWords(month);
-  const status = day > today ? 'To come' : format0250('weekday', day);
+  const status = day > today ? 'To come' : shortWeekdayName(day);
   const zoomLink = (words: string, kind: WindowKind) =>
     linkButton(words, () => {
       ctx.unit = null;
@@ -143,15 +151,15 @@ function dayCard(ctx: YearContext, month: GridMonth, day: string): HTMLElement {
     });
   return card(
     {
-      title: `The selected day · ${dayLongWord(day)}`,
+      title: `The selected day · ${dayLong(day)}`,
       chips: day === today ? chip(seriesWord('today'), 'accent') : chip(status),
-      subtitle: `${money2(paid + committed, ccy)} committed and paid · plan ${money2(plan, ccy)}`,
+      subtitle: `${screenMoney2(paid + committed, ccy)} committed and paid · plan ${screenMoney2(plan, ccy)}`,
     },
     keyValues(
       [
-        [seriesWord('plan'), money2(plan, ccy)],
-        [seriesWord('paid'), day > today ? seriesWord('not_known') : money2(paid, ccy)],
-        [seriesWord('committed'), money2(committed, ccy)],
+        [seriesWord('plan'), screenMoney2(plan, ccy)],
+        [seriesWord('paid'), day > today ? seriesWord('not_known') : screenMoney2(paid, ccy)],
+        [seriesWord('committed'), screenMoney2(committed, ccy)],
       ],
       { spread: true },
     ),
@@ -160,8 +168,8 @@ function dayCard(ctx: YearContext, month: GridMonth, day: string): HTMLElement {
     awaiting && note(awaiting),
     row(
       { gap: 4 },
-      zoomLink(`The day · ${dayLongWord(day)}`, 'day'),
-      zoomLink(`${monthWord(day)} by days`, 'month'),
+      zoomLink(`The day · ${dayLong(day)}`, 'day'),
+      zoomLink(`${monthName(day)} by days`, 'month'),
       zoomLink(`${weekName(day)} by days`, 'week'),
     ),
   );

@@ -13,14 +13,15 @@ import type { ReportLine } from '#shared/budget/report/records';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
 import { dayParts } from '#shared/days';
 import { compareText, joinPresent, plural } from '#shared/text';
+import { monthName } from '#shared/written-days';
 import { isViewOnly, type SeriesView, type YearContext } from '../../frame/context';
 import { keptRead, perView, seriesOf, whenRead } from '../../frame/kept-reads';
 import { lwDayWeek } from '../../owner/zoom';
 import { openLine } from '../../parts/line-row';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
-import { dayOnLine, monthWord } from '../../words/days';
-import { money2 } from '../../words/money';
+import { dayOnLine } from '../../words/days';
+import { screenMoney2 } from '../../words/money';
 import { holds } from '../zoom/model';
 import { type CellPlace, cellWord, LEGEND, laterMonths, monthTable, percentPaid } from './months';
 
@@ -53,7 +54,7 @@ export function monthGrid(ctx: YearContext): Child[] {
   const isRunning = isInYear(plan, plan.as_of);
   const explanation = [
     'Each cell is what was paid that month against the month’s plan.',
-    isRunning && `${monthWord(plan.as_of)} is the month we are in (— so far);`,
+    isRunning && `${monthName(plan.as_of)} is the month we are in (— so far);`,
     isRunning && laterMonths(plan.start_month, dayParts(plan.as_of).month),
     'A cell opens its line: Operational lines open Operational, Planned lines open Planned.',
   ];
@@ -109,7 +110,7 @@ function drawMonths(
 }
 
 function selectionCard(ctx: YearContext, line: ReportLine, month: SeriesBucket, cell: HeatCell): HTMLElement {
-  const name = monthWord(month.from);
+  const name = monthName(month.from);
   const percent = percentPaid(cell);
   const word = cell.paid === null ? 'Not known yet' : cellWord(percent);
   const head = {
@@ -129,14 +130,14 @@ function selectionCard(ctx: YearContext, line: ReportLine, month: SeriesBucket, 
       listRow({
         title: what,
         subtitle: dayOnLine(on, ctx.report.plan),
-        end: el('span', { class: 'k-amount' }, money2(amount_minor, ccy)),
+        end: el('span', { class: 'k-amount' }, screenMoney2(amount_minor, ccy)),
       });
     fill(payments, pagedList(paid, paymentRow));
   });
   const share = percent === null ? '' : `${percent}% `;
   return card(
     head,
-    note(`${share}paid ${money2(cell.paid, ccy)} of the month’s plan ${money2(cell.plan ?? 0, ccy)}`),
+    note(`${share}paid ${screenMoney2(cell.paid, ccy)} of the month’s plan ${screenMoney2(cell.plan ?? 0, ccy)}`),
     payments,
   );
 }

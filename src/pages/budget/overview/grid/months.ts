@@ -6,8 +6,7 @@ import type { ReportLine } from '#shared/budget/report/records';
 import type { PlanSeries } from '#shared/budget/series/plan-series';
 import { indexBy, maxBy, range, sumBy } from '#shared/collections';
 import { joinWords } from '#shared/text';
-import { MONTH_NAMES } from '#shared/written-days';
-import { monthWord, monWord } from '../../words/days';
+import { longMonthText, MONTH_NAMES, shortMonthName } from '#shared/written-days';
 import { BUCKET_WORDS } from '../../words/lines';
 
 export type CellPlace = { key: string; col: number };
@@ -75,9 +74,9 @@ export function monthTable(
   });
   const [first, last] = [fullMonths[0], fullMonths.at(-1)];
   return {
-    cols: buckets.map(({ from }) => ({ label: monWord(from), long: `${monthWord(from)} ${from.slice(0, 4)}` })),
+    cols: buckets.map(({ from }) => ({ label: shortMonthName(from), long: longMonthText(from) })),
     rows,
-    totalLabel: first && last && `${monWord(first.from)}–${monWord(last.from)}`,
+    totalLabel: first && last && `${shortMonthName(first.from)}–${shortMonthName(last.from)}`,
     furthestOver: furthestOver(rows, fullMonths.length - 1),
   };
 }

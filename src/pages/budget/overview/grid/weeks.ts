@@ -1,11 +1,11 @@
 /** A month laid out in ISO weeks, and what there is to say of its days. */
-import { dayIn } from '#shared/budget/words/formats';
+
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { addDays, dayParts, dayRange, isoWeek, mondayOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { dayLongWord, monthWord } from '../../words/days';
-import { money0, money2 } from '../../words/money';
+import { dayIn, dayLong, monthName } from '#shared/written-days';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { committedRows, figuresOver, spanOfRows, type Zoom } from '../zoom/model';
 
 export interface Week {
@@ -39,7 +39,7 @@ export function weekHead({ n, first, last }: Week): string {
 /** What a day's cell says of its money. */
 export function dayMoneyWords({ view, today, ccy }: GridMonth, day: string): string {
   const { paid, committed } = figuresOver(view, day);
-  const together = money2(paid + committed, ccy);
+  const together = screenMoney2(paid + committed, ccy);
   if (day === today) return together;
   if (committed !== 0) return `committed ${together}`;
   return day > today ? 'paid not known yet' : together;
@@ -49,21 +49,19 @@ export function dayMoneyWords({ view, today, ccy }: GridMonth, day: string): str
 export function weekSums({ view, to, ccy }: GridMonth, { first, last }: Week): [money: string, words: string] {
   const { paid, committed } = figuresOver(view, first, last < to ? last : to);
   const { plan } = figuresOver(view, first, last);
-  const planWords = last > to ? `${money2(plan, ccy)} to ${dayLongWord(last)}` : money0(plan, ccy);
-  return [money2(paid + committed, ccy), ` committed · plan ${planWords}`];
+  const planWords = last > to ? `${screenMoney2(plan, ccy)} to ${dayLong(last)}` : screenMoney0(plan, ccy);
+  return [screenMoney2(paid + committed, ccy), ` committed · plan ${planWords}`];
 }
 
 function partWeekWords({ view, from, to, weeks, ccy }: GridMonth): string {
   const [opening, closing] = [weeks[0], weeks.at(-1)];
   const runsOn = ({ n, first, last }: Week) => {
     const { date } = dayParts(last);
-    const plan = money2(figuresOver(view, first, last).plan, ccy);
-    return `W${n} runs to ${dayLongWord(last)}, plan ${plan} with ${monthWord(last)}’s first ${date === 1 ? 'day' : `${date} days`}`;
+    const plan = screenMoney2(figuresOver(view, first, last).plan, ccy);
+    return `W${n} runs to ${dayLong(last)}, plan ${plan} with ${monthName(last)}’s first ${date === 1 ? 'day' : `${date} days`}`;
   };
   const parts = [
-    opening &&
-      mondayOf(from) < from &&
-      `W${opening.n} is a part week (${dayLongWord(from)} – ${dayLongWord(opening.last)})`,
+    opening && mondayOf(from) < from && `W${opening.n} is a part week (${dayLong(from)} – ${dayLong(opening.last)})`,
     closing && closing.last > to && runsOn(closing),
   ];
   const words = joinPresent(parts, '; ');
@@ -72,21 +70,23 @@ function partWeekWords({ view, from, to, weeks, ccy }: GridMonth): string {
 
 export function monthNotes(month: GridMonth): string {
   const { view, from, to, today, ccy } = month;
-  const name = monthWord(from);
+  const name = monthName(from);
   const { runs, others } = committedRows({ days: month.days?.filter(({ on }) => on <= to) ?? null });
   const committedOf = (rows: typeof runs) =>
-    money2(
+    screenMoney2(
       sumBy(rows, (row) => row.committed_minor),
       ccy,
     );
   const plans = dayRange(from, to).map((day) => figuresOver(view, day).plan);
-  const planRange = [...new Set([Math.min(...plans), Math.max(...plans)])].map((plan) => money2(plan, ccy)).join('–');
+  const planRange = [...new Set([Math.min(...plans), Math.max(...plans)])]
+    .map((plan) => screenMoney2(plan, ccy))
+    .join('–');
   const sentences = [
-    `Paid in ${name}: ${money2(figuresOver(view, from, today).paid, ccy)} so far.`,
+    `Paid in ${name}: ${screenMoney2(figuresOver(view, from, today).paid, ccy)} so far.`,
     others.length > 0 &&
       `Committed ${spanOfRows(others)}: ${committedOf(others)} (hatched, approved bills and orders under their dates).`,
     ...[...Map.groupBy(runs, ({ on }) => on)].map(
-      ([day, rows]) => `${dayLongWord(day)}: the ${name} payroll run, ${committedOf(rows)} (committed).`,
+      ([day, rows]) => `${dayLong(day)}: the ${name} payroll run, ${committedOf(rows)} (committed).`,
     ),
     `Each day’s plan in ${name} is ${planRange}.`,
     partWeekWords(month),

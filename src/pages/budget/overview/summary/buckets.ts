@@ -5,13 +5,13 @@ import { muted, strong, toned } from '#pages/kit/text';
 import type { BudgetReport, ReportBucket, ReportReserve } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { shortMonthText } from '#shared/written-days';
 import type { YearContext } from '../../frame/context';
 import { bar, barLegend } from '../../parts/figures';
 import { bucketBar } from '../../parts/line-row';
 import { note } from '../../parts/text';
-import { monWord } from '../../words/days';
 import { BUCKET_SUB, BUCKET_WORDS, linesOfBucket, pusherNames, runwayWords } from '../../words/lines';
-import { money0, signed0 } from '../../words/money';
+import { screenMoney0, screenSigned0 } from '../../words/money';
 
 const DESCRIPTIONS = {
   planned:
@@ -44,17 +44,17 @@ function progressRow(title: string, figures: Content, ...rest: Content[]): HTMLE
 function bucketRow(ctx: YearContext, figures: ReportBucket, isYacht: boolean): HTMLElement {
   const { bucket, delta_minor, will_not_last } = figures;
   const ccy = ctx.ccy();
-  const [spent, budget] = [money0(figures.spent_minor, ccy), money0(figures.budget_minor, ccy)];
+  const [spent, budget] = [screenMoney0(figures.spent_minor, ccy), screenMoney0(figures.budget_minor, ccy)];
   const how = ctx.report.plan.basis === 'paid' ? 'paid' : 'spent';
   const pusher = delta_minor > 0 && pusherNames(linesOfBucket(ctx.report, bucket), 1);
   const outlook = joinPresent([
-    `projected ${money0(figures.projected_minor, ccy)}`,
-    delta_minor !== 0 && `${signed0(delta_minor, ccy)}${pusher ? ` (${pusher})` : ''}`,
+    `projected ${screenMoney0(figures.projected_minor, ccy)}`,
+    delta_minor !== 0 && `${screenSigned0(delta_minor, ccy)}${pusher ? ` (${pusher})` : ''}`,
     bucket === 'operational' && will_not_last && 'it will not last the season',
   ]);
   return progressRow(
     joinPresent([BUCKET_WORDS[bucket], isYacht && BUCKET_SUB[bucket]]),
-    [strong(spent), ` ${how} · ${money0(figures.committed_minor, ccy)} committed · of ${budget}`],
+    [strong(spent), ` ${how} · ${screenMoney0(figures.committed_minor, ccy)} committed · of ${budget}`],
     bucketBar(ctx, figures, `${BUCKET_WORDS[bucket]}: ${how} ${spent} of ${budget}. Open these lines.`),
     note(`${runwayWords(figures, ccy)} · `, delta_minor > 0 ? toned(will_not_last ? 'bad' : 'warn', outlook) : outlook),
     isYacht && isKeyOf(bucket, DESCRIPTIONS) && el('p', { class: 'k-figure-note' }, DESCRIPTIONS[bucket]),
@@ -63,14 +63,13 @@ function bucketRow(ctx: YearContext, figures: ReportBucket, isYacht: boolean): H
 
 function reserveRow(reserve: ReportReserve, ccy: string): HTMLElement {
   const { target_annual_minor, moved_minor, behind_minor, next_call: call } = reserve;
-  const money = (minor: number) => money0(minor, ccy);
-  const month = (iso: string) => `${monWord(iso)} ${iso.slice(0, 4)}`;
+  const money = (minor: number) => screenMoney0(minor, ccy);
   const facts = joinPresent([
     `${money(reserve.monthly_minor)} a month into the reserve account`,
     `balance ${money(reserve.balance_minor)}`,
     behind_minor > 0 && `${money(behind_minor)} behind`,
     call &&
-      `next call: ${call.what.toLowerCase()}, ${month(call.from)}–${month(call.to)}, estimate ${money(call.estimate_minor)}`,
+      `next call: ${call.what.toLowerCase()}, ${shortMonthText(call.from)}–${shortMonthText(call.to)}, estimate ${money(call.estimate_minor)}`,
     'a transfer, not spend',
   ]);
   return progressRow(
@@ -83,8 +82,8 @@ function reserveRow(reserve: ReportReserve, ccy: string): HTMLElement {
 
 function advanceNote({ plan, totals: { apa } }: BudgetReport): HTMLElement | null {
   if (apa.received_minor === 0 && apa.topups_minor === 0) return null;
-  const topUps = apa.topups_minor === 0 ? '' : ` plus ${money0(apa.topups_minor, plan.currency)} in top-ups`;
+  const topUps = apa.topups_minor === 0 ? '' : ` plus ${screenMoney0(apa.topups_minor, plan.currency)} in top-ups`;
   return note(
-    `APA money for charters is kept apart: ${money0(apa.received_minor, plan.currency)} received in advance this year${topUps}, not in these totals.`,
+    `APA money for charters is kept apart: ${screenMoney0(apa.received_minor, plan.currency)} received in advance this year${topUps}, not in these totals.`,
   );
 }

@@ -5,12 +5,11 @@ import { columns } from '#pages/charts/kinds/columns';
 import { table } from '#pages/charts/kinds/table';
 import { sumOfMonths } from '#pages/charts/series/budget';
 import { COLORS, slotColor } from '#pages/charts/slots';
-import { monthLong } from '#pages/charts/words';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { endOfMonth, monthOf, startOfMonth } from '#shared/days';
+import { longMonthText, monthName } from '#shared/written-days';
 import type { YearContext } from '../../frame/context';
-import { monthWord } from '../../words/days';
-import { money0, to100 } from '../../words/money';
+import { screenMoney0, to100 } from '../../words/money';
 
 const TOTAL = slotColor('total');
 const COMMITTED_SLOT = 3;
@@ -18,7 +17,7 @@ const COMMITTED_SLOT = 3;
 function groupMonths({ months, plan }: BudgetReport) {
   return months.map((figures) => {
     const from = startOfMonth(figures.month);
-    const long = monthLong(from);
+    const long = longMonthText(from);
     const current = figures.month === monthOf(plan.as_of);
     return { ...figures, from, to: endOfMonth(from), short: long.charAt(0), long, current };
   });
@@ -43,7 +42,7 @@ function standingWords({ plan, totals }: BudgetReport): string {
   const { paid_minor: paid, plan_to_date_minor: planned } = totals;
   // Together they are the same on either basis.
   const used = totals.spent_minor + totals.committed_minor;
-  const money = (minor: number) => money0(to100(minor), plan.currency);
+  const money = (minor: number) => screenMoney0(to100(minor), plan.currency);
   const link = paid <= planned === used <= planned ? 'and' : 'but';
   const distance = `${money(Math.abs(used - planned))} ${used >= planned ? 'above' : 'below'}`;
   return `Cumulative. Today the dotted budget line is at ${money(planned)}. Paid money is ${paid <= planned ? 'below' : 'above'} it, ${link} paid + committed is ${distance} it.`;
@@ -77,7 +76,7 @@ export function yearCard(ctx: YearContext): HTMLElement {
   };
   const rows = months.map(({ long, paid_minor }, index) => {
     const soFar = [year.paidMonthly, year.budgetMonthly].map((monthly) => sumOfMonths(monthly, index + 1));
-    return [long, ...[paid_minor, ...soFar].map((minor) => money0(minor, plan.currency))];
+    return [long, ...[paid_minor, ...soFar].map((minor) => screenMoney0(minor, plan.currency))];
   });
   chart.twin(drawChart, figuresTable(['Month', 'Paid', 'Paid so far', 'Budget so far'], rows));
   return chart.card;
@@ -85,7 +84,7 @@ export function yearCard(ctx: YearContext): HTMLElement {
 
 export function monthCard(ctx: YearContext): HTMLElement {
   const ccy = ctx.ccy();
-  const money = (minor: number) => money0(minor, ccy);
+  const money = (minor: number) => screenMoney0(minor, ccy);
   const months = groupMonths(ctx.report);
   const chart = chartCard({ key: `budget2:${ctx.mcId}:months`, title: `Month by month · ${ccy}` });
   chart.setLegend([
@@ -94,7 +93,7 @@ export function monthCard(ctx: YearContext): HTMLElement {
     { label: 'Budget for the month', color: COLORS.ref, kind: 'dash' },
   ]);
   const now = months.find((month) => month.current);
-  if (now) chart.setNote(`${monthWord(now.month)} so far: ${money(now.paid_minor)} of ${money(now.budget_minor)}.`);
+  if (now) chart.setNote(`${monthName(now.month)} so far: ${money(now.paid_minor)} of ${money(now.budget_minor)}.`);
 
   const valuesOf = (field: 'paid_minor' | 'committed_minor' | 'budget_minor') =>
     months.map((month) => month[field] / 100);

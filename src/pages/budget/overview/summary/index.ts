@@ -13,7 +13,7 @@ import { figureRow, figureTile } from '../../parts/figures';
 import { reviewLink } from '../../parts/line-row';
 import { asOfLine } from '../../parts/text';
 import { budgetMakeUp } from '../../words/lines';
-import { money0, money2, signed0, to100 } from '../../words/money';
+import { screenMoney0, screenMoney2, screenSigned0, to100 } from '../../words/money';
 import { aheadWords, bannerParts } from '../../words/sentences';
 import { pushersSentence } from '../year-words';
 import { bucketsCard } from './buckets';
@@ -47,7 +47,7 @@ function projectedShare({ totals }: BudgetReport): string {
 function headline(ctx: YearContext): HTMLElement {
   const { report } = ctx;
   const { plan, totals } = report;
-  const projected = `Projected ${money0(totals.projected_minor, plan.currency)} · ${projectedShare(report)}`;
+  const projected = `Projected ${screenMoney0(totals.projected_minor, plan.currency)} · ${projectedShare(report)}`;
   const text = `${aheadWords(totals, plan.currency, plan.basis)}.${pushersSentence(report)}`;
   const parts = bannerParts(totals);
   if (parts.length === 0 && totals.delta_minor <= 0) {
@@ -60,10 +60,10 @@ function headline(ctx: YearContext): HTMLElement {
 function figures(report: BudgetReport): HTMLElement {
   const { basis, currency: ccy } = report.plan;
   const { budget_minor, spent_minor, committed_minor, plan_to_date_minor, left_minor, ...totals } = report.totals;
-  const money = (minor: number) => money0(minor, ccy);
+  const money = (minor: number) => screenMoney0(minor, ccy);
   const isPaid = basis === 'paid';
   const used = spent_minor + committed_minor;
-  const ahead = strong(amountText(signed0(to100(used - plan_to_date_minor), ccy)));
+  const ahead = strong(amountText(screenSigned0(to100(used - plan_to_date_minor), ccy)));
   return figureRow([
     figureTile('Annual budget', money(budget_minor), budgetMakeUp(report, { reserve: true }), { lead: true }),
     figureTile(
@@ -80,7 +80,7 @@ function figures(report: BudgetReport): HTMLElement {
       'Plan to date',
       money(to100(plan_to_date_minor)),
       [`${isPaid ? 'paid' : 'spent'} + committed ${money(used)} · `, ahead],
-      { title: `${money2(plan_to_date_minor, ccy)} exactly, shown to the ${money(10_000)}` },
+      { title: `${screenMoney2(plan_to_date_minor, ccy)} exactly, shown to the ${money(10_000)}` },
     ),
     figureTile(
       left_minor < 0 ? 'Over the budget' : 'Remaining',
@@ -91,7 +91,7 @@ function figures(report: BudgetReport): HTMLElement {
     figureTile(
       `Projected year-end · ${projectedShare(report)}`,
       money(totals.projected_minor),
-      signed0(totals.delta_minor, ccy),
+      screenSigned0(totals.delta_minor, ccy),
       { bad: totals.delta_minor > 0 },
     ),
   ]);

@@ -1,4 +1,5 @@
 /** The lines that differ most from their budget, every line against the market, and the money on no line. */
+
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { el } from '#pages/kit/el';
@@ -10,12 +11,13 @@ import { unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
+import { trimmedNumber } from '#shared/written-money';
 import type { YearContext } from '../../frame/context';
 import { stateChip } from '../../parts/figures';
 import { lineBar, openLine, viewOfBucket } from '../../parts/line-row';
 import { note } from '../../parts/text';
 import { BUCKET_WORDS, lineStateWord, linesInUse } from '../../words/lines';
-import { money0, money2, signed0 } from '../../words/money';
+import { screenMoney0, screenMoney2, screenSigned0 } from '../../words/money';
 
 const MOST_WATCHED = 5;
 const MOST_UNBUDGETED = 6;
@@ -46,8 +48,8 @@ export function watchCard(ctx: YearContext): HTMLElement {
 
 function watchRow(ctx: YearContext, line: ReportLine): HTMLElement {
   const ccy = ctx.ccy();
-  const [spent, budget] = [money0(line.spent_minor, ccy), money0(line.budget_minor, ccy)];
-  const delta = signed0(line.delta_minor, ccy);
+  const [spent, budget] = [screenMoney0(line.spent_minor, ccy), screenMoney0(line.budget_minor, ccy)];
+  const delta = screenSigned0(line.delta_minor, ccy);
   const spoken = `${line.name}: ${spent} of ${budget}, ${delta} projected, ${lineStateWord(line)}. Open the line.`;
   const row = el(
     'button',
@@ -63,13 +65,13 @@ function watchRow(ctx: YearContext, line: ReportLine): HTMLElement {
 }
 
 function overWords({ state, budget_minor, committed_minor, delta_minor }: ReportLine, ccy: string): string | null {
-  if (state === 'over_once_paid') return `over once its open bills (${money0(committed_minor, ccy)}) are paid`;
+  if (state === 'over_once_paid') return `over once its open bills (${screenMoney0(committed_minor, ccy)}) are paid`;
   if (state !== 'will_be_over' || budget_minor <= 0) return null;
-  return `projected ${((delta_minor * 100) / budget_minor).toLocaleString('en-GB', { maximumFractionDigits: 1 })}% over`;
+  return `projected ${trimmedNumber((delta_minor * 100) / budget_minor, 1)}% over`;
 }
 
 function plainReason({ state, method, bucket, spent_minor, budget_minor }: ReportLine, ccy: string): string {
-  if (state === 'over') return `${money0(spent_minor - budget_minor, ccy)} over its budget`;
+  if (state === 'over') return `${screenMoney0(spent_minor - budget_minor, ccy)} over its budget`;
   if (method === 'driver') return 'follows use';
   return method === 'pct_of_lines' ? 'a share of maintenance' : BUCKET_WORDS[bucket];
 }
@@ -78,7 +80,9 @@ export function watchReason(line: ReportLine, ccy: string): string {
   const { rate_minor: planned = 0, latest_rate_minor: latest } =
     line.components?.find(({ unit }) => unit === 'L') ?? {};
   const bunker =
-    isPresent(latest) && latest !== planned && `latest bunker ${money2(latest, ccy)}/L against ${money2(planned, ccy)}`;
+    isPresent(latest) &&
+    latest !== planned &&
+    `latest bunker ${screenMoney2(latest, ccy)}/L against ${screenMoney2(planned, ccy)}`;
   return joinPresent([
     joinPresent([bunker, overWords(line, ccy)]) || plainReason(line, ccy),
     line.variance_note ? 'noted' : line.needs_note && 'needs a note',
@@ -100,7 +104,7 @@ function marketCompare(lines: readonly ReportLine[], ccy: string): HTMLElement {
 
 function marketRow({ name, budget_minor }: ReportLine, market: MarketReference, ccy: string): HTMLElement {
   const { min_minor, typ_minor, max_minor } = market;
-  const money = (minor: number) => money0(minor, ccy);
+  const money = (minor: number) => screenMoney0(minor, ccy);
   const at = (minor: number) => `${((minor * 100) / Math.max(max_minor, budget_minor, 1)).toFixed(2)}%`;
   return el(
     'div',
@@ -134,11 +138,11 @@ export function unbudgetedCard({ plan, totals, unbudgeted }: BudgetReport): HTML
         el('span', { class: 'k-dot', 'data-tone': 'warn' }),
         truncated(what),
         muted(shortDayText(on)),
-        el('span', { class: 'k-amount' }, money2(minor, plan.currency)),
+        el('span', { class: 'k-amount' }, screenMoney2(minor, plan.currency)),
       ),
     );
   return card(
-    { title: `Unbudgeted · ${money0(totals.unbudgeted_minor, plan.currency)} landed on no line` },
+    { title: `Unbudgeted · ${screenMoney0(totals.unbudgeted_minor, plan.currency)} landed on no line` },
     el('div', {}, rows),
     note(
       more > 0 && `${more} more. `,

@@ -2,10 +2,9 @@
 import { banner } from '#pages/kit/banner';
 import { card } from '#pages/kit/card';
 import type { Child } from '#pages/kit/el';
-import { dayIn } from '#shared/budget/words/formats';
 import { makeDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { shortDayText } from '#shared/written-days';
+import { dayIn, shortDayText } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
 import { awaitsMyApproval, changesBox } from '../../approval/owner-card';
 import type { YearContext } from '../../frame/context';
@@ -13,7 +12,7 @@ import { wholeYear } from '../../frame/plan-lines';
 import { figureRow, figureTile } from '../../parts/figures';
 import { labelled } from '../../parts/text';
 import { budgetMakeUp } from '../../words/lines';
-import { money0, signed0 } from '../../words/money';
+import { screenMoney0, screenSigned0 } from '../../words/money';
 import { isMe } from '../../words/people';
 
 const DRAFT = { standing: 'Draft', total: 'Draft total' };
@@ -32,11 +31,12 @@ export function changeOn(before: number, now: number): string {
 export function planOverview(ctx: YearContext): Child[] {
   const report = wholeYear(ctx);
   const { plan, totals, reserve, changes } = report;
-  const money = (minor: number) => money0(minor, plan.currency);
+  const money = (minor: number) => screenMoney0(minor, plan.currency);
   const budget = totals.budget_minor;
   const { fy, budget_minor: planned = 0, projected_minor: outturn = 0 } = ctx.detail?.previous ?? {};
   const against = (label: string, before: number, sub: string) =>
-    before > 0 && figureTile(`${label} · ${changeOn(before, budget)}`, signed0(budget - before, plan.currency), sub);
+    before > 0 &&
+    figureTile(`${label} · ${changeOn(before, budget)}`, screenSigned0(budget - before, plan.currency), sub);
   const onOutturn = outturn > 0 ? `, ${changeOn(outturn, budget)} on its outturn` : '';
   const { standing, total } = STATUS_NAMES[plan.status];
   const title = joinPresent([

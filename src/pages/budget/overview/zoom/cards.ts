@@ -10,13 +10,13 @@ import { table } from '#pages/kit/table';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { addDays, endOfMonth, startOfMonth } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dayLong, monthName } from '#shared/written-days';
 import type { DayRow, YearContext } from '../../frame/context';
 import { seriesOf } from '../../frame/kept-reads';
 import { showWindow } from '../../frame/windows';
 import { pagedList, showMore } from '../../parts/show-more';
 import { note } from '../../parts/text';
-import { dayLongWord, monthWord } from '../../words/days';
-import { money2 } from '../../words/money';
+import { screenMoney2 } from '../../words/money';
 import { awaitingRow } from '../cards/awaiting';
 import {
   bucketOf,
@@ -62,12 +62,12 @@ function todayCard(zoom: Zoom): Child {
   const { plan, paid, committed } = figuresOver(view, today);
   const figures = { 'Plan of the day': plan, Paid: paid, Committed: committed };
   return card(
-    { title: `${dayLongWord(today)} · today` },
+    { title: `${dayLong(today)} · today` },
     keyValues(
-      Object.entries(figures).map(([name, minor]) => [name, money2(minor, ccy)]),
+      Object.entries(figures).map(([name, minor]) => [name, screenMoney2(minor, ccy)]),
       { spread: true },
     ),
-    isTodayStill(zoom) && note(`Nothing moved on ${dayLongWord(today)} as of ${asOfTime}.`),
+    isTodayStill(zoom) && note(`Nothing moved on ${dayLong(today)} as of ${asOfTime}.`),
   );
 }
 
@@ -86,10 +86,10 @@ export function nowCard(ctx: YearContext, zoom: Zoom): Child {
   if (!current) return null;
   if (zoom.window.kind === 'week') return weekParts(ctx, zoom);
   if (zoom.window.kind !== 'quarter' || zoom.unit !== 'week') return null;
-  const [{ head }, month] = [bucketHead(current), monthWord(current.from)];
+  const [{ head }, month] = [bucketHead(current), monthName(current.from)];
   return banner({
     tone: 'busy',
-    title: `${head} is now: ${weekdayAndDate(current.from)} – ${dayLongWord(current.to)}`,
+    title: `${head} is now: ${weekdayAndDate(current.from)} – ${dayLong(current.to)}`,
     text: `Its bar is drawn in two parts, the past day and the days still to come. Click ${head} for ${month} by days.`,
     actions: linkButton(`${head} · ${month} by days`, () => showWindow(ctx, windowAround(ctx, 'month', current.from))),
   });
@@ -99,8 +99,8 @@ export function nowCard(ctx: YearContext, zoom: Zoom): Child {
 export function splitWords({ view, ccy }: Pick<Zoom, 'view' | 'ccy'>, week: { from: string; to: string }, day: string) {
   const [past, rest] = [figuresOver(view, week.from, day), figuresOver(view, addDays(day, 1), week.to)];
   return {
-    past: `plan ${money2(past.plan, ccy)} · paid ${money2(past.paid, ccy)}`,
-    rest: day < week.to && `plan ${money2(rest.plan, ccy)} · forecast ${money2(rest.forecast, ccy)}`,
+    past: `plan ${screenMoney2(past.plan, ccy)} · paid ${screenMoney2(past.paid, ccy)}`,
+    rest: day < week.to && `plan ${screenMoney2(rest.plan, ccy)} · forecast ${screenMoney2(rest.forecast, ccy)}`,
   };
 }
 
@@ -132,10 +132,10 @@ function elsewhereWords({ window, ccy }: Zoom, ofTheMonth: readonly DayRow[]): s
   const sentences = [
     run &&
       !holds(window, run.on) &&
-      `The ${monthWord(run.on)} payroll run ${runWords(run, ccy)} falls in ${weekName(run.on)}, not in this week.`,
+      `The ${monthName(run.on)} payroll run ${runWords(run, ccy)} falls in ${weekName(run.on)}, not in this week.`,
     awaiting &&
       !holds(window, awaiting.on) &&
-      `${whose(awaiting)} ${money2(awaiting.awaiting_minor, ccy)}, waiting for approval, is dated ${dayLongWord(awaiting.on)} (${weekName(awaiting.on)}) and stays apart.`,
+      `${whose(awaiting)} ${screenMoney2(awaiting.awaiting_minor, ccy)}, waiting for approval, is dated ${dayLong(awaiting.on)} (${weekName(awaiting.on)}) and stays apart.`,
   ];
   return joinPresent(sentences, ' ');
 }

@@ -11,12 +11,12 @@ import { isDay } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, type JsonRecord, record, records, text } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { openCharter } from '../../calendar/periods';
 import type { BudgetContext } from '../../frame/context';
 import { keptRead } from '../../frame/kept-reads';
 import { note } from '../../parts/text';
-import { dayLongWord } from '../../words/days';
-import { money0 } from '../../words/money';
+import { screenMoney0 } from '../../words/money';
 
 type Charter = NonNullable<BudgetContext['charters']>['charters'][number];
 
@@ -41,7 +41,7 @@ function charterCard(ctx: BudgetContext, { period, week }: Charter): HTMLElement
   const commission = week?.commission_minor ?? bpOf(fee, bp);
   // The week is in the plan's currency. A fee alone is in the one that it was agreed in.
   const ccy = (!week && (text(terms.currency) || text(record(period).currency))) || ctx.ccy();
-  const amount = (minor: number) => money0(minor, ccy);
+  const amount = (minor: number) => screenMoney0(minor, ccy);
   const number = text(record(period.source).charter_no) || text(period.ref);
   return card(
     {
@@ -90,13 +90,13 @@ function apaRows(apa: JsonRecord, detail: CharterDetail | null, ccy: string): HT
     integerOrNull(apa.received_minor) ??
     sumBy(receipts, ({ minor }) => integerOrNull(minor) ?? 0);
   const firstDay = receipts[0]?.on;
-  const amount = (minor: number) => money0(minor, ccy);
+  const amount = (minor: number) => screenMoney0(minor, ccy);
   const allowance =
     figures?.allowance_bp &&
     `${amount(figures.allowance_minor)} (${figures.allowance_bp / 100}%) · used ${amount(figures.allowance_used_minor)}`;
   return keyValues(
     [
-      ['Received', joinPresent([amount(received), isDay(firstDay) && dayLongWord(firstDay)])],
+      ['Received', joinPresent([amount(received), isDay(firstDay) && dayLong(firstDay)])],
       detail && ['Committed', joinPresent([amount(detail.figures.committed_minor), openOrderWords(detail)])],
       figures && ['Left', amount(figures.balance_minor)],
       allowance ? ['Allowance', allowance] : null,

@@ -11,6 +11,7 @@ import { VAT_WORDS } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { addDays, monthOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { dateLong, dayLong, monthName } from '#shared/written-days';
 import { holdsDay } from '../../calendar/season-list';
 import { type DayRow, isViewOnly, type SeriesAnswer, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
@@ -18,8 +19,8 @@ import { lwZoomAsOf } from '../../owner/zoom-words';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
-import { asOfTime, dayLongWord, monthWord, placeOf } from '../../words/days';
-import { money0, money2 } from '../../words/money';
+import { asOfTime, placeOf } from '../../words/days';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 import { seasonList } from '../../words/seasons';
 import { awaitingRow } from '../cards/awaiting';
 import { APART_TITLE, splitWords } from './cards';
@@ -61,8 +62,8 @@ function inSeasonWords(ctx: YearContext, day: string): string {
 
 function dayLine(ctx: YearContext, day: string): string {
   const { time_zone, basis } = ctx.report.plan;
-  const dated = `${dayLongWord(day)} ${day.slice(0, 4)}`;
-  if (isViewOnly(ctx)) return `‹ ${dayLongWord(addDays(day, -1))} · ${dated} · ${dayLongWord(addDays(day, 1))} ›`;
+  const dated = dateLong(day);
+  if (isViewOnly(ctx)) return `‹ ${dayLong(addDays(day, -1))} · ${dated} · ${dayLong(addDays(day, 1))} ›`;
   return joinPresent([
     dated,
     joinPresent([`as of ${asOfTime(ctx)}`, placeOf(time_zone)], ' '),
@@ -76,7 +77,7 @@ function dayLine(ctx: YearContext, day: string): string {
 export function awaitingTile(rows: readonly DayRow[], ccy: string, { full = false } = {}): HTMLElement | null {
   const [first] = rows;
   if (!first) return null;
-  const day = dayLongWord(first.on);
+  const day = dayLong(first.on);
   const which = full ? `${first.what} · dated ${day}` : `${counterpartyOf(first)} · ${day}`;
   const total = sumBy(rows, (row) => row.awaiting_minor);
   const tile = figureTile('Awaiting approval · apart', bigMoney(total, ccy, full), `${which} · not committed`);
@@ -88,22 +89,22 @@ function tiles(ctx: YearContext, day: string, { plan, paid, committed }: Figures
   const ccy = ctx.ccy();
   const month = isViewOnly(ctx) && ctx.report.months.find((each) => each.month === monthOf(day));
   const share = month
-    ? `the day’s share of ${monthWord(day)}’s ${money0(month.budget_minor, ccy)}`
-    : `${monthWord(day)}’s plan, day by day`;
+    ? `the day’s share of ${monthName(day)}’s ${screenMoney0(month.budget_minor, ccy)}`
+    : `${monthName(day)}’s plan, day by day`;
   return figureRow([
-    figureTile(`${seriesWord('plan')} · ${dayLongWord(day)}`, bigMoney(plan, ccy, true), share),
+    figureTile(`${seriesWord('plan')} · ${dayLong(day)}`, bigMoney(plan, ccy, true), share),
     figureTile(seriesWord('paid'), bigMoney(paid, ccy, true), `as of ${asOfTime(ctx)}`),
     figureTile(
       seriesWord('committed'),
       bigMoney(committed, ccy, true),
-      committed === 0 && `nothing dated ${dayLongWord(day)}`,
+      committed === 0 && `nothing dated ${dayLong(day)}`,
     ),
     awaitingTile(awaiting, ccy, { full: true }),
   ]);
 }
 
 export function movementRow(row: DayRow, ccy: string): HTMLElement {
-  return listRow({ title: row.what, end: el('span', { class: 'k-amount' }, money2(movedBy(row), ccy)) });
+  return listRow({ title: row.what, end: el('span', { class: 'k-amount' }, screenMoney2(movedBy(row), ccy)) });
 }
 
 function movementsCard(
@@ -120,9 +121,9 @@ function movementsCard(
   return card(
     { title: `Its movements · ${rows.length}` },
     pagedList(rows, (row) => movementRow(row, ccy)) || [
-      strong(`Nothing moved on ${dayLongWord(day)}`),
+      strong(`Nothing moved on ${dayLong(day)}`),
       note(
-        `As of ${asOfTime(ctx)}: no payment and no commitment dated ${when}. The day’s plan is ${money2(plan, ccy)}.`,
+        `As of ${asOfTime(ctx)}: no payment and no commitment dated ${when}. The day’s plan is ${screenMoney2(plan, ccy)}.`,
       ),
     ],
   );
@@ -131,19 +132,19 @@ function movementsCard(
 function weekCard(ctx: YearContext, day: string, week: TimeWindow, { view }: SeriesAnswer): HTMLElement {
   const ccy = ctx.ccy();
   const { past, rest } = splitWords({ view, ccy }, week, day);
-  const toSunday = (from: string) => `${weekdayAndDate(from)} – ${dayLongWord(week.to)}`;
+  const toSunday = (from: string) => `${weekdayAndDate(from)} – ${dayLong(week.to)}`;
   const after = figuresOver(view, addDays(day, 1), week.to);
   const isGone = week.to < ctx.st.today;
-  const restWords = isGone ? `plan ${money2(after.plan, ccy)} · paid ${money2(after.paid, ccy)}` : rest;
+  const restWords = isGone ? `plan ${screenMoney2(after.plan, ccy)} · paid ${screenMoney2(after.paid, ccy)}` : rest;
   return card(
     { title: 'The day in its week' },
     keyValues(
       [
         [
           `${weekName(day)} · ${toSunday(week.from)}`,
-          `${money2(figuresOver(view, week.from, week.to).plan, ccy)} plan`,
+          `${screenMoney2(figuresOver(view, week.from, week.to).plan, ccy)} plan`,
         ],
-        [`${dayLongWord(day)} · the part gone by`, past],
+        [`${dayLong(day)} · the part gone by`, past],
         rest ? [`${toSunday(addDays(day, 1))} · ${isGone ? 'the days after it' : 'still to come'}`, restWords] : null,
       ],
       { spread: true },

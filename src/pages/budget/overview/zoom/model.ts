@@ -6,7 +6,7 @@ import type { SeriesView } from '#shared/budget/series/view';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { isoWeek } from '#shared/days';
-import { dayLongWord } from '../../words/days';
+import { dayLong } from '#shared/written-days';
 
 export type ZoomView = Pick<SeriesView, 'window' | 'buckets' | 'series' | 'total' | 'bands'>;
 
@@ -79,7 +79,7 @@ export function whose(row: DayRow): string {
 
 /** "Mon 19" */
 export function weekdayAndDate(day: string): string {
-  return dayLongWord(day).split(' ', 2).join(' ');
+  return dayLong(day).split(' ', 2).join(' ');
 }
 
 /** "W43" */

@@ -12,6 +12,7 @@ import { shiftWindow, type TimeWindow } from '#pages/charts/windows';
 import { type Child, el, fill } from '#pages/kit/el';
 import { say0250, seriesWord, span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize } from '#shared/text';
+import { shortMonthName } from '#shared/written-days';
 import { type DayRow, isViewOnly, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { openBand, windowNow, zoomTo } from '../../frame/windows';
@@ -19,8 +20,8 @@ import { lwZoomMore } from '../../owner/zoom';
 import { lwTileWords, lwZoomAsOf, type TileWords } from '../../owner/zoom-words';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { note } from '../../parts/text';
-import { asOfTime, monWord } from '../../words/days';
-import { money0, mx } from '../../words/money';
+import { asOfTime } from '../../words/days';
+import { mx, screenMoney0 } from '../../words/money';
 import { donutCard } from '../cards/donut';
 import { nowCard, tableCards } from './cards';
 import { periodCards } from './charter';
@@ -68,7 +69,10 @@ function otherHalf(ctx: YearContext, half: TimeWindow): HTMLElement {
   seriesOf(ctx, { from, to, unit: 'month', by: 'total' }).then(
     ({ view }) => {
       const { plan, paid } = windowTotals(view);
-      fill(line, `H${n} ${monWord(from)}–${monWord(to)}: budget ${money0(plan, ccy)} · paid ${mx(paid ?? 0, ccy)}`);
+      fill(
+        line,
+        `H${n} ${shortMonthName(from)}–${shortMonthName(to)}: budget ${screenMoney0(plan, ccy)} · paid ${mx(paid ?? 0, ccy)}`,
+      );
     },
     () => line.remove(),
   );

@@ -5,9 +5,9 @@ import { UNIT_WORDS } from '#pages/charts/window-words';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
 import { seriesWord, span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize, compareText } from '#shared/text';
+import { dayLong, shortMonthText } from '#shared/written-days';
 import type { DayRow } from '../../frame/context';
-import { dayLongWord, monWord } from '../../words/days';
-import { money2 } from '../../words/money';
+import { screenMoney2 } from '../../words/money';
 import { figuresOver, isAwaiting, isPayrollRun, isTodayStill, movedBy, type Zoom } from './model';
 import { windowName } from './window';
 
@@ -24,7 +24,7 @@ export function isMonthByDays({ window, unit }: Zoom): boolean {
 function figureCells(ccy: string, ...figures: (number | null | undefined)[]): string[] {
   const [, paid] = figures;
   return figures.map((minor, column) =>
-    column === 1 && paid === null ? seriesWord('not_known') : money2(minor ?? 0, ccy),
+    column === 1 && paid === null ? seriesWord('not_known') : screenMoney2(minor ?? 0, ccy),
   );
 }
 
@@ -39,7 +39,7 @@ function totalCells({ view, ccy }: Zoom): string[] {
 }
 
 function dayCell({ today }: Zoom, day: string): string {
-  return day === today ? `${dayLongWord(day)} · today` : dayLongWord(day);
+  return day === today ? `${dayLong(day)} · today` : dayLong(day);
 }
 
 /** After today only a payroll run opens a day: other money there is a commitment that may still move. */
@@ -76,7 +76,7 @@ function daysTable(zoom: Zoom): ZoomTable {
 function bucketNames(zoom: Zoom, bucket: SeriesBucket): string[] {
   const { head, days } = bucketHead(bucket);
   if (zoom.unit === 'week') return [head, days];
-  return [zoom.unit === 'day' ? dayCell(zoom, bucket.from) : `${monWord(bucket.from)} ${bucket.from.slice(0, 4)}`];
+  return [zoom.unit === 'day' ? dayCell(zoom, bucket.from) : shortMonthText(bucket.from)];
 }
 
 export function zoomTable(zoom: Zoom): ZoomTable {

@@ -2,10 +2,10 @@
 import { takeKey } from '#pages/charts/keys';
 import { type TimeWindow, type WindowKind, windowOf } from '#pages/charts/windows';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
+import { dayLong, monthName } from '#shared/written-days';
 import type { SeriesQuery, YearContext } from '../../frame/context';
 import { perView } from '../../frame/kept-reads';
 import { showWindow, windowNow, yearWindow } from '../../frame/windows';
-import { dayLongWord, monthWord } from '../../words/days';
 
 const WIDER: Partial<Record<WindowKind, WindowKind>> = { day: 'week', week: 'month', month: 'quarter' };
 
@@ -17,9 +17,9 @@ export function windowName({ kind, n, from, name, fy }: TimeWindow): string {
     year: String(fy),
     half: `H${n}`,
     quarter: `Q${n}`,
-    month: monthWord(from),
+    month: monthName(from),
     week: `W${n}`,
-    day: dayLongWord(from),
+    day: dayLong(from),
     period: name || WORDS_0250.window.period,
   };
   return names[kind];

@@ -1,15 +1,14 @@
 /** The lines under a window's figures, and the note under its chart. */
 
 import { bucketHead, windowTotals } from '#pages/charts/budget/words';
-import { dayIn } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { sumBy, unique } from '#shared/collections';
 import { addDays, monthOf } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayIn, dayLong, monthName, shortMonthName, shortMonthText } from '#shared/written-days';
 import type { DayRow } from '../../frame/context';
-import { dayLongWord, monthWord, monWord } from '../../words/days';
-import { money2 } from '../../words/money';
+import { screenMoney2 } from '../../words/money';
 import {
   bucketOf,
   committedRows,
@@ -33,21 +32,21 @@ function headOf(zoom: Zoom, day: string): string | undefined {
 export function planSub({ window: { kind, from, to }, unit, view, ccy }: Zoom): string {
   switch (kind) {
     case 'period':
-      return `${monthOf(from) === monthOf(to) ? weekdayAndDate(from) : dayLongWord(from)} – ${dayLongWord(to)}`;
+      return `${monthOf(from) === monthOf(to) ? weekdayAndDate(from) : dayLong(from)} – ${dayLong(to)}`;
     case 'half':
-      return `${monWord(from)}–${monWord(to)} ${to.slice(0, 4)}`;
+      return `${shortMonthName(from)}–${shortMonthText(to)}`;
     case 'quarter': {
-      if (unit !== 'week') return `${monthWord(from)} to ${monthWord(to)}`;
+      if (unit !== 'week') return `${monthName(from)} to ${monthName(to)}`;
       const parts = view.buckets.filter(({ part }) => part).map((bucket) => bucketHead(bucket).head);
       return joinPresent([`${view.buckets.length} ISO weeks`, parts.length > 0 && `${joinWords(parts)} in part`], ', ');
     }
     case 'month': {
       const plans = view.total.plan_minor.filter(isPresent);
       if (plans.length === 0) return span0250(from, to);
-      return `${unit} by ${unit}, ${money2(Math.min(...plans), ccy)} to ${money2(Math.max(...plans), ccy)}`;
+      return `${unit} by ${unit}, ${screenMoney2(Math.min(...plans), ccy)} to ${screenMoney2(Math.max(...plans), ccy)}`;
     }
     case 'week':
-      return `${weekdayAndDate(from)} – ${dayLongWord(to)}`;
+      return `${weekdayAndDate(from)} – ${dayLong(to)}`;
     default:
       return span0250(from, to);
   }
@@ -56,13 +55,13 @@ export function planSub({ window: { kind, from, to }, unit, view, ccy }: Zoom): 
 export function paidSub(zoom: Zoom): string {
   const { window, view, today, asOfTime } = zoom;
   if (windowTotals(view).paid === null) return 'the days are to come';
-  const months = view.buckets.filter((_, index) => view.total.paid_minor[index]).map(({ from }) => monthWord(from));
+  const months = view.buckets.filter((_, index) => view.total.paid_minor[index]).map(({ from }) => monthName(from));
   const [first, last] = [months[0], months.at(-1)];
   if (first !== last) return `${first} to ${last}`;
   if (first) return holds(window, today) ? `${first} so far` : `in ${first}`;
   if (window.kind === 'week' && isTodayStill(zoom)) return `${weekdayAndDate(today)}: nothing moved as of ${asOfTime}`;
-  if (window.kind === 'month') return `no ${monthWord(window.from)} payment yet`;
-  return holds(window, today) ? `${monthWord(today)} has no payment yet` : 'no payment on these days';
+  if (window.kind === 'month') return `no ${monthName(window.from)} payment yet`;
+  return holds(window, today) ? `${monthName(today)} has no payment yet` : 'no payment on these days';
 }
 
 export function committedSub(zoom: Zoom): string {
@@ -76,9 +75,9 @@ export function committedSub(zoom: Zoom): string {
   }
   const first = zoom.days?.find((row) => row.committed_minor !== 0);
   if (window.kind === 'quarter' && first) {
-    return `${monthWord(first.on)}: ${joinPresent([spanOfRows(others), run && 'the payroll run'], ' and ')}`;
+    return `${monthName(first.on)}: ${joinPresent([spanOfRows(others), run && 'the payroll run'], ' and ')}`;
   }
-  const dayWords = window.kind === 'period' ? dayIn : dayLongWord;
+  const dayWords = window.kind === 'period' ? dayIn : dayLong;
   return joinPresent([spanOfRows(others), run && `the payroll run on ${dayWords(run.on)}`], ' and ');
 }
 
@@ -91,39 +90,36 @@ export function forecastSub({ window, today }: Zoom): string {
 export function projectedSub({ window, view, ccy }: Zoom): string {
   const { paid, forecast } = windowTotals(view);
   if (window.kind === 'period') return 'owner money only';
-  const rest = window.kind === 'month' ? `${money2(forecast, ccy)} still to come` : 'still to come';
+  const rest = window.kind === 'month' ? `${screenMoney2(forecast, ccy)} still to come` : 'still to come';
   return `${paid ? 'paid + ' : ''}committed + ${rest}`;
 }
 
 /** "(€41,200.00, Fri 30 Oct)" */
 export function runWords({ committed_minor, paid_minor, on }: DayRow, ccy: string): string {
-  return `(${money2(committed_minor + paid_minor, ccy)}, ${dayLongWord(on)})`;
+  return `(${screenMoney2(committed_minor + paid_minor, ccy)}, ${dayLong(on)})`;
 }
 
 function todayWords(zoom: Zoom): string {
   const stillness = isTodayStill(zoom) ? `: nothing moved as of ${zoom.asOfTime}` : '';
-  return `${dayLongWord(zoom.today)} is today${stillness}`;
+  return `${dayLong(zoom.today)} is today${stillness}`;
 }
 
 function weekNote(zoom: Zoom): Sentences {
-  return [
-    `${todayWords(zoom)}.`,
-    `From ${dayLongWord(addDays(zoom.today, 1))} the dashed part is what is still to come.`,
-  ];
+  return [`${todayWords(zoom)}.`, `From ${dayLong(addDays(zoom.today, 1))} the dashed part is what is still to come.`];
 }
 
 function periodNote({ days, ccy }: Zoom): Sentences {
   const run = days?.find(isPayrollRun);
-  const amount = run && money2(run.committed_minor + run.paid_minor, ccy);
+  const amount = run && screenMoney2(run.committed_minor + run.paid_minor, ccy);
   return [
     'Owner money only: the charter’s own costs are paid from the APA and kept apart.',
-    run && `${dayLongWord(run.on)} carries the ${monthWord(run.on)} payroll run, ${amount}.`,
+    run && `${dayLong(run.on)} carries the ${monthName(run.on)} payroll run, ${amount}.`,
   ];
 }
 
 function halfNote(zoom: Zoom): Sentences {
   const [run] = committedRows(zoom).runs;
-  const [month, now] = [run && monthWord(run.on), monthWord(zoom.today)];
+  const [month, now] = [run && monthName(run.on), monthName(zoom.today)];
   return [
     run &&
       `The ${month} payroll run ${runWords(run, zoom.ccy)} is committed: hatched in ${month} and not drawn again in the dashed forecast.`,
@@ -137,14 +133,14 @@ function quarterNote(zoom: Zoom): Sentences {
   const { runs, others } = committedRows(zoom);
   const [[run], [other]] = [runs, others];
   const byWeeks = zoom.unit === 'week';
-  const where = run && (byWeeks ? `${headOf(zoom, run.on)}: it is` : `${monthWord(run.on)}:`);
+  const where = run && (byWeeks ? `${headOf(zoom, run.on)}: it is` : `${monthName(run.on)}:`);
   return [
     run &&
-      `The payroll run of ${monthWord(run.on)} ${runWords(run, zoom.ccy)} is committed in ${where} hatched there and not drawn again in the dashed forecast.`,
+      `The payroll run of ${monthName(run.on)} ${runWords(run, zoom.ccy)} is committed in ${where} hatched there and not drawn again in the dashed forecast.`,
     byWeeks &&
       run &&
       other &&
-      `${whose(other)} ${money2(other.committed_minor, zoom.ccy)} of ${dayIn(other.on)} sits in ${headOf(zoom, other.on)}.`,
+      `${whose(other)} ${screenMoney2(other.committed_minor, zoom.ccy)} of ${dayIn(other.on)} sits in ${headOf(zoom, other.on)}.`,
     !byWeeks && 'The same quarter by ISO weeks is under Bars by Weeks.',
   ];
 }
@@ -152,7 +148,7 @@ function quarterNote(zoom: Zoom): Sentences {
 function monthNote(zoom: Zoom): Sentences {
   const { window, view, unit, today, ccy } = zoom;
   const past = committedRows(zoom).others.filter(({ on }) => on <= today);
-  const committed = money2(
+  const committed = screenMoney2(
     sumBy(past, (row) => row.committed_minor),
     ccy,
   );
@@ -163,7 +159,7 @@ function monthNote(zoom: Zoom): Sentences {
   return [
     past.length > 0 &&
       `Committed past (${committed}, ${spanOfRows(past)}) stays on its own days. From ${dayIn(addDays(today, 1))} the dashed part is what is still to come.`,
-    current && `${todayWords(zoom)}, the ${unit}’s plan ${money2(figuresOver(view, current.from).plan, ccy)}.`,
+    current && `${todayWords(zoom)}, the ${unit}’s plan ${screenMoney2(figuresOver(view, current.from).plan, ccy)}.`,
     charter && unit === 'day' && `Click the ${charter.name || 'charter'} band for the charter’s days.`,
   ];
 }

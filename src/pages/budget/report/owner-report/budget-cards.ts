@@ -10,13 +10,13 @@ import type {
   OverRow,
   OwnerReport,
 } from '#shared/budget/service-reports/owner-report';
-import { dayOf, grouped } from '#shared/budget/words/formats';
 import { word0250 } from '#shared/budget/words/screen-formats';
 import { range } from '#shared/collections';
 import { joinPresent } from '#shared/text';
-import { shortMonthName } from '#shared/written-days';
-import { MINUS } from '#shared/written-money';
-import { m0, momentWords, mx, s0, sx, wd, ZONE } from '../words';
+import { dateLong, shortMonthName } from '#shared/written-days';
+import { grouped, MINUS } from '#shared/written-money';
+import { dayOf } from '#shared/zones';
+import { m0, momentWords, mx, s0, sx, ZONE } from '../words';
 
 export type OwnersLine = Pick<ReportLine, 'qzid' | 'paid_minor' | 'committed_minor' | 'projected_minor'>;
 
@@ -25,7 +25,7 @@ export function note(text: string): ScreenBlock {
 }
 
 export function approvedWords({ approved, approved_version, version }: ApprovedPlan): string {
-  const day = approved?.at && wd(dayOf(approved.at, ZONE), true);
+  const day = approved?.at && dateLong(dayOf(approved.at, ZONE));
   return joinPresent([`Approved v${approved?.version ?? approved_version ?? version}`, day]);
 }
 

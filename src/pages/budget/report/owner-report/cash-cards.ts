@@ -12,8 +12,8 @@ import type {
 import { dayParts } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { monthName } from '#shared/written-days';
-import { dm, m0, m2, momentWords, wd } from '../words';
+import { dayAndMonth, dayLong, monthName } from '#shared/written-days';
+import { m0, m2, momentWords } from '../words';
 import { note } from './budget-cards';
 
 const APA_COSTS_LEAD = /^Charter costs from the APAs.*?= /;
@@ -39,8 +39,8 @@ export function chartersCard(charters: ChartersSection, ccy: string): ScreenBloc
 
 function topUpWords({ ask_today, ask_by, covers, confidence }: ReportTopUp, unasked: string | false): string {
   return joinPresent([
-    ask_today ? 'ask today' : `ask by ${wd(ask_by)}`,
-    covers && `covers weeks ${covers.first}–${covers.last} (${dm(covers.from)} – ${dm(covers.to)})`,
+    ask_today ? 'ask today' : `ask by ${dayLong(ask_by)}`,
+    covers && `covers weeks ${covers.first}–${covers.last} (${dayAndMonth(covers.from)} – ${dayAndMonth(covers.to)})`,
     `${confidence} confidence`,
     unasked,
   ]);
@@ -52,7 +52,7 @@ function shortfallWords({ weeks, floor_minor, topups }: CashSection, ccy: string
   if (!short) return '';
   const payroll = topups[0]?.breakdown.find(({ what }) => what === 'payroll');
   const paid = payroll?.on && `, when the ${monthName(payroll.on)} payroll of ${m2(payroll.minor, ccy)} goes out`;
-  const fall = `the account falls to ${m2(short.without_minor, ccy)} in the week of ${dm(short.starts)}`;
+  const fall = `the account falls to ${m2(short.without_minor, ccy)} in the week of ${dayAndMonth(short.starts)}`;
   return ` Without top-ups ${fall}${paid || ''}.`;
 }
 
@@ -62,11 +62,11 @@ export function cashCard(cash: CashSection, ccy: string, asOf: string): ScreenBl
   const rows = [];
   if (first) {
     const unasked = !requests?.length && `not asked yet at ${momentWords(asOf).time}`;
-    const k = `Funding request: ${m0(first.amount_minor, ccy)} by ${dm(first.due_on)}`;
+    const k = `Funding request: ${m0(first.amount_minor, ccy)} by ${dayAndMonth(first.due_on)}`;
     rows.push({ k, sub: topUpWords(first, unasked), v: '' });
   }
   if (second) {
-    const k = `Funding request · ${m0(second.amount_minor, ccy)} due ${wd(second.due_on)}`;
+    const k = `Funding request · ${m0(second.amount_minor, ccy)} due ${dayLong(second.due_on)}`;
     rows.push({ k, sub: topUpWords(second, false), v: '' });
   }
   const operating = opening.accounts.find(({ role }) => role === 'operating');
@@ -89,12 +89,12 @@ function settlementWords({ settlement, received_minor }: ApaRow, ccy: string): s
 function stateWords({ settlement, open, state, opened_on }: ApaRow): string {
   if (!settlement) {
     const isOpen = open || isOneOf(state, ['planned', 'open']);
-    return isOpen ? joinPresent(['Open', opened_on && `from ${wd(opened_on)}`]) : state;
+    return isOpen ? joinPresent(['Open', opened_on && `from ${dayLong(opened_on)}`]) : state;
   }
   const { state: how, kind, on } = settlement;
   const isMatched = how === 'matched';
   const whenMatched = state === 'closed' || kind !== 'refund' ? 'Closed' : 'Settled';
-  return joinPresent([isMatched ? whenMatched : 'Settling', joinPresent([how, on && wd(on)], ' ')]);
+  return joinPresent([isMatched ? whenMatched : 'Settling', joinPresent([how, on && dayLong(on)], ' ')]);
 }
 
 /** What the charterers have settled of late, and what is on its way to them. */
@@ -105,7 +105,7 @@ function latelyWords({ rows }: ApaSection, ccy: string): string {
   const sent = settled.filter(({ settlement }) => settlement.state === 'sent');
   if (matched.length === 0 && sent.length === 0) return '';
   const said = (how: string) => (row: { name: string; settlement: Settlement }) =>
-    joinPresent([row.name, m2(row.settlement.minor, ccy), how, row.settlement.on && wd(row.settlement.on)], ' ');
+    joinPresent([row.name, m2(row.settlement.minor, ccy), how, row.settlement.on && dayLong(row.settlement.on)], ' ');
   const last = recent.at(-1)?.settlement.on;
   const parts = [matched.map(said('matched')).join(' · '), sent.map(said('sent')).join(' · ')];
   return ` In ${last ? monthName(last) : 'the last month'}: ${joinPresent(parts, '; ')}.`;
@@ -118,7 +118,7 @@ export function apaCard(apa: ApaSection, ccy: string, isOwner: boolean): ScreenB
     const ending = isOwner
       ? [{ text: m0(row.received_minor, ccy) }, { text: row.words ?? `${state} · ${settlement}` }]
       : [{ text: settlement }, { text: state }];
-    return { cells: [{ text: row.name }, { text: `${wd(row.starts_on)} – ${wd(row.ends_on)}` }, ...ending] };
+    return { cells: [{ text: row.name }, { text: `${dayLong(row.starts_on)} – ${dayLong(row.ends_on)}` }, ...ending] };
   });
   const head = ['Charter', 'Dates', isOwner ? 'APA received' : 'Settlement', 'State'];
   const sums = `Refunds this year ${m0(apa.refunds_minor, ccy)} · top-ups ${m0(apa.topups_minor, ccy)}`;
@@ -137,7 +137,7 @@ function openAdvance(apa: ApaSection | null | undefined): string {
   const charter = apa?.rows.find(({ settlement, state, open }) => !settlement && (open || state === 'planned'));
   if (!charter) return 'no APA open';
   const { name, starts_on, ends_on } = charter;
-  return `the open APA · ${name} ${dayParts(starts_on).date}–${dm(ends_on)}`;
+  return `the open APA · ${name} ${dayParts(starts_on).date}–${dayAndMonth(ends_on)}`;
 }
 
 export function reconciliationCard(

@@ -16,11 +16,12 @@ import {
 } from '#shared/budget/service-reports/owner-report';
 import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
+import { dayLong } from '#shared/written-days';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { back, backButton, setAside } from '../../frame/set-aside';
 import { firstName, nameInRole } from '../../words/people';
 import { actButton, header, splitAct, type Viewer, viewerOf } from '../frame';
-import { m0, momentWords, readWords, wd, ZONE } from '../words';
+import { m0, momentWords, readWords, ZONE } from '../words';
 import { marketCard, monthsCard, movesCard, note, type OwnersLine, overCard, yearCard } from './budget-cards';
 import { apaCard, cashCard, chartersCard, reconciliationCard } from './cash-cards';
 
@@ -107,7 +108,7 @@ export function ownerReportScreen(report: OwnerReport, viewer: Viewer, reader: R
   const missing = send.needs_note.length;
   const chips = [
     send.sent
-      ? { text: `Sent ${wd(send.sent.at.slice(0, 10))}`, tone: 'good' }
+      ? { text: `Sent ${dayLong(send.sent.at.slice(0, 10))}`, tone: 'good' }
       : { text: 'Not sent yet', tone: 'mute' },
     ...(missing > 0 ? [{ text: missingWords(missing, 'One note missing'), tone: 'warn' }] : []),
   ];

@@ -12,8 +12,9 @@ import { VAT_WORDS } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { capitalize, compareText, joinPresent, joinWords } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { dateLong, dayLong } from '#shared/written-days';
 import type { Viewer } from '../frame';
-import { m0, m2, mx, s0, s2, wd } from '../words';
+import { m0, m2, mx, s0, s2 } from '../words';
 import {
   bookedNote,
   calJob,
@@ -72,7 +73,7 @@ function headlineText({ line, bridge, deferrals, jobs, currency }: PricedMainten
   const added = done
     .filter(({ in_plan }) => !in_plan)
     .map(({ name, actual_minor, done: end }) => {
-      const facts = [m0(actual_minor ?? 0, currency), end && `done ${wd(end.on)}`];
+      const facts = [m0(actual_minor ?? 0, currency), end && `done ${dayLong(end.on)}`];
       return `the ${name} (${joinPresent(facts, ', ')}) was not in the plan`;
     });
   if (overruns.length > 0)
@@ -197,7 +198,7 @@ function jobRow(job: PricedJob, ccy: string) {
     cells: [
       { text: group_label },
       { text: name },
-      { text: done ? wd(done.on, true) : '—' },
+      { text: done ? dateLong(done.on) : '—' },
       { chip: { text: state_words || status, tone: isDeferred ? 'mute' : unlessDeferred } },
       { text: in_plan ? m2(estimate.original_minor, ccy) : '—', strong: true },
       { text: m2(actual_minor, ccy), strong: true },
@@ -246,7 +247,7 @@ function outsideCard({ outside_jobs: items, currency }: PricedMaintenance): Scre
     .toSorted((one, other) => compareText(one.on, other.on))
     .map(({ on, what, head, line_name, state, amount_minor }) => ({
       cells: [
-        { text: wd(on, true) },
+        { text: dateLong(on) },
         { text: what },
         { text: `${head} ${line_name}` },
         { chip: { text: OUTSIDE_STATE[state] ?? state, tone: OUTSIDE_TONE[state] ?? 'mute' } },

@@ -1,4 +1,5 @@
 /** The service prices the jobs and words their states. These put the rest of its facts into sentences. */
+
 import type { ScreenBlock } from '#pages/kit/screens/blocks';
 import type {
   Deferral,
@@ -12,9 +13,9 @@ import { mondayOf } from '#shared/days';
 import { STATE_WORDS } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent, joinWords, uncapitalize } from '#shared/text';
 import { isKeyOf, isPresent } from '#shared/values';
-import { monthName, shortMonthName, shortMonthText } from '#shared/written-days';
+import { dateLong, dayAndMonth, monthName, shortDayText, shortMonthName, shortMonthText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
-import { dm, dmy, m0, m2, momentWords, wd } from '../words';
+import { m0, m2, momentWords } from '../words';
 
 const RESERVE_HEAD = 'P11';
 
@@ -41,12 +42,12 @@ export function nextPlanWords({ next_plan }: Deferral): string | null {
 export function transferWords({ on, week }: ReserveTransfer): string {
   const monday = mondayOf(on);
   const month = monthName(monday);
-  return `week of ${dm(monday)}, with the ${month} payroll${week ? ` (Cash, week ${week})` : ''}`;
+  return `week of ${dayAndMonth(monday)}, with the ${month} payroll${week ? ` (Cash, week ${week})` : ''}`;
 }
 
 /** "Nov – Dec 2027", "Nov 2026 – Jan 2027". */
 export function spanWords(from: string | null, to: string | null): string {
-  if (!from || !to) return from ? dmy(from) : '—';
+  if (!from || !to) return from ? shortDayText(from) : '—';
   const sharesYear = from.slice(0, 4) === to.slice(0, 4);
   return `${sharesYear ? shortMonthName(from) : shortMonthText(from)} – ${shortMonthText(to)}`;
 }
@@ -57,7 +58,7 @@ function hours(count: number): string {
 
 export function calJob({ name, every_words, last_done, equipment }: NextJob): string {
   if (!equipment || !every_words) return name;
-  const last = last_done?.on && `last done ${wd(last_done.on, true)}`;
+  const last = last_done?.on && `last done ${dateLong(last_done.on)}`;
   const meter = equipment.meter?.last;
   return joinPresent([
     name.replace(/^Gen (\d+) /, 'Gen $1 · '),
@@ -72,7 +73,7 @@ export function calWhen(next: NextJob): string {
   if (from_reserve) return `${spanWords(from, to)} · from the reserve`;
   if (status === 'deferred' || (year && !on))
     return joinPresent([year ? `${year}` : 'later', isPresent(moved_from) && `moved from ${moved_from}`]);
-  const day = on ? wd(on, true) : 'date to confirm';
+  const day = on ? dateLong(on) : 'date to confirm';
   if (isPresent(hours_left)) {
     const pace = equipment?.hours_per_day ? `at about ${equipment.hours_per_day} h a day` : null;
     return `${day} · ${joinPresent([`${hours(hours_left)} left`, pace], ' ')}`;

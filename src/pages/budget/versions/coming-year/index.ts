@@ -3,17 +3,18 @@ import { banner } from '#pages/kit/banner';
 import { card } from '#pages/kit/card';
 import { type Child, el } from '#pages/kit/el';
 import { list } from '#pages/kit/list';
-import { timeIn } from '#shared/budget/words/formats';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
+import { dayLong } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { askedBanner, changedCompact } from '../../approval/story';
 import { bridgeTable, monthsTables, setTotalTable, whyWords } from '../../approval/story-tables';
 import type { BudgetContext, Head, YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
 import { note } from '../../parts/text';
 import { quoted, shownVersion } from '../../words/approvals';
-import { dayLongWord, numWord } from '../../words/days';
-import { money2 } from '../../words/money';
-import { ownerName, personName } from '../../words/people';
+import { numWord } from '../../words/days';
+import { screenMoney2 } from '../../words/money';
+import { ownerName, personName, waitingTitle } from '../../words/people';
 import { eventRow } from '../history';
 import { type Story, shapedLines, stepsOf, storyOf } from './steps';
 import { againstTable, proposalTable } from './tables';
@@ -31,7 +32,7 @@ export function yearVersionsView(shown: YearContext): Child[] {
   const ctx = { ...shown, report: wholeYear(shown) };
   const { fiscal_year: fy, status, time_zone } = ctx.report.plan;
   const story = storyOf(ctx);
-  const proposed = story.first ? dayLongWord(story.first.at, time_zone) : 'the owner';
+  const proposed = story.proposed ? dayLong(story.proposed.at, time_zone) : 'the owner';
   const moves = ctx.detail?.moves.length ?? 0;
   const steps = stepsOf(ctx, story).map((step) => eventRow(step));
   const version = card(
@@ -39,8 +40,7 @@ export function yearVersionsView(shown: YearContext): Child[] {
     note(versionWords(ctx, story)),
   );
   return [
-    status === 'proposed' &&
-      banner({ tone: 'busy', title: `Budget ${fy} · waiting for ${ownerName(ctx)}`, text: waitingWords(ctx, story) }),
+    status === 'proposed' && banner({ tone: 'busy', title: waitingTitle(ctx, fy), text: waitingWords(ctx, story) }),
     askedBanner(ctx, `Sent to the captain and the manager. The proposal of ${proposed} is back to a draft.`),
     card({ title: `Every step · ${fy}`, flush: true }, list(steps)),
     card({ title: `Moves · ${fy}` }, note(moves > 0 ? `${plural(moves, 'move')} in ${fy}.` : `No moves in ${fy} yet.`)),
@@ -55,9 +55,9 @@ function waitingWords(ctx: YearContext, { proposed, again }: Story): string {
     const when = joinPresent([`Proposed again at ${timeIn(proposed.at, plan.time_zone)}`, quoted(proposed.note)]);
     return `${when}${proposed.note ? '' : '.'} Read-only while ${ownerName(ctx)} decides.`;
   }
-  const day = proposed ? ` on ${dayLongWord(proposed.at, plan.time_zone)}` : '';
+  const day = proposed ? ` on ${dayLong(proposed.at, plan.time_zone)}` : '';
   const by = personName(ctx, proposed?.by) ?? 'the captain';
-  return `Proposed v${shownVersion(plan)}${day} by ${by} · ${money2(totals.budget_minor, plan.currency)}. ${capitalize(ownerName(ctx, true))} approves it on iPhone or in the online bank; here it is read-only.`;
+  return `Proposed v${shownVersion(plan)}${day} by ${by} · ${screenMoney2(totals.budget_minor, plan.currency)}. ${capitalize(ownerName(ctx, true))} approves it on iPhone or in the online bank; here it is read-only.`;
 }
 
 function versionWords(ctx: YearContext, { again, fingerprint }: Story): string {
@@ -77,7 +77,7 @@ function versionWords(ctx: YearContext, { again, fingerprint }: Story): string {
 function bridgeToCome(ctx: YearContext): HTMLElement {
   const previous = ctx.detail?.previous;
   const from = `${ctx.fy - 1} outturn`;
-  const outturn = previous ? ` (${money2(previous.projected_minor, ctx.ccy())})` : '';
+  const outturn = previous ? ` (${screenMoney2(previous.projected_minor, ctx.ccy())})` : '';
   return card(
     { title: `From the ${from}` },
     note(
@@ -112,6 +112,6 @@ function shapedMonths(ctx: YearContext, { copied }: Story): HTMLElement | null {
     : '';
   return monthsTables(ctx, {
     title: `Months · ${ctx.fy} draft · shaped from the calendar at ${time}`,
-    note: `The lines marked “shaped” carry the calendar shape from ${time}${trips}; F and D lines keep their months. Every line keeps its year: the total is still ${money2(totals.budget_minor, plan.currency)}.`,
+    note: `The lines marked “shaped” carry the calendar shape from ${time}${trips}; F and D lines keep their months. Every line keeps its year: the total is still ${screenMoney2(totals.budget_minor, plan.currency)}.`,
   });
 }

@@ -13,7 +13,7 @@ import { lineName, lineTable } from '../../parts/line-table';
 import { note } from '../../parts/text';
 import { shownVersion, versionInForce } from '../../words/approvals';
 import { ownLines } from '../../words/lines';
-import { money2, mx, sgn, signed0 } from '../../words/money';
+import { mx, screenMoney2, screenSigned0, sgn } from '../../words/money';
 import { proposalOf, versionsOf } from '../history';
 
 /** Each line beside what it had, the largest rise first, and the lines that were taken out. */
@@ -32,7 +32,7 @@ export function againstTable({ report }: YearContext, changes: Changes): HTMLEle
   const figures = (from: number, to: number) => [
     mx(from, ccy),
     mx(to, ccy),
-    (to === from ? money2 : signed2)(to - from, ccy),
+    (to === from ? screenMoney2 : signed2)(to - from, ccy),
   ];
   const rows = againstRows(report, changes).map(({ name, head, from, to }) => [
     lineName(name, head),
@@ -43,7 +43,7 @@ export function againstTable({ report }: YearContext, changes: Changes): HTMLEle
     {
       title: `Proposed v${shownVersion(report.plan)} against the ${against}`,
       flush: true,
-      footer: note(`What changed against the ${against} · ${signed0(changes.delta_minor, ccy)}${share}`),
+      footer: note(`What changed against the ${against} · ${screenSigned0(changes.delta_minor, ccy)}${share}`),
     },
     lineTable(
       ['Line', against, `Proposed ${fiscal_year}`, 'Δ'],

@@ -5,9 +5,9 @@ import { headInfo } from '#shared/budget/heads';
 import type { Bucket, Keyed, LineBody, PlanBody, VersionBody, VersionLine } from '#shared/budget/plan/records';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { moveMonths } from '#shared/budget/rules/move-months';
-import { dayOf, local } from '#shared/budget/words/formats';
 import { indexBy, range, sum, sumBy } from '#shared/collections';
 import { compareText, joinPresent, plural } from '#shared/text';
+import { dayOf, local } from '#shared/zones';
 import type { Move } from '../waiting-move';
 
 export interface History {

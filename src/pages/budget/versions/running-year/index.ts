@@ -7,13 +7,14 @@ import { type Child, type Content, el } from '#pages/kit/el';
 import { list } from '#pages/kit/list';
 import { emptyState } from '#pages/kit/states';
 import type { VersionBody } from '#shared/budget/plan/records';
-import { dayIn, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { dayIn, dayTime } from '#shared/written-days';
+import { timeIn } from '#shared/zones';
 import { otherYearOf } from '../../approval/previous-year';
 import { bridgeTable, whyWords } from '../../approval/story-tables';
 import { type Head, hasBegun, isViewOnly, type YearContext } from '../../frame/context';
 import { note } from '../../parts/text';
-import { howOf, versionInForce, whenWords } from '../../words/approvals';
+import { howOf, versionInForce } from '../../words/approvals';
 import { ownerName, personName } from '../../words/people';
 import { eventRow, versionsOf } from '../history';
 import { MOVE_CHIPS } from '../moves-card';
@@ -147,7 +148,7 @@ function nextBridge(ctx: YearContext): HTMLElement | null {
   const budget = `Budget ${fy + 1} approved v${version}`;
   const by = approval && [
     `${budget} by ${personName(ctx, approval.by) ?? ownerName(ctx)}`,
-    whenWords(approval.at, time_zone),
+    dayTime(approval.at, time_zone),
   ];
   const day = proposed ? `${dayIn(proposed.at, time_zone)} ` : '';
   const next = { report, facts: year.facts };

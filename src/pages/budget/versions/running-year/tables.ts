@@ -1,18 +1,18 @@
 /** The running year's tables: original against current, and the months that a revision moved. */
 import type { RevisionMonths } from '#core/budget/views/facts';
 import { card } from '#pages/kit/card';
-import { dayOf } from '#shared/budget/words/formats';
 import { range, sumBy } from '#shared/collections';
 import { compareText, joinPresent, joinWords, plural } from '#shared/text';
-import { MONTH_NAMES } from '#shared/written-days';
-import { fiscalMonthName, signed2 } from '../../approval/story-tables';
+import { MONTH_NAMES, monthName, shortMonthName } from '#shared/written-days';
+import { dayOf } from '#shared/zones';
+import { signed2 } from '../../approval/story-tables';
 import type { YearContext } from '../../frame/context';
 import { bodyOf, bucketLines } from '../../frame/plan-lines';
 import { lineName, lineTable } from '../../parts/line-table';
 import { note } from '../../parts/text';
 import { quoted } from '../../words/approvals';
-import { monthWord, monWord } from '../../words/days';
-import { money0, money2, mx, sgn } from '../../words/money';
+import { fiscalMonthName } from '../../words/days';
+import { mx, screenMoney0, screenMoney2, sgn } from '../../words/money';
 import { type ComparedLine, comparedLines, comparisonNote, type History, isChanged, type Revised } from './comparison';
 import { appliedWords } from './words';
 
@@ -85,8 +85,8 @@ function monthsCardOf(version: number, words: string | false, table: HTMLElement
 
 export function monthsCard(ctx: YearContext, history: History, { moved, keepsYears }: Revised): HTMLElement | null {
   if (moved.length === 0) return null;
-  const { plan, current, revision } = history;
-  const money = (minor = 0) => money2(minor, ctx.ccy());
+  const { plan, previous, current, revision } = history;
+  const money = (minor = 0) => screenMoney2(minor, ctx.ccy());
   const months = range(12).filter((month) => moved.some((row) => row.months.includes(month)));
   const label = joinPresent(months.map((month) => fiscalMonthName(plan.start_month, month).slice(0, 3)));
   const amounts = (monthly: readonly number[]) => joinPresent(months.map((month) => money(monthly[month])));
@@ -95,8 +95,8 @@ export function monthsCard(ctx: YearContext, history: History, { moved, keepsYea
     const year = money(body?.annual_minor ?? line.annual_minor);
     return [lineName(body?.name ?? 'A line', line.head), year, amounts(before), amounts(line.monthly_minor)];
   });
-  const after = revision ? monthWord(dayOf(revision.at, plan.time_zone)) : 'the revision month';
-  const table = lineTable(['Line', 'Year', `${label} · v1`, `${label} · v${current.version}`], rows);
+  const after = revision ? monthName(dayOf(revision.at, plan.time_zone)) : 'the revision month';
+  const table = lineTable(['Line', 'Year', `${label} · v${previous.version}`, `${label} · v${current.version}`], rows);
   table.classList.add('b2-month-lists');
   return monthsCardOf(
     current.version,
@@ -118,12 +118,12 @@ export function servedMonthsCard(ctx: YearContext, moved: RevisionMonths['moved'
     return [
       joinPresent([
         joinPresent([months[0]?.head, body?.name ?? months[0]?.name], ' '),
-        each(({ month }) => monWord(month)),
+        each(({ month }) => shortMonthName(month)),
       ]),
-      each(({ was_minor }) => money2(was_minor, ccy)),
-      each(({ now_minor }) => money2(now_minor, ccy)),
+      each(({ was_minor }) => screenMoney2(was_minor, ccy)),
+      each(({ now_minor }) => screenMoney2(now_minor, ccy)),
       each(({ was_minor, now_minor }) => signed2(now_minor - was_minor, ccy)),
-      body && `the year stays ${money0(body.annual_minor, ccy)}`,
+      body && `the year stays ${screenMoney0(body.annual_minor, ccy)}`,
     ];
   });
   const first = groups[0]?.months[0]?.month;

@@ -2,14 +2,14 @@
 
 import { POSTS } from '#pages/payments/approvals/words';
 import type { Stamp, VersionBody } from '#shared/budget/plan/records';
-import { dayOf, type TimeZone, timeIn } from '#shared/budget/words/formats';
-import { format0250, span0250 } from '#shared/budget/words/screen-formats';
+import { span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize, joinPresent } from '#shared/text';
+import { dateLong, dayLong, dayTime } from '#shared/written-days';
+import { dayOf, type TimeZone, timeIn } from '#shared/zones';
 import type { YearContext } from '../../frame/context';
 import { bodyOf } from '../../frame/plan-lines';
-import { howOf, quoted, whenWords } from '../../words/approvals';
-import { dayLongWord } from '../../words/days';
-import { money0 } from '../../words/money';
+import { howOf, quoted } from '../../words/approvals';
+import { screenMoney0 } from '../../words/money';
 import { isMe, norm, ownerName, personName } from '../../words/people';
 import { type Event, proposalOf } from '../history';
 import { MOVE_CHIPS } from '../moves-card';
@@ -20,7 +20,7 @@ type Revision = History['revision'];
 
 /** "Mon 19 Oct 2026 08:30" */
 function fullDay(at: string, timeZone: TimeZone): string {
-  return `${format0250('date_long', at, undefined, timeZone)} ${timeIn(at, timeZone)}`;
+  return `${dateLong(at, timeZone)} ${timeIn(at, timeZone)}`;
 }
 
 function asSentence(reason: string | null | undefined): string {
@@ -52,7 +52,7 @@ export function toldWords(
 ) {
   const { time_zone } = ctx.report.plan;
   const at = appliedAt(version, revision) ?? revision.at;
-  const applied = `${nameOf(ctx, revision, 'The captain')} applied it on ${dayLongWord(at, time_zone)} at ${timeIn(at, time_zone)}`;
+  const applied = `${nameOf(ctx, revision, 'The captain')} applied it on ${dayLong(at, time_zone)} at ${timeIn(at, time_zone)}`;
   return {
     title: `Version ${version.version} is in force · told to ${ownerName(ctx)}`,
     text: joinPresent(
@@ -74,7 +74,7 @@ export function versionsLine(history: History, versions: readonly VersionBody[])
     const [before, day] = [lastDay, dayOf(at, time_zone)];
     lastDay = day;
     if (!before) return fullDay(at, time_zone);
-    return day === before ? timeIn(at, time_zone) : whenWords(at, time_zone);
+    return day === before ? timeIn(at, time_zone) : dayTime(at, time_zone);
   };
   const parts = versions.flatMap((body) => {
     const { version, approved } = body;
@@ -106,7 +106,7 @@ export function toldEvent(ctx: YearContext, body: VersionBody, revision: Revisio
       `${capitalize(ownerName(ctx))} is told`,
       asSentence(body.reason),
     ]),
-    amount: `Approved v${body.version} ${money0(body.total_minor, ctx.ccy())}`,
+    amount: `Approved v${body.version} ${screenMoney0(body.total_minor, ctx.ccy())}`,
   };
 }
 
@@ -140,13 +140,13 @@ export function approvedEvent(ctx: YearContext, { version, total_minor }: Versio
     tone: 'ok',
     title: `Approved v${version}`,
     detail: joinPresent([fullDay(approved.at, ctx.report.plan.time_zone), approver, proposedBy(ctx, version)]),
-    amount: `${version === 1 ? 'Original' : `v${version}`} ${money0(total_minor, ctx.ccy())}`,
+    amount: `${version === 1 ? 'Original' : `v${version}`} ${screenMoney0(total_minor, ctx.ccy())}`,
   };
 }
 
 /** What the owner's own edition adds under a version that was approved. */
 export function ownersVersionWords(ctx: YearContext, body: VersionBody): string {
-  const money = (minor: number) => money0(minor, ctx.ccy());
+  const money = (minor: number) => screenMoney0(minor, ctx.ccy());
   const isOwn = isMe(ctx, body.approved?.by);
   return joinPresent([
     joinPresent([isOwn ? 'approved by you' : 'approved', howOf(ctx, body.version).replace(/ ?on iPhone$/, '')], ' '),
@@ -158,14 +158,14 @@ export function ownersVersionWords(ctx: YearContext, body: VersionBody): string 
 }
 
 export function appliedWords(ctx: YearContext, { decided }: Move): string {
-  const when = decided && whenWords(decided.at, ctx.report.plan.time_zone);
+  const when = decided && dayTime(decided.at, ctx.report.plan.time_zone);
   return joinPresent([`applied by ${nameOf(ctx, decided, 'the manager')}`, when], ', ');
 }
 
 function askedWords(ctx: YearContext, { asked }: Move): string {
   const person = ctx.people[norm(asked.by)];
   const post = person?.role === 'crew' && person.dept && (POSTS[person.dept] ?? person.dept);
-  const when = asked.at && whenWords(asked.at, ctx.report.plan.time_zone);
+  const when = asked.at && dayTime(asked.at, ctx.report.plan.time_zone);
   return joinPresent([`asked by ${nameOf(ctx, asked, asked.role ?? 'someone')}`, post, when], ', ');
 }
 
@@ -184,7 +184,7 @@ function leadsTold(ctx: YearContext, { from, to }: Move): string {
 
 export function moveEvent(ctx: YearContext, move: Move): Event {
   const { state, decided, from, to } = move;
-  const amount = money0(move.amount_minor, ctx.ccy());
+  const amount = screenMoney0(move.amount_minor, ctx.ccy());
   const declined = state === 'declined' && decided;
   return {
     ...MOVE_CHIPS[state],
@@ -195,7 +195,7 @@ export function moveEvent(ctx: YearContext, move: Move): Event {
       askedWords(ctx, move),
       state === 'applied' && decided && appliedWords(ctx, move),
       declined &&
-        `Declined · ${whenWords(declined.at, ctx.report.plan.time_zone)} by ${nameOf(ctx, declined, 'the captain')}`,
+        `Declined · ${dayTime(declined.at, ctx.report.plan.time_zone)} by ${nameOf(ctx, declined, 'the captain')}`,
       declined && quoted(declined.note),
       state === 'applied' && leadsTold(ctx, move),
     ]),

@@ -37,14 +37,24 @@ export function openBoxSheet(desk: BookDesk): void {
   });
 }
 
+async function nameNow({ mcId, box }: BoxDesk): Promise<string | undefined> {
+  const read = await answerOf(bridge.cashBook(mcId));
+  return read.ok ? read.book.boxes.find(({ id }) => id === box.id)?.name : undefined;
+}
+
 export async function renameSheet(desk: BoxDesk): Promise<void> {
+  let opened = desk.box.name;
   await promptText({
     title: 'Rename the box',
     label: 'Name',
     value: desk.box.name,
     placeholder: 'Safe — bridge',
     required: true,
-    onSubmit: (name) => send(desk, bridge.cashBoxRename(desk.mcId, desk.box.id, name)),
+    async onSubmit(name) {
+      const problem = await send(desk, bridge.cashBoxRename(desk.mcId, desk.box.id, name, opened));
+      if (problem) opened = (await nameNow(desk)) ?? opened;
+      return problem;
+    },
   });
 }
 

@@ -1,10 +1,12 @@
 /** Money that leaves the box or comes back to it by hand. */
+
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { CATEGORIES, type Category } from '#shared/categories';
 import { localDay } from '#shared/days';
+import { hundredthsToMinor } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { peopleOf } from '../people';
@@ -28,7 +30,9 @@ async function offerOrders(mcId: number, choice: HTMLSelectElement, shown: HTMLE
   for (const { order, number, supplier, est_minor, currency } of await bridge.provCashOrders(mcId).catch(() => [])) {
     const name = joinPresent([number ?? 'An order', supplier?.name]);
     names.set(order, name);
-    choice.append(el('option', { value: order }, `${name} · ${cashMoney(est_minor, currency)}`));
+    choice.append(
+      el('option', { value: order }, `${name} · ${cashMoney(hundredthsToMinor(est_minor, currency), currency)}`),
+    );
   }
   shown.hidden = names.size === 0;
   choice.addEventListener('change', () => {
@@ -72,7 +76,8 @@ export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
 export async function advanceSheet(desk: BoxDesk, kind: 'advance' | 'advance_back'): Promise<void> {
   const { mcId, box } = desk;
   const isBack = kind === 'advance_back';
-  const people = (await peopleOf(mcId)).map(({ uid, name }) => ({ value: uid, label: name }));
+  const crewFirst = (await peopleOf(mcId)).sort((one, other) => Number(other.isAboard) - Number(one.isAboard));
+  const people = crewFirst.map(({ uid, name }) => ({ value: uid, label: name }));
   const person = select(people.length > 0 ? [CHOOSE, ...people] : [NOBODY]);
   const amount = moneyInput();
   const what = textInput({ placeholder: isBack ? 'Advance returned' : 'Advance for the shore leave' });

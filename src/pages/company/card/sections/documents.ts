@@ -1,5 +1,5 @@
 /** The company's papers, or a person's own. */
-import { orRefusal } from '#pages/account/answers';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';

@@ -1,6 +1,6 @@
 /** The year's budget, from whichever budget the company has. */
 import type { BudgetWidget } from '#core/homes/dashboard/records';
-import { money0, signed0 } from '#pages/budget/words/money';
+import { screenMoney0, screenSigned0 } from '#pages/budget/words/money';
 import { chartCard, type LegendItem } from '#pages/charts/card';
 import { budgetV2YearChart, budgetYearChart } from '#pages/charts/cards/budget';
 import { slotColor } from '#pages/charts/slots';
@@ -67,9 +67,9 @@ function budgetV2Body(view: DashboardView, budget: BudgetWidget, size: WidgetSiz
   if (!v2) return null;
   const share = budgetCents > 0 ? Math.round((projectedCents * 100) / budgetCents) : 0;
   const over = v2.linesOver > 0 && `${plural(v2.linesOver, 'line')} over or heading over`;
-  const noMinus = (cents: number) => money0(Math.max(0, cents), currency);
+  const noMinus = (cents: number) => screenMoney0(Math.max(0, cents), currency);
   const notes = joinPresent([
-    v2.reserveBalanceCents !== null && `reserve ${money0(v2.reserveBalanceCents, currency)}`,
+    v2.reserveBalanceCents !== null && `reserve ${screenMoney0(v2.reserveBalanceCents, currency)}`,
     v2.needsNote > 0 && plural(v2.needsNote, 'line needs a note', 'lines need a note'),
     v2.movesWaiting > 0 && plural(v2.movesWaiting, 'move waiting', 'moves waiting'),
   ]);
@@ -84,14 +84,14 @@ function budgetV2Body(view: DashboardView, budget: BudgetWidget, size: WidgetSiz
   };
   return [
     headRow(
-      figure(money0(projectedCents, currency), { large: size === 'l' }),
-      joinPresent([`projected · ${share}% of ${money0(budgetCents, currency)}`, over]),
+      figure(screenMoney0(projectedCents, currency), { large: size === 'l' }),
+      joinPresent([`projected · ${share}% of ${screenMoney0(budgetCents, currency)}`, over]),
       STATUS[v2.status] ?? ['Draft', ''],
     ),
     ...v2.buckets.map(({ bucket, deltaCents, leftCents, needsCents }) => {
       const name = isKeyOf(bucket, BUCKETS) ? BUCKETS[bucket] : bucket;
       const rest = `left ${noMinus(leftCents)}, the rest of the year needs ${noMinus(needsCents)}`;
-      return line(`${name} ${signed0(deltaCents, currency)} · ${rest}`);
+      return line(`${name} ${screenSigned0(deltaCents, currency)} · ${rest}`);
     }),
     notes && line(notes),
     size === 'l' && elapsed > 0 && yearChart(view, (host) => budgetV2YearChart(host, facts, chartOptions(view))),

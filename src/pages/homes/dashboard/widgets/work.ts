@@ -15,9 +15,9 @@ import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
-import { monthName, shortDayText } from '#shared/written-days';
+import { monthName, nearDayText, shortDayText } from '#shared/written-days';
 import { daysUntil } from '../../rules/due';
-import { dayText, money, pct } from '../figures';
+import { money, pct } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
 import {
   amountFigure,
@@ -69,8 +69,9 @@ export function needRows({ d: { needs }, has, go }: NeedsView): NeedRow[] {
     found.push({ dot: 'warn', text, action: 'Open', go: () => go(inTax ? 'tax' : 'documents') });
   }
   if (vatRun?.ended && !vatRun.kept && has('tax')) {
-    const { toCheck, period } = vatRun;
-    const state = toCheck > 0 ? `has ${plural(toCheck, 'document')} to check first` : 'is ready to keep';
+    const { toCheck, toConfirm, period } = vatRun;
+    const ready = toConfirm ? 'needs the VAT profile confirmed first' : 'is ready to keep';
+    const state = toCheck > 0 ? `has ${plural(toCheck, 'document')} to check first` : ready;
     const text = `The ${period.split(' ')[0]} VAT run ${state}`;
     found.push({ dot: 'rose', text, action: 'Open', go: () => go('tax') });
   }
@@ -134,7 +135,7 @@ export function comingBody({ d: { coming } }: DashboardView, size: WidgetSize): 
       const days = daysUntil(date, now());
       const isNear = tone === 'warn' && days !== null && days >= 0 && days <= SOON_DAYS;
       const when = days === 0 ? 'today' : `in ${plural(days ?? 0, 'day')}`;
-      return li(tone === 'warn' ? 'warn' : 'label', label, isNear ? toned('warn', when) : muted(dayText(date)));
+      return li(tone === 'warn' ? 'warn' : 'label', label, isNear ? toned('warn', when) : muted(nearDayText(date)));
     }),
   );
 }

@@ -82,7 +82,7 @@ function howCard(page: ImportPage, read: ImportReadAnswer): HTMLElement {
     asksMark &&
       question('The decimal mark?', decimal.why, DECIMAL_LABELS, options.decimal, (mark) => change({ decimal: mark })),
     asksMinus &&
-      question('What does the minus mean?', minus.why, MINUS_LABELS, options.minus ?? 'credit', (meaning) =>
+      question('What does the minus mean?', minus.why, MINUS_LABELS, minus.meaning, (meaning) =>
         change({ minus: meaning }),
       ),
     fieldGrid(

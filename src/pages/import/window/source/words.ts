@@ -1,10 +1,12 @@
 /** What the first step says of an export and of how it was read. */
+
 import type { ImportLine, ImportReadAnswer } from '#shared/import/lines';
 import { type ImportField, PLATFORM_LABELS, platformLabel } from '#shared/import/platforms';
 import type { ImportSummary } from '#shared/import/sessions';
 import { parseStamp } from '#shared/stamps';
 import { plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { shortMomentText } from '#shared/written-days';
 import { formatCount } from '#shared/written-money';
 
 /** In the order of the column table. */
@@ -78,7 +80,7 @@ export function fileWords({ fileLinks, fileName }: Pick<ImportLine, 'fileLinks' 
 
 /** How far an import has come that waits to be continued. */
 export function sessionWords({ companyLabel, lines, counts, updatedAt }: ImportSummary): string {
-  const changed = new Date(parseStamp(updatedAt)).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' });
+  const changed = shortMomentText(parseStamp(updatedAt));
   const decided = formatCount(lines - counts.undecided);
   return `${companyLabel} · ${decided} of ${formatCount(lines)} lines decided · ${changed}`;
 }

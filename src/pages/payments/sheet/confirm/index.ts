@@ -13,6 +13,8 @@ import { row, stack } from '#pages/kit/layout';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { stepper } from '#pages/kit/steps';
 import { eyebrow, mono, muted } from '#pages/kit/text';
+import { currencyDecimals } from '#shared/money';
+import { formatNumber } from '#shared/written-money';
 import type { PaymentFacts } from './facts';
 import { typedAmountHint, typedAmountMatches } from './typed-amount';
 
@@ -114,7 +116,7 @@ export async function confirmInPanel(card: HTMLElement, facts: PaymentFacts): Pr
     const go = button(`Send ${money(facts.amount)}`, { kind: 'primary', disabled: true, onClick: () => answer(true) });
     const hint = el('div', { class: 'pay-hint', 'aria-live': 'polite' });
     const input = amountInput({
-      placeholder: facts.amount.toLocaleString('en-GB', { minimumFractionDigits: 2 }),
+      placeholder: formatNumber(facts.amount, currencyDecimals(facts.currency)),
       attributes: { class: 'pay-answer' },
       onEnter: () => go.click(),
       onInput(typed) {

@@ -115,7 +115,7 @@ export class PaymentForm {
   collect(): SheetDraft {
     if (this.#lock) return this.#lock.draft;
     const { into, card, frequency } = this.controls;
-    const { payslipId = null, settlementId = null } = this.opening.seed;
+    const { billId = null, payslipId = null, settlementId = null } = this.opening.seed;
     const draft = draftOf({
       ...this.read(),
       type: this.type,
@@ -130,6 +130,7 @@ export class PaymentForm {
       rate: this.quote?.rate ?? null,
       sourceInvoiceId: this.sourceInvoiceId,
       documentPath: this.documentPath,
+      billId,
       payslipId,
       settlementId,
       accounts: this.#accounts,

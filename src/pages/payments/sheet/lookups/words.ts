@@ -1,4 +1,5 @@
 /** What the payment form makes of the answers of its lookups. */
+
 import type { BeneficiaryBankInfo, InternalRecipient, PaymentQuote } from '#core/bank/records';
 import type { PayDirectoryAnswer } from '#core/payments/directory';
 import type { Tone } from '#pages/kit/tone';
@@ -6,6 +7,7 @@ import { groupIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
+import { plainAmount } from '#shared/written-money';
 import type { FormTexts } from '../form/model';
 
 /** A line of the form: plain, or a chip when it has a tone. */
@@ -92,9 +94,9 @@ export function quoteWords(quote: PaymentQuote, { sellCurrency, buyCurrency, cur
   return joinPresent(
     [
       sellCurrency && buyCurrency && `Converting ${sellCurrency} → ${buyCurrency}.`,
-      fee !== null && `Fee ${fee.toFixed(2)} ${quote.feeCurrency ?? currency}`,
+      fee !== null && `Fee ${plainAmount(fee, quote.feeCurrency ?? currency)}`,
       rate !== null && `Rate ${rate}`,
-      receiveAmount !== null && `Recipient gets ${receiveAmount.toFixed(2)} ${quote.receiveCurrency ?? ''}`.trim(),
+      receiveAmount !== null && `Recipient gets ${plainAmount(receiveAmount, quote.receiveCurrency)}`,
       (quote.indicative || fee === null) && 'Exact fee is shown by the bank at authorisation.',
     ],
     '  ·  ',

@@ -1,5 +1,5 @@
 /** The steps that the signed-in person may take on a bill. The service says which. */
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';

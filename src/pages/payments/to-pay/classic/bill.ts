@@ -2,6 +2,7 @@
 import { Check, OctagonX, TriangleAlert } from 'lucide';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { ibanGrouped } from '#pages/kit/format';
@@ -12,6 +13,7 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { eyebrow, mono, muted, strong, toned } from '#pages/kit/text';
 import type { BillCheck } from '#shared/bills/blocks';
 import type { BillDetail } from '#shared/bills/detail';
+import { payAgain } from '../paid-before';
 import { checkWords, dayWords, payreqBillChip, trustChip, VERDICT } from '../words';
 import { payeeWaitOfBill } from '../words/payee-waits';
 import { billActions } from './actions';
@@ -22,6 +24,13 @@ import { paintOrder } from './orders';
 import { answerOf, asideHead, chipOf, factList, ivyMoney } from './parts';
 import { preview } from './preview';
 import { type OpenBill, type Screen, takeTurn } from './screen';
+
+interface ShownBill {
+  bill: BillDetail;
+  moneyBack: string | null;
+  /** Of an account that is wrong, or new for its payee. */
+  accountCaution: string | null;
+}
 
 const VERDICT_ICONS = { fine: Check, check: TriangleAlert, stop: OctagonX };
 
@@ -36,7 +45,7 @@ export async function openBill(screen: Screen, id: string, { scroll = true } = {
   const answer = await answerOf(bridge.billGet(screen.mcId, id));
   if (!isWanted()) return;
   if (!answer.ok) return showInAside(screen, bareHead(), failedState(answer.error));
-  paintBill(screen, screen.open ?? layOut(screen, id, answer.bill), answer.bill, answer.moneyBack);
+  paintBill(screen, screen.open ?? layOut(screen, id, answer.bill), answer);
   if (scroll) screen.slots.aside.scrollTop = 0;
 }
 
@@ -54,7 +63,7 @@ function layOut(screen: Screen, id: string, bill: BillDetail): OpenBill {
   return open;
 }
 
-function paintBill(screen: Screen, open: OpenBill, bill: BillDetail, moneyBack: string | null): void {
+function paintBill(screen: Screen, open: OpenBill, { bill, moneyBack, accountCaution }: ShownBill): void {
   const askedOfMe = screen.bills.rows.some((listed) => listed.bill === bill.bill && listed.askedOfMe);
   repaint(
     open.head,
@@ -63,14 +72,20 @@ function paintBill(screen: Screen, open: OpenBill, bill: BillDetail, moneyBack: 
   void paintBudget(screen, open, bill);
   void paintOrder(screen, open, bill);
   const payableAt = bill.state === 'paying' ? null : payeeWaitOfBill(bill.bill);
-  const drawn = JSON.stringify([bill, payableAt, moneyBack]);
+  const drawn = JSON.stringify([bill, payableAt, moneyBack, accountCaution]);
   if (drawn === open.drawn) return;
   open.drawn = drawn;
   refill(
     screen,
     open.body,
     summary(bill),
-    moneyBack && banner({ tone: 'warn', text: moneyBack }),
+    moneyBack &&
+      banner({
+        tone: 'warn',
+        text: moneyBack,
+        actions: button('Pay it again…', { onClick: () => void payAgain(screen.mcId, bill.bill) }),
+      }),
+    accountCaution && (bill.can.approve || bill.can.pay) && banner({ tone: 'warn', text: accountCaution }),
     bill.payreq && banner({ title: 'Tolvik payment request', text: requestNote(bill) }),
     review(bill),
     open.budget,

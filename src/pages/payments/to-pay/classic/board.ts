@@ -6,6 +6,7 @@ import { tabs } from '#pages/kit/tabs';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillRow } from '#shared/bills/row';
 import { uniqueBy } from '#shared/collections';
+import { localDay, startOfMonth } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
 import { lanesOf } from '../lanes';
@@ -47,13 +48,19 @@ async function loadBills(screen: Screen, more = false): Promise<void> {
     return paintMain(screen);
   }
   bills.error = null;
-  bills.rows = more ? uniqueBy([...bills.rows, ...answer.bills], ({ bill }) => bill) : answer.bills;
+  const listed = filter.id === 'paid' ? answer.bills.filter(isOfThisMonth) : answer.bills;
+  bills.rows = more ? uniqueBy([...bills.rows, ...listed], ({ bill }) => bill) : listed;
   bills.cursor = answer.cursor;
   screen.counts = answer.counts;
   screen.mail = answer.mailAddress ?? screen.mail;
   if (!more) bills.selected ??= lanesOf(bills.rows)[0]?.rows[0]?.bill ?? null;
   paintMain(screen);
   if (bills.selected) await openBill(screen, bills.selected, { scroll: false });
+}
+
+/** The service lists the paid bills of every month. */
+function isOfThisMonth({ paidOn }: BillRow): boolean {
+  return !paidOn || paidOn >= startOfMonth(localDay());
 }
 
 function pills(screen: Screen): HTMLElement {

@@ -1,7 +1,7 @@
 /** What a bill does to the budget: the flag on its row, and the block in the aside. */
 import type { AskedBill, BillBudget, BillCheck } from '#core/budget/bill-check';
-import { orNull } from '#pages/account/answers';
 import { billCheckLabel, billFlag } from '#pages/budget/words/sentences';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { type Content, fill } from '#pages/kit/el';

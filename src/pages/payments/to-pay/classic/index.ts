@@ -1,7 +1,7 @@
 /** The classic To Pay screen: a board of bills or of incoming requests, and one of them open beside it. */
 import '../to-pay.css';
 import { Plus, QrCode } from 'lucide';
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';

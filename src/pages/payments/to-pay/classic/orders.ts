@@ -1,8 +1,8 @@
 /** Provisioning's orders in To Pay: those that wait for their bill, and the one that a bill comes from. */
 import type { BillOrder } from '#core/provisioning/bills/matching';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
-import { orNull } from '#pages/account/answers';
 import { amountText } from '#pages/kit/amount';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';

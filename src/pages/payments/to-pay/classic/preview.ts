@@ -1,6 +1,6 @@
 /** The bill's own document, at the top of the aside. */
 
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { dataUrlToBlobUrl } from '#pages/kit/data-url';
 import { el, fill } from '#pages/kit/el';

@@ -9,7 +9,7 @@ import { list } from '#pages/kit/list';
 import { repaint } from '#pages/kit/repaint';
 import { table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
-import { money2 } from '#shared/budget/words/formats';
+import { money2 } from '#shared/written-money';
 import { linkContext, linkRow, orderBillsModel } from './models/order-links';
 import { backBar, billRow, billsCard } from './screen/parts';
 import { allBills, choose, type Live, type Screen, select } from './screen/state';

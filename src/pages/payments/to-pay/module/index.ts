@@ -1,5 +1,5 @@
 /** The two modules of a company that has To Pay. */
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import type { Surface } from '#pages/kit/surfaces';
 import { renderDocumentsPanel } from '#pages/ledger/documents/panel';

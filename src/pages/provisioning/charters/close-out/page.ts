@@ -3,13 +3,18 @@ import { servedTrueUps } from '#pages/budget/charter/advance/after';
 import { trueUpApprovedWords } from '#pages/budget/charter/advance/after-words';
 import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { acts, btn, card, chip, link, type Nodes, p, type Screen } from '#pages/kit/screens/nodes';
-import type { ApaRefund, ApaState, CharterDetail, Check, Statement } from '#shared/provisioning/charter';
-import { CHECKLIST } from '#shared/provisioning/charter';
+import {
+  type ApaRefund,
+  type ApaState,
+  CHECKLIST,
+  type CharterDetail,
+  type Check,
+  type Statement,
+} from '#shared/provisioning/charter';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
-import { dayAndMonth } from '#shared/written-days';
+import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
 import { MINUS, money0, money2 } from '#shared/written-money';
-import { dayLong, dayTime } from '../../words/time';
 import {
   type ApaAct,
   type ApaFacts,

@@ -3,8 +3,8 @@ import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { btn, card, kv, money, type Nodes, p, type Sheet } from '#pages/kit/screens/nodes';
 import type { CharterDetail, Statement } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
-import { typedMinor } from '#shared/typed-amount';
-import { MINUS, money2 } from '#shared/written-money';
+import { typedHundredths } from '#shared/typed-amount';
+import { MINUS, money2, plainHundredths } from '#shared/written-money';
 import { datedSpan } from '../top-up';
 import { type ApaAct, type ApaFacts, brokerOf, type CloseSheetKind, currencyOf, nameOf, statementOf } from '../words';
 import { dueOf, lateBills } from './statement';
@@ -33,7 +33,9 @@ function usualHoldback({ holdback_minor, estimated_minor, due_back_minor }: Stat
 
 /** Null for a text that is no amount. */
 function holdbackOf({ holdback }: CloseSheet, statement: Statement): number | null {
-  return holdback?.trim() ? typedMinor(holdback, statement.currency, { allowZero: true }) : usualHoldback(statement);
+  return holdback?.trim()
+    ? typedHundredths(holdback, statement.currency, { allowZero: true })
+    : usualHoldback(statement);
 }
 
 function emailOf({ email }: CloseSheet, { period }: CharterDetail): string {
@@ -100,7 +102,7 @@ function sendSheet(
         k: 'field',
         label: `Held back · ${currency}`,
         name: 'holdback',
-        input: { t: 'money', value: sheet.holdback ?? (usual / 100).toFixed(2) },
+        input: { t: 'money', value: sheet.holdback ?? plainHundredths(usual) },
         hint: [hint],
       },
       {

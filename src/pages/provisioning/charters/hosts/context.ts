@@ -1,10 +1,12 @@
 /** What the screens of an advance need from wherever they stand, and what is said when one cannot be shown. */
+
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import type { Surface } from '#pages/kit/surfaces';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
+import { localZone } from '#shared/zones';
 import type { ProvContext } from '../../frame/context';
 import type { ApaFacts } from '../words';
 
@@ -29,7 +31,7 @@ export function factsOf(context: ApaContext, readAt: string, offline: boolean): 
   const { label, st } = context;
   return {
     company: label || 'This yacht',
-    tz: st.time_zone || Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+    tz: st.time_zone || localZone(),
     today: st.today,
     now: nowIso(),
     readAt,

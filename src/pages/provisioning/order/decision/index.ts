@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { type Content, el, fill } from '#pages/kit/el';
+import { type Child, type Content, el, fill } from '#pages/kit/el';
 import { field, textArea } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
 import { muted, strong } from '#pages/kit/text';
@@ -131,11 +131,7 @@ function decisionCard(deciding: Deciding, actions: OrderActions): HTMLElement {
   return card(
     {
       title: question.title,
-      footer: [
-        button('Send back…', { onClick: () => openSendBack(ctx, page) }),
-        actions.reject && button('Reject…', { kind: 'caution', onClick: () => openReject(ctx, page) }),
-        approveButton,
-      ],
+      footer: [...refusalButtons(ctx, page, actions), approveButton],
     },
     earlierApproval(page),
     question.content,
@@ -145,13 +141,29 @@ function decisionCard(deciding: Deciding, actions: OrderActions): HTMLElement {
   );
 }
 
-/** For whoever cannot decide. */
-function waitingCard(page: OrderDetail, context: WordsContext): HTMLElement | null {
+function refusalButtons(ctx: ProvContext, page: OrderDetail, actions: OrderActions): readonly Child[] {
+  return [
+    actions.send_back && button('Send back…', { onClick: () => openSendBack(ctx, page) }),
+    actions.reject && button('Reject…', { kind: 'caution', onClick: () => openReject(ctx, page) }),
+  ];
+}
+
+/** For whoever cannot approve it, or has done so already and may take it back. */
+function waitingCard(
+  ctx: ProvContext,
+  page: OrderDetail,
+  context: WordsContext,
+  actions: OrderActions,
+): HTMLElement | null {
   const { check, who, landed, send, waiting } = decisionWords(page, context, false);
   if (!waiting) return null;
-  const needed = page.answer.approver?.needs;
+  const { needs: needed, approved_by: approvedBy = [] } = page.answer.approver ?? {};
+  const awaited = needed && needed !== 'self' ? waitsFor(needed) : 'the approver';
   return card(
-    { title: `Waiting for ${needed && needed !== 'self' ? waitsFor(needed) : 'the approver'}` },
+    {
+      title: approvedBy.length > 0 ? waiting.title : `Waiting for ${awaited}`,
+      footer: actions.send_back && refusalButtons(ctx, page, actions),
+    },
     check && checkLine(check.label, check.level, check.note),
     who && keyValues([['Who decides', who]]),
     landed && muted(landed),
@@ -168,5 +180,7 @@ export function decisionCards(
   actions: OrderActions,
   edits: LineEdits,
 ): HTMLElement | null {
-  return actions.approve ? decisionCard({ ctx, page, context, edits }, actions) : waitingCard(page, context);
+  return actions.approve
+    ? decisionCard({ ctx, page, context, edits }, actions)
+    : waitingCard(ctx, page, context, actions);
 }

@@ -13,11 +13,11 @@ import { bareUid } from '#shared/provisioning/ids';
 import type { Approval } from '#shared/provisioning/records';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
+import { dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import type { ProvContext } from '../../frame/context';
 import { done, failed } from '../../kit/answers';
 import { TOLD } from '../../words/tables';
-import { dayTime } from '../../words/time';
 import type { LineEdits } from '../lines-card';
 import { type OrderDetail, planCurrency, quoted, type WordsContext } from '../words/context';
 

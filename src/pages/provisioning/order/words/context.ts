@@ -2,11 +2,11 @@
 
 import type { ProvHome } from '#core/provisioning/home';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { bareUid } from '#shared/provisioning/ids';
 import type { Approval, OrderBody } from '#shared/provisioning/records';
 import { plural } from '#shared/text';
 import { money0, money2 } from '#shared/written-money';
+import type { TimeZone } from '#shared/zones';
 import { ownLimit } from '../../words/order';
 import { localParts, sameDay } from '../../words/time';
 

@@ -4,10 +4,10 @@ import { firstName } from '#pages/budget/words/people';
 import { bareUid } from '#shared/provisioning/ids';
 import { awaitsApproval } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
 import { shortNote, waitsFor } from '../../orders/words';
 import { jobOf } from '../../words/order';
 import { nameOf } from '../../words/people';
-import { dayLong } from '../../words/time';
 import type { OrderDetail, WordsContext } from './context';
 
 interface DecisionWords {
@@ -20,17 +20,24 @@ interface DecisionWords {
   waiting: { title: string; text: string } | null;
 }
 
-/** Of the approver whom an order needs: by name if that is the captain. */
-function approverName({ answer: { approver }, people }: OrderDetail): string | null {
+/** Of the approver whom an order needs: by name if that is the captain, or whoever submitted it. */
+function approverName({ answer: { approver, order }, people }: OrderDetail): string | null {
+  if (approver?.needs === 'self') return nameOf(people, order.submitted?.by);
   if (approver?.needs !== 'captain') return null;
   return Object.values(people).find(({ role, name }) => role === 'captain' && name)?.name ?? null;
+}
+
+function neededWords(needs: string): string {
+  return needs === 'self' ? 'its author' : waitsFor(needs);
 }
 
 function whoWords(page: OrderDetail, deciding: boolean): string | null {
   const { approver } = page.answer;
   if (!approver) return null;
-  const isReader = deciding || approver.needs === 'self';
-  return joinPresent([isReader ? 'You' : (approverName(page) ?? capitalize(waitsFor(approver.needs))), approver.rule]);
+  return joinPresent([
+    deciding ? 'You' : (approverName(page) ?? capitalize(neededWords(approver.needs))),
+    approver.rule,
+  ]);
 }
 
 function sendWords({ answer, people }: OrderDetail): string | null {
@@ -47,10 +54,10 @@ function sendWords({ answer, people }: OrderDetail): string | null {
 function waitingWords(page: OrderDetail, { me }: WordsContext): DecisionWords['waiting'] {
   const { order, approver, readiness } = page.answer;
   const { people } = page;
-  if (!awaitsApproval(order) || !approver || approver.needs === 'self') return null;
-  const name = approverName(page);
-  const needed = waitsFor(approver.needs);
   const isSubmitter = bareUid(order.submitted?.by) === bareUid(me);
+  if (!awaitsApproval(order) || !approver || (approver.needs === 'self' && isSubmitter)) return null;
+  const name = approverName(page);
+  const needed = approver.approved_by.length > 0 ? 'a second approver' : neededWords(approver.needs);
   const then = isSubmitter ? 'approves it, sends it back to you or rejects it' : 'decides it';
   const label = order.for?.label;
   const approvedBy = approver.approved_by.map((person) => nameOf(people, person) ?? 'somebody');

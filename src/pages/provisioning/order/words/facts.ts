@@ -1,14 +1,16 @@
 /** What an order is: its facts, whether it comes in time, and a warning when it goes over plan. */
-import type { TimeZone } from '#shared/budget/words/formats';
+
 import { addDays } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
 import { ORDER_ENDS } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent, textOrNull } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
+import type { TimeZone } from '#shared/zones';
 import { deliveryWords, forWords, jobOf, kindWords, lineWords, paidByWords, viaWords } from '../../words/order';
 import { byWords, isOwnLimit, nameOf } from '../../words/people';
-import { dayLong, dayTime, sameDay } from '../../words/time';
+import { sameDay } from '../../words/time';
 import { clock, limit, limitOfDepartment, type OrderDetail, planCurrency, sum, type WordsContext } from './context';
 
 /** How a value is set: in the accent colour, in a fixed width, or as the amount that counts. */

@@ -7,10 +7,10 @@ import { UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { Approval } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
 import { deliveryWindow, linesCount, viaWords } from '../../words/order';
 import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { LANGUAGE_WORDS } from '../../words/tables';
-import { dayLong, dayTime } from '../../words/time';
 import {
   clock,
   comparedWords,

@@ -3,10 +3,11 @@
 import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, isPresent, type JsonRecord, record, textOrNull } from '#shared/values';
+import { dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { viaWords } from '../../words/order';
 import { decidedAt, nameOf, roleOfName } from '../../words/people';
-import { dayTime, sameDay } from '../../words/time';
+import { sameDay } from '../../words/time';
 import { clock, type OrderDetail, planCurrency, quoted, type WordsContext } from './context';
 
 type AskedMove = OrderDetail['moves_asked'][number];

@@ -5,12 +5,12 @@ import { sumBy } from '#shared/collections';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
 import { money0 } from '#shared/written-money';
 import { shortNote } from '../../orders/words';
 import { deliveryWindow, deliveryWords, lineWords, overWords } from '../../words/order';
 import { nameOf } from '../../words/people';
 import { RANK, STEP_LIST } from '../../words/tables';
-import { dayLong, dayTime } from '../../words/time';
 import {
   isMine,
   isToday,

@@ -1,14 +1,14 @@
 /** What came of an order, and what the supplier is asked to credit. */
 
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
-import type { TimeZone } from '#shared/budget/words/formats';
 import { receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { dayTime } from '#shared/written-days';
+import type { TimeZone } from '#shared/zones';
 import { openLines } from '../../receiving/model';
 import { qtyWords } from '../../words/amounts';
-import { dayTime } from '../../words/time';
 import { differing, type OrderDetail, sum } from './context';
 
 type CameLine = OrderDetail['answer']['receipts'][number]['lines'][number];

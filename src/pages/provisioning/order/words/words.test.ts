@@ -280,13 +280,14 @@ test.each([
 
 test('who waits for whom is said by name where that is known', () => {
   const submitted = { state: 'submitted', submitted: { by: 'chef' } };
-  const waiting = (needs: 'captain' | 'manager+second') =>
-    decisionWords(orderPage({ order: submitted, approver: { needs } }), CHEF, false).waiting;
+  const waiting = (needs: 'captain' | 'manager+second', approved_by: string[] = []) =>
+    decisionWords(orderPage({ order: submitted, approver: { needs, approved_by } }), CHEF, false).waiting;
   expect(waiting('captain')).toEqual({
     title: 'Waiting for James Reed',
     text: 'James approves it, sends it back to you or rejects it.',
   });
   expect(waiting('manager+second')?.title).toBe('Waiting for the manager and a second approver');
+  expect(waiting('manager+second', ['captain'])?.title).toBe('Waiting for a second approver');
 });
 
 test('the history runs by time, whatever the offset, and ends with what has none', () => {

@@ -2,21 +2,25 @@ import type { VatGroup, VatReport, VatRow } from '#core/vat/summary/compute';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { sumBy, unique } from '#shared/collections';
 import { csvEscape } from '#shared/csv';
+import { currencyDecimals } from '#shared/money';
 import { byRate } from './model';
 
-function figure(amount: number | null): string {
-  return amount === null ? '' : amount.toFixed(2);
+function figure(amount: number | null, currency: string | null | undefined): string {
+  return amount === null ? '' : amount.toFixed(currencyDecimals(currency));
 }
 
 /** A group in several currencies has a total for each, which names it. */
 function totalLines({ buckets, totalTaxable, totalTax, invoiceCount }: VatGroup, rows: VatRow[]): string[] {
   const currencies = unique(buckets.map(({ currency }) => currency));
-  if (currencies.length <= 1) return [`Total,,${figure(totalTaxable)},${figure(totalTax)},${invoiceCount}`];
+  if (currencies.length <= 1) {
+    const [taxable, tax] = [totalTaxable, totalTax].map((total) => figure(total, currencies[0]));
+    return [`Total,,${taxable},${tax},${invoiceCount}`];
+  }
   return currencies.map((currency) => {
     const own = buckets.filter((bucket) => bucket.currency === currency);
-    const sums = [sumBy(own, ({ taxable }) => taxable), sumBy(own, ({ tax }) => tax)].map(figure);
+    const sums = [sumBy(own, ({ taxable }) => taxable), sumBy(own, ({ tax }) => tax)];
     const invoices = rows.filter((row) => (row.currency || 'EUR') === currency).length;
-    return ['Total', currency, ...sums, invoices].map(csvEscape).join(',');
+    return ['Total', currency, ...sums.map((sum) => figure(sum, currency)), invoices].map(csvEscape).join(',');
   });
 }
 
@@ -27,7 +31,7 @@ function groupLines(name: string, { summary, rows }: VatReport, side: VatRow['bu
     name,
     'Rate,Currency,Taxable,VAT,Invoices',
     ...byRate(group.buckets).map(({ rate, currency, taxable, tax, count }) =>
-      [`${rate}%`, currency, figure(taxable), figure(tax), count].map(csvEscape).join(','),
+      [`${rate}%`, currency, figure(taxable, currency), figure(tax, currency), count].map(csvEscape).join(','),
     ),
     ...totalLines(group, invoices),
     '',
@@ -36,7 +40,7 @@ function groupLines(name: string, { summary, rows }: VatReport, side: VatRow['bu
 
 function rowLine(row: VatRow): string {
   const { bucket, issueDate, vendor, buyer, invoiceNumber, vatScheme, currency } = row;
-  const amounts = [row.subtotal, row.vatAmount, row.total].map(figure);
+  const amounts = [row.subtotal, row.vatAmount, row.total].map((amount) => figure(amount, currency));
   const fields = [
     bucket,
     issueDate,

@@ -73,6 +73,12 @@ test('the CSV lists buckets by rate, a credit note with its minus, and adds no c
   );
 });
 
+test('the report’s file keeps the thousandths of a dinar', () => {
+  const summary = { ...SUMMARY, input: group([10, 1.234, 'TND']) };
+  const csv = vatCsv({ summary, rows: [] }, { ...SUMMARY, label: 'Q1 2025' });
+  expect(csv).toContain('10%,TND,12.340,1.234,1\r\nTotal,,12.340,1.234,1');
+});
+
 test('a row of another bank is keyed with that bank', () => {
   const rows = [{ id: 7, direction: 'in', bankMc: 1 }, { id: 7, direction: 'out', bankMc: 2 }, { direction: 'in' }];
   expect(directionMap(rows, 1)).toEqual({ 7: 'in', '2:7': 'out' });

@@ -2,9 +2,9 @@
 import type { ReaderState } from '#core/ai-jobs/background-reader';
 import type { RereadReport } from '#core/ai-jobs/reread/report';
 import type { LongRereadResult, RereadResult, RereadStatus } from '#core/ai-jobs/reread/run';
-import { dollars } from '#pages/account/settings/documents/words';
 import { capitalize, joinPresent, pluralWord } from '#shared/text';
 import { verdictWords } from '#shared/verdict-words';
+import { dollars } from '#shared/written-money';
 import { DASH, money } from '../../words';
 
 const BATCH_SIZE = 60;

@@ -6,10 +6,10 @@ import type { MarketReference } from '#shared/budget/plan/records';
 import { marketRatesOf, type UnitRate } from '#shared/budget/report/market-rates';
 import type { ReportLine } from '#shared/budget/report/records';
 import { clamp, isKeyOf } from '#shared/values';
-import { formatNumber } from '#shared/written-money';
+import { formatNumber, trimmedNumber } from '#shared/written-money';
 import type { YearContext } from '../../../frame/context';
 import { note } from '../../../parts/text';
-import { money0, money2 } from '../../../words/money';
+import { screenMoney0, screenMoney2 } from '../../../words/money';
 import { driverKeyWords } from '../../../words/projection';
 import { rangeWords } from '../../rows';
 import { box } from './box';
@@ -30,7 +30,7 @@ function unitWords(unit: string): string {
 function rateNum(value: number | null, unit: string): string {
   if (value === null) return '—';
   if (unit.startsWith('EUR')) return `€${formatNumber(value, Number.isInteger(value) ? 0 : 2)}`;
-  return `${value.toLocaleString('en-GB')}${unit.startsWith('%') ? '%' : ''}`;
+  return `${trimmedNumber(value)}${unit.startsWith('%') ? '%' : ''}`;
 }
 
 /** "€20–€40 a crew-day, typical €25" */
@@ -43,13 +43,15 @@ function ownFuel(components: readonly EngineComponent[], ccy: string): HTMLEleme
   const litres = components.filter(({ unit }) => unit === 'L');
   const [first] = litres;
   if (!first) return null;
-  const planned = money2(first.rate_minor, ccy);
+  const planned = screenMoney2(first.rate_minor, ccy);
   const latest = first.latest_rate_minor ?? first.rate_minor;
   const price =
-    latest === first.rate_minor ? `${planned}/L` : `latest bunker ${money2(latest, ccy)}/L, planned at ${planned}`;
+    latest === first.rate_minor
+      ? `${planned}/L`
+      : `latest bunker ${screenMoney2(latest, ccy)}/L, planned at ${planned}`;
   const uses = litres.map(({ key = '', factor_milli = 1000 }) => {
     const user = driverKeyWords(key) === 'generator h' ? 'per generator' : 'for the main engines';
-    return `${(factor_milli / 1000).toLocaleString('en-GB')} L/h ${user}`;
+    return `${trimmedNumber(factor_milli / 1000)} L/h ${user}`;
   });
   return note(`Yours: ${price} · this plan uses ${uses.join(' and ')}.`);
 }
@@ -66,10 +68,10 @@ function yearlyRange(line: ReportLine, market: MarketReference, ccy: string): Co
     el('i', { class: 'b2-line-market-own', style: `left: ${at(line.budget_minor)}`, title: 'This line’s budget' }),
   );
   const words = note(
-    `${rangeWords(min, max, ccy)} a year, typical ${money0(typical, ccy)} `,
+    `${rangeWords(min, max, ccy)} a year, typical ${screenMoney0(typical, ccy)} `,
     tagOf(market.tag),
     market.share_based && [' ', chip('share-based', 'neutral', { title: SHARE_BASED })],
-    ` · Tolvik’s market set ${market.set}. Yours: ${money0(line.budget_minor, ccy)}.`,
+    ` · Tolvik’s market set ${market.set}. Yours: ${screenMoney0(line.budget_minor, ccy)}.`,
   );
   return [band, words];
 }

@@ -19,7 +19,7 @@ import { isViewOnly, type YearContext } from '../../../frame/context';
 import { keptRead, whenRead } from '../../../frame/kept-reads';
 import { bodyOf } from '../../../frame/plan-lines';
 import { note } from '../../../parts/text';
-import { money0, money2 } from '../../../words/money';
+import { screenMoney0, screenMoney2 } from '../../../words/money';
 import {
   type CharterWeeks,
   type Movement,
@@ -68,7 +68,7 @@ function moveRow(ctx: YearContext, movement: Movement, weeks: CharterWeeks): HTM
     start: sourceIcon(movement),
     title: truncated(what),
     subtitle: [movementDetail(movement, weeks, ctx.report.plan), parts && el('div', {}, partsWords(parts, ccy, weeks))],
-    end: amountText(money2(amount_minor, ccy)),
+    end: amountText(screenMoney2(amount_minor, ccy)),
   });
 }
 
@@ -86,7 +86,7 @@ function fundGroup(ctx: YearContext, { fund, count, total, listed, more }: Diges
     row(
       { justify: 'space-between' },
       `From the ${name} · ${plural(count, 'movement')}`,
-      strong(money2(total, ctx.ccy())),
+      strong(screenMoney2(total, ctx.ccy())),
     ),
     note(words),
     movementList(ctx, listed),
@@ -96,7 +96,8 @@ function fundGroup(ctx: YearContext, { fund, count, total, listed, more }: Diges
 
 function nothingListedWords(ctx: YearContext, line: ReportLine, { funds }: Digest): string {
   const onLine = line.spent_minor + line.committed_minor;
-  if (onLine !== 0) return `${money0(onLine, ctx.ccy())} is on this line, but its movements could not be listed here.`;
+  if (onLine !== 0)
+    return `${screenMoney0(onLine, ctx.ccy())} is on this line, but its movements could not be listed here.`;
   return funds.length > 0 ? 'None of the owner’s money has landed here yet.' : 'No money has landed here yet.';
 }
 

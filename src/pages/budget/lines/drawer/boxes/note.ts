@@ -4,12 +4,11 @@ import { button } from '#pages/kit/button';
 import { type Child, type Content, el } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import type { ReportLine } from '#shared/budget/report/records';
-import { timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { dayTime } from '#shared/written-days';
 import type { YearContext } from '../../../frame/context';
 import { note } from '../../../parts/text';
-import { dayLongWord } from '../../../words/days';
-import { signed0 } from '../../../words/money';
+import { screenSigned0 } from '../../../words/money';
 import { personName } from '../../../words/people';
 import { notesOpen } from '../../edit-rules';
 import { NOTE_SAVED, noteArea } from '../../note-sheet';
@@ -18,14 +17,14 @@ import { box } from './box';
 
 function noteAsItStands(ctx: YearContext, { variance_note: written, delta_minor }: ReportLine): Child[] {
   if (!written) {
-    const delta = signed0(delta_minor, ctx.ccy());
+    const delta = screenSigned0(delta_minor, ctx.ccy());
     return [
       note(`Projected ${delta} against its budget — more than 10%, so a note is needed before the owner report goes.`),
     ];
   }
   const { text, by, at } = written;
   const zone = ctx.report.plan.time_zone;
-  const signed = joinPresent([personName(ctx, by), at && `${dayLongWord(at, zone)} ${timeIn(at, zone)}`]);
+  const signed = joinPresent([personName(ctx, by), at && dayTime(at, zone)]);
   return [el('p', { class: 'b2-quoted' }, `“${text}”`), signed && note(signed)];
 }
 
@@ -33,7 +32,7 @@ function noteForm(ctx: YearContext, line: ReportLine, close: () => void): Conten
   const area = noteArea(line, `Why ${line.name} is off its plan`);
   async function save(): Promise<void> {
     const text = area.value;
-    if (!(await saved(bridge.budget2Note(ctx.mcId, ctx.fy, line.qzid, text)))) return;
+    if (!(await saved(bridge.budget2Note(ctx.mcId, ctx.fy, line.qzid, text, line.variance_note)))) return;
     close();
     await sayAndReload(ctx, text.trim() ? NOTE_SAVED : 'Note removed');
   }

@@ -10,7 +10,7 @@ import { joinPresent } from '#shared/text';
 import type { YearContext } from '../../../frame/context';
 import { keptRead, whenRead } from '../../../frame/kept-reads';
 import { note } from '../../../parts/text';
-import { money2 } from '../../../words/money';
+import { screenMoney2 } from '../../../words/money';
 import { isOrderOpen, orderCountingWords } from '../movement-words';
 import { box } from './box';
 
@@ -27,7 +27,7 @@ function orderRow(ctx: YearContext, order: LineOrder): HTMLElement {
     start: el('span', { class: 'b2-order-mark', title: 'An order' }, 'PO'),
     title: keepNumber(`${order.number ?? 'Not numbered yet'} · ${order.supplier?.name ?? 'no supplier'}`),
     subtitle: joinPresent([order.for?.label, orderCountingWords(order)]),
-    end: amountText(money2(order.on_line_minor, ctx.ccy())),
+    end: amountText(screenMoney2(order.on_line_minor, ctx.ccy())),
     onOpen: ctx.flavor === 'thistlecomb' ? open : undefined,
   });
 }

@@ -22,7 +22,8 @@ function entriesOf({ value }: HTMLInputElement): string[] {
   return value.split(',').flatMap((entry) => entry.trim() || []);
 }
 
-function ruleForm(ctx: YearContext, line: ReportLine, match: LineMatch, close: () => void): Content {
+function ruleForm(ctx: YearContext, line: ReportLine, stored: LineMatch | null, close: () => void): Content {
+  const match = stored ?? {};
   const counterparties = listInput(match.counterparties, 'Bluewater Bunkers, Atlas Marine');
   const keywords = listInput(match.keywords, 'bunker, lubricant');
   const options = SPENDING_CATEGORIES.map((name) =>
@@ -35,7 +36,7 @@ function ruleForm(ctx: YearContext, line: ReportLine, match: LineMatch, close: (
       categories: [...categories.selectedOptions].map(({ value }) => value),
       keywords: entriesOf(keywords),
     };
-    if (!(await saved(bridge.budget2Match(ctx.mcId, ctx.fy, line.qzid, rule)))) return;
+    if (!(await saved(bridge.budget2Match(ctx.mcId, ctx.fy, line.qzid, rule, stored)))) return;
     close();
     await sayAndReload(ctx, 'The rule changes where money lands from now on — money a person placed stays where it is');
   }
@@ -53,6 +54,6 @@ export function ruleBox(ctx: YearContext, line: ReportLine, body: LineBody | nul
   const sentence = matchSentence(body?.match ?? null, line.head) + ending;
   return editorPlace(ctx, `rule ${line.qzid}`, {
     show: (edit) => note(sentence, notesOpen(ctx) && body && [' ', linkButton('Change the rule', edit)]),
-    form: (close) => ruleForm(ctx, line, body?.match ?? {}, close),
+    form: (close) => ruleForm(ctx, line, body?.match ?? null, close),
   });
 }

@@ -1,6 +1,6 @@
 /** Approving a bill, rejecting it, and asking somebody about it. */
 import type { KeyStepWhy } from '#core/identity/payment-key';
-import { orRefusal } from '#pages/account/answers';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { radioGroup } from '#pages/kit/choice';
 import { textArea } from '#pages/kit/field';

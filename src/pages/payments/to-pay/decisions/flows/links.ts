@@ -1,5 +1,5 @@
 /** Saying which order a bill belongs to. */
-import { orRefusal } from '#pages/account/answers';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { radioGroup } from '#pages/kit/choice';
 import { el } from '#pages/kit/el';

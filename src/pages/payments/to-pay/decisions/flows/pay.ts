@@ -2,8 +2,8 @@
 
 import type { OutgoingPayment } from '#core/payments/records';
 import type { PayFromAccount } from '#core/payments/to-pay/records';
-import { orNull, orRefusal } from '#pages/account/answers';
 import { openSettingsModal } from '#pages/account/settings/window';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { field, select } from '#pages/kit/field';
@@ -13,7 +13,7 @@ import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
 import { cautionsOf } from '#shared/bills/cautions';
 import { payeeWaitOf } from '#shared/bills/words';
-import { decideOnPaid } from '../../paid-before';
+import { decideOnPaid, payAgain } from '../../paid-before';
 import type { Bill, Seat } from '../models/records';
 import { accountsFor, paySheet } from '../models/sheets';
 import { amountOf } from '../models/words';
@@ -36,6 +36,7 @@ async function reopenPayment(screen: Screen, bill: Bill): Promise<void> {
 }
 
 export function payFlow(screen: Screen, bill: Bill, { seat, accounts }: Live): unknown {
+  if (bill.moneyBack) return payAgain(screen.mcId, bill.bill);
   return bill.state === 'paying' ? reopenPayment(screen, bill) : openPaySheet(screen, bill, seat, accounts);
 }
 

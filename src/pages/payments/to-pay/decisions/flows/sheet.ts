@@ -1,6 +1,6 @@
 /** The sheet in which a step is decided, and what is said when the step is refused. */
 import { Fingerprint } from 'lucide';
-import { refusalWords } from '#pages/account/answers';
+import { refusalWords } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import type { Content } from '#pages/kit/el';
 import { sheetNote } from '#pages/kit/sheets/card';

@@ -1,6 +1,6 @@
 /** What is said once a bill is approved. */
 import type { ConfirmationWay } from '#core/identity/payment-key';
-import { timeIn } from '#shared/budget/words/formats';
+import { timeIn } from '#shared/zones';
 import type { Bill, Seat } from './records';
 import {
   accountWords,

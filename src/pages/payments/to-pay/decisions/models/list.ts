@@ -1,17 +1,17 @@
 /** The list of To Pay: its tabs, its groups with their sums, and what stands around them. */
-import { dateTimeChip, dateWords, dayShort } from '#pages/payments/approvals/words';
-import { timeIn, zoneCity } from '#shared/budget/words/formats';
+import { dateTimeChip } from '#pages/payments/approvals/words';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
+import { localTime } from '#shared/days';
 import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
-import { monthName } from '#shared/written-days';
+import { dateLong, dayLong, dayTime, monthName, upToDateWords } from '#shared/written-days';
+import { timeIn, zoneCity } from '#shared/zones';
 import type { Bill, Chip, Fact, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';
 import {
   accountWords,
   amountOf,
   currenciesOf,
-  dayTime,
   factsOf,
   isApproved,
   isOpen,
@@ -65,12 +65,12 @@ export function roleSentence(seat: Seat): string {
 }
 
 export function asOfWords({ now, tz }: Seat): string {
-  return `As of ${dateWords(now, tz)}, ${timeIn(now, tz)} ${zoneCity(tz)}`;
+  return `As of ${dateLong(now, tz)}, ${timeIn(now, tz)} ${zoneCity(tz)}`;
 }
 
-export function upToDateWords({ offline, readAt, now, tz }: Seat): string {
-  if (offline) return `Offline · as of ${readAt ? timeIn(readAt, tz) : 'never read'}`;
-  return `Up to date · ${timeIn(readAt ?? now, tz)}`;
+export function freshnessWords({ offline, readAt, now }: Seat): string {
+  if (offline) return readAt ? `Offline · as of ${localTime(Date.parse(readAt))}` : 'Offline · never read';
+  return upToDateWords(readAt ?? now);
 }
 
 function contextOf(seat: Seat): string {
@@ -202,13 +202,13 @@ function sidePanel(paid: readonly Bill[], approved: readonly Bill[], currency: s
   const rows: Fact[] = factsOf(
     ['Paid', summed(paid)],
     ['Still to pay', summed(approved)],
-    ['Next due', next?.due && joinPresent([dayShort(next.due), amountOf(next)])],
+    ['Next due', next?.due && joinPresent([dayLong(next.due), amountOf(next)])],
     ['Paid from', accountsOf(paid, seat)],
     ['Paid by', joinPresent([payersOf(paid, seat), withTouchId(paid) === paid.length && 'each with Touch ID'])],
   );
   const told = paidToday.length > 0 && `Paid today: ${paidToday.join(', and ')}.`;
   return {
-    title: joinPresent(['To Pay', dayTime(seat.now, seat)]),
+    title: joinPresent(['To Pay', dayTime(seat.now, seat.tz)]),
     rows,
     note: joinPresent([told, 'Tolvik never pays by itself.'], ' '),
   };
@@ -243,7 +243,7 @@ export function listModel(open: readonly Bill[], paid: readonly Bill[], seat: Se
   const hasApa = [...listed.shown, ...listed.paidApaToday].some(({ from }) => from === 'apa');
   const groups = hasApa ? groupsByAccount(listed) : groupsByState(listed);
   if (listed.showPaid) groups.push(paidGroup(listed));
-  const upToDate = upToDateWords(seat);
+  const upToDate = freshnessWords(seat);
   return {
     chip: headChip(review.length, approved.length, seat),
     dateChip: dateTimeChip(seat.now, seat.tz),

@@ -237,6 +237,9 @@ test('nobody approves or pays a bill without reading what the review holds again
   const warning = 'The AI review warns: Another IBAN.';
   expect(detailModel(doubted, SEAT)).toMatchObject({ warning });
   expect([approveSheet(doubted, SEAT).sub, paySheet(doubted, PAYER, null).sub]).toEqual([warning, warning]);
+  const mistyped = detailModel(bill({ iban: 'DE89370400440532013001' }), SEAT);
+  expect(mistyped.warning).toContain('its check digits do not match');
+  expect(mistyped.acts.find(({ id }) => id === 'approve')?.disabled).toBe('Correct the IBAN first.');
 });
 
 test('the detail tells what a bill adds beyond its order, and on which day it was approved', () => {

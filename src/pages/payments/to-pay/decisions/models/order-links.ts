@@ -1,10 +1,12 @@
 /** How bills stand to their orders: the chooser of another order, every link at a glance, and the bills of one order. */
 
 import { firstName } from '#pages/budget/words/people';
-import { dayShort, roleWords } from '#pages/payments/approvals/words';
+import { roleWords } from '#pages/payments/approvals/words';
 import { SAYS_PAID } from '#shared/bills/cautions';
-import { money2, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
+import { timeIn } from '#shared/zones';
 import { asOfWords } from './list';
 import type { Bill, Order, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';
@@ -15,7 +17,6 @@ import {
   billRef,
   billTitle,
   checkSentence,
-  dayTime,
   estimateOf,
   firstApproval,
   isApa,
@@ -62,8 +63,8 @@ const NO_ORDER: OrderChoice = {
 function choiceOf(order: Order, bill: Bill, seat: Seat, isTheirs: boolean): OrderChoice {
   const { number, supplier, title, forLabel, receivedAt, approvedAt } = order;
   const received =
-    receivedAt && (isTheirs ? `received ${dayTime(receivedAt, seat)}` : `delivered ${dayShort(receivedAt, seat.tz)}`);
-  const when = received || (approvedAt && `approved ${dayShort(approvedAt, seat.tz)}`);
+    receivedAt && (isTheirs ? `received ${dayTime(receivedAt, seat.tz)}` : `delivered ${dayLong(receivedAt, seat.tz)}`);
+  const when = received || (approvedAt && `approved ${dayLong(approvedAt, seat.tz)}`);
   return {
     order: order.order,
     title: joinPresent([number ?? 'An order', !isTheirs && supplier]),
@@ -98,7 +99,7 @@ type Link = Pick<LinkRow, 'link' | 'words'> & { state?: string | false };
 
 function apaLink(bill: Bill, { tz }: Seat): Link {
   const { kind, state, paid } = bill;
-  const matched = isPaid(bill) && paid?.matchedOn && `Paid · matched ${dayShort(paid.matchedOn, tz)}`;
+  const matched = isPaid(bill) && paid?.matchedOn && `Paid · matched ${dayLong(paid.matchedOn, tz)}`;
   if (kind === 'apa_refund') {
     const words = 'APA refund · client account · the charterer’s money, never in the budget';
     return { link: 'APA refund', words, state: matched || undefined };
@@ -143,18 +144,18 @@ function apaSub(bill: Bill, seat: Seat): string {
   const approver = approval && (approval.isMe ? 'you' : firstName(approval.by));
   const payer = paid?.byMe ? 'you' : firstName(paid?.byName ?? '') || 'the payer';
   return joinPresent([
-    approval && joinPresent(['approved', approval.at && dayShort(approval.at, seat.tz), `by ${approver}`], ' '),
-    isPaid(bill) && joinPresent(['paid', paid?.on && dayShort(paid.on), `by ${payer}`], ' '),
+    approval && joinPresent(['approved', approval.at && dayLong(approval.at, seat.tz), `by ${approver}`], ' '),
+    isPaid(bill) && joinPresent(['paid', paid?.on && dayLong(paid.on), `by ${payer}`], ' '),
   ]);
 }
 
 function subOf(bill: Bill, seat: Seat): string {
   const { onTolvik, due, channel, receivedAt } = bill;
-  const dueWords = due && `due ${dayShort(due)}`;
+  const dueWords = due && `due ${dayLong(due)}`;
   if (isApa(bill)) return apaSub(bill, seat);
   if (onTolvik) return joinPresent(['on Tolvik', dueWords]);
   if (isToReview(bill) && channel === 'mail') {
-    const arrived = joinPresent(['by mail-in', receivedAt && dayTime(receivedAt, seat)], ' ');
+    const arrived = joinPresent(['by mail-in', receivedAt && dayTime(receivedAt, seat.tz)], ' ');
     return joinPresent([arrived, 'not on Tolvik']);
   }
   const approval = firstApproval(bill);
@@ -191,21 +192,24 @@ function orderBillSub(bill: Bill, seat: Seat): string {
   if (landed) {
     const approved =
       approval &&
-      joinPresent(['approved', approval.at && dayTime(approval.at, seat), !approval.isMe && `by ${approval.by}`], ' ');
+      joinPresent(
+        ['approved', approval.at && dayTime(approval.at, seat.tz), !approval.isMe && `by ${approval.by}`],
+        ' ',
+      );
     return joinPresent([landedWords(bill), approved ?? checkSentence(bill)]);
   }
   return joinPresent([
     'the order’s own invoice',
     approval ? `linked exact ${timeIn(approval.at ?? seat.now, seat.tz)}` : 'proposed',
     approval && 'approved from its order',
-    due && `due ${dayShort(due)}`,
+    due && `due ${dayLong(due)}`,
   ]);
 }
 
 function confirmedWords(bill: Bill, order: Order, seat: Seat): string | null {
   const approval = firstApproval(bill);
   if (!approval) return null;
-  const by = joinPresent([approval.isMe ? 'you' : approval.by, approval.at && dayTime(approval.at, seat)]);
+  const by = joinPresent([approval.isMe ? 'you' : approval.by, approval.at && dayTime(approval.at, seat.tz)]);
   const counted = `${order.number ?? 'the order'} already counts it on ${lineWords(bill, ' · ') ?? 'its line'}`;
   return `Confirmed by ${by}. ${bill.invoice || 'The bill'} adds nothing to the budget: ${counted}.`;
 }

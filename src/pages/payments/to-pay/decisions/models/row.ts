@@ -1,12 +1,12 @@
 /** One bill as a row of To Pay. */
-import { dayShort } from '#pages/payments/approvals/words';
+
 import { joinPresent } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
 import type { Bill, Chip, Seat } from './records';
 import {
   approvedWords,
   billTitle,
   checkSentence,
-  dayTime,
   firstApproval,
   isApa,
   isOpen,
@@ -42,7 +42,7 @@ type Pieces = (string | null | undefined | false)[];
 function mailPieces({ can, receivedAt }: Bill, seat: Seat): Pieces {
   return [
     'Mail · not a Tolvik user',
-    receivedAt && `arrived ${dayTime(receivedAt, seat)}`,
+    receivedAt && `arrived ${dayTime(receivedAt, seat.tz)}`,
     can.accept && can.discard && 'Accept or Discard',
   ];
 }
@@ -52,11 +52,11 @@ function apaPieces(bill: Bill, seat: Seat): Pieces {
   const approval = firstApproval(bill);
   const end =
     isPaid(bill) && paid?.at
-      ? joinPresent([`paid ${dayTime(paid.at, seat)}`, paid.via === 'touch_id' && 'with Touch ID'], ' ')
-      : due && state !== 'to_review' && `due ${dayShort(due)}`;
+      ? joinPresent([`paid ${dayTime(paid.at, seat.tz)}`, paid.via === 'touch_id' && 'with Touch ID'], ' ')
+      : due && state !== 'to_review' && `due ${dayLong(due)}`;
   return [
     kind === 'apa_refund' ? 'APA refund · client account' : 'The yacht repays the APA',
-    createdAt && `drafted ${dayTime(createdAt, seat)}`,
+    createdAt && `drafted ${dayTime(createdAt, seat.tz)}`,
     approval && state !== 'to_review' && approvedWords(approval, seat),
     end,
   ];
@@ -68,10 +68,10 @@ function paidPieces(bill: Bill): Pieces {
   const quoted = paid?.reference || reference || invoice;
   const fromOrder = order && joinPresent(['from its order', order.number], ' ');
   const elsewhere = paidElsewhere(bill);
-  if (elsewhere) return [fromOrder, elsewhere, due && `was due ${dayShort(due)}`];
-  if (!onTolvik || !quoted) return [fromOrder, quoted && `reference ${quoted}`, due && `was due ${dayShort(due)}`];
+  if (elsewhere) return [fromOrder, elsewhere, due && `was due ${dayLong(due)}`];
+  if (!onTolvik || !quoted) return [fromOrder, quoted && `reference ${quoted}`, due && `was due ${dayLong(due)}`];
   const isEarly = due && paid?.on && paid.on < due;
-  return [fromOrder, `paid with its reference ${quoted}${isEarly ? ` before its due date (${dayShort(due)})` : ''}`];
+  return [fromOrder, `paid with its reference ${quoted}${isEarly ? ` before its due date (${dayLong(due)})` : ''}`];
 }
 
 function orderPiece({ order, landed, onTolvik }: Bill, toReview: boolean): string | false {
@@ -86,10 +86,10 @@ function unpaidPieces(bill: Bill, seat: Seat): Pieces {
   const toReview = isToReview(bill);
   const approval = firstApproval(bill);
   return [
-    issueDate && `${onTolvik ? 'issued' : 'dated'} ${dayShort(issueDate)}`,
-    toReview && channel === 'mail' && receivedAt && `arrived by mail-in ${dayTime(receivedAt, seat)}`,
+    issueDate && `${onTolvik ? 'issued' : 'dated'} ${dayLong(issueDate)}`,
+    toReview && channel === 'mail' && receivedAt && `arrived by mail-in ${dayTime(receivedAt, seat.tz)}`,
     !toReview && approval && approvedWords(approval, seat),
-    due && `due ${dayShort(due)}`,
+    due && `due ${dayLong(due)}`,
     orderPiece(bill, toReview),
     (toReview || ownOrder(bill)) && checkSentence(bill),
   ];
@@ -101,7 +101,7 @@ function ordinaryPieces(bill: Bill, seat: Seat): Pieces {
     onTolvik && 'on Tolvik',
     !order && forWords,
     order && landed ? joinPresent([landedWords(bill), order.number], ' of ') : lineWords(bill),
-    ...(isPaid(bill) ? paidPieces(bill) : unpaidPieces(bill, seat)),
+    ...(isPaid(bill) && !bill.moneyBack ? paidPieces(bill) : unpaidPieces(bill, seat)),
   ];
 }
 

@@ -1,10 +1,12 @@
 /** The sheets in which a bill is approved, paid, asked about or rejected. Each names the key that signs the act. */
 import type { AskTarget as Asked } from '#core/payments/to-pay/acts/ask';
 import type { PayFromAccount } from '#core/payments/to-pay/records';
-import { dayShort, roleWords } from '#pages/payments/approvals/words';
-import { money2, timeIn } from '#shared/budget/words/formats';
+import { roleWords } from '#pages/payments/approvals/words';
 import { compactIban, groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
+import { timeIn } from '#shared/zones';
 import { charterWords, TWO_ACTS } from './detail/apa';
 import type { Bill, Chip, Fact, Seat } from './records';
 import {
@@ -14,7 +16,6 @@ import {
   billRef,
   cautionWords,
   checkSentence,
-  dayTime,
   estimateOf,
   factsOf,
   firstApproval,
@@ -101,7 +102,7 @@ export function approveSheet(bill: Bill, seat: Seat): SheetModel {
   const { me, now, tz } = seat;
   const amount = amountOf(bill);
   const withKey = `Approve with ${keyName(seat)}`;
-  const arrived = channel === 'mail' && receivedAt && `mail-in ${dayTime(receivedAt, seat)}`;
+  const arrived = channel === 'mail' && receivedAt && `mail-in ${dayTime(receivedAt, seat.tz)}`;
   return {
     ...PLAIN,
     label: joinPresent([billLabel(bill), timeIn(now, tz)]),
@@ -111,12 +112,12 @@ export function approveSheet(bill: Bill, seat: Seat): SheetModel {
     rows: factsOf(
       ['Payee', `${payeeOf(bill, 'The payee')} · ${onTolvik ? 'on Tolvik' : 'not on Tolvik'}`],
       ['Amount', joinPresent([amount, invoice])],
-      [onTolvik ? 'Issued' : 'Dated', issueDate && joinPresent([dayShort(issueDate), arrived])],
+      [onTolvik ? 'Issued' : 'Dated', issueDate && joinPresent([dayLong(issueDate), arrived])],
       ['Line', lineWords(bill)],
       ['Order', order && linkWords(bill)],
       ['Budget', checkSentence(bill)],
       ['Approver', `${me.name}, ${roleWords(me.role, me.dept, me.lead)}`],
-      ['Pays', joinPresent([whoPaysFirst(seat), due && `due ${dayShort(due)}`])],
+      ['Pays', joinPresent([whoPaysFirst(seat), due && `due ${dayLong(due)}`])],
     ),
     key: {
       title: withKey,
@@ -140,7 +141,7 @@ export function accountsFor(bill: Bill, accounts: readonly PayFromAccount[]): Pa
 
 function billFacts(bill: Bill): Fact[] {
   const { invoice, onTolvik, issueDate, due } = bill;
-  const [issued, dueDay] = [issueDate && dayShort(issueDate), due && dayShort(due)];
+  const [issued, dueDay] = [issueDate && dayLong(issueDate), due && dayLong(due)];
   if (isApa(bill)) return factsOf(['Bill', refundWords(bill)]);
   if (onTolvik) {
     return factsOf(['Bill', joinPresent([invoice, issued && `issued ${issued}`, dueDay && `due ${dueDay}`])]);
@@ -184,7 +185,7 @@ export function paySheet(bill: Bill, seat: Seat, account: PayFromAccount | null)
   const amount = amountOf(bill);
   const approval = firstApproval(bill);
   const approved =
-    approval && joinPresent([approval.isMe ? 'you' : approval.by, approval.at && dayTime(approval.at, seat)]);
+    approval && joinPresent([approval.isMe ? 'you' : approval.by, approval.at && dayTime(approval.at, seat.tz)]);
   const referred: Fact =
     onTolvik && reference
       ? { label: 'Tolvik pay reference', value: reference }
@@ -215,7 +216,7 @@ export function paySheet(bill: Bill, seat: Seat, account: PayFromAccount | null)
 }
 
 function arrivedWords({ channel, receivedAt }: Bill, seat: Seat): string | null {
-  return channel === 'mail' && receivedAt ? `mail-in ${dayTime(receivedAt, seat)}` : null;
+  return channel === 'mail' && receivedAt ? `mail-in ${dayTime(receivedAt, seat.tz)}` : null;
 }
 
 function supplierByMail(bill: Bill, { mailAddress }: Seat): AskTarget | null {
@@ -285,7 +286,7 @@ function headOf(bill: Bill): string {
 }
 
 function datedWords({ onTolvik, order, issueDate }: Bill): string | null {
-  return issueDate && `${onTolvik || order ? 'issued' : 'dated'} ${dayShort(issueDate)}`;
+  return issueDate && `${onTolvik || order ? 'issued' : 'dated'} ${dayLong(issueDate)}`;
 }
 
 export function askSheet(bill: Bill, seat: Seat): SheetModel & { to: AskTarget[] } {
@@ -299,7 +300,7 @@ export function askSheet(bill: Bill, seat: Seat): SheetModel & { to: AskTarget[]
     sub: joinPresent([
       headOf(bill),
       datedWords(bill),
-      due && `due ${dayShort(due)}`,
+      due && `due ${dayLong(due)}`,
       arrived && `arrived by ${arrived}`,
       isProposed && order.number && `proposed for ${order.number}`,
     ]),
@@ -333,7 +334,7 @@ export function rejectSheet(bill: Bill): SheetModel {
     ...PLAIN,
     label: 'Reject…',
     title: `Reject the ${amountOf(bill)} bill from ${payeeOf(bill, 'this payee')}?`,
-    sub: joinPresent([billRef(bill), datedWords(bill), due && `due ${dayShort(due)}`, link]),
+    sub: joinPresent([billRef(bill), datedWords(bill), due && `due ${dayLong(due)}`, link]),
     notes: [leavesWords(bill)],
     go: 'Reject',
     hint: 'Write a note first: a reason is required',

@@ -1,11 +1,13 @@
 /** The To Pay of a supplier: the bills it has to pay, and the money that its clients owe it. */
-import { dateTimeChip, dateWords, dayShort } from '#pages/payments/approvals/words';
+
+import { dateTimeChip } from '#pages/payments/approvals/words';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { asOfWords, upToDateWords } from './list';
+import { dateLong, dayLong, dayTime } from '#shared/written-days';
+import { asOfWords, freshnessWords } from './list';
 import type { Bill, Incoming, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';
-import { dayTime, factsOf } from './words';
+import { factsOf } from './words';
 
 export type SupplierModel = ReturnType<typeof supplierModel>;
 
@@ -20,7 +22,7 @@ function isOwed({ state }: Incoming): boolean {
 
 function stateWord(request: Incoming, { tz }: Seat): string {
   const { state, paidAt, client } = request;
-  if (isSettled(request)) return joinPresent(['Paid', paidAt && dayShort(paidAt, tz)]);
+  if (isSettled(request)) return joinPresent(['Paid', paidAt && dayLong(paidAt, tz)]);
   if (state === 'approved') return 'Approved by the client';
   if (state === 'claimed') return `With ${client || 'the client'}`;
   return state === 'open' ? 'Sent' : capitalize(state);
@@ -28,15 +30,15 @@ function stateWord(request: Incoming, { tz }: Seat): string {
 
 function incomingRow(request: Incoming, seat: Seat): ToPayRow {
   const { invoice, client, order, issued, due, qzRef, state, approvedAt, amountMinor, currency } = request;
-  const approved = state === 'approved' && approvedAt && `Approved by the client · ${dayTime(approvedAt, seat)}`;
+  const approved = state === 'approved' && approvedAt && `Approved by the client · ${dayTime(approvedAt, seat.tz)}`;
   return {
     bill: request.request,
     title: joinPresent([invoice, client]) || 'A payment request',
     sub: joinPresent([
       'From Tolvik',
       order,
-      issued && `issued ${dayShort(issued)}`,
-      due && `due ${dayShort(due)}`,
+      issued && `issued ${dayLong(issued)}`,
+      due && `due ${dayLong(due)}`,
       qzRef && `pay request ${qzRef}`,
       approved,
       (approved || state === 'claimed') && 'not paid yet',
@@ -59,12 +61,12 @@ function detailOf(request: Incoming, seat: Seat) {
     currency,
     facts: factsOf(
       ['Invoice', request.invoice, 'mono'],
-      ['Issued', issued && dayShort(issued)],
-      ['Due', due && dateWords(due, seat.tz)],
+      ['Issued', issued && dayLong(issued)],
+      ['Due', due && dateLong(due, seat.tz)],
       ['Pay request', qzRef, 'mono'],
       ['From', joinPresent([order, orderFor])],
     ),
-    side: factsOf(['Approved', approvedAt && dayTime(approvedAt, seat)]),
+    side: factsOf(['Approved', approvedAt && dayTime(approvedAt, seat.tz)]),
     notes: [
       `A bill linked exactly to ${order ?? 'its order'} in ${client}’s To Pay. Approval and payment are two acts on their side.`,
       `Once ${client} pays with the reference ${qzRef ?? 'it names'}, ${invoice} is paid on both sides.`,
@@ -80,7 +82,7 @@ export function supplierModel(toPay: readonly Bill[], incoming: readonly Incomin
   return {
     chip: `${company} · supplier on Tolvik`,
     dateChip: dateTimeChip(now, tz),
-    upToDate: upToDateWords(seat),
+    upToDate: freshnessWords(seat),
     context: joinPresent([asOfWords(seat), company, `bills sent to ${company} on Tolvik land here`]),
     toPay: { key: 'to-pay', title: `To pay · ${company}`, rows: toPay.map((bill) => rowOf(bill, seat)) },
     incoming: {

@@ -1,11 +1,14 @@
 /** The states of a bill, and how its money, days, people and order are put into words. */
-import { dayAndTime, dayShort } from '#pages/payments/approvals/words';
-import { aiWarning, cautionsOf } from '#shared/bills/cautions';
+
+import { accountCaution, aiWarning, cautionsOf } from '#shared/bills/cautions';
 import type { BillState } from '#shared/bills/vocabulary';
-import { dayOf, money2 } from '#shared/budget/words/formats';
+import { checkWords } from '#shared/budget/words/fill';
 import { sumBy, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money2 } from '#shared/written-money';
+import { dayOf } from '#shared/zones';
 import { CAME_BACK } from '../../words';
 import type { Bill, Chip, Fact, Order, Seat } from './records';
 
@@ -37,7 +40,7 @@ export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_va
 
 /** Beside what the page itself says of the bill's order and its issuer. */
 export function warningWords(bill: Bill): string | null {
-  return isOpen(bill) ? aiWarning(bill) : (bill.moneyBack ?? null);
+  return bill.moneyBack ?? (isOpen(bill) ? joinPresent([accountCaution(bill), aiWarning(bill)]) || null : null);
 }
 
 /** For whoever decides on the bill or pays it. */
@@ -54,9 +57,9 @@ export function isUnknownMail({ mailTrust, payee }: Bill): boolean {
   return mailTrust === 'unknown' && !payee;
 }
 
-/** Also while its payment is under way. */
-export function isApproved({ state }: Bill): boolean {
-  return isOneOf(state, APPROVED);
+/** Also while its payment is under way, and again once the money came back. */
+export function isApproved({ state, moneyBack }: Bill): boolean {
+  return isOneOf(state, APPROVED) || Boolean(moneyBack);
 }
 
 export function isOpen(bill: Bill): boolean {
@@ -90,10 +93,6 @@ export function ownOrder({ order, landed }: Bill): Order | null {
 
 export function landedWords({ landed }: Bill): string {
   return LANDED[landed ?? ''] ?? 'landed cost';
-}
-
-export function dayTime(at: string, { tz }: Seat): string {
-  return dayAndTime(at, tz);
 }
 
 export function amountOf({ amountMinor, currency }: Bill): string {
@@ -135,7 +134,7 @@ export function firstApproval({ approvals }: Bill) {
 
 /** "approved by you Mon 19 Oct 14:05" */
 export function approvedWords({ isMe, by, at }: Bill['approvals'][number], seat: Seat): string {
-  return joinPresent(['approved by', isMe ? 'you' : by, at && dayTime(at, seat)], ' ');
+  return joinPresent(['approved by', isMe ? 'you' : by, at && dayTime(at, seat.tz)], ' ');
 }
 
 export function payerOf({ payerName }: Seat, unnamed = 'the payer'): string {
@@ -190,7 +189,7 @@ export function todayOf({ now, tz }: Seat): string {
 /** The time is told on the day itself. */
 function paidWhen({ paid }: Bill, seat: Seat): string | null {
   if (!paid?.on) return null;
-  return paid.at && paid.on === todayOf(seat) ? dayTime(paid.at, seat) : dayShort(paid.on);
+  return paid.at && paid.on === todayOf(seat) ? dayTime(paid.at, seat.tz) : dayLong(paid.on);
 }
 
 export function stateChip(bill: Bill, seat: Seat): Chip {
@@ -220,10 +219,9 @@ export function stateChip(bill: Bill, seat: Seat): Chip {
 export function checkSentence(bill: Bill): string | null {
   const { line, check, landed, order, currency } = bill;
   if (!line || typeof check?.pctAfter !== 'number') return null;
-  if (check.level === 'over') {
-    return `Takes ${line.name} to ${check.pctAfter}% · ${money2(check.overByMinor, check.currency ?? currency)} over`;
-  }
-  return joinPresent([`${line.name} at ${check.pctAfter}% after this bill`, order && !landed && 'from its order']);
+  const { level, pctAfter: pct_after, overByMinor: over_by_minor } = check;
+  const words = checkWords({ level, pct_after, over_by_minor }, line.name, check.currency ?? currency);
+  return joinPresent([words, level !== 'over' && order && !landed && 'from its order']);
 }
 
 export function levelChip(bill: Bill): Chip | null {

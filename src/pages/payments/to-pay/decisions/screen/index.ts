@@ -1,7 +1,7 @@
 /** To Pay for a company with a budget: its bills with their order and their budget line in view, decided one by one. */
 import '../../to-pay.css';
 import { Plus } from 'lucide';
-import { orNull } from '#pages/account/answers';
+import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { acceptDrops } from '#pages/kit/drop-zone';

@@ -10,7 +10,7 @@ import { listRow } from '#pages/kit/list';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
 import { eyebrow, mono, muted } from '#pages/kit/text';
 import { toneOf } from '#pages/kit/tone';
-import { money2 } from '#shared/budget/words/formats';
+import { money2 } from '#shared/written-money';
 import type { Chip, Fact, Seat } from '../models/records';
 import type { ToPayRow } from '../models/row';
 import type { Screen } from './state';
@@ -35,7 +35,7 @@ export function billRow(
   { selected, onOpen }: { selected?: boolean; onOpen?: () => void } = {},
 ): HTMLElement {
   const amount = amountMinor !== null && amountText(money2(amountMinor, currency));
-  const end = stack({ gap: 1, align: 'end' }, amount, row({ gap: 1 }, chips.map(chipEl)));
+  const end = stack({ gap: 1, align: 'end' }, amount, row({ gap: 1, wrap: true, justify: 'end' }, chips.map(chipEl)));
   return listRow({ title, subtitle: sub, end, selected, onOpen, key: bill, wrap: true });
 }
 

@@ -1,8 +1,10 @@
 /** The steps that a person may take on a bill, and why a step is out of reach. */
+import { wrongIban } from '#shared/bills/cautions';
 import { pointer, say0250 } from '#shared/budget/words/screen-formats';
 import { decideWord } from '#shared/budget/words/states';
+import { dayTime } from '#shared/written-days';
 import type { Bill, Seat } from '../records';
-import { amountOf, dayTime, isApa, isApproved, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
+import { amountOf, isApa, isApproved, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
 
 export type ActId =
   | 'accept'
@@ -26,6 +28,7 @@ export interface Act {
 }
 
 const NOT_FILLED_IN = 'Fill in the amount and the payee’s account first.';
+const WRONG_IBAN = 'Correct the IBAN first.';
 const STOPPED = 'The supplier says this is paid — ask them before paying, or mark it paid.';
 
 /** The sentence of the period lock, for a bill that is dated in it. */
@@ -49,14 +52,19 @@ function linkActs({ order, can }: Bill, notTheirs: string | null): Act[] {
 }
 
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
-function reviewActs({ can, canFillIn }: Bill, lock: string | null, notTheirs: string | null): Act[] {
+function reviewActs({ can, canFillIn, iban }: Bill, lock: string | null, notTheirs: string | null): Act[] {
   const reason = lock ?? notTheirs;
   const acts = [
     can.ask || notTheirs ? act('ask', 'Ask…', can.ask ? null : reason) : null,
     can.deny || notTheirs ? act('reject', decideWord('reject'), can.deny ? lock : reason) : null,
     canFillIn ? act('fill-in', 'Fill it in…', null, true) : null,
     can.approve || notTheirs
-      ? act('approve', 'Approve', can.approve ? (lock ?? (canFillIn ? NOT_FILLED_IN : null)) : reason, !canFillIn)
+      ? act(
+          'approve',
+          'Approve',
+          can.approve ? (lock ?? (wrongIban(iban) ? WRONG_IBAN : canFillIn ? NOT_FILLED_IN : null)) : reason,
+          !canFillIn,
+        )
       : null,
   ];
   return acts.filter((each) => each !== null);
@@ -75,7 +83,7 @@ function payAct(bill: Bill, seat: Seat, stop: string | null): Act {
   if (seat.lanternwick) return act('pay', label, pointer('pay_elsewhere'), true);
   if (!seat.canPay) return act('pay', label, `${payerOf(seat, 'The payer')}’s step`, true);
   const waits = state === 'approved' && payableAt && Date.parse(payableAt) > Date.parse(seat.now);
-  const disabled = stop ?? (waits ? `Payable from ${dayTime(payableAt, seat)}` : null);
+  const disabled = stop ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
   return act('pay', label, disabled, true);
 }
 

@@ -1,13 +1,15 @@
 /** A bill that is paid from a charterer's advance: the refund of what is left of it, or what the yacht repays it. */
-import { dayShort, roleWords } from '#pages/payments/approvals/words';
-import { dayIn, money0, money2 } from '#shared/budget/words/formats';
+
+import { roleWords } from '#pages/payments/approvals/words';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
 import { dayParts, monthOf } from '#shared/days';
 import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
+import { dayIn, dayLong, dayTime } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
 import type { Bill, Fact, Seat } from '../records';
-import { accountWords, dayTime, factsOf, firstApproval, isPaid, isToReview, payerOf } from '../words';
+import { accountWords, factsOf, firstApproval, isPaid, isToReview, payerOf } from '../words';
 import { type Section, section } from './sections';
 
 type Statement = NonNullable<Bill['apa']>;
@@ -25,17 +27,17 @@ export function charterWords({ place, from, until }: Statement): string {
 }
 
 export function draftedWords({ kind, createdAt, apa }: Bill, seat: Seat): string {
-  const at = createdAt ? dayTime(createdAt, seat) : '';
+  const at = createdAt ? dayTime(createdAt, seat.tz) : '';
   if (kind !== 'apa_refund') return joinPresent([at, apa && 'from the statement']);
   const acknowledged =
-    apa?.acknowledged && ` acknowledged by ${apa.acknowledged.by} on ${dayTime(apa.acknowledged.at, seat)}`;
+    apa?.acknowledged && ` acknowledged by ${apa.acknowledged.by} on ${dayTime(apa.acknowledged.at, seat.tz)}`;
   return `${at} by Tolvik, from the statement${acknowledged ?? ''}`;
 }
 
 /** When it was paid, by whom and how. */
 export function paidFact({ paid }: Bill, seat: Seat): string | null {
   if (!paid) return null;
-  const when = paid.at ? dayTime(paid.at, seat) : paid.on && dayShort(paid.on);
+  const when = paid.at ? dayTime(paid.at, seat.tz) : paid.on && dayLong(paid.on);
   const by = paid.byMe ? 'by you' : paid.byName && `by ${paid.byName}`;
   return joinPresent([when, by, paid.via === 'touch_id' && 'with Touch ID']);
 }
@@ -48,7 +50,7 @@ export function apaFacts(bill: Bill, seat: Seat): Fact[] {
     ['Reference', reference, 'mono'],
     ['IBAN', iban && groupIban(iban), 'mono'],
     ['Paid from', accountWords(seat, from, currency)],
-    ['Matched', isSettled && paid?.matchedOn && dayShort(paid.matchedOn, seat.tz)],
+    ['Matched', isSettled && paid?.matchedOn && dayLong(paid.matchedOn, seat.tz)],
     ['Drafted', !isSettled && createdAt && draftedWords(bill, seat)],
   );
 }
@@ -67,9 +69,11 @@ function statementSection(apa: Statement, currency: string, seat: Seat): Section
       place,
       from && until && shortRange(from, until),
       'APA',
-      statementOn && `statement of ${dayShort(statementOn)}`,
+      statementOn && `statement of ${dayLong(statementOn)}`,
     ]),
-    lines: [acknowledged && `Acknowledged by ${acknowledgedBy(acknowledged)}, on ${dayTime(acknowledged.at, seat)}.`],
+    lines: [
+      acknowledged && `Acknowledged by ${acknowledgedBy(acknowledged)}, on ${dayTime(acknowledged.at, seat.tz)}.`,
+    ],
     rows: factsOf(
       ['Received', amount(apa.receivedMinor)],
       [`Spent${leftovers}`, amount(-apa.spentMinor)],
@@ -83,7 +87,7 @@ function statementSection(apa: Statement, currency: string, seat: Seat): Section
 function approvalFacts(bill: Bill, seat: Seat): Fact[] {
   const { me, canApprove, approverName, approverRole, lanternwick } = seat;
   const approval = firstApproval(bill);
-  const at = approval?.at && dayTime(approval.at, seat);
+  const at = approval?.at && dayTime(approval.at, seat.tz);
   if (approval?.isMe && lanternwick) {
     return factsOf(['Approved by', pointer('decided_on_lanternwick', { by: me.name })], ['When', at]);
   }
@@ -117,9 +121,9 @@ function decisionsSection(bill: Bill, seat: Seat): Section {
 
 function approvalStep(bill: Bill, seat: Seat): [string, string] | null {
   const approval = firstApproval(bill);
-  if (!approval) return isToReview(bill) && seat.canApprove ? [dayTime(seat.now, seat), 'You approve'] : null;
+  if (!approval) return isToReview(bill) && seat.canApprove ? [dayTime(seat.now, seat.tz), 'You approve'] : null;
   const byMe = joinPresent(['Approved by you', approval.via === 'touch_id' && 'with Touch ID'], ' ');
-  return [approval.at ? dayTime(approval.at, seat) : '', approval.isMe ? byMe : `Approved by ${approval.by}`];
+  return [approval.at ? dayTime(approval.at, seat.tz) : '', approval.isMe ? byMe : `Approved by ${approval.by}`];
 }
 
 /** What happened, each with its time. */
@@ -128,15 +132,15 @@ export function apaHistory(bill: Bill, seat: Seat): Fact[] {
   const acknowledged = apa?.acknowledged;
   const paidByMe = joinPresent([`Paid by you, ${seat.me.name}`, paid?.via === 'touch_id' && 'with Touch ID'], ', ');
   const steps: ([string, string] | null | undefined | '')[] = [
-    apa?.sentAt && [dayTime(apa.sentAt, seat), 'Statement 1 sent to the broker'],
-    acknowledged && [dayTime(acknowledged.at, seat), `Acknowledged by ${acknowledgedBy(acknowledged)}`],
+    apa?.sentAt && [dayTime(apa.sentAt, seat.tz), 'Statement 1 sent to the broker'],
+    acknowledged && [dayTime(acknowledged.at, seat.tz), `Acknowledged by ${acknowledgedBy(acknowledged)}`],
     createdAt && [
-      dayTime(createdAt, seat),
+      dayTime(createdAt, seat.tz),
       kind === 'apa_refund' ? 'Refund drafted by Tolvik in To Pay' : 'Refund drafted in To Pay',
     ],
     approvalStep(bill, seat),
-    paid?.at && [dayTime(paid.at, seat), paid.byMe ? paidByMe : `Paid by ${paid.byName || 'the payer'}`],
-    paid?.matchedOn && [dayShort(paid.matchedOn, seat.tz), 'Matched with its reference: the refund is settled'],
+    paid?.at && [dayTime(paid.at, seat.tz), paid.byMe ? paidByMe : `Paid by ${paid.byName || 'the payer'}`],
+    paid?.matchedOn && [dayLong(paid.matchedOn, seat.tz), 'Matched with its reference: the refund is settled'],
   ];
   return steps.flatMap((step) => (step ? [{ label: step[0], value: step[1] }] : []));
 }

@@ -1,7 +1,8 @@
 /** The bill beside the list: what it is, how it stands to its order and the budget, and what the person can do. */
-import { dayShort } from '#pages/payments/approvals/words';
+
 import { pointer } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
+import { dayLong } from '#shared/written-days';
 import type { Bill, Chip, Fact, Seat } from '../records';
 import {
   billLabel,
@@ -68,7 +69,7 @@ function payeeLine(bill: Bill): string {
 
 function statusOf({ state, due }: Bill, seat: Seat): string | null {
   if (state !== 'approved') return null;
-  return joinPresent(['Approved', paysWords(seat), due && `due ${dayShort(due)}`]);
+  return joinPresent(['Approved', paysWords(seat), due && `due ${dayLong(due)}`]);
 }
 
 /** The view-only edition says where the rest is done. */

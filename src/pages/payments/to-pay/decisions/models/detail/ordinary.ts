@@ -1,14 +1,15 @@
 /** A bill that the company pays for itself: how it stands to its order and to the budget, and who decided. */
-import { dayShort } from '#pages/payments/approvals/words';
-import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
+
 import { decideWord } from '#shared/budget/words/states';
 import { capitalize, joinPresent, plural } from '#shared/text';
+import { dayLong, dayTime } from '#shared/written-days';
+import { money0, money2 } from '#shared/written-money';
+import { dayOf, timeIn } from '#shared/zones';
 import type { Bill, Fact, Order, Seat } from '../records';
 import {
   ADDS_NOTHING,
   accountWords,
   checkSentence,
-  dayTime,
   estimateOf,
   factsOf,
   isPaid,
@@ -39,13 +40,13 @@ export function ordinaryFacts(bill: Bill, seat: Seat): Fact[] {
   const toReview = isToReview(bill);
   const byMail = bill.channel === 'mail';
   const arrived =
-    byMail && receivedAt && (toReview || check ? dayTime(receivedAt, seat) : dayShort(receivedAt, seat.tz));
+    byMail && receivedAt && (toReview || check ? dayTime(receivedAt, seat.tz) : dayLong(receivedAt, seat.tz));
   return factsOf(
     ['Invoice', invoice, 'mono'],
-    [onTolvik ? 'Issued' : 'Dated', issueDate && dayShort(issueDate)],
+    [onTolvik ? 'Issued' : 'Dated', issueDate && dayLong(issueDate)],
     [toReview ? 'Arrived by mail-in' : 'Came by mail-in', arrived],
     ['Mail-in address', toReview && byMail && seat.mailAddress, 'mono'],
-    ['Due', due && dayShort(due)],
+    ['Due', due && dayLong(due)],
     ['Reference', onTolvik && reference, 'mono'],
     ['Line', !order && !checkSentence(bill) && lineWords(bill)],
     ['State', bill.state === 'approved' && 'Approved · not paid yet'],
@@ -73,7 +74,7 @@ function proposedSection(bill: Bill, order: Order, seat: Seat): Section {
     estimate &&
     joinPresent([
       estimate,
-      approvedAt && `approved ${dayTime(approvedAt, seat)}`,
+      approvedAt && `approved ${dayTime(approvedAt, seat.tz)}`,
       seat.lanternwick && sentAt && `sent ${timeIn(sentAt, seat.tz)}`,
     ]);
   return section('link', {
@@ -100,14 +101,14 @@ function linkedLines(bill: Bill, order: Order, seat: Seat): (string | null | und
   const counted = lines > 0 && plural(lines, 'line');
   if (bill.onTolvik && link === 'exact') {
     const named = forLabel ? `The order for the ${forLabel}` : title && `The order: ${title}`;
-    return [linkWords(bill), sentence(named, counted, sentAt && `sent ${dayTime(sentAt, seat)}`)];
+    return [linkWords(bill), sentence(named, counted, sentAt && `sent ${dayTime(sentAt, seat.tz)}`)];
   }
   if (link === 'confirmed' && bill.approvals.length === 0 && isToReview(bill)) {
     return [joinPresent([`From its order: ${number ?? 'an order'}`, estimateOf(order, bill)])];
   }
   return [
     joinPresent(['Matched to its order', number], ' '),
-    sentence(title, counted, receivedAt && `received ${dayTime(receivedAt, seat)}`),
+    sentence(title, counted, receivedAt && `received ${dayTime(receivedAt, seat.tz)}`),
     checkWords && `The order check read “${checkWords}”.`,
   ];
 }
@@ -149,7 +150,7 @@ function budgetSection(bill: Bill): Section | null {
 
 /** On the day itself the time is enough. */
 function decidedWhen(at: string, seat: Seat): string {
-  return dayOf(at, seat.tz) === todayOf(seat) ? timeIn(at, seat.tz) : dayTime(at, seat);
+  return dayOf(at, seat.tz) === todayOf(seat) ? timeIn(at, seat.tz) : dayTime(at, seat.tz);
 }
 
 function decidedSection(bill: Bill, seat: Seat): Section {
@@ -159,22 +160,22 @@ function decidedSection(bill: Bill, seat: Seat): Section {
   const account = accountWords(seat, 'operating', currency);
   const rows = approvals.map(({ isMe, by, at, via }) => {
     const byMe = joinPresent(['you', decidedWhen(at ?? seat.now, seat), via === 'touch_id' && 'Touch ID']);
-    return ['Approved', isMe ? byMe : joinPresent([by, at && dayTime(at, seat)])] as const;
+    return ['Approved', isMe ? byMe : joinPresent([by, at && dayTime(at, seat.tz)])] as const;
   });
   return section('decisions', {
     title: 'Decisions',
-    rows: factsOf(...rows, ['Pays', awaitsPayer && joinPresent([payer, due && `due ${dayShort(due)}`])]),
+    rows: factsOf(...rows, ['Pays', awaitsPayer && joinPresent([payer, due && `due ${dayLong(due)}`])]),
     lines: [
       !order && !checkSentence(bill) && lineWords(bill),
       awaitsPayer ? `Approval never pays by itself: ${payer} pays it on its due date from ${account}.` : TWO_ACTS,
       vatExempt && `0% VAT on every line, “${vatExempt}”.`,
-      state === 'approved' && due && `The cash forecast places it on its due date, ${dayShort(due)}.`,
+      state === 'approved' && due && `The cash forecast places it on its due date, ${dayLong(due)}.`,
     ],
   });
 }
 
 function paymentSection(bill: Bill, seat: Seat): Section {
-  const pays = joinPresent([whoPaysFirst(seat), bill.due && `due ${dayShort(bill.due)}`]);
+  const pays = joinPresent([whoPaysFirst(seat), bill.due && `due ${dayLong(bill.due)}`]);
   return section('payment', { title: 'Payment', lines: [twoActs(bill, seat)], rows: factsOf(['Pays', pays]) });
 }
 

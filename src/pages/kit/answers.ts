@@ -1,4 +1,4 @@
-/** The core's answers, as the account screens take them. */
+/** The core's answers, as the screens take them. */
 import type { Refusal } from '#core/identity/refusals';
 import { ipcErrorText } from '#pages/kit/format';
 import { record } from '#shared/values';

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { setUpPaymentKey } from '#testing/addon';
+import { logPlan } from '#testing/fixtures/budget';
+import { pay } from '#testing/fixtures/payments';
+import { succeeded } from '#testing/fixtures/provisioning';
+import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+
+const PAYEE = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761', country: 'MT' };
+
+test('a bill whose money came back is owed again in To Pay and in the budget, until it is paid anew', async () => {
+  const core = await startSignedIn({
+    companies: ['aurelia'],
+    jobs: true,
+    prepare: ({ network }) => network.budgetPilot.turnOn(AURELIA),
+  });
+  const { bridge, clock, mcId, sandbox } = core;
+  const { business } = addCompanyBusiness(core);
+  const id = await connectRevolut(core, mcId, business);
+  const { O08: line } = logPlan(sandbox, { O08: {} }, { status: 'approved', version: 1, approved_version: 1 });
+  await setUpPaymentKey(core);
+
+  // Without a file, only the bill itself ties its payments together.
+  const { bills } = sandbox.network;
+  const money = { amount: '118000', currency: 'EUR', invoice_number: 'KM-5144', issue_date: '2026-06-14' };
+  const bill = bills.create(AURELIA, { source: { channel: 'upload' }, payee: PAYEE, money, budget: { line } }, null);
+  bills.move(bill, 'decide', 'approved', null);
+  bill.payeeAddedAt = undefined;
+  await clock.run(bridge.syncLogNow(null));
+  await bridge.budget2State(mcId);
+  const order = () =>
+    clock.run(bridge.billPay(mcId, bill.id, { method: 'bank', fromAccount: REVOLUT_IBAN, bankMc: id }));
+
+  async function standing() {
+    await clock.advance(MINUTE_MS);
+    await clock.run(bridge.bankSyncHistory(id));
+    await clock.run(bridge.syncLogNow(null));
+    const report = await clock.run(bridge.budget2Report(mcId, 2026, {}));
+    const { open } = await clock.run(bridge.toPayView(mcId, true));
+    const { paid_minor, committed_minor } = report?.lines.find(({ qzid }) => qzid === line) ?? {};
+    return { paid_minor, committed_minor, open: open.map(({ moneyBack }) => moneyBack) };
+  }
+
+  const { payment } = succeeded(await order());
+  if (!payment) throw new Error('The bill is not being paid.');
+  expect(await pay(core, core, id, payment, payment.idempotencyKey)).toMatchObject({ status: 'executed' });
+  expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [] });
+
+  // By then it is no longer among the bills paid this month.
+  await clock.jump(20 * DAY_MS);
+  business.endPayment('reverted');
+  const back = expect.stringContaining('gave the money back');
+  expect(await standing()).toEqual({ paid_minor: 0, committed_minor: 118_000, open: [back] });
+
+  const refused = await order();
+  if (refused.ok || !refused.rest) throw new Error('The bill is not offered again.');
+  expect(refused).toMatchObject({ error: back, cameBack: true, rest: { amount: 1180 } });
+  const again = { ...refused.rest, fromAccount: REVOLUT_IBAN };
+  expect(await pay(core, core, id, again)).toMatchObject({ status: 'executed' });
+  expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [] });
+  expect(await pay(core, core, id, again)).toMatchObject({ status: 'paid_before' });
+});

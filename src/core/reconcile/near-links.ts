@@ -1,0 +1,49 @@
+/**
+ * Links that a pass has made though the amounts differ, as after a tip, a fee or an exchange. Such a link is the best guess for
+ * as long as nothing agrees exactly: it neither keeps a payment from its own document nor a document from its own payment.
+ */
+import { unlinkDocument } from '#core/documents/links';
+import type { LinkRow } from '#core/documents/rows';
+import { sql } from '#core/store/db';
+import { AMOUNT_EPS } from './candidates';
+
+/**
+ * A link of which somebody knows better than the model: a person, the network service, the bank that holds the file for that
+ * payment, a crew member who named it, or this app, which sent the payment. So does one for a part, one beside the payment's
+ * own document, or one that has taken the place of a pro forma, which would leave the payment with nothing.
+ */
+const IS_KNOWN = `(
+  link.created_by IN ('manual', 'tolvik') OR link.allocated_amount IS NOT NULL OR link.role IN ('payment_proof', 'other')
+  OR EXISTS (SELECT 1 FROM parsed_invoices WHERE id = link.invoice_id AND source = 'bank_attachment')
+  OR EXISTS (
+    SELECT 1 FROM external_receipts
+    WHERE invoice_id = link.invoice_id AND match_status = 'linked' AND transfer_hint <> ''
+  )
+  OR EXISTS (
+    SELECT 1 FROM outgoing_payments WHERE source_invoice_id = link.invoice_id AND status IN ('executed', 'posted')
+  )
+  OR EXISTS (
+    SELECT 1 FROM document_links AS retired
+    WHERE retired.superseded_by_invoice_id = link.invoice_id AND retired.status = 'superseded'
+      AND retired.managed_client_id = link.managed_client_id AND retired.transfer_id = link.transfer_id
+  )
+)`;
+
+export const NEAR_LINKS = `
+  SELECT link.id, link.invoice_id FROM document_links AS link
+  JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
+  JOIN bank_transactions AS txn ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+  WHERE link.status = 'active' AND (
+    doc.currency <> txn.currency OR abs(abs(doc.total) - abs(txn.amount)) > ${AMOUNT_EPS}
+  ) AND NOT ${IS_KNOWN}`;
+
+export function hasKnownLink(documentId: number): boolean {
+  const query = `SELECT 1 FROM document_links AS link WHERE invoice_id = ? AND status = 'active' AND ${IS_KNOWN}`;
+  return sql(query).get(documentId) !== undefined;
+}
+
+/** Frees the payment for a document that agrees with it exactly. */
+export function makeWay(mcId: number, transferId: string): void {
+  const near = sql<LinkRow['id']>(`${NEAR_LINKS} AND link.managed_client_id = ? AND link.transfer_id = ?`).pluck();
+  for (const linkId of near.all(mcId, transferId)) unlinkDocument(linkId, 'auto');
+}

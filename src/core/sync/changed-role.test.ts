@@ -1,0 +1,75 @@
+/** What people wrote while they might stands, what they write afterwards is the service's to judge, and nothing of it is lost. */
+import { expect, test } from 'vitest';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { Role } from '#shared/abilities';
+import { MINUTE_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
+import { signIn, startSignedIn } from '#testing/sign-in';
+
+const { captain, manager } = DEMO_PEOPLE;
+const { aurelia } = DEMO_COMPANIES;
+
+test('a captain who becomes a deckhand, and then a captain again', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], as: 'captain' });
+  const { bridge, clock, mcId, sandbox } = core;
+  const device = await startDevice(core);
+  const colleague = await signIn(device, sandbox, 'manager');
+  const { uid } = sandbox.network.directory.membership(captain, aurelia);
+  const sync = async () => {
+    await clock.run(bridge.companiesRefresh());
+    const status = await clock.run(bridge.syncLogNow(null));
+    await device.bridge.syncLogNow(null);
+    return status;
+  };
+  const setRole = async (role: Role) =>
+    expect(await device.bridge.peopleCall('update', uid, { role })).toMatchObject({ ok: true });
+  const seen = async () => (await device.bridge.notesList(colleague.mcId, 't-1')).map(({ body }) => body);
+
+  await bridge.notesAdd(mcId, 't-1', 'Written as captain');
+  await sync();
+  await bridge.notesAdd(mcId, 't-1', 'Not sent yet');
+  await setRole('crew');
+  const status = await sync();
+  expect(await seen()).toEqual(['Written as captain']);
+  expect(status.pending + status.refused).toBe(1);
+  await expect(bridge.notesAdd(mcId, 't-1', 'As a deckhand')).rejects.toThrow('Your role');
+
+  await setRole('captain');
+  await sync();
+  await clock.run(bridge.syncLogRetry('all'));
+  await sync();
+  expect(await seen()).toEqual(expect.arrayContaining(['Written as captain', 'Not sent yet']));
+});
+
+test('a manager who was removed and is added again', async () => {
+  const core = await startSignedIn({ companies: ['aurelia', 'boreas'], as: 'manager' });
+  const { bridge, clock, mcId, sandbox } = core;
+  const { directory } = sandbox.network;
+  const device = await startDevice(core);
+  const colleague = await signIn(device, sandbox, 'operator');
+  const sync = async () => {
+    await clock.run(bridge.companiesRefresh());
+    await clock.run(bridge.syncLogNow(null));
+    await device.bridge.syncLogNow(null);
+  };
+  const seen = async () => (await device.bridge.notesList(colleague.mcId, 't-1')).map(({ body }) => body);
+
+  await bridge.notesAdd(mcId, 't-1', 'Before');
+  await sync();
+  await bridge.notesAdd(mcId, 't-1', 'Not sent yet');
+  directory.removeMember(manager, aurelia);
+  await sync();
+  expect(await seen()).toEqual(['Before']);
+  await expect(bridge.notesAdd(mcId, 't-1', 'Removed')).rejects.toThrow('read-only copy');
+
+  await device.bridge.notesAdd(colleague.mcId, 't-1', 'Meanwhile');
+  await device.bridge.syncLogNow(null);
+  directory.addMember(manager, aurelia, 'manager');
+  await sync();
+  // After a refusal, the company's changes wait.
+  await clock.advance(5 * MINUTE_MS);
+  await sync();
+  const all = ['Before', 'Meanwhile', 'Not sent yet'];
+  expect((await seen()).sort()).toEqual(all);
+  expect((await bridge.notesList(mcId, 't-1')).map(({ body }) => body).sort()).toEqual(all);
+});
