@@ -50,7 +50,7 @@ async function figuresOn({ app: { bridge }, mcId }: Desk, head: string) {
 
 type Figures = Awaited<ReturnType<typeof figuresOn>>;
 
-/** Just after a computer's start, one feature can be a moment ahead of another. */
+/** What still arrives just after a computer's start can fall between two of the reads. */
 async function settledFiguresOn(desk: Desk, head: string): Promise<Figures> {
   let figures = await figuresOn(desk, head);
   await expect(async () => {

@@ -82,8 +82,10 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
   await expect(sheet.getByRole('button', { name: 'Ask the owner' })).toBeHidden();
   await press(page, 'Cancel');
-  await expect(page.getByText('Checking with the bank')).toBeVisible();
-  await press(page, 'Send again…');
+  // Another payment is in doubt too.
+  const inDoubt = page.locator('.pay-row', { hasText: '€240.00' });
+  await expect(inDoubt).toContainText('Checking with the bank');
+  await press(inDoubt, 'Send again…');
   await expect(sheet.getByLabel('Amount', { exact: true })).toBeDisabled();
   await press(page, 'Sign & pay');
   await confirmAmount(page, '240');
@@ -111,7 +113,7 @@ test('a recorded payment that the bank refuses is not sent anew from its sheet',
 
   await openBankPayments();
   app.sandbox.failNext(CREATE_TRANSFER, { status: 422, body: { message: 'No.' } });
-  await press(page, 'Send again…');
+  await press(page.locator('.pay-row', { hasText: '€240.00' }), 'Send again…');
   await press(page, 'Sign & pay');
   await confirmAmount(page, '240');
   await expect(sheet.getByText('Payment failed: No.')).toBeVisible();

@@ -1,4 +1,6 @@
 import { expect } from '@playwright/test';
+import { addDays, localDay } from '#shared/days';
+import { shortDayText } from '#shared/written-days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openTab } from '#testing/window/demo';
@@ -35,20 +37,25 @@ test('the home shows the day on board, and leads on', async ({ openDemo }) => {
 test('the chef builds an order, saves it, changes it and submits it', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ as: 'chef', tab: 'provisioning', params: { view: 'orders' } });
   const { page } = app;
+  const delivery = addDays(localDay(), 30);
   await provisioningDrawn(app);
-  await page.getByRole('button', { name: 'New order' }).click();
+  // News that draws the head again comes while its button is held down.
+  await page.getByRole('button', { name: 'New order' }).hover();
+  await page.mouse.down();
+  await page.evaluate(() => window.dispatchEvent(new Event('online')));
+  await page.mouse.up();
   const save = page.getByRole('button', { name: 'Save draft' });
   await expect(save).toBeDisabled();
   await expect(page.getByText('Choose a supplier first')).toBeVisible();
 
   await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
-  await page.getByLabel('Delivery day').fill('14/11/2027');
+  await page.getByLabel('Delivery day').fill(delivery.split('-').reverse().join('/'));
   await page.getByRole('searchbox', { name: /^Search the catalogue/ }).fill('basil');
   await page.keyboard.press('Enter');
   await page.getByLabel('Quantity of Basil').fill('3');
   await page.getByLabel('Price of Basil').fill('1,99');
   await expect(page.getByRole('row', { name: /Basil/ })).toContainText('€5.97');
-  await expect(page.getByLabel('Delivery day')).toHaveValue('14 Nov 2027');
+  await expect(page.getByLabel('Delivery day')).toHaveValue(shortDayText(delivery));
   // It leaves what is being filled in, and later the page that is open.
   const refresh = page.getByRole('button', { name: 'Refresh' });
   await refresh.click();
@@ -70,7 +77,7 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await page.getByLabel('Delivery day').fill('Friday');
   await save.click();
   await expect(page.getByText(/^Type the day like /)).toBeVisible();
-  await page.getByLabel('Delivery day').fill('14 Nov 2027');
+  await page.getByLabel('Delivery day').fill(shortDayText(delivery));
   await page.getByLabel('Price of Basil').fill('€2.49');
   await save.click();
   await expect(page.getByText('The price of Basil cannot be read').first()).toBeVisible();
@@ -82,14 +89,14 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await expect(refresh).toBeEnabled();
   await page.getByRole('button', { name: 'Edit…' }).click();
   await expect(page.getByLabel('Price of Basil')).toHaveValue('1.99');
-  await expect(page.getByLabel('Delivery day')).toHaveValue('14 Nov 2027');
+  await expect(page.getByLabel('Delivery day')).toHaveValue(shortDayText(delivery));
   await page.getByRole('button', { name: 'Remove Edible flowers' }).click();
   await page.getByRole('button', { name: 'Submit', exact: true }).click();
   await expect(page.getByText('Submitted').first()).toBeVisible();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText(/^AUR-GAL-/);
 
   const mine = (await app.bridge.provOrders(mcId, { dept: 'galley' })).filter(({ lines }) => lines === 3);
-  expect(mine.filter(({ deliver }) => deliver?.from?.startsWith('2027-11-14'))).toHaveLength(1);
+  expect(mine.filter(({ deliver }) => deliver?.from?.startsWith(delivery))).toHaveLength(1);
 });
 
 test('a delivery is received in two parts, with a photo', async ({ openDemo }) => {

@@ -1,8 +1,11 @@
 import { expect } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { range } from '#shared/collections';
+import { dayParts, localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { openBudget } from '#testing/window/budget';
+import { press } from '#testing/window/controls';
 
 const AURELIA = DEMO_COMPANIES.aurelia;
 
@@ -119,4 +122,39 @@ test('a note waits for the connection, keeps its edit through a repaint, and is 
   const received = other.app.page.getByRole('article');
   await expect(received).toContainText('from the network');
   await expect(received.getByRole('button')).toHaveCount(0);
+});
+
+test('whoever is second with a change reads so at once, and sends it again or lets it go', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'manager' });
+  const { bridge, page, sandbox } = app;
+  const { budget } = sandbox.network;
+  const { year } = dayParts(localDay());
+
+  const changeRule = async (index: number) => {
+    await openBudget(app, { params: { view: 'planned' } });
+    const row = page.locator('.b2 tr[aria-expanded]').nth(index);
+    const id = await row.getAttribute('data-act');
+    await row.click();
+    await press(page, 'Change the rule');
+    const bodyNow = () => budget.year(AURELIA.uid, year).lines.find(({ qzid }) => qzid === id)?.body;
+    const match = { counterparties: ['Atlas Marine'], categories: [], keywords: [] };
+    budget.write(AURELIA.uid, 'rec.budget_line', String(id), { ...bodyNow(), match });
+    await bridge.syncLogNow(null);
+    await page.getByLabel('Money to (counterparties)').fill('Bluewater Bunkers');
+    await press(page, 'Save the rule');
+    await expect(page.getByRole('button', { name: 'Change the rule' })).toBeVisible();
+    await expect(page.locator('.toast')).toContainText('This was changed elsewhere first');
+    return () => bodyNow()?.match?.counterparties;
+  };
+  const payees = [await changeRule(0), await changeRule(1)];
+
+  await press(page, 'See what to do');
+  const sheet = page.getByRole('dialog', { name: 'Sync' });
+  await expect(sheet).toContainText('Somebody else was first · 2');
+  await sheet.getByRole('button', { name: 'Send again' }).first().click();
+  await expect(sheet).toContainText('Somebody else was first · 1');
+  await press(sheet, 'Let it go');
+  await expect(sheet).not.toContainText('Somebody else was first');
+  await bridge.syncLogNow(null);
+  expect(payees.map((read) => read())).toEqual([['Atlas Marine'], ['Bluewater Bunkers']]);
 });

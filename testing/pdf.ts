@@ -7,8 +7,11 @@ import { range } from '#shared/collections';
 import { collapseSpaces } from '#shared/text';
 
 const POINTS_PER_MM = 72 / 25.4;
-/** About 360 dots to the inch, which a phone's camera resolves. */
-const SCAN_SCALE = 5;
+/**
+ * About 360 dots to the inch, which a phone's camera resolves. The reader misses one dense code in 25 at any one size, and
+ * like a phone looks again.
+ */
+const SCAN_SCALES = [5, 4.5, 4];
 
 export interface PrintedPdf {
   /** The text of each page, on one line. */
@@ -23,13 +26,21 @@ async function textOf(page: PDFPageProxy): Promise<string> {
   return collapseSpaces(items.map((item) => ('str' in item ? item.str + (item.hasEOL ? ' ' : '') : '')).join(''));
 }
 
-async function scan(page: PDFPageProxy): Promise<string | null> {
-  const viewport = page.getViewport({ scale: SCAN_SCALE });
+async function scanAt(page: PDFPageProxy, scale: number): Promise<string | null> {
+  const viewport = page.getViewport({ scale });
   const canvas = createCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
   // The library draws on this canvas as well, but its types name only the browser's.
   await page.render({ canvas: canvas as unknown as HTMLCanvasElement, viewport }).promise;
   const { data, width, height } = canvas.getContext('2d').getImageData(0, 0, canvas.width, canvas.height);
-  return jsQR(data, width, height, { inversionAttempts: 'dontInvert' })?.data ?? null;
+  return jsQR(data, width, height, { inversionAttempts: 'dontInvert' })?.data || null;
+}
+
+async function scan(page: PDFPageProxy): Promise<string | null> {
+  for (const scale of SCAN_SCALES) {
+    const found = await scanAt(page, scale);
+    if (found) return found;
+  }
+  return null;
 }
 
 export async function readPdf(path: string): Promise<PrintedPdf> {

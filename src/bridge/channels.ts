@@ -44,6 +44,7 @@ export const LISTENERS = {
   onBillsChanged: ['billsChanged'],
   onBudgetChanged: ['budgetChanged'],
   onCashChanged: ['cashChanged', 'cashCallsChanged'],
+  onChangeGaveWay: ['changeGaveWay'],
   onCompanyCardChanged: ['companyCardChanged'],
   onCompanyRefreshChanged: ['companyRefreshChanged'],
   onComplianceChanged: ['complianceChanged'],

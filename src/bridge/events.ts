@@ -62,6 +62,8 @@ export interface CoreEvents {
 
   // Sync, the network and records
   syncLogChanged: [status: SyncLogStatus];
+  /** What a form has just saved gave way to a change that was made elsewhere. It comes before the answer. */
+  changeGaveWay: [keptIn: 'sync' | 'card'];
   syncAllProgress: [state: SyncAllState];
   companyRefreshChanged: [state: CompanyRefreshState];
   vaultProgress: [progress: VaultProgress];

@@ -190,14 +190,26 @@ export interface WalletCard {
   raw: JsonRecord;
 }
 
-const VOID_STATE = /cancel|declin|reject|fail|revers|revert|return|refund|charged.back/i;
+const NEVER_MADE = /cancel|declin|reject|fail/i;
+const CAME_BACK = /revers|revert|return|refund|charged.back/i;
 /** The rest of such a payment was paid. */
 const IN_PART = /partial/i;
+/** While a return is only asked for, and once it is refused, the payee has the money. */
+const NOT_RETURNED =
+  /(cancel|cancellation|return|refund|reversal)[ _-]+(request|pending|reject|declin|fail)|(pending|awaiting)[ _-]+(cancel|return|refund|revers)/i;
+
+const isAsItWas = (word: string) => IN_PART.test(word) || NOT_RETURNED.test(word);
+
+/** Whether the bank's word for a payment says that it was made, and that the money came back. */
+export function hasComeBack(state: string | null | undefined): boolean {
+  const word = state ?? '';
+  return CAME_BACK.test(word) && !isAsItWas(word);
+}
 
 /** Whether the bank's word for a payment says that the money stayed, or came back. */
 export function isVoidState(state: string | null | undefined): boolean {
   const word = state ?? '';
-  return VOID_STATE.test(word) && !IN_PART.test(word);
+  return hasComeBack(word) || (NEVER_MADE.test(word) && !isAsItWas(word));
 }
 
 const SETTLED_STATES = ['completed', 'executed', 'done', 'success'];

@@ -145,6 +145,8 @@ function writingRoles({ write }: SyncType, own: readonly Role[]): Role[] {
 export function mayBecome(held: string, type: string): boolean {
   const [from, to] = [syncType(held), syncType(type)];
   if (held === type || !from || !to) return true;
+  // Ids name these types, and of some more is judged than who may write them: a note must not pass for a payment's terms.
+  if (typeOfObject(`qz:${held}:`)) return false;
   const before = writingRoles(from, []);
   return writingRoles(to, ROLES).every((role) => before.includes(role));
 }

@@ -3,6 +3,7 @@ import { sumBy, unique } from '#shared/collections';
 import { MATE } from '#testing/fixtures/payroll';
 import { transfersOf } from './banks';
 import { type Facts, factsOf } from './facts';
+import { TOLD } from './faults';
 import type { Mac } from './mac';
 import type { Bill } from './model';
 import type { Office } from './office';
@@ -63,7 +64,7 @@ function outdoneAreTold({ macs, model }: Office, [view]: Views): string[] {
     if (!/^(asset|budget|pay item) /.test(name)) return [];
     return model
       .outdone(name, view?.facts.get(name) ?? null)
-      .filter(({ by, value }) => !macs[by].column('SELECT wished FROM lost_changes').join().includes(String(value)))
+      .filter(({ by, value }) => !macs[by].column(TOLD).join().includes(String(value)))
       .map(({ by, value }) => `${by} was not told that its ${value} as ${name} gave way.`);
   });
 }

@@ -33,18 +33,25 @@ const UNSHARED_PAY = `
   UNION ALL SELECT 'approved pay ' || period FROM payroll_runs
   LEFT JOIN vault_shadow ON tbl = 'payroll_runs' AND rkey = period WHERE status IS NOT state ->> 'status'`;
 
+/** The person's changes that gave way. No other device knows of them. */
+export const TOLD = 'SELECT wished FROM lost_changes';
+
 /** Only what nobody else had heard of may be missing afterwards. */
 async function loseUnshared({ model }: Office, mac: Mac, harm: () => Promise<void>): Promise<string> {
   const before = factsOf(mac);
   const hadUnshared = mac.column(UNSHARED).length > 0;
   const unsent = mac.column(UNSENT_ON_CARD);
   const unsharedPay = mac.column(UNSHARED_PAY);
+  const told = mac.column(TOLD).join();
   await harm();
   const stillUnsent = mac.column(UNSENT_ON_CARD);
   for (const name of unsent) if (!stillUnsent.includes(name)) model.lost(name, mac.name);
   const after = factsOf(mac);
   const gone = unique([...before.keys(), ...after.keys()]).filter((name) => before.get(name) !== after.get(name));
   for (const name of gone) if (hadUnshared || unsharedPay.includes(name)) model.lost(name, mac.name);
+  const stillTold = mac.column(TOLD).join();
+  const isUntold = (value: string) => told.includes(value) && !stillTold.includes(value);
+  model.forgotten(mac.name, (name, value) => isUntold(value) || (gone.includes(name) && after.get(name) !== value));
   return gone.length > 0 ? `without ${gone.join(', ')}${hadUnshared ? '' : ', which the others have'}` : '';
 }
 
@@ -133,7 +140,9 @@ export class Traps {
     this.#catch(mac, isOnRoute, (passage) => {
       const { method, path } = passage.seen;
       this.#tell(`${mac.name}: ${route}, ${mishap}${mishap.endsWith('late') ? ` by ${seconds} s` : ''}`);
-      const isSameKind = (next: SeenRequest) => next.method === method && next.path === path;
+      const { launches } = mac;
+      const isSameKind = (next: SeenRequest) =>
+        next.method === method && next.path === path && mac.launches === launches;
       const answerNext = (response: Response) => this.#catch(mac, isSameKind, async () => response);
       return MISHAPS[mishap]({ ...passage, office: this.#office, mac, lateMs: seconds * SECOND_MS, answerNext });
     });

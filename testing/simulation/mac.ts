@@ -13,6 +13,7 @@ export class Mac {
   /** The installation's id, which its requests to the network service carry. */
   readonly id: string;
   #isUp = true;
+  #launches = 1;
 
   constructor(name: MacName, device: Device, mcId: number) {
     this.name = name;
@@ -27,6 +28,11 @@ export class Mac {
 
   get isUp(): boolean {
     return this.#isUp;
+  }
+
+  /** Counts the core's processes so far. What is on its way to one of them never reaches the next. */
+  get launches(): number {
+    return this.#launches;
   }
 
   /** The managed client through which this device pays at the bank. */
@@ -62,6 +68,7 @@ export class Mac {
     if (this.#isUp) return;
     await this.device.restart();
     this.#isUp = true;
+    this.#launches++;
   }
 
   rows<Row>(query: string): Row[] {

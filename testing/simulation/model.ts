@@ -12,6 +12,8 @@ interface NotedWrite extends Write {
   isAcknowledged: boolean;
   /** Someone wrote over it knowingly, so it must not come back. */
   isReplaced: boolean;
+  /** Its device has been given an older folder since, and knows nothing of it. */
+  isForgotten?: true;
 }
 
 /** What people were told about one bill, over all their attempts to pay it. */
@@ -50,8 +52,11 @@ export class Model {
   acknowledged(name: string, write: Write, shown?: string): void {
     const writes = this.#writesOf(name);
     const showsOwn = writes.some(({ by, value, isReplaced }) => by === write.by && value === shown && !isReplaced);
-    for (const earlier of writes)
-      earlier.isReplaced ||= earlier.by === write.by || (!showsOwn && earlier.value === shown);
+    for (const earlier of writes) {
+      const isOwn = earlier.by === write.by;
+      const isShown = earlier.value === shown;
+      earlier.isReplaced ||= isOwn ? isShown || !earlier.isForgotten : isShown && !showsOwn;
+    }
     writes.push({ ...write, isAcknowledged: true, isReplaced: false });
   }
 
@@ -64,6 +69,15 @@ export class Model {
   lost(name: string, by: MacName): void {
     for (const write of this.#writesOf(name)) write.isAcknowledged &&= write.by !== by;
     this.#outOfHand.add(name);
+  }
+
+  /** What a device no longer knows of its own writes it can neither replace knowingly nor tell of. */
+  forgotten(by: MacName, isForgotten: (name: string, value: string) => boolean): void {
+    for (const [name, writes] of this.#writes) {
+      for (const write of writes) {
+        if (write.by === by && write.value !== null && isForgotten(name, write.value)) write.isForgotten = true;
+      }
+    }
   }
 
   /** The service takes the thing over. It may refuse a change made elsewhere, though that had replaced another. */
@@ -90,7 +104,7 @@ export class Model {
   /** What people wrote, was acknowledged and is not there, though nobody wrote over it knowingly. */
   outdone(name: string, standing: string | null): Write[] {
     return this.#writesOf(name).filter(
-      (write) => write.isAcknowledged && !write.isReplaced && write.value !== standing,
+      (write) => write.isAcknowledged && !write.isReplaced && !write.isForgotten && write.value !== standing,
     );
   }
 

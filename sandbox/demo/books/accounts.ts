@@ -85,7 +85,7 @@ export const ACCOUNTS = {
       iban: 'MT78TLVK22010000000000045119035',
       name: `${DEMO_COMPANIES.personal.name} EUR`,
       currency: 'EUR',
-      reserve: 210_000,
+      reserve: 420_000,
       master: true,
     },
   },

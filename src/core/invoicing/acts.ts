@@ -8,6 +8,7 @@ import { isPositiveInteger, type JsonRecord } from '#shared/values';
 import * as client from './client';
 import { actFingerprint, confirmAct, moneyWords, refusalOfAct } from './confirmation';
 import { rightsOf } from './facts';
+import { passedOnMeanwhile } from './form-data';
 import { type Company, companyOf, draftKey, note } from './kept';
 import { CODES, fail, NO_UID, OFFLINE, refusal, refusalWords } from './refusals';
 
@@ -31,13 +32,25 @@ function companyFor(mcId: number, right: keyof InvoiceRights, refused: InvoiceRe
   return rightsOf(accessOf(company.primary))[right] ? { ok: true as const, ...company } : refused;
 }
 
-/** `formKind` names one attempt at an invoice: however often it is tried, it makes one. `said` is for the journal. */
-export async function create(mcId: number, formKind: string, body: JsonRecord, said: string | null) {
+/**
+ * `formKind` names one attempt at an invoice: however often it is tried, it makes one. `said` is for the journal, and `told`
+ * are the invoices that the person knows to ask for the same already.
+ */
+export async function create(
+  mcId: number,
+  formKind: string,
+  body: JsonRecord,
+  said: string | null,
+  told: readonly string[] = [],
+) {
   const company = companyFor(mcId, 'issue', NOT_AN_ISSUER);
   if (!company.ok) return company;
   if (!isOnline()) return OFFLINE;
   const { primary, uid } = company;
   const key = draftKey(uid, formKind);
+  // An earlier try may have made the invoice itself.
+  const passedOn = key.isTaken() ? null : await passedOnMeanwhile(primary, body.source, told);
+  if (passedOn) return passedOn;
   const ask = () => client.create(uid, { ...body, draft_key: key.take() });
   let answer = await ask();
   if (answer.ok && answer.existing && answer.invoice.state === 'canceled') {

@@ -18,13 +18,13 @@ import type {
   InvoicesAnswer,
   OwnerCharterPeriod,
 } from '#shared/invoicing/records';
-import { compareText } from '#shared/text';
-import { isPresent, type JsonRecord, record, records, text, textOrNull } from '#shared/values';
+import { compareText, joinWords } from '#shared/text';
+import { isPresent, type JsonRecord, record, records, text, textOrNull, texts } from '#shared/values';
 import { form, type ServedForm } from './client';
 import { nameOfFirst } from './facts';
 import { companyOf } from './kept';
 import { read } from './read';
-import { NO_UID } from './refusals';
+import { fail, NO_UID } from './refusals';
 
 type Offer = Pick<InvoiceFormData, 'next' | 'clients' | 'taxes' | 'currencies'>;
 
@@ -80,6 +80,22 @@ export async function billsToInvoice(primary: number): Promise<BillToInvoice[]> 
     log.warn(`[invoices] bills: ${errorText(error, 100)}`);
     return [];
   }
+}
+
+/** A colleague may have passed a bill on while the form was open. Its client would be charged twice. */
+export async function passedOnMeanwhile(
+  primary: number,
+  source: unknown,
+  told: readonly string[],
+): Promise<InvoiceRefusal | null> {
+  const { type, bills } = record(source);
+  if (type !== 'bills') return null;
+  const again = (await billsToInvoice(primary)).flatMap(({ bill, payee, invoiced }) =>
+    invoiced && texts(bills).includes(bill) && !told.includes(invoiced) ? { payee, invoiced } : [],
+  );
+  if (again.length === 0) return null;
+  const words = joinWords(again.map(({ payee, invoiced }) => `${payee} on ${invoiced}`));
+  return { ...fail(`Invoiced meanwhile: ${words}`), told: [...told, ...again.map(({ invoiced }) => invoiced)] };
 }
 
 function periodIn({ qzid, name, starts_on, ends_on }: JsonRecord): OwnerCharterPeriod {

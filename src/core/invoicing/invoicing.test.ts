@@ -218,7 +218,8 @@ describe('reading', () => {
 });
 
 test('the forms offer clients, rates, bills and the owner’s weeks, also without a connection', async () => {
-  const { bridge, mcId, sandbox, clock, host, drafted } = await startInvoicing({ companies: ['aurelia', 'personal'] });
+  const core = await startInvoicing({ companies: ['aurelia', 'personal'] });
+  const { bridge, mcId, sandbox, clock, host, drafted, typed } = core;
   const { network } = sandbox;
   const { uid } = DEMO_COMPANIES.personal;
   network.invoicing.addClient(AURELIA, 'Helena Marine Ltd', { tolvik_uid: HOLDING });
@@ -263,6 +264,12 @@ test('the forms offer clients, rates, bills and the owner’s weeks, also withou
   const passedOn = await drafted({ ...reinvoice, currency: 'USD' });
   expect(passedOn).toMatchObject({ currency: 'USD', tax_minor: 0 });
   expect(succeeded(await bridge.invNewData(mcId, 'bills')).data.bills).toMatchObject([{ invoiced: passedOn.number }]);
+  // A colleague's form may have been opened before.
+  const passOn = (told: string[]) =>
+    bridge.invCreate(mcId, 'new:bills:other', typed({ ...reinvoice, currency: 'USD' }), null, told);
+  const { number } = passedOn;
+  expect(await passOn([])).toMatchObject({ error: `Invoiced meanwhile: A bill on ${number}`, told: [number] });
+  expect(await passOn([number])).toMatchObject({ ok: true, existing: false });
   await bridge.invRead(mcId);
   host.machine.online = false;
   const kept = succeeded(await bridge.invNewData(mcId, 'manual')).data;
@@ -349,13 +356,19 @@ test('a charterer is asked once for what the yacht has spent past the advance', 
   if (lost) invoicing.record(lost, paid);
   expect(await clock.run(bridge.invTopup(mcId, period, 500_000, told))).toMatchObject({ invoice: { state: 'sent' } });
 
-  // Two people who ask at the same time make one invoice.
   const made = invoicing.of(AURELIA).map(({ number }) => number);
   const colleague = await startDevice(core);
   const theirs = await signIn(colleague, sandbox, 'operator');
+  // Nobody is asked by a computer that cannot learn what was asked for already.
+  sandbox.failNext('GET /charters/');
+  expect(await clock.run(colleague.bridge.invTopup(theirs.mcId, period, 600_000))).toMatchObject({ ok: false });
+  expect(invoicing.of(AURELIA)).toHaveLength(made.length);
+
+  // Two people who ask at the same time make one invoice.
   const ours = bridge.invTopup(mcId, period, 700_000, made);
-  const both = Promise.all([ours, colleague.bridge.invTopup(theirs.mcId, period, 700_000, made)]);
-  expect(await clock.run(both)).toMatchObject([{ ok: true }, { ok: true }]);
+  const both = Promise.all([ours, colleague.bridge.invTopup(theirs.mcId, period, 750_000, made)]);
+  const answers = await clock.run(both);
+  expect(answers.map(({ ok }) => ok).sort()).toEqual([false, true]);
   expect(invoicing.of(AURELIA)).toHaveLength(made.length + 1);
 });
 

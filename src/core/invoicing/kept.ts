@@ -91,6 +91,7 @@ export function draftKey(uid: string, formKind: string) {
     isUuid(stored) ? stored : null,
   );
   return {
+    isTaken: () => setting.get() !== null,
     take(): string {
       const key = setting.get() ?? randomUUID();
       setting.set(key);

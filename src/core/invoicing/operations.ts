@@ -80,10 +80,10 @@ export const invoicingOperations = {
   invNewData: (_sender: Sender, id: number, type: InvoiceForm) =>
     asMember(id, (primary) => newData(primary, oneOf(type, INVOICE_FORMS) ?? 'manual')),
 
-  invCreate: (_sender: Sender, id: number, formKind: string, body: object, said?: string | null) =>
+  invCreate: (_sender: Sender, id: number, formKind: string, body: object, said?: string | null, told?: string[]) =>
     asMember(id, async (primary) => {
       if (typeof formKind !== 'string' || !formKind || !isRecord(body)) return fail('Not a draft', CODES.unusable);
-      return create(primary, formKind, body, textOrNull(said)?.slice(0, LONGEST_SAID) ?? null);
+      return create(primary, formKind, body, textOrNull(said)?.slice(0, LONGEST_SAID) ?? null, texts(told));
     }),
   invSend: (_sender: Sender, id: number, invoice: number, notify?: boolean) =>
     withInvoice(id, invoice, (primary, named) => send(primary, named, notify === true)),

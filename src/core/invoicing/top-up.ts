@@ -15,8 +15,8 @@ import { companyOf, keptList, note } from './kept';
 import { showOne } from './read';
 import { CODES, fail, NO_UID, OFFLINE, refusalWords } from './refusals';
 
-/** Top-ups of one sum in one charter. */
-const MOST_ALIKE = 20;
+/** Top-ups that were cancelled one after the other. */
+const MOST_PAST = 20;
 
 type Figures = Pick<InvoiceTopupData, 'received_minor' | 'spent_minor' | 'topup_minor' | 'currency'>;
 
@@ -67,16 +67,8 @@ function noteRequest(uid: string, invoice: SalesInvoice, amountMinor: number): v
   note(uid, invoice, { act: 'sent', note: null }, at);
 }
 
-/** Why a charterer who owes an earlier top-up is not asked unawares. Another try at the same sum makes no second invoice. */
-async function askedBefore(
-  primary: number,
-  period: string,
-  amountMinor: number,
-  told: readonly string[],
-): Promise<InvoiceRefusal | null> {
-  const answer = await charter(primary, period);
-  const asked = answer.ok ? await lastAsked(primary, answer.detail) : null;
-  if (!asked || asked.state === 'paid' || asked.total_minor === amountMinor || told.includes(asked.number)) return null;
+/** Why a charterer who owes an earlier top-up is not asked unawares. */
+function askedBefore(asked: SalesInvoice, told: readonly string[]): InvoiceRefusal {
   const sum = moneyWords(asked.due_minor, asked.currency);
   const by = asked.created?.by_label ? ` by ${asked.created.by_label}` : '';
   const words = `The charterer was asked for a top-up${by} on ${shortDayText(asked.issue_date)}, and ${sum} of it is still to come (${asked.number})`;
@@ -84,8 +76,8 @@ async function askedBefore(
 }
 
 /**
- * The service makes the invoice and sends it in one step. It also decides who may ask. The key follows from what is asked
- * for, so that two people who ask at once, or one who asks again after a lost answer, make one invoice.
+ * The service makes the invoice and sends it in one step. It also decides who may ask. The key follows from what was
+ * asked for and received until now, so that two people who ask at once make one invoice, whatever their sums.
  */
 export async function topup(mcId: number, period: string, amount_minor: number, told: readonly string[] = []) {
   const company = companyOf(mcId);
@@ -93,23 +85,36 @@ export async function topup(mcId: number, period: string, amount_minor: number, 
   if (!isPositiveInteger(amount_minor)) return fail('The amount to ask for', CODES.unusable);
   if (!isOnline()) return OFFLINE;
   const { primary, uid } = company;
-  const before = await askedBefore(primary, period, amount_minor, told);
-  if (before) return before;
+  const known = await charter(primary, period);
+  if (!known.ok) return fail(known.error, known.code, known.offline ? { offline: true } : {});
+  // An old copy lacks what others have asked for since.
+  if (known.kept_at !== null) return OFFLINE;
+  const last = await lastAsked(primary, known.detail);
+  if (last && last.state !== 'paid' && !told.includes(last.number)) {
+    if (last.total_minor !== amount_minor) return askedBefore(last, told);
+    // The answer to an earlier try was lost.
+    noteRequest(uid, last, amount_minor);
+    return { ok: true as const, invoice: last, text: null };
+  }
 
+  const received = figuresOf(known.detail).received_minor;
   const ask = (round: number) => {
-    const draft_key = recordIdFor(uid, 'topup', `${period}:${amount_minor}:${round}`);
+    const draft_key = recordIdFor(uid, 'topup', `${period}:${received}:${last?.number ?? ''}:${round}`);
     return apaStep(primary, period, 'topup-request', { amount_minor, draft_key, notify: true });
   };
   let answer = await ask(0);
-  const isPast = () =>
-    answer.ok ? invoiceOf(answer.data.invoice)?.state === 'paid' : answer.code === CODES.wrongState;
-  // As much was asked for before, and that invoice has been paid or cancelled since.
-  for (let round = 1; round < MOST_ALIKE && isPast(); round++) answer = await ask(round);
+  const isPast = () => {
+    const made = answer.ok && invoiceOf(answer.data.invoice);
+    return made ? made.state === 'paid' || told.includes(made.number) : !answer.ok && answer.code === CODES.wrongState;
+  };
+  // What was asked for under this key has been paid or cancelled since, or the person knows of it and means another.
+  for (let round = 1; round < MOST_PAST && isPast(); round++) answer = await ask(round);
   if (!answer.ok) {
     const { code, error, offline } = answer;
     return fail(refusalWords(code, error), code, offline ? { offline: true } : {});
   }
   const invoice = invoiceOf(answer.data.invoice);
+  if (invoice && invoice.total_minor !== amount_minor) return askedBefore(invoice, told);
   if (invoice) noteRequest(uid, invoice, amount_minor);
   return { ok: true as const, invoice, text: textOrNull(answer.data.text) };
 }

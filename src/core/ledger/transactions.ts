@@ -151,13 +151,19 @@ function bankIdIfKnown(mcId: number): string | null {
   }
 }
 
+/** What is known from the vault alone is no less news to the log than what has changed. */
+function isNews(mcId: number, key: string, data: string): boolean {
+  const find = sql<string>(`SELECT data FROM bank_transactions WHERE ${ONE_ROW} AND NOT unconfirmed`).pluck();
+  return find.get(mcId, key) !== data;
+}
+
 /** Writes the whole batch or nothing. Answers the number of records given, changed or not. */
 export function upsertTransactions(mcId: number, txns: readonly BankTransaction[]): number {
   const batch = txns.map((row) => ({ key: keyOf(row), row, data: storedData(row) }));
   const bankId = bankIdIfKnown(mcId);
   const stamp = databaseNow();
   transaction(() => {
-    const changed = wantsNotices(mcId) ? batch.filter(({ key, data }) => storedTextOf(mcId, key) !== data) : [];
+    const changed = wantsNotices(mcId) ? batch.filter(({ key, data }) => isNews(mcId, key, data)) : [];
     const upsert = sql(UPSERT);
     for (const { key, row, data } of batch) {
       const columns = [row.date, row.time, row.amount, row.currency, row.direction, row.walletKind, row.walletLabel];

@@ -89,6 +89,12 @@ export function serverDevice(): ServerDevice | null {
   return held.serverDevice;
 }
 
+/** Until the service's device is known, its entries cannot be told from others'. */
+export function mayBeService({ device }: { device: string | null }): boolean {
+  const service = serverDevice();
+  return service === null || device === service.qzid;
+}
+
 export function rememberServerDevice(value: unknown): void {
   const device = parseServerDevice(value);
   if (!device) return;

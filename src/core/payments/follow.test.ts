@@ -127,6 +127,13 @@ describe('money that comes back', () => {
     expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'on_its_way' });
   });
 
+  test('has failed once it was refunded, though nobody here had seen it paid', async () => {
+    const { core, id, invoice, transfer } = await BANKS.Wise();
+    await pay(core, core, id, invoice);
+    transfer().status = 'funds_refunded';
+    expect(await core.clock.run(core.bridge.paymentRefreshAtBank(1))).toMatchObject({ status: 'failed' });
+  });
+
   test('is on its way back, and not to be paid anew, while Wise calls it bounced', async () => {
     const { core, id, invoice, waiting, transfer } = await BANKS.Wise();
     expect([(await pay(core, core, id, invoice)).status, waiting()]).toEqual(['awaiting_bank', 1]);

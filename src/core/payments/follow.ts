@@ -6,6 +6,7 @@ import { assertCan } from '#core/identity/access';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { hasComeBack } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isPaymentInFlight } from './execute';
@@ -15,6 +16,7 @@ import {
   markCancelledAtBank,
   markExecuted,
   markFailed,
+  markGivenBack,
   markOnItsWay,
   noteBankState,
   paymentRow,
@@ -83,6 +85,8 @@ function keepCheck(row: PaymentRow, { state, bankState, ...check }: WaitingPayme
   const transferId = check.transferId ?? bank_transfer_id;
   noteBankState(id, bankState);
   if (state === 'sent') markExecuted(id, transferId);
+  // It had been made, whatever the bank calls its end.
+  else if (hasComeBack(bankState)) markGivenBack(id, check.detail ?? bankState);
   else if (state === 'cancelled') markCancelledAtBank(id, check.detail);
   else if (state === 'failed') markFailed(id, check.detail ?? bankState);
   // A `pending` payment can be resumed, and without the transfer's id that would make a second one.

@@ -13,7 +13,7 @@ import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { COMPANY_UID } from '#testing/fixtures/store';
 import { movePayment } from './from-log';
-import { getOutgoing, markCreated, markExecuted, recordIntent } from './intents';
+import { getOutgoing, markCreated, markExecuted, markFailed, recordIntent } from './intents';
 import { settleFromLedger } from './settle';
 
 const PAY = 'qz:pay:p';
@@ -53,6 +53,44 @@ test('a payment that its bank had given back before its news came has failed', a
   receive('pay', PAY, sent('77'));
   await backgroundIdle();
   expect(payment()).toMatchObject({ status: 'failed', bankState: 'RETURNED' });
+});
+
+test.each([
+  'sent cancelled paid returned',
+  'cancelled sent paid returned',
+  'sent paid cancelled returned',
+  'returned sent cancelled',
+  'returned cancelled sent',
+])('money that came back is owed on every Mac, in whatever order the news comes: %s', async (order) => {
+  const { mcId, receive, readTransfer, payment } = await startWithPayment({ readsBank: false });
+  const news: Record<string, () => unknown> = {
+    sent: () => receive('pay', PAY, sent('77')),
+    cancelled: () => receive('pay', PAY, { ...sent('77'), state: 'cancelled', app_status: 'cancelled' }),
+    paid: () => readTransfer(77, '2026-06-15'),
+    returned: () => readTransfer(77, '2026-06-15', { state: 'RETURNED', amount: 0, direction: 'neutral' }),
+  };
+  for (const each of order.split(' ')) news[each]?.();
+  settleFromLedger(mcId);
+  expect(payment()).toMatchObject({ status: 'failed', error: expect.stringContaining('gave the money back') });
+});
+
+test('of two ends without a payment, every Mac shows the one that the log holds', async () => {
+  const { core, mcId, receive, readTransfer, payment } = await startWithPayment({ readsBank: false });
+  const { id = 0 } = payment() ?? {};
+  const end = (state: 'failed' | 'cancelled') => ({ ...sent('77'), state, app_status: state });
+  await core.bridge.paymentCancel(mcId, id);
+  receive('pay', PAY, end('failed'));
+  expect(payment()?.status).toBe('failed');
+  // Its bank made it all the same.
+  readTransfer(77, '2026-06-15');
+  expect(payment()?.status).toBe('executed');
+
+  const other = recordIntent(mcId, FUEL_PAYMENT, 'other').id;
+  markFailed(other, 'Refused');
+  receive('pay', 'qz:pay:o', { ...end('cancelled'), idempotency_key: 'other' });
+  expect(getOutgoing(other)?.status).toBe('cancelled');
+  markFailed(other, 'Refused');
+  expect(getOutgoing(other)).toMatchObject({ status: 'cancelled', error: null });
 });
 
 test.each([undefined, '78'])('a transfer of last month, or none, pays no salary: %s', async (transferId) => {

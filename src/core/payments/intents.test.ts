@@ -60,7 +60,7 @@ test('a payment is cancelled only by its company, and only once its bank has cal
   expect(await bridge.paymentCancel(ours, other.id)).toMatchObject([{ status: 'cancelled' }, { id }]);
 });
 
-test('a document gives a draft, which is international when the supplier has a BIC', async () => {
+test('a document gives a draft, which is international when the supplier has a BIC, unless it is a credit note', async () => {
   const { bridge } = await startOfflineCore();
   const mcId = addBank();
   const reading = { total: 12.5, currency: 'usd', invoiceNumber: '41', vendor: { name: 'Rope Inc', bic: 'CHASUS33' } };
@@ -73,6 +73,8 @@ test('a document gives a draft, which is international when the supplier has a B
     sourceInvoiceId: documentId,
   });
   await expect(bridge.paymentDraftFromInvoice(mcId, 999)).rejects.toThrow('Invoice not found');
+  const credit = addDocument(mcId, { parsed_json: JSON.stringify({ ...reading, documentType: 'credit_note' }) });
+  await expect(bridge.paymentDraftFromInvoice(mcId, credit)).rejects.toThrow('nothing to pay');
 });
 
 test('a payee is listed once for the company, keeps its uid, and is removed from every bank', async () => {

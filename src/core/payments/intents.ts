@@ -180,7 +180,15 @@ export function markExecuted(id: number, transferId: string | null): void {
   if (row?.source_invoice_id) markPaidByDocuments(row.managed_client_id);
 }
 
+/** One that was cancelled meanwhile stays so, and is no longer in doubt. The log may tell others of that end alone. */
 export function markFailed(id: number, error: string): void {
+  const assignments = `
+    error = iif(status = 'cancelled', NULL, @error), status = iif(status = 'cancelled', status, 'failed')`;
+  move(id, assignments, 'TRUE', { error });
+}
+
+/** Every device sees in the ledger that the money came back, so this holds over any other end. */
+export function markGivenBack(id: number, error: string): void {
   move(id, "status = 'failed', error = @error", 'TRUE', { error });
 }
 

@@ -10,6 +10,7 @@ import { assertCan, canAct } from '#core/identity/access';
 import { changed, markDirtyLazy } from '#core/sharing/changed';
 import { withRecordEntries } from '#core/sharing/records';
 import { perCompany } from '#core/store/per-company';
+import { moneyDirectionOf } from '#shared/document-kinds';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { idOf, isOneOf, text, textOrNull, texts } from '#shared/values';
 import { askOwner, decide, listApprovals, recordWithProof } from './approval';
@@ -31,6 +32,9 @@ import type { ListedPayment, PaymentResume } from './records';
 function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAccount[] } {
   const document = getInvoice(documentId);
   if (!document) throw new Error('Invoice not found');
+  if (moneyDirectionOf(document) === 'in') {
+    throw new Error('This document is for money that comes in, so there is nothing to pay.');
+  }
   const draft = draftFromInvoice(document, '', document.vendor.bic ? 'swift' : 'sepa');
   const rest = restOf(draft.amount, draft.currency, paidForDocuments([documentId]).get(documentId) ?? []);
   const accounts = accountsToChoose(document);

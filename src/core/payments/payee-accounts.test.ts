@@ -6,7 +6,9 @@ import { applyParts } from '#core/sync/vault/apply';
 import { partName } from '#core/sync/vault/parts';
 import type { JsonRecord } from '#shared/values';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
+import { insertRow } from '#testing/fixtures/store';
 import { addBeneficiary } from './beneficiaries';
+import { accountsOfPayees } from './payee-accounts';
 
 const SHA = 'ab'.repeat(32);
 const KNOWN = 'MT84MALT011000012345MTLCAST001S';
@@ -57,4 +59,15 @@ test('nor does the first reading, where the payee is known by another account', 
   expect(await draft()).toMatchObject(bothShown);
   addBeneficiary(mcId, { name: 'Port Vauban', iban: OTHER });
   expect(await draft()).toMatchObject({ beneficiaryIban: OTHER, accounts: [] });
+  // Many may save payees, and few pay them.
+  const paid = {
+    beneficiary_name: 'Port Vauban',
+    beneficiary_iban: KNOWN,
+    status: 'executed',
+    amount: 1,
+    currency: 'EUR',
+  };
+  insertRow('outgoing_payments', { ...paid, managed_client_id: mcId, idempotency_key: 'paid' });
+  expect(await draft()).toMatchObject(bothShown);
+  expect(accountsOfPayees(mcId)('Port Vauban')).toEqual([KNOWN]);
 });

@@ -18,14 +18,21 @@ export interface PayeeAccount {
   from: 'document' | 'known';
 }
 
-/** The accounts to which the company pays somebody of a name, from one reading of all of them. */
+/**
+ * The accounts to which the company pays somebody of a name, from one reading of all of them. Saved payees count only for
+ * whom nobody has paid yet: whoever prepares payments can save one, and a new account would no longer look new.
+ */
 export function accountsOfPayees(mcId: number): (name: string) => string[] {
   const saved = listBeneficiaries(mcId).map((payee) => ({ name: payee.name, iban: payee.iban }));
   const paid = companyPaymentRows(mcId)
     .filter(({ status }) => isSent(status))
     .map((row) => ({ name: text(row.beneficiary_name), iban: text(row.beneficiary_iban) }));
-  const known = [...saved, ...paid].filter(({ iban }) => iban);
-  return (name) => unique(known.filter((payee) => sameName(payee.name, name)).map(({ iban }) => compactIban(iban)));
+  return (name) => {
+    const accountsIn = (payees: typeof saved) =>
+      unique(payees.filter((payee) => payee.iban && sameName(payee.name, name)).map(({ iban }) => compactIban(iban)));
+    const paidTo = accountsIn(paid);
+    return paidTo.length > 0 ? paidTo : accountsIn(saved);
+  };
 }
 
 /** Empty unless there is something to choose. */

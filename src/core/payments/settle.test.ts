@@ -3,11 +3,13 @@ import { recordLeaseState } from '#core/bank/lease/state';
 import { backgroundIdle } from '#core/base/background';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { getPayslip } from '#core/payroll/payslips/store';
+import { refusedCount } from '#core/sharing/outbox';
 import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
 import { sql } from '#core/store/db';
 import { installBankHooks } from '#core/sync/bank-entries';
 import { keepPaymentProgress } from '#core/sync/vault/apply/conflicts';
 import type { RequestMatch } from '#sandbox/frame/traffic';
+import type { BankTransaction } from '#shared/bank-records';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
@@ -20,7 +22,7 @@ import { startVaultDevices } from '#testing/vault';
 import { blankTxn } from '../bank/api-connector/rows';
 import { fatesOf } from './earlier/cancelled';
 import { companyPaymentRows, getOutgoing, markCreated, markExecuted, recordIntent } from './intents';
-import { followRead } from './settle';
+import { followRead, settleFromLedger } from './settle';
 
 /** Each with the request on which it pays, and how a payment that it has made comes back. */
 const BANKS = {
@@ -75,14 +77,14 @@ test.each(['portal', 'Revolut', 'Wise'] as const)('%s tells of a payment that it
   expect(getOutgoing(1)).toMatchObject({ status: 'executed', bankTransferId: expect.any(String) });
 });
 
-test('a transfer that Wise refunded stays cancelled, although its debit is in the ledger', async () => {
+test('a cancelled transfer that Wise had made and refunded has failed, although its debit is in the ledger', async () => {
   const { core, id, fromAccount, paysOn, giveBack } = await BANKS.Wise();
   core.sandbox.dropNext(paysOn);
   await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount });
   await core.bridge.paymentCancel(id, 1);
   giveBack();
   await readHistory(core, id);
-  expect(getOutgoing(1)?.status).toBe('cancelled');
+  expect(getOutgoing(1)).toMatchObject({ status: 'failed', error: expect.stringContaining('gave the money back') });
 });
 
 test.each(['portal', 'Revolut', 'Wise'] as const)(
@@ -146,22 +148,37 @@ test.each([
   expect(await bridge.paymentCancel(mcId, id)).toMatchObject([{ status }]);
 });
 
-test.each([
-  [FUEL_PAYMENT.amount - 45, 'failed'],
-  [FUEL_PAYMENT.amount - 500, 'executed'],
-  [15, 'executed'],
-])('a payment of which %d came back is %s', async (back, status) => {
+test('a payment has failed only if its money is back', async () => {
   await startSignedIn({ companies: ['aurelia'] });
   const mcId = addBank('Aurelia Wise', { bank_kind: 'wise' });
-  const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
-  markExecuted(id, '77');
-  const row = { ...blankTxn(), bankReference: '77', date: '2026-06-15', currency: 'EUR', state: 'COMPLETED' };
-  followRead(mcId, [
-    { ...row, id: 77, amount: -FUEL_PAYMENT.amount, direction: 'out' },
-    { ...row, id: 78, amount: back, direction: 'in' },
-  ]);
-  expect(getOutgoing(id)?.status).toBe(status);
+  const { amount } = FUEL_PAYMENT;
+  const made = { amount: -amount, direction: 'out' } as const;
+  const back = { amount, direction: 'in' } as const;
+  const cases: [string, string, Partial<BankTransaction>[]][] = [
+    ['less a fee', 'failed', [made, { ...back, amount: amount - 45 }]],
+    ['in part', 'executed', [made, { ...back, amount: amount - 500 }]],
+    ['a fee alone', 'executed', [made, { ...back, amount: 15 }]],
+    ['sent anew', 'executed', [made, back, made]],
+    ['not back yet', 'executed', [made, { ...back, state: 'PENDING' }]],
+    ['in another currency', 'executed', [made, { ...back, currency: 'USD' }]],
+    ['to a pocket of its own', 'executed', [made, back].map((row) => ({ ...row, sameProfile: true }))],
+    ['another payment’s', 'executed', [{ ...made, amount: -amount - 7 }, back]],
+  ];
+  const seen = cases.map(([name, , rows]) => {
+    const { id } = recordIntent(mcId, FUEL_PAYMENT, name);
+    markExecuted(id, name);
+    const row = { ...blankTxn(), bankReference: name, date: '2026-06-15', currency: 'EUR', state: 'COMPLETED' };
+    const listed = rows.map((each, index) => ({ ...row, id: `${name} ${index}`, ...each }));
+    upsertTransactions(mcId, listed);
+    // A later read may hold only what came back.
+    for (const read of [listed, listed.slice(1, 2)]) followRead(mcId, read);
+    settleFromLedger(mcId);
+    return [name, getOutgoing(id)?.status];
+  });
+  expect(seen).toEqual(cases.map(([name, status]) => [name, status]));
 });
+
+const RETURNED = { raw: { payment_state: 'RETURNED' } };
 
 /** Two devices that take turns, and share by the log and the vault. The first reads the bank. */
 async function startTwoDevices() {
@@ -186,7 +203,7 @@ async function startTwoDevices() {
 }
 
 test.each(['A', 'B'] as const)('"sent" wins over a cancellation when %s reaches the service first', async (first) => {
-  const { core, mcId, pull, turnTo, share } = await startTwoDevices();
+  const { core, mcId, holder, pull, turnTo, share } = await startTwoDevices();
   installBankHooks();
   const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
   await share('A');
@@ -203,6 +220,27 @@ test.each(['A', 'B'] as const)('"sent" wins over a cancellation when %s reaches 
   expect(getOutgoing(id)?.status).toBe('executed');
   await share('A');
   expect(getOutgoing(id)?.status).toBe('executed');
+
+  // The log takes no step after the cancellation, and is sent none.
+  const refused = refusedCount();
+  Object.assign(holder.state.rows.at(-1) ?? {}, RETURNED);
+  await readHistory(core, mcId);
+  for (const device of ['A', 'B'] as const) {
+    await share(device);
+    await backgroundIdle();
+    expect(getOutgoing(id)).toMatchObject({ status: 'failed', error: expect.stringContaining('gave the money back') });
+  }
+  await turnTo('A');
+  expect(refusedCount()).toBe(refused);
+
+  // The payee has the money after all.
+  Object.assign(holder.state.rows.at(-1) ?? {}, { raw: {} });
+  await readHistory(core, mcId);
+  for (const device of ['A', 'B'] as const) {
+    await share(device);
+    await backgroundIdle();
+    expect(getOutgoing(id)?.status).toBe('executed');
+  }
 });
 
 test('a salary that the bank gave back is owed again on every device', async () => {
@@ -218,7 +256,7 @@ test('a salary that the bank gave back is owed again on every device', async () 
   expect(standing()).toEqual(['executed', 'paid']);
 
   await turnTo('A');
-  Object.assign(holder.state.rows.at(-1) ?? {}, { raw: { payment_state: 'RETURNED' } });
+  Object.assign(holder.state.rows.at(-1) ?? {}, RETURNED);
   await readHistory(core, mcId);
   for (const device of ['B', 'A', 'B', 'A'] as const) {
     await share(device);

@@ -4,8 +4,9 @@
  * failed, and what it paid is owed again. Only an id leads to a payment's transaction, never likeness.
  */
 
+import { daysAgo } from '#core/bank/api-connector/rows';
 import { isPortalBank } from '#core/bank/capabilities';
-import { PENDING_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
+import { DEAD_TRANSFER_STATUSES, PENDING_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
 import { background } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { canAct } from '#core/identity/access';
@@ -13,14 +14,22 @@ import { isUnconfirmed, parseStoredOrNull, storedRecordOf } from '#core/ledger/t
 import { reopenUnpaid } from '#core/payroll/paid';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
-import { scopeSql } from '#core/store/companies';
+import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { type BankTransaction, isSettledState, isVoidState } from '#shared/bank-records';
-import { sumBy } from '#shared/collections';
+import { type BankTransaction, hasComeBack, isSettledState, isVoidState } from '#shared/bank-records';
+import { sumBy, uniqueBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { numberOr, record, text } from '#shared/values';
 import { canBePaidBy, ledgerIdsOf } from './booked';
-import { isTransferOfAnother, markExecuted, markFailed, noteBankRef, noteBankState, payingBankName } from './intents';
+import {
+  isTransferOfAnother,
+  markExecuted,
+  markFailed,
+  markGivenBack,
+  noteBankRef,
+  noteBankState,
+  payingBankName,
+} from './intents';
 import { type PaymentRow, toOutgoing } from './records';
 
 type Traceable = PaymentRow & { bankId: string };
@@ -41,19 +50,23 @@ function portalTransactionsOf({ managed_client_id: mcId, created_at, bankId }: T
   return paid && text(paid.date) >= addDays(created_at.slice(0, 10), -1) ? [paid] : [];
 }
 
+function storedTransactionsOf(row: Traceable): BankTransaction[] {
+  return isPortalBank(row.managed_client_id) ? portalTransactionsOf(row) : apiTransactionsOf(row);
+}
+
 /** What the ledger holds of the payment: the transaction that made it, and what its bank says of that. */
 function storedStandingOf(row: Traceable): { made: BankTransaction; standing: string | null } | null {
   if (isTransferOfAnother(row.bankId, row.idempotency_key)) return null;
-  const found = isPortalBank(row.managed_client_id) ? portalTransactionsOf(row) : apiTransactionsOf(row);
-  const made = found.find(({ direction }) => direction !== 'in');
+  const found = storedTransactionsOf(row);
+  const made = found.find(isOutgoing);
   return made && canBePaidBy(toOutgoing(row), made) ? { made, standing: standingOf(row, found) } : null;
 }
 
-function settledTransactionOf(row: Traceable): BankTransaction | null {
-  // Wise books the debit at once, and it stays in the ledger when the money comes back.
-  if (isVoidState(row.bank_state) || PENDING_TRANSFER_STATUSES.includes(text(row.bank_state))) return null;
-  const stored = storedStandingOf(row);
-  return stored && isSettledState(stored.standing) ? stored.made : null;
+const HELD_UP = [...PENDING_TRANSFER_STATUSES, ...DEAD_TRANSFER_STATUSES];
+
+/** Wise books the debit at once, and it stays in the ledger when the money comes back. */
+function isPaidAtBank({ bank_state }: PaymentRow, standing: string | null): boolean {
+  return !HELD_UP.includes(text(bank_state).toLowerCase()) && isSettledState(standing);
 }
 
 /** A payment whose transfer was known before has its document already. */
@@ -73,29 +86,62 @@ function asMayBeShared(payerId: number, move: () => void): void {
   } else withoutHooks(move);
 }
 
-/** The bank may have given the money back, and have been read, before this device heard of the payment. */
-function failIfVoid(row: Traceable): void {
-  const standing = row.status === 'pending' ? storedStandingOf(row)?.standing : null;
-  if (!standing || !isVoidState(standing)) return;
-  noteBankState(row.id, standing);
-  asMayBeShared(row.managed_client_id, () => markFailed(row.id, whyFailed(row)));
+/** Longer than banks take to return a payment and a Mac may have been away meanwhile. */
+const RETURNABLE_DAYS = 120;
+
+/** The executed payments whose ledger may show that the money came back. Nearly every payment stays paid. */
+function perhapsReturned(mcId: number): Traceable[] {
+  const first = firstReturnableDay(mcId, daysAgo(RETURNABLE_DAYS));
+  if (!first) return [];
+  const executed = sql<Traceable>(
+    `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
+     WHERE managed_client_id = ? AND status = 'executed' AND created_at >= ? AND bankId NOTNULL`,
+  ).all(mcId, first);
+  if (isPortalBank(mcId)) return executed;
+  // Looking for each in the ledger of an API bank would read all of its rows every time.
+  const returned = sql<string | null>(
+    `SELECT CASE WHEN json_valid(data) THEN data ->> 'bankReference' END FROM bank_transactions
+     WHERE managed_client_id = ? AND direction IN ('in', 'neutral') AND date >= ?`,
+  ).pluck();
+  const references = new Set(returned.all(mcId, first));
+  return executed.filter(({ bankId }) => ledgerIdsOf(bankId).some((id) => references.has(id)));
+}
+
+/** A bank may have made one all the same that it had refused, or have taken back what it had returned. */
+function unpaid(mcId: number): Traceable[] {
+  return sql<Traceable>(
+    `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
+     WHERE managed_client_id = ? AND bankId NOTNULL
+       AND (status IN ('pending', 'cancelled') OR (status = 'failed' AND created_at >= ?))`,
+  ).all(mcId, daysAgo(RETURNABLE_DAYS));
+}
+
+function isNewsOfNoPayment({ status }: PaymentRow, standing: string): boolean {
+  if (status === 'failed') return false;
+  return status === 'cancelled' ? hasComeBack(standing) : isVoidState(standing);
+}
+
+/**
+ * Each device works this out by itself. The log takes no step after a cancellation, and a payment can be heard of after its
+ * bank was read, so no other way tells all of them the same.
+ */
+function settle(row: Traceable): void {
+  const { id, managed_client_id: payer, bankId, status } = row;
+  const stored = storedStandingOf(row);
+  if (!stored?.standing) return;
+  const { made, standing } = stored;
+  if (isNewsOfNoPayment(row, standing)) {
+    noteBankState(id, standing);
+    asMayBeShared(payer, () => endUnpaid(row, standing));
+  } else if (status !== 'executed' && isPaidAtBank(row, standing)) {
+    asMayBeShared(payer, () => markExecuted(id, bankId));
+    if (canAct(payer, 'payments.execute')) linkSourceDocument(row, made);
+  }
 }
 
 export function settleFromLedger(mcId: number): void {
-  const scope = scopeSql(mcId);
-  const traceable = sql<Traceable>(
-    `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
-     WHERE ${scope.sql} AND status IN ('pending', 'cancelled') AND bankId NOTNULL`,
-  ).all(...scope.args);
-  for (const row of traceable) {
-    const { id, managed_client_id: payer, bankId } = row;
-    const paid = settledTransactionOf(row);
-    if (!paid) {
-      failIfVoid(row);
-      continue;
-    }
-    asMayBeShared(payer, () => markExecuted(id, bankId));
-    if (canAct(payer, 'payments.execute')) linkSourceDocument(row, paid);
+  for (const payer of scopeIds(mcId)) {
+    for (const row of [...unpaid(payer), ...perhapsReturned(payer)]) settle(row);
   }
   reopenUnpaid(mcId);
 }
@@ -123,21 +169,29 @@ function isGivenBack(amount: number, back: number): boolean {
   return back > amount / 2 && amount - back <= Math.max(USUAL_FEE, amount / 10);
 }
 
+const isOutgoing = ({ direction }: BankTransaction) => direction !== 'in';
+
+/**
+ * What has arrived of what came back. Whatever left under the payment's id after the payment itself is away again, and what
+ * a pocket of the company's own received came from the payment.
+ */
+function cameBack(currency: string, found: readonly BankTransaction[]): number {
+  const moved = found.filter((txn) => txn.currency === currency && isSettledState(txn.state) && !txn.sameProfile);
+  const made = moved.find(isOutgoing);
+  return sumBy(moved, (txn) => (txn === made ? 0 : numberOr(txn.amount, 0)));
+}
+
 /** The bank's word for the payment, from the transactions under its id. */
-function standingOf({ payment_type, amount }: PaymentRow, found: readonly BankTransaction[]): string | null {
-  const back = found.filter(({ direction }) => direction === 'in');
-  const isBack = isGivenBack(
-    amount,
-    sumBy(back, (txn) => numberOr(txn.amount, 0)),
-  );
-  if (payment_type !== 'internal' && isBack) return 'returned';
-  const made = found.find(({ direction }) => direction !== 'in');
+function standingOf({ payment_type, amount, currency }: PaymentRow, found: readonly BankTransaction[]): string | null {
+  if (payment_type !== 'internal' && isGivenBack(amount, cameBack(currency, found))) return 'returned';
+  const made = found.find(isOutgoing);
   return made ? text(made.raw.transferStatus) || made.state : null;
 }
 
-function whyFailed({ managed_client_id: mcId, status, executed_at }: PaymentRow): string {
+function endUnpaid({ id, managed_client_id: mcId, status, executed_at }: PaymentRow, standing: string): void {
   const bank = payingBankName(mcId) ?? 'The bank';
-  return status === 'executed' || executed_at ? `${bank} gave the money back.` : `${bank} did not make the payment.`;
+  if (status === 'executed' || executed_at || hasComeBack(standing)) markGivenBack(id, `${bank} gave the money back.`);
+  else markFailed(id, `${bank} did not make the payment.`);
 }
 
 /** The first day since then on which a payment was begun that its bank may still give back. */
@@ -155,7 +209,7 @@ export function followRead(mcId: number, read: readonly BankTransaction[]): void
   const payments = sql<Traceable>(
     `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
      WHERE managed_client_id = ? AND bankId NOTNULL
-       AND (status IN ('pending', 'cancelled', 'executed') OR (status = 'failed' AND executed_at ISNULL))`,
+       AND status IN ('pending', 'cancelled', 'executed', 'failed')`,
   ).all(mcId);
   if (payments.length === 0) return;
   const isPortal = isPortalBank(mcId);
@@ -163,17 +217,26 @@ export function followRead(mcId: number, read: readonly BankTransaction[]): void
   const byId = Map.groupBy(read, ({ id, bankReference }) => text(isPortal ? id : (bankReference ?? id)));
   for (const payment of payments) {
     const { id, bankId, idempotency_key: key, status, bank_state } = payment;
-    const found = ledgerIdsOf(bankId).flatMap((reference) => byId.get(reference) ?? []);
+    const news = ledgerIdsOf(bankId).flatMap((reference) => byId.get(reference) ?? []);
+    // What was read may lack the payment itself, or what became of it since.
+    const found = news.every(isOutgoing)
+      ? news
+      : uniqueBy([...news, ...storedTransactionsOf(payment)], (txn) => text(txn.id));
     const standing = standingOf(payment, found);
     if (!standing || isTransferOfAnother(bankId, key)) continue;
     // A portal's payment is paid at one stroke, so no word of it but the last matters.
     if (standing !== bank_state && (isVoidState(standing) || !isPortal)) noteBankState(id, standing);
     if (status === 'failed') {
       // The bank may have made it after all, and its word holds over any answer that it gave before.
-      const paid = settledTransactionOf({ ...payment, bank_state: standing });
-      if (paid) asMayBeShared(mcId, () => markExecuted(id, bankId));
-    } else if (isVoidState(standing) && status !== 'cancelled') {
-      asMayBeShared(mcId, () => markFailed(id, whyFailed(payment)));
+      const stored = storedStandingOf(payment);
+      if (stored && isPaidAtBank({ ...payment, bank_state: standing }, stored.standing))
+        asMayBeShared(mcId, () => markExecuted(id, bankId));
+    } else if (
+      isVoidState(standing) &&
+      status !== 'cancelled' &&
+      found.some((txn) => isOutgoing(txn) && canBePaidBy(toOutgoing(payment), txn))
+    ) {
+      asMayBeShared(mcId, () => endUnpaid(payment, standing));
     }
   }
 }

@@ -11,7 +11,7 @@ import { getOrThrow } from '#core/store/managed-clients';
 import { SerialQueues } from '#shared/async';
 import { isPeriod } from '#shared/payroll/periods';
 import type { ContractInput, EmployeeInput, PayItemInput, PayrollDraft, ProviderInput } from '#shared/payroll/records';
-import { idOf, record, text } from '#shared/values';
+import { idOf, isKeyOf, record, text } from '#shared/values';
 import { listContracts, removeContract, saveContract } from './contracts';
 import { pickAndExtractContract } from './contracts/extract';
 import { previewContract } from './contracts/preview';
@@ -32,8 +32,6 @@ const CANCELLED_WORDS = {
   paid: 'The bank paid this salary before its payment was cancelled — it shows as paid once you open Payroll again',
   on_its_way: 'The bank is still making this salary’s cancelled payment — wait until it has ended there',
   waiting: 'This salary’s cancelled payment still waits at its bank — delete it there first',
-  unpaid: '',
-  unknown: 'This salary’s cancelled payment may have been made, and its bank cannot be asked now',
 };
 
 /** Payroll is kept under the company's primary managed client. */
@@ -83,8 +81,11 @@ async function cancelledRefusal(mcId: number, { sourceInvoiceId }: PayrollDraft[
   const cancelled = companyPaymentRows(mcId).filter(
     (row) => row.source_invoice_id === sourceInvoiceId && row.status === 'cancelled',
   );
-  const made = (await fatesOf(cancelled)).find(({ state }) => state !== 'unpaid');
-  return made ? `${CANCELLED_WORDS[made.state]}${made.error ? `: ${made.error}` : ''}` : null;
+  // Where its bank does not say, the payment sheet tells the person, who decides.
+  for (const { state, error } of await fatesOf(cancelled)) {
+    if (isKeyOf(state, CANCELLED_WORDS)) return `${CANCELLED_WORDS[state]}${error ? `: ${error}` : ''}`;
+  }
+  return null;
 }
 
 /** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */

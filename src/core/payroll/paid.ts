@@ -1,5 +1,6 @@
 /** Payslips and settlements become paid when their payment has executed. Nothing here ever fails the payment. */
 import { log } from '#core/base/log';
+import { isMereWord, isUnfounded } from '#core/payments/payers';
 import type { PaymentRow } from '#core/payments/records';
 import { sharePayrollChange } from '#core/sharing/changed';
 import { keptStates } from '#core/sharing/objects';
@@ -72,14 +73,17 @@ function issuedButPaid(table: Table, mcId: number): (PaidBy & { id: number })[] 
 export const UNDER_WAY =
   'A payment for this is already under way — finish or cancel it under “Payments…” in Banking first';
 
-/** Of this Mac's payment for a payslip or a settlement. One that has not ended comes first. */
+/** For a payslip or a settlement. Those that have not ended come first. */
+function paymentsFor(documentId: number | null | undefined): PaymentRow[] {
+  const payments = sql<PaymentRow>(
+    `SELECT * FROM outgoing_payments WHERE source_invoice_id = ? AND status NOT IN ('failed', 'cancelled')
+     ORDER BY status IN ('executed', 'posted')`,
+  ).all(documentId ?? null);
+  return payments.filter((row) => !isUnfounded(row));
+}
+
 function paymentStatus(documentId: number | null | undefined): AppPayStatus | undefined {
-  return sql<AppPayStatus>(
-    `SELECT status FROM outgoing_payments WHERE source_invoice_id = ? AND status NOT IN ('failed', 'cancelled')
-     ORDER BY status IN ('executed', 'posted') LIMIT 1`,
-  )
-    .pluck()
-    .get(documentId ?? null);
+  return paymentsFor(documentId)[0]?.status;
 }
 
 /** What waits for the owner or at its bank is still "issued", and must not be paid a second time meanwhile. */
@@ -106,15 +110,13 @@ export function paidMeanwhileRefusal(payerId: number, owed: OwedPay): string | n
 
 /** The owner may have been asked twice about one salary, from two devices, and have approved both. */
 export function paidBesidesRefusal(asked: Pick<PaymentRow, 'id' | 'source_invoice_id' | 'amount'>): string | null {
-  const paid = sql(
-    `SELECT 1 FROM outgoing_payments AS other
-     JOIN (SELECT document_id FROM payroll_payslips UNION SELECT document_id FROM payroll_settlements)
-       ON document_id = other.source_invoice_id
-     WHERE other.source_invoice_id = @source_invoice_id AND other.amount = @amount AND other.id <> @id
-       AND other.status NOT IN ('awaiting_owner', 'failed', 'cancelled')`,
+  const { id, source_invoice_id: documentId, amount } = asked;
+  const owed = sql(
+    `SELECT 1 FROM payroll_payslips WHERE document_id = @documentId
+     UNION SELECT 1 FROM payroll_settlements WHERE document_id = @documentId`,
   );
-  const { id, source_invoice_id, amount } = asked;
-  return paid.get({ id, source_invoice_id, amount })
+  const isOther = (row: PaymentRow) => row.id !== id && row.amount === amount && row.status !== 'awaiting_owner';
+  return owed.get({ documentId }) && paymentsFor(documentId).some(isOther)
     ? 'Another payment for this has been made or is under way — cancel this one under “Payments…” in Banking'
     : null;
 }
@@ -156,20 +158,22 @@ export function paidElsewhereRefusal(payerId: number, owed: OwedPay): string | n
     id,
   );
   if (!companyUid || !issued) return null;
-  const rowOf = sql<{ status: string; paysAnother: number }>(
-    `SELECT status, EXISTS (SELECT 1 FROM ${table} WHERE document_id = source_invoice_id AND id <> ?) AS paysAnother
+  const rowOf = sql<PaymentRow & { paysAnother: number }>(
+    `SELECT *, EXISTS (SELECT 1 FROM ${table} WHERE document_id = source_invoice_id AND id <> ?) AS paysAnother
      FROM outgoing_payments WHERE idempotency_key = ?`,
   );
-  const isPaid = keptStates(companyUid, 'pay').some(({ state }) => {
+  const isPaid = keptStates(companyUid, 'pay').some(({ object, state }) => {
     if (!paysOwed(state, owed, issued)) return false;
     const own = rowOf.get(id, text(state.idempotency_key));
+    if (own ? isUnfounded(own) : isMereWord(companyUid, object)) return false;
     // A recorded payment has been held against the others here, and waits for none about which the owner is still asked.
     if (owed.key && (own || machineStateOfBody(state) === 'draft')) return false;
     // Each device numbers what it issues by itself, so that two people's payslips may have one number.
     if (own?.paysAnother) return false;
     // A payment that has just failed here may still stand in the log.
     const status = own?.status ?? machineStateOfBody(state);
-    const isInDoubt = !own && status === 'cancelled' && Boolean(state.error || state.bank_transfer_id);
+    const isInDoubt =
+      !own && status === 'cancelled' && Boolean(state.error || state.bank_transfer_id || state.executed_at);
     return isInDoubt || !isOneOf(status, ['failed', 'cancelled']);
   });
   return isPaid ? 'This has been paid or is being paid from another device — it will show here in a few minutes' : null;

@@ -65,10 +65,12 @@ export function advancesOf(data: RecordData, year: (Year & { advance: Placement[
   const onAdvances = data.orders.filter(({ body }) => isOneOf(body.state, COUNTING) && body.funding === 'apa');
   const known = new Map<string, ApaFigures | null>();
 
-  const isHeld = (period: string) =>
-    year !== null &&
-    data.viewer.abilities.includes('txn.read') &&
-    text(data.periodStart(period)).slice(0, 10) <= windowOf(year.input.plan.body).to;
+  function isHeld(period: string): boolean {
+    if (!year || !data.viewer.abilities.includes('txn.read')) return false;
+    const { from, to } = windowOf(year.input.plan.body);
+    const start = text(data.periodStart(period)).slice(0, 10);
+    return from <= start && start <= to;
+  }
 
   function sumsOf(period: string, except: string | null) {
     const orders = onAdvances.filter(({ body }) => body.for?.period === period);

@@ -23,13 +23,15 @@ function billOf(order: string, state: string, amount: number, landed?: string) {
 }
 
 test('reading goes on at sea and with an expired sign-in, and for the budget also once access was removed', async () => {
-  const { bridge, clock, mcId, lines, sandbox } = await startWithLoggedOrders();
+  const { bridge, clock, mcId, lines, sandbox, logged } = await startWithLoggedOrders();
+  await logged('prov.order', { [id('galley')]: orderBody(10_000, SUBMITTED) });
   const read = async () => {
     expect(await bridge.budget2State(mcId)).toMatchObject({ on: true, can: { read: true, txn: true } });
     expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({
       lines: expect.arrayContaining([expect.anything()]),
     });
     expect(await bridge.budget2Movements(mcId, 2026, lines.O03)).toMatchObject({ movements: [] });
+    expect(await bridge.provOrders(mcId)).toHaveLength(1);
   };
   const readHome = async () => expect(await bridge.provHome(mcId)).toHaveProperty('next_trip');
   sandbox.setOffline(true);
@@ -231,6 +233,18 @@ test('whoever sees no transactions is told the rest of an advance by the service
   const figures = { received_minor: 1_000_000, spent_minor: 300_000, balance_minor: 700_000 };
   answerNext('GET /charters/', { figures });
   expect(await left()).toBe(700_000);
+});
+
+test('the service tells what December took of the advance of a charter over New Year', async () => {
+  const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders();
+  await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on: '2025-12-27', ends_on: '2026-01-03' } });
+  await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
+  const onAdvance = { ...SUBMITTED, funding: 'apa', for: { period: CHARTER } };
+  await logged('prov.order', { [id('apa')]: orderBody(70_000, onAdvance) });
+  answerNext('GET /charters/', {
+    figures: { received_minor: 1_000_000, spent_minor: 300_000, balance_minor: 700_000 },
+  });
+  expect((await bridge.provOrder(mcId, id('apa')))?.answer.check).toMatchObject({ apa_left_after_minor: 630_000 });
 });
 
 test('an order tells that its supplier is on the network before the suppliers were ever looked at', async () => {

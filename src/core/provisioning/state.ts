@@ -5,7 +5,7 @@ import { knownTimeZone, timeZoneOf } from '#core/budget/network/client';
 import { askPilot, pilotOn, pilotStale } from '#core/budget/network/pilot';
 import { type BudgetRefusal, refusal } from '#core/budget/refusal';
 import { kindOf } from '#core/budget/store';
-import { accessOf, hasRole } from '#core/identity/access';
+import { accessOf, hasRole, mayStillRead } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import { rulesFor } from '#core/ledger/company-rules';
@@ -42,6 +42,9 @@ const ABILITIES: readonly Ability[] = [
   'receipts.add',
   'cash.keep',
 ];
+
+/** They stay in the read-only copy of a company whose access was removed. */
+const READING: readonly Ability[] = ['budget.read', 'txn.read'];
 
 export type ProvState = ReturnType<typeof state>;
 
@@ -98,7 +101,9 @@ export function whoOf(mcId: number): Viewer {
   return {
     uid,
     role: accessOf(primary)?.role ?? null,
-    abilities: ABILITIES.filter((ability) => hasRole(primary, ability)),
+    abilities: ABILITIES.filter(
+      (ability) => hasRole(primary, ability) || (READING.includes(ability) && mayStillRead(primary, ability)),
+    ),
     elevated: passesThrough(primary),
     dept: oneOf(dept, DEPARTMENTS),
     lead,

@@ -6,9 +6,10 @@
  *
  * Give all three the same shape: that in which the row travels in the log, or the columns of a table that people type in.
  * Where no table holds them, `now` is `rowNow` (`outbox/overtaken.ts`). Where others changed the same field meanwhile,
- * theirs stands, and Sync tells the person. Call it in the transaction of the write. Pages use `sinceOpened`.
+ * theirs stands, and the person is told at once and in Sync. Call it in the transaction of the write. Pages use `sinceOpened`.
  * A prompt that holds one field of the row, or a few, saves it with `savedFields`.
  */
+import { emit } from '#bridge/events';
 import type { JsonRecord } from '#shared/values';
 import { joinRows, type Row } from './join';
 import { joinRulesOf } from './join-rules';
@@ -35,7 +36,10 @@ export function savedFrom({ companyUid, kind, object }: Thing, { opened, typed, 
   const [seen = null, mine = null, theirs = null] = [opened, typed, now].map((row) => withoutJson(row, rules));
   const { row, wished, lost } = joinRows({ seen, mine, theirs }, rules);
   const stored = (joined: Row) => (isInTable ? withJson(joined, rules) : joined);
-  if (lost.length > 0) tellLost({ companyUid, kind, object, stands: stored(row), wished: stored(wished) });
+  if (lost.length > 0) {
+    tellLost({ companyUid, kind, object, stands: stored(row), wished: stored(wished) });
+    emit('changeGaveWay', 'sync');
+  }
   return stored(row) ?? typed;
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
+import { sql } from '#core/store/db';
 import { jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
@@ -81,6 +82,24 @@ test('what another holder shared meanwhile is put right, though this Mac shared 
   logOf(COMPANY_UID).receive('account', shared?.object ?? '', theirs);
   saveWalletAccounts(mcId, [walletAccount()]);
   expect(newEntries()).toEqual(['account upsert']);
+});
+
+test('the log hears of all that the bank shows, also of what was refused or came by the vault', async () => {
+  const { mcId } = await startBank();
+  const refresh = () => {
+    saveWalletAccounts(mcId, [walletAccount()]);
+    upsertTransactions(mcId, [bankTransaction()]);
+  };
+  refresh();
+  answerBatch({ status: 'refused', code: 2176 });
+  refresh();
+  expect(newEntries()).toEqual(['txn upsert', 'account upsert', 'bank upsert']);
+
+  sql('UPDATE bank_transactions SET unconfirmed = 1').run();
+  sql('DELETE FROM entries_outbox').run();
+  sql('DELETE FROM sync_state').run();
+  upsertTransactions(mcId, [bankTransaction()]);
+  expect(newEntries()).toEqual(['txn upsert']);
 });
 
 test("only the bank's own wallets are shared, each once, and deleted when they go", async () => {

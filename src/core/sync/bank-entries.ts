@@ -12,9 +12,10 @@ import { anyCategorised, categoryOf, recordFields, storedRecordOf } from '#core/
 import { bankOwnWalletId, isNetworkWalletId, walletRefs } from '#core/ledger/wallet-identity';
 import { onBankWrite, type WriteNotice } from '#core/ledger/write-notices';
 import { entryAt } from '#core/network/entry';
-import { queueEachIfChanged, queueIfChanged, sharingCompany } from '#core/sharing/outbox/hooks';
+import { lastQueuedState, queueEachIfChanged, queueIfChanged, sharingCompany } from '#core/sharing/outbox/hooks';
 import { accountQzid, cardQzid, txnQzid } from '#core/sharing/program-ids';
 import { networkTransferIds } from '#core/store/companies/connections';
+import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import type { BankMoney, WalletAccount, WalletCard } from '#shared/bank-records';
 import { chunk, uniqueBy } from '#shared/collections';
@@ -26,6 +27,8 @@ import { receiptsLedgerGrew } from './consumers/receipts';
 const TXNS_PER_BATCH = 200;
 
 const NO_CATEGORY = { category: null, category_source: null, category_split: null };
+
+const HELD_ELSEWHERE = 2176;
 
 /** The time of a read alone never makes an entry. */
 const VOLATILE = ['as_of'];
@@ -171,10 +174,33 @@ function holdsLease(mcId: number): boolean {
   }
 }
 
+/**
+ * The service refuses a bank's rows from a Mac that has lost the bank meanwhile. To the next holder they are news, but not
+ * if that is this Mac again.
+ */
+function shareWhatWasRefused(companyUid: string, mcId: number, bank: Bank): void {
+  const refused = sql<{ id: number; object: string }>(
+    `SELECT id, object FROM entries_outbox
+     WHERE status = 'refused' AND company_uid = ? AND code = ? AND ? IN (object, body ->> 'bank')`,
+  ).all(companyUid, HELD_ELSEWHERE, bank.qzid);
+  if (refused.length === 0) return;
+  for (const { id, object } of refused) {
+    sql('DELETE FROM entries_outbox WHERE id = ?').run(id);
+    lastQueuedState(companyUid, object).clear();
+  }
+  const keys = sql<string>(
+    `SELECT transfer_id FROM bank_transactions
+     WHERE managed_client_id = ? AND qzid IN (SELECT value FROM json_each(?))`,
+  ).pluck();
+  onCategories(mcId, bank, keys.all(mcId, JSON.stringify(refused.map(({ object }) => object))));
+}
+
 function bankWritten(mcId: number, write: WriteNotice): void {
   if (write.kind === 'txn' && write.rows.length > 0) receiptsLedgerGrew(mcId);
-  const bank = sharingCompany(mcId) && holdsLease(mcId) ? bankOf(mcId) : null;
-  if (!bank) return;
+  const companyUid = sharingCompany(mcId);
+  const bank = companyUid && holdsLease(mcId) ? bankOf(mcId) : null;
+  if (!companyUid || !bank) return;
+  shareWhatWasRefused(companyUid, mcId, bank);
   if (write.kind === 'txn') onTxns(mcId, bank, write.rows);
   else if (write.kind === 'category') onCategories(mcId, bank, write.keys);
   else if (write.kind === 'accounts') onAccounts(mcId, bank, write);

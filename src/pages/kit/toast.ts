@@ -21,9 +21,11 @@ const LIVE_REGIONS = {
 let recent: RecentMessage[] = [];
 let showing: HTMLElement | undefined;
 let toastTimer: ReturnType<typeof setTimeout> | undefined;
+let isSettled = false;
 
 /** Shows a message at the foot of the window, in place of the one that is showing. */
 export function toast(text: string, { tone = 'info' }: { tone?: MessageTone } = {}): void {
+  if (isSettled && tone === 'info') return;
   showing?.remove();
   const element = el('div', { class: classes('toast', tone === 'error' && 'error'), 'aria-hidden': 'true' }, text);
   showing = element;
@@ -40,6 +42,18 @@ export function toast(text: string, { tone = 'info' }: { tone?: MessageTone } = 
   element.addEventListener('pointerenter', () => clearTimeout(toastTimer));
   element.addEventListener('pointerleave', arm);
   arm();
+}
+
+/**
+ * For what became of the person's last act, whatever the screen makes of the answer: until they do something else, no "Saved"
+ * takes its place.
+ */
+export function toastOutcome(text: string): void {
+  toast(text, { tone: 'error' });
+  isSettled = true;
+  for (const act of ['pointerdown', 'keydown']) {
+    window.addEventListener(act, () => (isSettled = false), { capture: true, once: true });
+  }
 }
 
 /** Shows the sentence of a failure in the error tone. */

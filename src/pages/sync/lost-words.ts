@@ -2,7 +2,7 @@
 import type { LostEntry } from '#core/sync/status/record';
 import { fromMinor } from '#shared/money';
 import { capitalize, clip, joinPresent } from '#shared/text';
-import { isOneOf, isPresent } from '#shared/values';
+import { isOneOf, isPresent, isRecord } from '#shared/values';
 import { formatNumber } from '#shared/written-money';
 import { changeWords } from './change-words';
 
@@ -36,6 +36,11 @@ function valueWords(value: unknown, field: string): string | null {
   if (!isPresent(value) || value === '') return 'nothing';
   if (typeof value === 'boolean') return value ? 'yes' : 'no';
   if (typeof value === 'number') return KEPT_AS.find(([ending]) => ending.test(field))?.[1](value) ?? String(value);
+  if (Array.isArray(value) && value.every((item) => typeof item === 'string')) {
+    return valueWords(value.join(', '), field);
+  }
+  // A note is kept with who wrote it and when.
+  if (isRecord(value) && typeof value.text === 'string') return valueWords(value.text, field);
   return typeof value === 'string' ? `“${clip(value, LONGEST_VALUE)}”` : null;
 }
 

@@ -26,6 +26,9 @@ export function wrongIban(iban: string | null | undefined): string | null {
   return `The IBAN ${groupIban(iban)} is wrong: its check digits do not match`;
 }
 
+/** Why such a bill cannot be approved yet. */
+export const CORRECT_IBAN = 'Correct the IBAN first.';
+
 /** Whoever writes a false invoice names an account of their own, so a new one is shown beside the known. */
 export function accountCaution({
   payee,

@@ -65,3 +65,14 @@ test('a sloppy answer becomes a dependable reading', () => {
   expect(reading).not.toHaveProperty('extra');
   expect(validate(reading)).toEqual(reading);
 });
+
+test.each([
+  ['invoice', { total: -125, subtotal: -100, vatAmount: -25 }, 'credit_note'],
+  ['receipt', { total: -12 }, 'credit_note'],
+  // Only what is left to pay is below zero.
+  ['invoice', { total: -30, subtotal: 100, vatAmount: 25 }, 'invoice'],
+  ['invoice', { total: -30, vatLines: [{ rate: 25, taxable: 100, tax: 25 }] }, 'invoice'],
+  ['proforma', { total: -125 }, 'proforma'],
+])('an %s of %j is a %s', (documentType, amounts, type) => {
+  expect(validate({ documentType, ...amounts }).documentType).toBe(type);
+});

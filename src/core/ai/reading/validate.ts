@@ -1,7 +1,7 @@
 /** Turns whatever a model, the cache or another device says into a reading that the rest can rely on. */
 import { CLAUDE_CATEGORIES } from '#shared/categories';
 import { compactIban, hasIbanChecksum, hasIbanShape } from '#shared/iban';
-import { clamp, isPresent, list, numberOrNull, oneOf, record, text } from '#shared/values';
+import { clamp, isOneOf, isPresent, type JsonRecord, list, numberOrNull, oneOf, record, text } from '#shared/values';
 import { nullableIsoDate } from './dates';
 import type {
   DocumentParty,
@@ -124,6 +124,14 @@ function lineItem(value: unknown): LineItem {
   };
 }
 
+/** Many suppliers take an invoice back by another "invoice", whose amounts are below zero. */
+function documentType({ documentType, total, subtotal, vatAmount, vatLines }: JsonRecord): DocumentType {
+  const type = oneOf(documentType, DOCUMENT_TYPES) ?? 'unknown';
+  const supplied = [subtotal, vatAmount, ...list(vatLines).map((tier) => record(tier).tax)];
+  const takesBack = (figure(total) ?? 0) < 0 && supplied.every((amount) => (figure(amount) ?? 0) <= 0);
+  return takesBack && isOneOf(type, ['invoice', 'receipt']) ? 'credit_note' : type;
+}
+
 export function validate(value: unknown): ParsedDocument {
   const raw = record(value);
   const vendor = party(raw.vendor);
@@ -151,7 +159,7 @@ export function validate(value: unknown): ParsedDocument {
     paymentTerms: printed(raw.paymentTerms),
     paymentReference: printed(raw.paymentReference),
     paymentNarrative: printed(raw.paymentNarrative),
-    documentType: oneOf(raw.documentType, DOCUMENT_TYPES) ?? 'unknown',
+    documentType: documentType(raw),
     confidence: clamp(figure(raw.confidence) ?? DEFAULT_CONFIDENCE, 0, 1),
     rawText: null,
   };

@@ -20,7 +20,7 @@ import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { allocsOf } from '../store';
-import type { BillPaidBy } from './logged-money';
+import type { BillPaidBy, PaidBill } from './logged-money';
 import type { MoneyWindow } from './money';
 import { eachPaymentOut, type PaymentOut, spansBeside } from './payments-out';
 import { wageDays } from './payroll';
@@ -36,27 +36,28 @@ function reserveNumbers(primary: number, account: string | null | undefined): Se
 }
 
 /** The last part takes what rounding has left. */
-function splitByCategory(whole: MoneyItem, parts: SplitPart[]): MoneyItem[] {
+function splitInto(whole: MoneyItem, parts: readonly (SplitPart | PaidBill)[]): MoneyItem[] {
   const total = sumBy(parts, ({ cents }) => cents);
   if (total <= 0) return [whole];
   let left = whole.amount_minor;
-  return parts.map(({ category, cents }, index) => {
+  return parts.map(({ cents, ...own }, index) => {
     const amount = index === parts.length - 1 ? left : rhu(BigInt(whole.amount_minor) * BigInt(cents), total);
     left -= amount;
     return {
       ...whole,
+      ...own,
       target: index === 0 ? whole.target : `${whole.target}#${index + 1}`,
-      category,
       amount_minor: amount,
     };
   });
 }
 
-/** By bill of the window, the payment that it names. */
-function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy): Map<string, string> {
+/** The payments that bills and wages of the window name. */
+function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy, wages: Map<string, string>) {
   const isOfWindow = (day = '') => from <= day && day <= to;
-  const named = [...txn].filter(([, bill]) => isOfWindow(billDays.get(bill)));
-  return new Map(named.map(([payment, bill]) => [bill, payment]));
+  const forBills = [...txn].filter(([, bills]) => bills.some(({ settles }) => isOfWindow(billDays.get(settles))));
+  const forWages = [...wages].filter(([, day]) => isOfWindow(day));
+  return new Set([...forBills, ...forWages].map(([payment]) => payment));
 }
 
 /** A refund names no purchase, so it goes with the last one from the same supplier, be it of the year before. */
@@ -101,9 +102,8 @@ export function* txnsOf(
   const reserve = reserveNumbers(primary, window.reserve?.body.account);
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
-  const unseen = paymentsNamed(window, billPaidBy);
   const wages = wageDays(primary, window);
-  for (const [payment, day] of wages) if (window.from <= day && day <= window.to) unseen.set(payment, payment);
+  const unseen = paymentsNamed(window, billPaidBy, wages);
   const items: MoneyItem[] = [];
   const take = ({ mcId, row, txn, stayedInCompany, split }: PaymentOut, move?: 'refund_in') => {
     const currency = (row.currency || window.currency).toUpperCase();
@@ -117,8 +117,11 @@ export function* txnsOf(
     const target = ids.find((id) => placed.has(id)) ?? current;
     const isOwn = stayedInCompany || row.category === 'Internal transfer';
     const toReserve = isOwn && reserve.has(compactIban(text(txn.partnerAccount)));
-    const paid = billPaidBy.txn;
-    const item: MoneyItem = {
+    // A bill names its payment by the program id, or by what the bank called the transfer when it was sent.
+    const names = [...ids, networkIdOf(mcId, transferId), transferId, transfer];
+    const name = names.find((id) => billPaidBy.txn.has(id)) ?? transferId;
+    const bills = billPaidBy.txn.get(name) ?? [];
+    const whole: MoneyItem = {
       kind: 'txn',
       type: 'txn',
       target,
@@ -128,12 +131,7 @@ export function* txnsOf(
       counterparty: txn.partnerName ?? null,
       text: joinPresent([txn.partnerName, txn.reference, txn.narrative]),
       what: joinPresent([txn.partnerName, txn.reference || txn.narrative]) || 'Bank line',
-      // A bill names its payment by the program id, or by what the bank called the transfer when it was sent.
-      settles:
-        paid.get(ids.find((id) => paid.has(id)) ?? networkIdOf(mcId, transferId)) ??
-        paid.get(transferId) ??
-        paid.get(transfer) ??
-        null,
+      settles: bills[0]?.settles ?? null,
       via: row.wallet_kind === 'card' || txn.cardLast4 ? 'card' : 'bank',
       own_transfer: isOwn && !toReserve,
       reserve_in: toReserve,
@@ -141,20 +139,25 @@ export function* txnsOf(
       move,
       open: { transferId },
     };
-    // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
-    item.for_date =
-      billDayOf(item, billPaidBy.billDays) ??
-      (globalOf(item) ? null : (wages.get(transferId) ?? wages.get(transfer) ?? null));
-    if (!concerns(window, item)) return;
-    unseen.delete(item.settles ?? transferId);
     // A person may have placed the whole payment before its documents split it, or only its first part since.
-    const isWhole = isOwn || item.cash_topup || allocs[target]?.amount_minor === amount;
-    if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
-    else items.push(...splitByCategory(item, isWhole ? [] : split));
+    const isPlaced = allocs[target]?.amount_minor === amount;
+    const isWhole = isOwn || whole.cash_topup || isPlaced;
+    // Then it stays with the first of its bills, and nothing is owed of the others.
+    const shares = isPlaced ? bills.map((bill, index) => ({ ...bill, cents: index === 0 ? 1 : 0 })) : bills;
+    for (const item of isOwn || whole.cash_topup ? [whole] : splitInto(whole, shares)) {
+      // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
+      item.for_date =
+        billDayOf(item, billPaidBy.billDays) ??
+        (globalOf(item) ? null : (wages.get(transferId) ?? wages.get(transfer) ?? null));
+      if (!concerns(window, item)) continue;
+      unseen.delete(name);
+      if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
+      else items.push(...splitInto(item, isWhole || bills.length > 1 ? [] : split));
+    }
   };
   yield* eachPaymentOut(primary, window, (payment) => take(payment));
   // A bill or the wages of December may have been paid in January.
-  for (const span of spansBeside(primary, window, [...unseen.values()])) {
+  for (const span of spansBeside(primary, window, [...unseen])) {
     yield* eachPaymentOut(primary, span, (payment) => take(payment));
   }
   const purchases = [...items];

@@ -14,6 +14,7 @@ import { integerOrNull, record, text, textOrNull } from '#shared/values';
 import { spanOf } from '../by-category/calendar';
 import { MARKET } from '../market/table';
 import { knownCommentCounts, timeZoneOf } from '../network/client';
+import { firstRates } from '../network/rates';
 import {
   allocsOf,
   apaOf,
@@ -97,7 +98,7 @@ export async function inputOf(
 ): Promise<ReportInput | null> {
   const primary = primaryOf(mcId);
   // First, so that the money has nothing to wait for once the rest has been read.
-  await storedOrders(primary);
+  await Promise.all([firstRates(primary), storedOrders(primary)]);
   const view = planForView(primary, fiscalYear);
   if (!view) return null;
   const { plan, lines, carried } = view;

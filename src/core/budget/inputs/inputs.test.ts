@@ -3,6 +3,7 @@ import { rememberMeBanking } from '#core/bank/ownership/banking';
 import { KEY_STEP_WORDS } from '#core/identity/payment-key';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { budgetQzid, mintQzid } from '#core/sharing/program-ids';
+import { textSetting } from '#core/store/settings';
 import { recordShadow } from '#core/sync/vault/shadow';
 import type { BankTransaction } from '#shared/bank-records';
 import { newPlanBody } from '#shared/budget/plan/bodies';
@@ -68,6 +69,16 @@ test('the report agrees with the ledger: a paid bill counts once, and dropped bi
   expect((await bridge.budget2Movements(mcId, 2026, ids.P09)).sums.owner).toEqual({ count: 2, amount_minor: 200_000 });
 });
 
+test('the first figures on a new Mac wait for the rates, and for the word on which budget it has', async () => {
+  const core = await startWithBudget(LINES);
+  pay(core, 'policy', 'Insurance', { amount: -850, currency: 'GBP' });
+  for (const known of ['budget2:fx:ecb', 'budget2:pilot']) textSetting(known).clear();
+  await core.restart();
+  expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({ unconverted: [] });
+  const { budget } = await core.bridge.dashboardSummary(core.mcId);
+  expect(budget).toMatchObject({ hasPlan: true, otherCurrencies: {}, v2: { status: 'draft' } });
+});
+
 test('a paid bill in another currency cost what its payment took, also where its currency has no rate', async () => {
   const core = await startWithBudget(LINES);
   for (const currency of ['GBP', 'XCD']) {
@@ -83,6 +94,39 @@ test('a paid bill in another currency cost what its payment took, also where its
     totals: { paid_minor: 220_000, committed_minor: 0 },
     unconverted: [{ currency: 'JPY', minor: 500_000 }],
   });
+});
+
+test('nothing is owed any more of a bill that was paid less a discount or a credit note', async () => {
+  const core = await startWithBudget(LINES);
+  for (const [id, amount] of Object.entries({ discount: -980, credit: -800 })) {
+    logBill(core, id, 'paid', '2026-06-01', { payment: { txn: id } });
+    pay(core, id, REPAIRS, { amount });
+  }
+  await core.sync();
+  expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
+    totals: { paid_minor: 178_000, committed_minor: 0 },
+  });
+});
+
+test('bills that were paid outside the app count once, be it less a discount or several by one transfer', async () => {
+  const core = await startWithBudget(LINES);
+  const { mcId } = core;
+  const payments = { less: ['discount'], both: ['one', 'other'] };
+  for (const [transfer_id, bills] of Object.entries(payments)) {
+    pay(core, transfer_id, REPAIRS, { amount: -980 * bills.length });
+    for (const id of bills) {
+      logBill(core, id, 'paid', '2026-06-01', { payment: { method: 'outside' } });
+      const invoice_id = insertRow('parsed_invoices', { managed_client_id: mcId, source: 'bill', external_ref: id });
+      insertRow('document_links', { managed_client_id: mcId, invoice_id, transfer_id, status: 'active' });
+    }
+  }
+  await core.sync();
+  const totals = { paid_minor: 3 * 98_000, committed_minor: 0 };
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals });
+  const both = (await moneyOf(core)).find(({ open }) => open?.transferId === 'both');
+  placeAt(mcId, both?.target ?? '', core.ids.P03, null, 2 * 98_000, 'EUR');
+  const lines = [{ paid_minor: 2 * 98_000 }, { paid_minor: 98_000 }];
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals, lines });
 });
 
 test('a budget kept in yen counts hundredths too, whatever it was paid in', async () => {

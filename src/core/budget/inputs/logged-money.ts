@@ -4,11 +4,14 @@ import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { transfersForBills } from '#core/payments/bills/money-back';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { billDayOf, billForDate, concerns } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { minorToHundredths } from '#shared/money';
 import { joinPresent } from '#shared/text';
@@ -23,9 +26,16 @@ const BILL = 'qz:bill:';
 /** Null for an order that this Mac has not. */
 type DayOfOrder = (order: string) => string | null;
 
-/** The bill that names a payment as its own, by the id under which it names it. */
+export interface PaidBill {
+  settles: string;
+  /** In the plan's currency. */
+  cents: number;
+}
+
+/** The bills that name a payment as their own, by the id under which they name it. */
 export interface BillPaidBy {
-  txn: Map<string, string>;
+  /** One transfer may have paid several. */
+  txn: Map<string, PaidBill[]>;
   cashMove: Map<string, string>;
   /** The day that each counted bill is for. */
   billDays: Map<string, string>;
@@ -77,6 +87,31 @@ function billItem(
   return inPlan(item, money.currency, window.currency);
 }
 
+/** By bill, the transfers that paid a part of it from Banking. They name its document, and seldom the bill. */
+function transfersForParts(primary: number): Map<string, string[]> {
+  const scope = scopeSql(primary, 'payment.managed_client_id');
+  const rows = sql<{ bill: string; transfer: string }>(`
+    SELECT document.external_ref AS bill, payment.bank_transfer_id AS transfer
+    FROM outgoing_payments AS payment JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
+    WHERE document.source = 'bill' AND payment.status IN ('executed', 'posted') AND payment.bank_transfer_id NOTNULL
+      AND ${scope.sql}
+  `).all(...scope.args);
+  const byBill = Map.groupBy(rows, ({ bill }) => bill);
+  return new Map([...byBill].map(([bill, parts]) => [bill, parts.map(({ transfer }) => transfer)]));
+}
+
+/** The bank lines that a bill's document was matched to. The service ties only a line of the bill's very sum to it. */
+function linesMatched(primary: number): (bill: string) => string[] {
+  const scope = scopeSql(primary, 'document.managed_client_id');
+  const lines = sql<string>(`
+    SELECT link.transfer_id FROM parsed_invoices AS document JOIN document_links AS link ON link.invoice_id = document.id
+    JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
+    WHERE document.external_ref = ? AND ${scope.sql}
+      AND document.source = 'bill' AND link.status = 'active' AND txn.direction = 'out'
+  `).pluck();
+  return (bill) => lines.all(bill, ...scope.args);
+}
+
 /**
  * Bills from before the window are kept: one may be for a charter inside it, and its payment may fall there. Of a later
  * bill that is not for the window, only its payment is told, which may fall there too.
@@ -90,7 +125,8 @@ export function* billsOf(
   const bills: MoneyItem[] = [];
   const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map(), settledOrders: new Set() };
   const uid = companyUidOf(primary);
-  const transfers = transfersForBills(primary);
+  const [transfers, parts] = [transfersForBills(primary), transfersForParts(primary)];
+  const matchedTo = linesMatched(primary);
   yield* eachInSteps(uid ? keptStates(uid, 'bill') : [], STATES_PER_STEP, ({ object, state }) => {
     const bill = billItem(object, state, window, periodStarts, dayOfOrder);
     if (!bill) return;
@@ -100,8 +136,12 @@ export function* billsOf(
       if (bill.order && !bill.landed) billPaidBy.settledOrders.add(bill.order);
     }
     const { txn, cash_move } = record(state.payment);
-    const payments = transfers.get(object.replace(BILL, '')) ?? (txn ? [text(txn)] : []);
-    for (const payment of payments) billPaidBy.txn.set(payment, object);
+    const id = object.replace(BILL, '');
+    const isPaid = isOneOf(bill.state, ['paid', 'filed']);
+    const payments = transfers.get(id) ?? (txn ? [text(txn)] : isPaid ? matchedTo(id) : []);
+    for (const payment of new Set([...payments, ...(parts.get(id) ?? [])])) {
+      getOrCreate(billPaidBy.txn, payment, () => []).push({ settles: object, cents: bill.amount_minor });
+    }
     if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
   });
   return { bills, billPaidBy };

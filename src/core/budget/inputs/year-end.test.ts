@@ -152,6 +152,33 @@ test('a bill that was paid here counts once, though only this app knows which li
   expect(await Promise.all(totals)).toMatchObject([{ ...NOTHING, paid_minor: 118_000 }, NOTHING]);
 });
 
+test('a bill that Banking paid in two parts counts once, though they lie on either side of New Year', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  logPlan(sandbox, LINES, { fiscal_year: 2025 });
+  const money = { amount: '118000', currency: 'EUR', issue_date: '2025-12-20' };
+  const bill = { money, budget: { category: REPAIRS } };
+  const sourceInvoiceId = insertRow('parsed_invoices', {
+    managed_client_id: mcId,
+    source: 'bill',
+    external_ref: 'yard',
+  });
+  const totals = async () => {
+    await sync();
+    return Promise.all([2025, 2026].map(async (year) => (await bridge.budget2Report(mcId, year))?.totals));
+  };
+  function payPart(id: string, date: string, amount: number, billId?: string): void {
+    markExecuted(recordIntent(mcId, { ...FUEL_PAYMENT, amount, sourceInvoiceId, billId }, id).id, id);
+    upsertTransactions(mcId, [bankTransaction({ id, date, amount: -amount })]);
+    setCategory(mcId, id, REPAIRS, 'manual');
+  }
+  logForAurelia(sandbox, 'bill', 'qz:bill:yard', { ...bill, state: 'approved' });
+  payPart('first', '2025-12-28', 480);
+  expect(await totals()).toMatchObject([{ ...NOTHING, paid_minor: 48_000, committed_minor: 70_000 }, NOTHING]);
+  payPart('rest', '2026-01-05', 700, 'yard');
+  logForAurelia(sandbox, 'bill', 'qz:bill:yard', { ...bill, state: 'paid' });
+  expect(await totals()).toMatchObject([{ ...NOTHING, paid_minor: 118_000 }, NOTHING]);
+});
+
 test('wages stay in the year of their run when they are paid after it, and count what leaves the bank', async () => {
   const lines = { P01: { annual_minor: 10_000_000 } };
   const { bridge, mcId, sandbox, sync } = await startWithBudget(lines);

@@ -113,6 +113,19 @@ test('a move keeps its key for a second press and for the repeat after a lost co
   expect(moveKey(mcId, 2026, MOVE)).not.toBe(move);
 });
 
+test('the first figures of a new Mac wait for the rates', async () => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({
+    companies: ['aurelia'],
+    prepare: ({ network }) => network.budgetPilot.turnOn(AURELIA),
+  });
+  logPlan(sandbox, {});
+  await clock.run(bridge.syncLogNow(null));
+  await askPilot(mcId, 2026);
+  expect(latestDay()).toBeNull();
+  expect(await bridge.budget2Report(mcId, 2026)).not.toBeNull();
+  expect(latestDay()).toBe('2026-06-15');
+});
+
 test('rates are fetched from the last kept day, at most hourly, and only sound ones are taken', async () => {
   const core = await startWithBudget({});
   const { mcId, sandbox, clock } = core;

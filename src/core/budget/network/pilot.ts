@@ -47,3 +47,9 @@ export function pilotOnSoon(mcId: number, fiscalYear: number): boolean {
     background('[budget] pilot question', () => askPilot(mcId, fiscalYear));
   return pilotOn(mcId);
 }
+
+/** The same, but on a new Mac, which knows nothing yet, the first to ask waits for the answer. */
+export async function pilotOnFirst(mcId: number, fiscalYear: number): Promise<boolean> {
+  const isNew = budgetParts().budgetV2 && pilots.answerOf(mcId) === null;
+  return isNew ? (await askPilot(mcId, fiscalYear)) === true : pilotOnSoon(mcId, fiscalYear);
+}

@@ -4,10 +4,11 @@ import { log } from '#core/base/log';
 import { budgetParts } from '#core/identity/features';
 import { listEntities, primaryOf } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
+import { withTimeout } from '#shared/async';
 import { convertHundredths, RATE_LOOKBACK_DAYS, type RateTables } from '#shared/budget/engine/convert';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { now, nowIso } from '#shared/clock';
-import { addDays, HOUR_MS, localDay, makeDay } from '#shared/days';
+import { addDays, HOUR_MS, localDay, MINUTE_MS, makeDay, SECOND_MS } from '#shared/days';
 import { compareText } from '#shared/text';
 import { isRecord, textOrNull } from '#shared/values';
 import { budgetChanged } from '../change-notice';
@@ -19,6 +20,8 @@ import { pilotOn } from './pilot';
 /** The longest window that is asked for, today included. */
 const MAX_DAYS = 400;
 const EVERY_MS = HOUR_MS;
+const FIRST_EVERY_MS = MINUTE_MS;
+const FIRST_WAIT_MS = 10 * SECOND_MS;
 
 interface RatesStore extends RatesAnswer {
   fetched_at: string | null;
@@ -141,9 +144,20 @@ export function refresh(mcId: number, today = localDay()): Promise<boolean> {
   return fx.fetching;
 }
 
-/** At most one attempt an hour, through the first company that has budget v2. */
+function isDue(at = now()): boolean {
+  return at - state().lastTry >= (fetchedAt() === null ? FIRST_EVERY_MS : EVERY_MS);
+}
+
+/** On a new Mac the first figures wait for the rates. Without them, money in other currencies would be missing. */
+export async function firstRates(mcId: number): Promise<void> {
+  // The plan may be here before the service has said that the company has budget v2.
+  const isPlanned = fetchedAt() === null && yearsOf(mcId).length > 0;
+  if (isPlanned && (state().fetching || isDue())) await withTimeout(refresh(mcId), FIRST_WAIT_MS, () => false);
+}
+
+/** Through the first company that has budget v2, and at most once an hour. */
 export async function refreshAfterSync(at = now()): Promise<boolean> {
-  if (!budgetParts().budgetV2 || at - state().lastTry < EVERY_MS) return false;
+  if (!budgetParts().budgetV2 || !isDue(at)) return false;
   const [company] = pilotCompanies();
   return company === undefined ? false : refresh(company);
 }

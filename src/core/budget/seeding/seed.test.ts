@@ -125,8 +125,8 @@ test('the history is twelve whole months, in which a paid bill counts once and w
   pay(mcId, 'atm', '2026-05-01', 1, 'Cash & ATM');
   expect(await history(mcId, 2027)).toMatchObject({
     months: 2,
-    by_head: { O01: 7000, P03: 400_000 },
-    spent_minor: 407_000,
+    by_head: { O01: 7000, P03: 399_000 },
+    spent_minor: 406_000,
   });
 });
 

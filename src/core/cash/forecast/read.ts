@@ -1,5 +1,6 @@
 /** Reads a company's cash forecast. Whenever the service gives none, its last good answer is shown. */
 import { isOnline } from '#core/network/installation';
+import { leftOutOfCash } from '#core/payments/bills/money-back';
 import { CASH_ZOOMS, type CashAnswer, type CashZoom } from '#shared/cash/forecast';
 import { now } from '#shared/clock';
 import { CADENCES, type CashRules } from '#shared/company/rules';
@@ -32,16 +33,18 @@ export interface CashRead {
   /** When the service last gave or confirmed it. */
   at: number | null;
   notModified: boolean;
+  /** What the service does not know, and so leaves out of the answer. */
+  leftOut: string | null;
   error: string | null;
   code: number | null;
 }
 
 export function failedRead(error: string, copy: StoredCopy | null = null, code: number | null = null): CashRead {
   const answer = parseCashAnswer(copy?.data);
-  return { answer, kept: copy !== null, at: copy?.at ?? null, notModified: false, error, code };
+  return { answer, kept: copy !== null, at: copy?.at ?? null, notModified: false, leftOut: null, error, code };
 }
 
-export async function readCash(mcId: number, query: JsonRecord): Promise<CashRead> {
+async function readForecast(mcId: number, query: JsonRecord): Promise<CashRead> {
   const company = companyOf(mcId);
   if (!company) return failedRead(SIGN_IN_FIRST);
   const by = oneOf(query.by, CASH_ZOOMS) ?? 'week';
@@ -59,5 +62,9 @@ export async function readCash(mcId: number, query: JsonRecord): Promise<CashRea
   const answer = parseCashAnswer(data);
   if (!answer) return failedRead(UNREADABLE, copy);
   const { at } = saveCopy(company, what, { etag, at: now(), data });
-  return { answer, kept: false, at, notModified: confirmed !== null, error: null, code: null };
+  return { answer, kept: false, at, notModified: confirmed !== null, leftOut: null, error: null, code: null };
+}
+
+export async function readCash(mcId: number, query: JsonRecord): Promise<CashRead> {
+  return { ...(await readForecast(mcId, query)), leftOut: leftOutOfCash(mcId) };
 }

@@ -118,10 +118,16 @@ test('what a colleague changes while an editor is open stands until “Keep mine
   await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111'), set('contact.billing_email', 'a@b.example')], seen);
   const profile = await clock.run(bridge.companyProfileSetField(mcId, 'website', 'mine.example', opened.website));
   expect(profile).toMatchObject({ phone: '+356 2222', website: 'theirs.example', billingEmail: 'a@b.example' });
+  expect(core.events('changeGaveWay')).toEqual([['card']]);
   const { conflicts } = await bridge.companyCardGet(mcId);
   expect(conflicts).toMatchObject([{ mine: '+356 1111' }, { mine: 'mine.example', theirs: 'theirs.example' }]);
   await bridge.companyCardResolve(mcId, PHONE, 'mine');
   expect(served(core).fields).toMatchObject({ [PHONE]: '+356 1111', 'contact.website': 'theirs.example' });
+
+  await clock.run(bridge.companyProfileSetField(mcId, 'website', 'new.example', 'theirs.example'));
+  expect(served(core).fields['contact.website']).toBe('new.example');
+  expect((await bridge.companyCardGet(mcId)).conflicts).toEqual([]);
+  expect(core.events('changeGaveWay')).toHaveLength(1);
 });
 
 test('an edit made offline outlasts a colleague who may not make it', async () => {

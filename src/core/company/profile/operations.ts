@@ -1,8 +1,9 @@
+import { emit } from '#bridge/events';
 import type { Operations, Sender } from '#bridge/operations';
 import { attempt, background } from '#core/base/background';
 import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
-import { PROFILE_PATH, type ProfileColumn } from '#shared/company/card/paths';
+import { PROFILE_PATH, type ProfileColumn, sameValue } from '#shared/company/card/paths';
 import { idOf, record, text, texts } from '#shared/values';
 import { editCard } from '../card/edits/edit';
 import { cardMode } from '../card/store/rows';
@@ -30,7 +31,11 @@ async function setField(mcId: number, field: string, value: string | null, opene
   const column = columnOf(field);
   if (column && cardMode(mcId) !== 'legacy') {
     const path = PROFILE_PATH[column];
-    await editCard(mcId, [{ kind: 'set', path, value }], opened === undefined ? null : { [path]: opened });
+    const seen = opened === undefined ? null : { [path]: opened };
+    const { conflicts } = await editCard(mcId, [{ kind: 'set', path, value }], seen);
+    // An earlier conflict may still be open there.
+    const gaveWay = conflicts.some((conflict) => conflict.path === path && sameValue(conflict.mine, value));
+    if (gaveWay) emit('changeGaveWay', 'card');
     return getCompanyProfile(mcId);
   }
   assertCan(mcId, 'docs.add');

@@ -67,7 +67,9 @@ test('other kinds, pair copies and other companies stay apart, and then no backu
   expect(existsSync(userDataPath('backups'))).toBe(false);
 
   addDocument(mcId, { invoice_number: 'No. 2026/17', vendor_name: 'HARBOUR SUPPLIES' });
-  expect(await consolidateNow()).toMatchObject({ merged: 1, byInvoice: 1 });
+  // The sign of a credit note’s total is as its reader took it.
+  addDocument(mcId, { ...invoice, document_type: 'credit_note', total: -100 });
+  expect(await consolidateNow()).toMatchObject({ merged: 2, byInvoice: 2 });
 });
 
 test('a record without a file takes over the file, and what a person said about the VAT', async () => {

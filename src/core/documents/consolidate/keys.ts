@@ -71,7 +71,7 @@ function invoiceFacts(row: DocumentRow) {
   const date = row.issue_date || reading.issueDate;
   if (typeof row.total !== 'number' || number.length < SHORTEST_NUMBER || !currency || !hasDayShape(date)) return null;
   return {
-    invoice: [number, toCents(row.total), currency, date, kindOf(row)].join('|'),
+    invoice: [number, toCents(Math.abs(row.total)), currency, date, kindOf(row)].join('|'),
     taxId: normTaxId(row.supplier_vat_id || vendor.vatId),
     name: normVendor(row.vendor_name || vendor.name),
   };

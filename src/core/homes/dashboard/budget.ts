@@ -1,6 +1,6 @@
 /** A company's year in one widget, from whichever budget it has. */
 import { buildReport } from '#core/budget/by-category/report';
-import { pilotOnSoon } from '#core/budget/network/pilot';
+import { pilotOnFirst } from '#core/budget/network/pilot';
 import { runningYear } from '#core/budget/running-year';
 import { yearAsItStands } from '#core/budget/service/report';
 import { movesOf } from '#core/budget/store';
@@ -11,7 +11,7 @@ import type { BudgetWidget } from './records';
 
 /** Of the budget by lines; null for a company that has none. */
 async function budgetV2Widget(mcId: number, fiscalYear: number): Promise<BudgetWidget | null> {
-  const year = pilotOnSoon(mcId, fiscalYear) ? await yearAsItStands(mcId, fiscalYear) : null;
+  const year = (await pilotOnFirst(mcId, fiscalYear)) ? await yearAsItStands(mcId, fiscalYear) : null;
   if (!year) return null;
   const { plan, totals, months, buckets, reserve, unconverted } = year.report;
   const otherCurrencies: BudgetWidget['otherCurrencies'] = {};

@@ -8,6 +8,7 @@ import { documentRow } from '#core/documents/rows';
 import { confirm } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
 import { db, sql } from '#core/store/db';
+import { updateConnectorSecrets } from '#core/store/secret-files';
 import { freezeVatRun } from '#core/vat/frozen-runs';
 import { prepareVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -217,6 +218,29 @@ describe('paying', () => {
     expect(await press({ fromAccount: 'another' })).toEqual(paid);
     expect(sql('SELECT managed_client_id AS id FROM outgoing_payments').all()).toEqual([{ id: core.mcId }]);
     expect(core.sandbox.requests('POST /pay')).toHaveLength(2);
+  });
+
+  test('a draft of which only another device knows, and that was sent at the bank, is not prepared again', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { business } = addCompanyBusiness(core);
+    const bankMc = await connectRevolut(core, core.mcId, business);
+    updateConnectorSecrets(bankMc, (secrets) => Object.assign(secrets, { paymentsMode: 'bank_app' }));
+    const { id } = await approvedBill(core);
+    async function send() {
+      const ordered = await core.clock.run(
+        core.bridge.billPay(core.mcId, id, { method: 'bank', fromAccount: REVOLUT_IBAN, bankMc }),
+      );
+      const payment = (ordered.ok && ordered.payment) || expect.unreachable();
+      return pay(core, core, bankMc, payment, payment.idempotencyKey);
+    }
+    core.sandbox.dropNext('POST /payment-drafts');
+    await send();
+    business.sendDraft();
+    // Another device has no row of it.
+    sql('DELETE FROM outgoing_payments').run();
+    sql("DELETE FROM record_sync_state WHERE kind = 'payment'").run();
+    expect(await send()).toMatchObject({ status: 'executed' });
+    expect(business.state.drafts).toEqual([]);
   });
 
   test.each(['billPay', 'toPayPay'] as const)(

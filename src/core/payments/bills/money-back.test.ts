@@ -40,25 +40,27 @@ test('a bill whose money came back is owed again in To Pay and in the budget, un
     const report = await clock.run(bridge.budget2Report(mcId, 2026, {}));
     const { open } = await clock.run(bridge.toPayView(mcId, true));
     const { paid_minor, committed_minor } = report?.lines.find(({ qzid }) => qzid === line) ?? {};
-    return { paid_minor, committed_minor, open: open.map(({ moneyBack }) => moneyBack) };
+    const { leftOut } = await clock.run(bridge.cash(mcId));
+    return { paid_minor, committed_minor, open: open.map(({ moneyBack }) => moneyBack), leftOut };
   }
 
   const { payment } = succeeded(await order());
   if (!payment) throw new Error('The bill is not being paid.');
   expect(await pay(core, core, id, payment, payment.idempotencyKey)).toMatchObject({ status: 'executed' });
-  expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [] });
+  expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [], leftOut: null });
 
   // By then it is no longer among the bills paid this month.
   await clock.jump(20 * DAY_MS);
   business.endPayment('reverted');
   const back = expect.stringContaining('gave the money back');
-  expect(await standing()).toEqual({ paid_minor: 0, committed_minor: 118_000, open: [back] });
+  const leftOut = expect.stringContaining('€1,180.00 to Gozo Market Ltd came back and is owed again.');
+  expect(await standing()).toEqual({ paid_minor: 0, committed_minor: 118_000, open: [back], leftOut });
 
   const refused = await order();
   if (refused.ok || !refused.rest) throw new Error('The bill is not offered again.');
   expect(refused).toMatchObject({ error: back, cameBack: true, rest: { amount: 1180 } });
   const again = { ...refused.rest, fromAccount: REVOLUT_IBAN };
   expect(await pay(core, core, id, again)).toMatchObject({ status: 'executed' });
-  expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [] });
+  expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [], leftOut: null });
   expect(await pay(core, core, id, again)).toMatchObject({ status: 'paid_before' });
 });

@@ -9,7 +9,9 @@ import { sql } from '#core/store/db';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillCounts } from '#shared/bills/vocabulary';
 import { isSent } from '#shared/payment-states';
+import { joinWords } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
+import { inAnyCurrency } from '#shared/written-money';
 import { paidForDocuments, restOf } from '../earlier/find';
 import { payingBankName } from '../intents';
 import { type PaymentRow, wasReturned } from '../records';
@@ -69,13 +71,28 @@ export function documentsGivenBack(primary: number): number[] {
   return [...givenBack(primary).values()].flatMap((row) => row.source_invoice_id ?? []);
 }
 
-/** The service's counts, with the bills that it still calls paid although they are owed again. */
-export function countedAnew(primary: number, counts: BillCounts): BillCounts {
+/** The payments of bills that the service still calls paid although they are owed again. */
+function unknownToService(primary: number): PaymentRow[] {
   const uid = companyUidOf(primary);
-  const owed = billsGivenBack(primary).filter((bill) => {
-    return uid && isOneOf(priorState(uid, `qz:bill:${bill}`)?.state, ['paid', 'filed']);
-  }).length;
+  return [...givenBack(primary)].flatMap(([bill, row]) =>
+    uid && isOneOf(priorState(uid, `qz:bill:${bill}`)?.state, ['paid', 'filed']) ? row : [],
+  );
+}
+
+export function countedAnew(primary: number, counts: BillCounts): BillCounts {
+  const owed = unknownToService(primary).length;
   return { ...counts, open: counts.open + owed, ready_to_pay: counts.ready_to_pay + owed };
+}
+
+/** The service makes the cash forecast. */
+export function leftOutOfCash(primary: number): string | null {
+  const owed = unknownToService(primary).map(
+    ({ amount, currency, beneficiary_name }) =>
+      `${inAnyCurrency(amount, currency)} to ${beneficiary_name || 'a supplier'}`,
+  );
+  if (owed.length === 0) return null;
+  const [are, them] = owed.length === 1 ? ['is', 'it'] : ['are', 'them'];
+  return `${joinWords(owed)} came back and ${are} owed again. This forecast still counts ${them} as paid.`;
 }
 
 /** Null for a bill that is not owed again, or that the service has opened again itself. */

@@ -19,7 +19,7 @@ import { errorText } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
 import { validateDraft } from '../drafts';
 import { movePayment } from '../from-log';
-import { getOutgoing, insertIntent, nameBill, paymentRowOfKey } from '../intents';
+import { getOutgoing, insertIntent, markInDoubt, nameBill, paymentRowOfKey } from '../intents';
 import { type OutgoingPayment, toOutgoing } from '../records';
 import { orderedFrom, rememberOrdering } from '../to-pay/kept';
 import { getBill, payBill } from './client';
@@ -31,6 +31,7 @@ import { paidBeforeRefusal } from './paid-before';
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
 const ALREADY_PAID = ['card', 'outside'];
 const NOTHING_TO_PAY_FROM = 2605;
+const BEGUN_BEFORE = 'It was begun before, perhaps on another device.';
 const INCOMPLETE = 'Fill in the amount, the currency and the payee’s account first';
 const NO_IBAN =
   'The payee gave an account number but no IBAN, and only an IBAN can be paid from here — ask for one, or pay at your bank';
@@ -74,6 +75,8 @@ export function orderRow(
     const intent = { ...draft, fromAccount, sourceInvoiceId: invoiceId, documentPath };
     const payment = insertIntent(payMc, intent, order.idempotencyKey);
     nameBill(payment.id, bill.bill);
+    // Whoever ordered it before may have taken it to the bank.
+    if (bill.state === 'paying') markInDoubt(payment.id, BEGUN_BEFORE);
     const key = { managed_client_id: payMc, kind: 'payment', local_id: String(payment.id), record_id: order.recordId };
     const at = nowIso();
     saveRecordState({ ...blankState(key, at), rev: 1, synced_rev: 1, synced_at: at });

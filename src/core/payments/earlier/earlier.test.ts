@@ -4,7 +4,7 @@ import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import type { PaymentOutcome } from '#core/payments/records';
 import { sql } from '#core/store/db';
-import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { startDevice } from '#testing/device';
@@ -18,6 +18,7 @@ import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { companyPaymentRows, markReleased, recordIntent } from '../intents';
 
+const BY_OPERATOR = { actor: `qz:person:${DEMO_PEOPLE.operator.uid}` };
 const FROM_BANK = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
 
 async function startPaying(options: Parameters<typeof startSignedIn>[0] = {}) {
@@ -120,7 +121,7 @@ test('a colleague’s payment of which only the log tells stops a doubling, but 
   function beginElsewhere(day: string): void {
     for (const { reference, amount, currency, beneficiaryIban: beneficiary_iban } of [fee, invoice]) {
       const state = { amount, currency, reference, beneficiary_iban, created_at: `${day} 09:00:00`, state: 'approved' };
-      receive('pay', `qz:pay:${reference} ${day}`, { idempotency_key: reference + day, ...state });
+      receive('pay', `qz:pay:${reference} ${day}`, { idempotency_key: reference + day, ...state }, BY_OPERATOR);
     }
   }
 
@@ -135,6 +136,21 @@ test('a colleague’s payment of which only the log tells stops a doubling, but 
     expect(await pay(core, core, id, draft)).toMatchObject({ problems: [expect.stringContaining('another device')] });
   expect(sent()).toHaveLength(2);
 });
+
+test.each(['draft', 'approved', 'sent'])(
+  'a payment by the word of a captain, “%s”, is told and stops nobody',
+  async (state) => {
+    const { core, id, sent } = await startPaying();
+    const { reference, amount, currency, beneficiaryIban: beneficiary_iban } = FUEL_PAYMENT;
+    const body = { amount, currency, reference, beneficiary_iban, created_at: '2099-01-01 00:00:00', state };
+    const actor = `qz:person:${DEMO_PEOPLE.captain.uid}`;
+    logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:1', { idempotency_key: '1', ...body }, { actor });
+    const asked = await pay(core, core, id);
+    expect(asked).toMatchObject({ earlier: expect.stringContaining('was begun') });
+    expect(await pay(core, core, id, FUEL_PAYMENT, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+    expect(sent()).toEqual([amount]);
+  },
+);
 
 test('an invoice that a colleague began to pay a moment ago is not paid from another bank', async () => {
   const { core, id, sent } = await startPaying();

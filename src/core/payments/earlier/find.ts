@@ -13,6 +13,7 @@ import { fromMinor, round2 } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
 import { payingBankName, paymentRowOfKey } from '../intents';
+import { isMereWord, isUnfounded } from '../payers';
 import { mayBeAtBank, type PaymentRow, wasReturned } from '../records';
 import { type LedgerPayment, matchedTo, namingInvoice, withoutOwn } from './ledger';
 import { isAlike, isSameInvoice, type Paying } from './same-invoice';
@@ -37,7 +38,7 @@ export interface EarlierPayment {
   id: string;
   /**
    * "asked" waits for the owner; "unsure" was cancelled, and may have been made all the same; "unheard" was begun on
-   * another device, from which nothing has come since.
+   * another device, from which nothing has come since, or by the word of people who may not pay.
    */
   standing: 'paid' | 'open' | 'asked' | 'unsure' | 'unheard';
   amount: number;
@@ -65,10 +66,12 @@ function fromBank(mcId: number): string | null {
   return name && `from ${name}`;
 }
 
-function standingOf({ status }: PaymentRow): EarlierPayment['standing'] {
+function standingOf(row: PaymentRow): EarlierPayment['standing'] {
+  const { status } = row;
   if (status === 'cancelled') return 'unsure';
   if (status === 'awaiting_owner') return 'asked';
-  return isSent(status) ? 'paid' : 'open';
+  if (isSent(status)) return 'paid';
+  return isUnfounded(row) ? 'unheard' : 'open';
 }
 
 export function readySinceOf({
@@ -175,7 +178,7 @@ function loggedFor(owed: Owed): EarlierPayment[] {
     if (!isSameInvoice(owed, paying) && !(isNew && isAlike(owed, paying))) return [];
     const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
     const told = LOGGED[standing];
-    const isUnheard = !isNew && isOneOf(told, ['open', 'asked']);
+    const isUnheard = (!isNew && isOneOf(told, ['open', 'asked'])) || isMereWord(companyUid, object);
     const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
     return {
       ...sum,
@@ -216,7 +219,8 @@ export function paidForDocuments(
   const rows = sql<PaymentRow & { source_invoice_id: number }>(
     'SELECT * FROM outgoing_payments WHERE source_invoice_id IN (SELECT value FROM json_each(?))',
   ).all(JSON.stringify(documentIds));
-  const ownOf = Map.groupBy(rows, ({ source_invoice_id: documentId }) => documentId);
+  const founded = rows.filter((row) => !isUnfounded(row));
+  const ownOf = Map.groupBy(founded, ({ source_invoice_id: documentId }) => documentId);
   const matchedOf = Map.groupBy(matchedTo(documentIds), ({ documentId }) => documentId);
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'qzid'>>(
     'SELECT id, managed_client_id, qzid FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',

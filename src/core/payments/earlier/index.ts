@@ -96,7 +96,7 @@ export async function cancelledBefore(owed: Owed, told: readonly string[] = []):
   const waiting = fates.find(({ state }) => state === 'waiting');
   if (waiting) return { refusal: `${STILL_WAITING} (${waiting.error})` };
   const unknown = fates.filter(({ state }) => state === 'unknown');
-  const why = `Its bank did not say what became of it: ${unknown[0]?.error}`;
+  const why = `Its bank did not say what became of it: ${unknown[0]?.error?.replace(/\.$/, '')}`;
   const payments = unknown.map(({ row }) => ofRow(row));
   return ask(owed, payments, told, why);
 }

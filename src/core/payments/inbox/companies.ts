@@ -7,7 +7,7 @@ import { type FullAnswer, personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { orderOf } from '#core/provisioning/store/records';
 import { listEntities, primaryOf } from '#core/store/companies';
-import { cautionsOf } from '#shared/bills/cautions';
+import { CORRECT_IBAN, cautionsOf, wrongIban } from '#shared/bills/cautions';
 import type { BillDetail } from '#shared/bills/detail';
 import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
 import { isRecent, now } from '#shared/clock';
@@ -103,10 +103,12 @@ export function billCautions(mcId: number, bill: BillDetail, orders: OrderBook):
 }
 
 function factsOf(mcId: number, bill: BillDetail, orders: OrderBook): BillFacts {
-  const { money, channel, createdAt, budget } = bill;
+  const { money, channel, createdAt, budget, fingerprint } = bill;
   const order = budget?.order ? (orderOf(mcId, budget.order)?.body.number ?? null) : null;
   const cautions = billCautions(mcId, bill, orders);
-  return { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null, cautions };
+  const blocked = wrongIban(bill.payee.iban) && CORRECT_IBAN;
+  const told = { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null };
+  return { ...told, cautions, blocked, fingerprint };
 }
 
 /** Null when the bill cannot be read. The service is only asked while it `isReachable`. */

@@ -68,6 +68,8 @@ export function inboxDecisionOf(value: unknown): InboxDecision | null {
 export type OnCard = Pick<InboxItem, 'amount_minor' | 'currency' | 'payee'> & {
   /** What the card says against a bill. */
   cautions?: readonly string[];
+  /** The fingerprint of the bill or the order: no card names the account to which it is paid, or its lines. */
+  seen?: string | null;
 };
 
 function isAsShown(shown: OnCard, now: OnCard): boolean {
@@ -92,7 +94,12 @@ function changed(code: number): Refusal {
   return refused('It has changed since the inbox showed it — refresh the inbox and look again.', code);
 }
 
-async function approveOrder(primary: number, id: string, item: InboxItem | null): Promise<Outcome> {
+async function approveOrder(
+  primary: number,
+  id: string,
+  item: InboxItem | null,
+  card: OnCard | null,
+): Promise<Outcome> {
   const page = await orderNow(primary, id);
   const { order, supplier, fingerprint } = page?.answer ?? {};
   if (!order || !fingerprint) {
@@ -100,6 +107,7 @@ async function approveOrder(primary: number, id: string, item: InboxItem | null)
   }
   const now = { amount_minor: order.est_minor, currency: order.currency, payee: supplier?.name };
   if (!item || !isAsShown(onCard(item), now)) return changed(ORDER_CHANGED);
+  if (card?.seen && card.seen !== fingerprint) return changed(ORDER_CHANGED);
   const answer = await approve(primary, id, { seen: fingerprint });
   if (!answer.ok) return refused(answer.error, answer.code);
   return { ok: true, state: 'waits' in answer ? 'waiting' : 'approved', via: null };
@@ -134,13 +142,15 @@ async function approveBill(
   id: string,
   item: InboxItem | null,
   what: string,
-  told: readonly string[] | undefined,
+  card: OnCard | null,
 ): Promise<Outcome> {
   const read = await getBill(primary, id);
   if (!read.ok) return refused(read.error, read.code);
   const { payee, money, fingerprint } = read.bill;
   const now = { amount_minor: minorOf(money.amount), currency: money.currency, payee: payee.name };
   if (!item || !isAsShown(onCard(item), now)) return changed(CHANGED_AFTER_APPROVAL);
+  if (card?.seen && card.seen !== fingerprint) return changed(CHANGED_AFTER_APPROVAL);
+  const told = card?.cautions;
   const isToldAll =
     !told || billCautions(primary, read.bill, await orderBook(primary)).every((each) => told.includes(each));
   if (!isToldAll) return changed(CHANGED_AFTER_APPROVAL);
@@ -175,8 +185,8 @@ export async function decide(
   if (!uid || !currentPersonUid()) return refused('Sign in to Tolvik first.');
   if (!isOnline()) return offline('decisions go');
   const item = itemShown(uid, decision, card);
-  if (decision.kind === 'bill') return approveBill(primary, decision.bill, item, what, card?.cautions);
+  if (decision.kind === 'bill') return approveBill(primary, decision.bill, item, what, card);
   if (decision.kind === 'move') return decideMove(primary, decision, item, what);
-  if (decision.decision === 'approve') return approveOrder(primary, decision.order, item);
+  if (decision.decision === 'approve') return approveOrder(primary, decision.order, item, card);
   return sendBack(primary, decision.order, decision.comment);
 }

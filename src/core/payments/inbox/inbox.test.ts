@@ -57,7 +57,16 @@ describe('the inbox', () => {
     });
     const apply = { kind: 'move', move, fiscal_year: 2026, decision: 'apply' };
     expect(await decide(apply)).toEqual({ ok: true, state: 'applied', via: 'touch_id' });
-    expect(await decide({ kind: 'order', order: order.qzid, decision: 'approve' })).toMatchObject({
+    // For the same sum, the chef now orders something else.
+    const ordered = sandbox.network.log.states(AURELIA, 'prov.order').get(order.qzid);
+    const state = { ...ordered, lines: [{ ...flour, text: 'Champagne' }] };
+    sandbox.network.log.write(AURELIA, { type: 'prov.order', object: order.qzid, state });
+    const approval = { kind: 'order', order: order.qzid, decision: 'approve' } as const;
+    const card = { amount_minor: 900_000, currency: 'EUR', payee: 'Gozo Market Ltd' };
+    const { seen } = company?.answer?.items[0] ?? expect.unreachable();
+    expect(await clock.run(bridge.inboxDecide(mcId, approval, '', { ...card, seen }))).toMatchObject({ code: 2892 });
+    const now = (await companyIn(core)).company?.answer?.items[0];
+    expect(await clock.run(bridge.inboxDecide(mcId, approval, '', { ...card, seen: now?.seen }))).toMatchObject({
       state: 'approved',
     });
     await clock.settle();
@@ -108,10 +117,18 @@ describe('the inbox', () => {
     const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761' };
     const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
     bills.move(bill, 'read', 'to_review', null);
-    await companyIn(core);
+    const shown = async () => (await companyIn(core)).company?.bills[bill.id]?.fingerprint ?? expect.unreachable();
+    const seen = await shown();
     const card = { amount_minor: 129_800, currency: 'EUR', payee: payee.name };
     const decision = { kind: 'bill', bill: bill.id, decision: 'approve' } as const;
-    const approve = () => core.clock.run(core.bridge.inboxDecide(core.mcId, decision, 'approve it', card));
+    const approve = (more = {}) =>
+      core.clock.run(core.bridge.inboxDecide(core.mcId, decision, 'approve it', { ...card, ...more }));
+    // A colleague puts another account in, which no card names.
+    bill.body.payee = { ...payee, iban: 'DE89370400440532013000' };
+    bill.rev += 1;
+    expect(await approve({ seen })).toMatchObject({ ok: false, code: 2604 });
+    expect(await shown()).not.toBe(seen);
+    bill.body.payee = payee;
     bill.body.money.amount = '929800';
     expect(await approve()).toMatchObject({ ok: false, code: 2604 });
     // Nor the one that was read while the card still stood there.
@@ -120,7 +137,7 @@ describe('the inbox', () => {
     expect(bill.state).toBe('to_review');
     bill.body.money.amount = '129800';
     await companyIn(core);
-    succeeded(await approve());
+    succeeded(await approve({ seen }));
     expect((await companyIn(core)).done).toMatchObject([
       { title: 'Gozo Market Ltd · KM-5144', sub: 'mail-in Mon 15 Jun', state: 'Approved · 12:00' },
     ]);
@@ -161,7 +178,8 @@ describe('the inbox', () => {
     const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823762' };
     const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
     bills.move(bill, 'read', 'to_review', null);
-    await companyIn(core);
+    const { company } = await companyIn(core);
+    expect(company?.bills[bill.id]).toMatchObject({ blocked: 'Correct the IBAN first.' });
     const { bridge, clock, mcId } = core;
     const decision = { kind: 'bill', bill: bill.id, decision: 'approve' } as const;
     const refused = { ok: false, error: expect.stringContaining('its check digits do not match') };

@@ -6,7 +6,9 @@ import { accessOf } from '#core/identity/access';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import { isOnline } from '#core/network/installation';
 import { myDepartment } from '#core/provisioning/members';
+import { orderFingerprint } from '#core/provisioning/orders/approval';
 import { zoneOf } from '#core/provisioning/state';
+import { orderOf } from '#core/provisioning/store/records';
 import { companyUidOf } from '#core/sharing/outbox';
 import { SERVICE_NAME } from '#shared/addresses';
 import { arrivedBy } from '#shared/bills/words';
@@ -53,6 +55,15 @@ async function factsOfBills(mcId: number, answer: ParsedInbox | undefined, isRea
   return facts;
 }
 
+/** An order's lines can change while its supplier and its sum stay. */
+function withOrdersSeen(mcId: number, answer: ParsedInbox): ParsedInbox {
+  const items = answer.items.map((item) => {
+    const order = item.kind === 'order' ? orderOf(mcId, String(item.order)) : null;
+    return order ? { ...item, seen: orderFingerprint(order.body) } : item;
+  });
+  return { ...answer, items };
+}
+
 interface ReadCompany extends InboxCompany {
   answer: ParsedInbox | null;
   isReachable: boolean;
@@ -79,7 +90,7 @@ async function companyOf(mcId: number, { isRead }: { isRead: boolean }): Promise
     tz: zoneOf(mcId),
     ok: kept !== null,
     error,
-    answer: kept?.answer ?? null,
+    answer: kept && withOrdersSeen(mcId, kept.answer),
     rules: await rulesOf(uid, isReachable),
     bills: await factsOfBills(mcId, kept?.answer, isReachable),
     readAt: kept?.at ?? null,

@@ -28,6 +28,8 @@ export type InboxItem = Sparse<{
   for: string;
   dept: string;
   lines: number;
+  /** The fingerprint of the order as this device has it. */
+  seen: string;
 
   payee: string;
   invoice_number: string;
@@ -55,6 +57,10 @@ export type BillFacts = Sparse<{
   payer: null;
   /** What speaks against it, each a sentence. */
   cautions: readonly string[];
+  /** Why nobody can approve it yet. */
+  blocked: string;
+  /** Of all that an approval stands for, the payee's account included. */
+  fingerprint: string;
 }>;
 
 export interface InboxRules {

@@ -3,20 +3,24 @@ import { readFileSync, rmSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { listInvoices } from '#core/documents/lists';
+import { recordIdFor } from '#core/network/keys';
 import { approvalFingerprintV2 } from '#core/payments/approval/fingerprint';
 import { recordIntent } from '#core/payments/intents';
+import { payQzid } from '#core/sharing/program-ids';
 import { payrollFor, payslipsOf } from '#core/statements/tax-pack/payroll';
 import { sql } from '#core/store/db';
 import { updateConnectorSecrets } from '#core/store/secret-files';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import type { ContractInput, PayrollDraft } from '#shared/payroll/records';
 import { connectBank } from '#testing/fixtures/bank';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { insertRow } from '#testing/fixtures/store';
 import { readPdf } from '#testing/pdf';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
-import { AURELIA } from '#testing/sync-log';
+import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
 import { issuePayslip } from '.';
 import { getPayslip } from './store';
@@ -129,10 +133,19 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, sandbox, clock } = core;
     await hire(core, {});
-    const { ref } = await bridge.payrollPayslipIssue(mcId, 1);
-    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const { ref, documentId } = await bridge.payrollPayslipIssue(mcId, 1);
     // Whoever pays can put it in other words.
     const paid = { ...logged, reference: `Wages, ${ref}` };
+
+    // A captain, who may not pay, says the same, and writes such a payment into the vault.
+    const captain = { ...FROM_COLLEAGUE, personUid: DEMO_PEOPLE.captain.uid, type: 'pay' };
+    const object = payQzid(recordIdFor(AURELIA, 'payment', 'pay:made up'));
+    const row = { managed_client_id: mcId, idempotency_key: 'made up', source_invoice_id: documentId, error: 'Sent' };
+    sandbox.network.log.write(AURELIA, { ...captain, object, state: { ...paid, idempotency_key: 'made up' } });
+    sandbox.network.log.write(AURELIA, { ...captain, object: `qz:pay:${randomUUID()}`, state: paid });
+    insertRow('outgoing_payments', { ...row, status: 'pending', amount: 4500, currency: 'EUR' });
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+
     sandbox.network.log.write(AURELIA, { type: 'pay', object: `qz:pay:${randomUUID()}`, state: paid });
     await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('from another device');
 

@@ -151,6 +151,18 @@ const MARK_LINKS_OF_PEOPLE = `
   );
 `;
 
+/** Read as one more purchase, an invoice that takes another back had its VAT deducted again. */
+const MARK_CREDIT_NOTES = `
+  UPDATE parsed_invoices SET
+    document_type = 'credit_note',
+    parsed_json = iif(json_valid(parsed_json), json_set(parsed_json, '$.documentType', 'credit_note'), parsed_json)
+  WHERE document_type IN ('invoice', 'receipt') AND total < 0
+    AND coalesce(subtotal, 0) <= 0 AND coalesce(vat_amount, 0) <= 0 AND NOT EXISTS (
+      SELECT 1 FROM json_each(iif(json_valid(parsed_json), parsed_json, '{}'), '$.vatLines')
+      WHERE type = 'object' AND value ->> 'tax' > 0
+    );
+`;
+
 const VAT_TABLES = `
   -- Every VIES answer ever given.
   CREATE TABLE IF NOT EXISTS vies_log (
@@ -262,6 +274,7 @@ export function migrateDocumentIdentity(connection: Connection): void {
   connection.exec(DECISION_TABLES);
   repairOnce(connection, 'decisions_copied', COPY_DECISIONS);
   repairOnce(connection, 'links_of_people_marked', MARK_LINKS_OF_PEOPLE);
+  repairOnce(connection, 'credit_notes_marked', MARK_CREDIT_NOTES);
   connection.exec(VAT_TABLES);
   addColumns(connection, 'vies_checks', { consultation: 'TEXT', requester: 'TEXT' });
 }

@@ -80,7 +80,18 @@ test('the one-time repairs run once', () => {
   addDocument({ linked_transfer_id: 't1', source: 'bank_attachment', document_type: 'credit_note' });
   addDocument({ linked_transfer_id: 't2', document_type: 'credit_note', linked_by: 'manual' });
   addDocument({ linked_transfer_id: 't3', fiscal_valid: 0, fiscal_checked_at: 'first' });
-  for (const repair of ['document_links_migrated', 'links_of_people_marked']) appMeta(repair).clear();
+  const takenBack = {
+    total: -125,
+    vat_amount: -25,
+    document_type: 'invoice',
+    parsed_json: '{"documentType":"invoice"}',
+  };
+  addDocument(takenBack);
+  addDocument({ ...takenBack, vat_amount: 25 });
+  addDocument({ ...takenBack, vat_amount: null, parsed_json: '{"documentType":"invoice","vatLines":[{"tax":25}]}' });
+  for (const repair of ['document_links_migrated', 'links_of_people_marked', 'credit_notes_marked']) {
+    appMeta(repair).clear();
+  }
   appMeta('fiscal_recheck_zero_vat_v1').clear();
   const stamps = () => column('SELECT fiscal_checked_at FROM parsed_invoices WHERE fiscal_valid = 0');
 
@@ -92,6 +103,8 @@ test('the one-time repairs run once', () => {
     'migration',
   ]);
   expect(stamps()).toEqual([null]);
+  const types = "SELECT document_type || ' ' || (parsed_json ->> 'documentType') FROM parsed_invoices WHERE total < 0";
+  expect(column(types)).toEqual(['credit_note credit_note', 'invoice invoice', 'invoice invoice']);
 
   db().exec("DELETE FROM document_links; UPDATE parsed_invoices SET fiscal_checked_at = 'again'");
   migrate(db());

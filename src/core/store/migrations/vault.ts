@@ -26,6 +26,17 @@ const VAULT_TABLES = `
     PRIMARY KEY (company_uid, tbl, rkey)
   );
 
+  -- What the last commit brought of the rows that are kept, until it is answered.
+  CREATE TABLE IF NOT EXISTS vault_sent (
+    company_uid TEXT NOT NULL,
+    tbl TEXT NOT NULL,
+    rkey TEXT NOT NULL,
+    hash TEXT NOT NULL,
+    bank TEXT,
+    state TEXT,
+    PRIMARY KEY (company_uid, tbl, rkey)
+  );
+
   CREATE TABLE IF NOT EXISTS vault_state (
     company_uid TEXT PRIMARY KEY,
     merged_version_id TEXT,

@@ -21,6 +21,7 @@ test('the highest generation stands, and of one generation the earlier result', 
   const { read } = await startReadings();
   const kind = (gen: number, at: string, out?: string) =>
     read({ task: 'kind.company', subject: 'co:kind', gen, at, out });
+  expect(kind(Number.MAX_SAFE_INTEGER, '2026-06-01', 'holding')).toContain('bad');
   kind(3, '2026-06-02', 'shore');
   expect(kind(2, '2026-06-01', 'holding')).toBe('kept: generation 3 is here (this one is 2)');
   kind(3, '2026-06-01', 'vessel');

@@ -21,6 +21,7 @@ import { runVatPass } from '#core/vat/passes';
 import { isCategory } from '#shared/categories';
 import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
+import { leapsTooFar } from '#shared/log-types';
 import {
   isOneOf,
   isPositiveInteger,
@@ -193,6 +194,8 @@ export function applyReading(ctx: CompanyContext, entry: LogEntry, state: EntryS
   if (!isOnceTask(task) || !subject || !isPositiveInteger(gen)) return BAD_BODY;
   const at = textOrNull(body.at) || nowIso();
   const stored = getResult(ctx.companyUid, task, subject);
+  // Nothing that anybody types afterwards could follow it.
+  if (leapsTooFar(gen, stored?.gen ?? 0)) return BAD_BODY;
   if (stored && !beats(stored, ctx, entry.object, gen, at))
     return `kept: generation ${stored.gen} is here (this one is ${gen})`;
   const found = body.state !== 'none';

@@ -1,6 +1,5 @@
 /** Who wrote an entry. The service vouches for its signer, while the names in its body are the writer's own choice. */
 import type { LogEntry } from '#core/network/entry';
-import { serverDevice } from '#core/network/registry';
 import { memberOf } from '#core/provisioning/members';
 import type { CompanyContext } from '#core/sharing/context';
 import { sql } from '#core/store/db';
@@ -12,12 +11,6 @@ import { isOneOf, text } from '#shared/values';
 export function authorName({ primaryId }: CompanyContext, { actor }: LogEntry, given: unknown): string | null {
   const member = primaryId === null ? null : memberOf(primaryId, actor);
   return member?.name ?? (text(given) || null);
-}
-
-/** Until the service's device is known, its entries cannot be told from others'. */
-export function mayBeService({ device }: LogEntry): boolean {
-  const service = serverDevice();
-  return service === null || device === service.qzid;
 }
 
 function crewTypes(): string[] {
@@ -36,21 +29,4 @@ export function onlySendsReceipts({ companyUid, primaryId }: CompanyContext, { a
      WHERE company_uid = ? AND actor = ? AND applied = 'applied' AND type NOT IN (SELECT value FROM json_each(?))`,
   );
   return more.get(companyUid, actor, JSON.stringify(crewTypes())) === undefined;
-}
-
-/** Nobody writes them without holding a bank of the company. */
-const BANK_FACTS = Object.keys(SYNC_TYPES).filter((type) => SYNC_TYPES[type]?.conflict === 'bank-wins');
-
-/**
- * Whether the signer can know what a bank did with a payment: people who may pay do, and so does whoever has held a bank
- * of the company, whatever their role is now.
- */
-export function mayHavePaid({ companyUid, primaryId }: CompanyContext, entry: LogEntry): boolean {
-  const { actor } = entry;
-  const member = primaryId === null ? null : memberOf(primaryId, actor);
-  if (mayBeService(entry) || roleDefaults(member?.role ?? '').includes('payments.execute')) return true;
-  const held = sql(
-    'SELECT 1 FROM sync_entries WHERE company_uid = ? AND actor = ? AND type IN (SELECT value FROM json_each(?))',
-  );
-  return held.get(companyUid, actor, JSON.stringify(BANK_FACTS)) !== undefined;
 }

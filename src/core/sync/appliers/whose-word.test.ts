@@ -1,8 +1,12 @@
 /** What an entry says of who decided something, and of what nobody but its object's own people can know. */
 import { expect, test } from 'vitest';
+import { consolidateNow } from '#core/documents/consolidate';
 import { documentRow } from '#core/documents/rows';
+import { rememberServerDevice } from '#core/network/registry';
 import { recordBody } from '#core/sync/appliers/records';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { text } from '#shared/values';
+import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
 import { column } from '#testing/fixtures/store';
 import { activityAfterBatch, startActivity } from '../consumers/activity';
@@ -13,7 +17,7 @@ const DOC = `qz:doc:${SHA}`;
 
 /** The company's log with its people in it. `by` signs as one of them. */
 async function startWithPeople() {
-  const { ctx, receive } = await startWithLog();
+  const { ctx, mcId, receive } = await startWithLog();
   const roles = { owner, manager, crew, deckhand };
   for (const [role, { uid, name }] of Object.entries(roles)) {
     const state = { person: `qz:person:${uid}`, name, role: role === 'deckhand' ? 'crew' : role };
@@ -21,7 +25,7 @@ async function startWithPeople() {
   }
   const by = ({ uid }: { uid: string }, ...[type, object, state, fields]: Parameters<typeof receive>) =>
     receive(type, object, state, { ...fields, actor: `qz:person:${uid}` });
-  return { ctx, receive, by };
+  return { ctx, mcId, receive, by };
 }
 
 test('people decide neither on their own certificates nor on a colleague’s', async () => {
@@ -74,7 +78,7 @@ test('an entry gives a document neither its address nor its payee, and reaches n
 
 test('who only sends receipts takes no document off its payment; a former manager still may', async () => {
   const { by } = await startWithPeople();
-  const links = (...ids: string[]) => ({ links: ids.map((transfer_id) => ({ transfer_id })) });
+  const links = (...ids: string[]) => ({ links: ids.map((transfer_id) => ({ transfer_id, by: 'manual' })) });
   const linked = () => column('SELECT transfer_id FROM document_links ORDER BY 1');
   by(manager, 'doc', DOC, links('t-1', 't-2', 't-3'));
   by(deckhand, 'doc', DOC, links());
@@ -85,4 +89,26 @@ test('who only sends receipts takes no document off its payment; a former manage
   by(crew, 'rec.category', 'qz:rec:c', { transfer_id: 't-1', category: 'Fuel' });
   by(crew, 'doc', DOC, links('t-1'));
   expect(linked()).toEqual(['t-1']);
+});
+
+test('who only sends receipts decides nothing about a document, not even before it comes from others', async () => {
+  const { by, mcId } = await startWithPeople();
+  const say = (key: string, decision: string) =>
+    by(deckhand, 'doc', `qz:doc:${key}`, { sha256: key, links: [], decisions: [{ transfer_id: null, decision }] });
+  say(SHA, 'dismissed');
+  expect(column('SELECT decision FROM document_decisions')).toEqual([]);
+
+  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+  const copies = [addDocument(mcId, invoice), addDocument(mcId, { ...invoice, source: 'bank_attachment' })];
+  const keys = copies.map((id) => text(documentRow(id)?.file_hash));
+  await consolidateNow();
+  for (const key of keys) say(key, 'separate');
+  expect(copies.filter((id) => documentRow(id))).toHaveLength(1);
+});
+
+test('no other record prepares what only the service says of a receipt', async () => {
+  const { by } = await startWithPeople();
+  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  for (const type of ['rec.dashboard_layout', 'rec.expense']) by(deckhand, type, 'qz:rec:e', { doc: DOC, total: 5 });
+  expect(recordBody('e')).toEqual({ total: 5 });
 });

@@ -107,6 +107,16 @@ test.each(ROLES.filter((role) => !roleDefaults(role).includes('payments.execute'
   },
 );
 
+test('no other type stands in for a payment or a document, whoever may write both', async () => {
+  const { receive, changedTables } = await startWithAll();
+  for (const held of ['pay', 'doc']) {
+    for (const type of TYPES.filter((each) => each !== held)) receive(type, objectOf(held), stateOf(type));
+  }
+  // Both ids name one record.
+  receive('rec.beneficiary', objectOf('pay').replace('qz:pay:', 'qz:rec:'), stateOf('rec.beneficiary'));
+  expect(changedTables()).toEqual([]);
+});
+
 test('a record is not reached by another name of its object', async () => {
   const { receive, changedTables } = await startWithAll();
   const renamed = (type: string, prefix: string) => objectOf(type).replace(/^qz:\w+:/, prefix);
@@ -161,7 +171,7 @@ async function startWithTwoPeople() {
   const forged = { ...begun, amount: 9, beneficiary_iban: 'NL91ABNA0417164300' };
   return {
     ...log,
-    begin: () => log.receive('pay', object, begun, { actor: manager }),
+    begin: (news: JsonRecord = {}) => log.receive('pay', object, { ...begun, ...news }, { actor: manager }),
     claim: (state: JsonRecord | null) => log.receive('pay', object, state, { actor: captain }),
     forged,
     told: () => priorState(COMPANY_UID, object),
@@ -177,6 +187,16 @@ test('a payment stands as whoever may pay began it, whatever others wrote of it 
   claim(forged);
   claim(null);
   expect(told()).toMatchObject(begun);
+});
+
+test('that a payment was sent is not unsaid by whoever cancels it or is late with the news', async () => {
+  const { begin, claim, told, begun } = await startWithTwoPeople();
+  const sent = { state: 'sent', app_status: 'executed', bank_transfer_id: '77' };
+  begin(sent);
+  claim({ ...begun, state: 'sent', app_status: 'awaiting_owner', bank_transfer_id: null });
+  expect(told()).toMatchObject(sent);
+  claim({ ...begun, state: 'cancelled', app_status: 'cancelled', bank_transfer_id: null });
+  expect(told()).toMatchObject({ state: 'cancelled', bank_transfer_id: '77' });
 });
 
 test('a payment’s row that came before the log told of it gets the terms that the log tells', async () => {

@@ -3,6 +3,8 @@
  * type, and not one that its writer may not touch, is left to the devices.
  */
 import { canonicalBody, type LogEntry } from '#core/network/entry';
+import { mayBeService } from '#core/network/registry';
+import { mayHavePaid } from '#core/payments/payers';
 import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf, type SyncObjectRow } from '#core/sharing/objects';
 import { isToldElsewhere, PAYMENT_TERMS } from '#core/sharing/outbox/hooks/payments';
@@ -10,7 +12,6 @@ import { storedRecord } from '#core/sharing/records/local/rows';
 import { kindOfLogType, leapsTooFar, logTypeOfKind, mayBecome, syncType, typeOfObject } from '#shared/log-types';
 import { type AppPayStatus, appStatusOfBody, payStateOf, rowPayState } from '#shared/payment-states';
 import { isOneOf, isPresent, type JsonRecord, parseJson, record, text } from '#shared/values';
-import { mayBeService, mayHavePaid } from '../appliers/signer';
 import { stateOf } from './result';
 
 /** What only a payment's bank can say of it. */
@@ -87,6 +88,18 @@ function withoutBankWords(state: JsonRecord, told: JsonRecord): JsonRecord {
   };
 }
 
+/**
+ * What the log has told of the bank, no later entry unsays. Whoever cancels a payment, or is late with the news, may not
+ * know yet that it was sent, and it would be paid again.
+ */
+function whatStands(state: JsonRecord, told: JsonRecord): JsonRecord {
+  const before = appStatusOfBody(told);
+  const step = rowPayState(appStatusOfBody(state));
+  const isBehind = step !== payStateOf(step, { floor: rowPayState(before) });
+  const words = BANK_WORDS.filter((name) => !isPresent(state[name]) && isPresent(told[name]));
+  return { ...pick(told, words), ...(isBehind && { app_status: before }) };
+}
+
 /** What was not told at first is none of its terms. */
 function termsOf(told: JsonRecord): JsonRecord {
   return Object.fromEntries(PAYMENT_TERMS.map((name) => [name, told[name]]));
@@ -110,5 +123,5 @@ export function asItCounts(ctx: CompanyContext, entry: LogEntry, logged: SyncObj
   const news = isNews && !mayTell ? withoutBankWords(state, told) : state;
   // A bill's order names its payment to all who see the bill, and any of them could write a draft of it before it is paid.
   const isBegun = !logged?.state || (mayTell && !isSettled(told));
-  return { ...entry, body: canonicalBody({ ...news, ...(!isBegun && termsOf(told)) }) };
+  return { ...entry, body: canonicalBody({ ...news, ...whatStands(news, told), ...(!isBegun && termsOf(told)) }) };
 }

@@ -5,7 +5,7 @@ import { eachInSteps, inTurns } from '#core/base/steps';
 import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import { entryIdValid, entrySigValid, type LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
-import { loggedObject, noteReadObject } from '#core/sharing/objects';
+import { loggedObject, noteReadObject, type SyncObjectRow } from '#core/sharing/objects';
 import { queuedRows } from '#core/sharing/outbox';
 import { lastQueuedState, withoutHooks } from '#core/sharing/outbox/hooks';
 import { forgetFulfilled, rejoinWaiting, tellIfUndeleted } from '#core/sharing/outbox/overtaken';
@@ -17,6 +17,7 @@ import { targetFor } from '../appliers';
 import { applyTxnCategoryOnly } from '../appliers/bank/transactions';
 import { isOverreach } from '../appliers/records/crew';
 import { keepsPositionState } from '../appliers/records/positions';
+import { onlySendsReceipts } from '../appliers/signer';
 import { isStillHeld } from '../launch/absent';
 import { decide, skip, type Verdict } from './conflicts';
 import { asItCounts, isStray, strayNote } from './gate';
@@ -88,6 +89,11 @@ function waitingMadeOn(companyUid: string, object: string): number | null {
   return waiting.at(-1)?.made_on ?? null;
 }
 
+/** What a document's next entry removes shows against this one, and whoever only sends receipts removes nothing. */
+function keepsEarlierState(ctx: CompanyContext, entry: LogEntry, logged: SyncObjectRow | null): boolean {
+  return entry.type === 'doc' && Boolean(logged?.state) && onlySendsReceipts(ctx, entry);
+}
+
 function keepsState(type: string, rules: SyncType, state: EntryState): boolean {
   // What people edit is joined with their next change.
   if (rules.conflict === 'lww' || rules.conflict === 'state-machine' || TYPES_READ_AGAIN.has(type)) return true;
@@ -131,7 +137,7 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   const leaseHere = rules.conflict === 'bank-wins' && hooks.leaseHeldHere(ctx, state);
   const madeOn = rules.conflict === 'lww' ? waitingMadeOn(ctx.companyUid, entry.object) : null;
   const verdict = own ?? decide({ entry, state, rules, current, madeOn, leaseHere });
-  const keepBody = keepsState(entry.type, rules, state);
+  const keepBody = keepsState(entry.type, rules, state) && !keepsEarlierState(ctx, entry, logged);
 
   function noteEntry(keeps: boolean): void {
     noteReadObject(ctx.companyUid, entry, keeps);

@@ -36,6 +36,25 @@ test('reads at launch, follows the heads, and sends a change a moment after it i
   expect(sandbox.network.log.head(AURELIA).seq).toBe(3);
 });
 
+test('reads nobody’s entries before it knows which are the service’s', async () => {
+  const { sandbox, bridge, clock } = await startSignedIn({ companies: ['aurelia'] });
+  const registry = sandbox.hold('GET /registry');
+  const reading = clock.run(bridge.syncLogNow(null));
+  await registry.arrived;
+  await clock.settle();
+  expect(cursorOf(AURELIA).seq).toBe(0);
+  registry.release();
+  await reading;
+  expect(cursorOf(AURELIA).seq).toBeGreaterThan(0);
+});
+
+test('reads nothing while the service is too busy to say which entries are its own', async () => {
+  const { sandbox, bridge, clock } = await startSignedIn({ companies: ['aurelia'] });
+  sandbox.failNext('GET /registry', { status: 429, times: 9 });
+  await clock.run(bridge.syncLogNow(null));
+  expect(cursorOf(AURELIA).seq).toBe(0);
+});
+
 test('asks once a minute without the focus, and at most every five seconds on gaining it', async () => {
   const { host, pass, headsAsked } = await startEngine();
   setEngineDeps({ focused: () => false });

@@ -72,7 +72,9 @@ function mergeClients(kept: ManagedClient, dropped: ManagedClient, canonical: st
 
 /** The vault then takes the bank's rows as new under the uid that stays. */
 export function forgetVaultShadow(companyUid: string, connectionUid: string): void {
-  sql('DELETE FROM vault_shadow WHERE company_uid = ? AND bank = ?').run(companyUid, connectionUid);
+  for (const table of ['vault_shadow', 'vault_sent']) {
+    sql(`DELETE FROM ${table} WHERE company_uid = ? AND bank = ?`).run(companyUid, connectionUid);
+  }
 }
 
 function retireUid({ companyUid, retired, canonical, reason }: MergePair): void {

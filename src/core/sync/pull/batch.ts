@@ -54,8 +54,9 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
     for (const mcId of mcIds) emit('bankSyncState', mcId);
   }
   // Whether a payment is documented does not travel in the log: each device works it out.
-  if (types.has('txn')) {
-    scheduleComplianceRecompute(primaryId);
+  if (types.has('txn')) scheduleComplianceRecompute(primaryId);
+  // Of a payment and its transaction, either can be heard of first.
+  if (types.has('txn') || types.has('pay')) {
     background('[payments] settling from the ledger', () => settleFromLedger(primaryId));
   }
   if (types.has('doc')) {

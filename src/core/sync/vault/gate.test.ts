@@ -217,9 +217,9 @@ test('no payment is paid, failed or prepared at its bank on the word of whoever 
   sql("UPDATE payroll_payslips SET status = 'issued'").run();
   const payments = bodies.find(({ table }) => table === 'outgoing_payments') ?? expect.unreachable();
   const own = payments.rows[0]?.v ?? expect.unreachable();
-  const rows = ['executed', 'posted', 'failed', 'awaiting_bank', 'scheduled'].map((status) => {
+  const rows = ['executed', 'posted', 'failed', 'awaiting_bank', 'scheduled', 'pending'].map((status) => {
     const idempotency_key = `new ${status}`;
-    return { k: idempotency_key, v: { ...own, idempotency_key, status, bank_transfer_id: '7' } };
+    return { k: idempotency_key, v: { ...own, idempotency_key, status, error: null, bank_transfer_id: '7' } };
   });
   await receiveFrom('captain', [encodePart(partName(payments, 'all'), { ...payments, rows })]);
   const arrived = "SELECT status FROM outgoing_payments WHERE idempotency_key LIKE 'new %' AND error NOTNULL";
@@ -320,6 +320,19 @@ test.each([
     isAlias ? [] : [{ connection_uid: elsewhere, kind: 'wise', primary: false }],
   );
   expect([wise.connection_uid, elsewhere].filter((each) => isRetired(uid, each))).toEqual([]);
+});
+
+test('no revision that comes by the vault is the last that a row can have', async () => {
+  const { receiveFrom, bodies } = await startAsColleague();
+  const numbered = bodies.filter(({ rows }) => rows.some(({ v }) => v && 'rev' in v));
+  const changed = watch(numbered.map(({ table }) => table));
+  const parts = numbered.map((body) => {
+    const rows = body.rows.map(({ k, v }) => ({ k, v: { ...v, rev: Number.MAX_SAFE_INTEGER } }));
+    return encodePart(partName(body, 'all'), { ...body, rows });
+  });
+  expect(parts.length).toBeGreaterThan(1);
+  await receiveFrom('manager', parts);
+  expect(changed()).toEqual([]);
 });
 
 test('a part that cannot be read holds up no other', async () => {

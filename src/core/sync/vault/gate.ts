@@ -12,8 +12,8 @@ import { loggedPayment, withToldTerms } from '#core/sharing/outbox/hooks/payment
 import { isAsTold } from '#core/vat/frozen-runs/told';
 import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
-import { logTypeOfKind, mayBecome } from '#shared/log-types';
-import { isOneOf, type JsonRecord, parseJson, record, records, text } from '#shared/values';
+import { leapsTooFar, logTypeOfKind, mayBecome } from '#shared/log-types';
+import { isOneOf, type JsonRecord, numberOr, parseJson, record, records, text } from '#shared/values';
 import { keepPaymentProgress } from './apply/conflicts';
 import { isLogRead } from './banks';
 import { decodePart, isEmpty, type PartBody, parsePartName } from './parts';
@@ -39,7 +39,7 @@ const NOTHING: JsonRecord = {};
 const PAYMENT_NEWS = ['status', 'bank_transfer_id', 'bank_ref', 'bank_state', 'error', 'executed_at'];
 const PAYMENT_PAPERS = ['source_invoice_id', 'document_path', 'bill_id'];
 
-const NOT_CONFIRMED = 'A colleague’s device has sent it. What became of it is not known here yet.';
+const NOT_CONFIRMED = 'Another device has begun to send it. What became of it is not known here yet.';
 
 /** What people and the app say of a bank's transaction. */
 const TRANSACTION_NOTES = ['category', 'category_source', 'counterparty_uid'];
@@ -73,12 +73,13 @@ function ofVatRun({ uid, here, wanted }: Arrival): JsonRecord {
 
 /**
  * Whoever prepares payments can write their rows, so none says what a bank did. Until the log does, or the ledger shows
- * the transfer, such a payment is in doubt: neither paid nor to be paid anew.
+ * the transfer, such a payment is in doubt: neither paid nor to be paid anew. So is one that is about to be sent, since its
+ * bank may have it by now.
  */
 function newPayment({ mcId, wanted }: Arrival): JsonRecord {
   const logged = loggedPayment({ id: 0, managed_client_id: mcId, idempotency_key: text(wanted.idempotency_key) });
   const values = logged ? withToldTerms(wanted, logged) : wanted;
-  const isOpen = isOneOf(wanted.status, ['draft', 'awaiting_owner', 'pending', 'cancelled']);
+  const isOpen = isOneOf(wanted.status, ['draft', 'awaiting_owner', 'cancelled']);
   return {
     ...values,
     ...(!isOpen && { status: 'pending', error: wanted.error ?? NOT_CONFIRMED }),
@@ -190,6 +191,7 @@ export function isReadElsewhere({ table }: TableSpec, column: string): boolean {
 
 /** Null when nothing that arrives may change the row. */
 export function admitted(arrival: Arrival): JsonRecord | null {
+  if (leapsTooFar(numberOr(arrival.wanted.rev, 0), numberOr(arrival.here?.rev, 0))) return null;
   const values = RULES[arrival.spec.table]?.(arrival) ?? arrival.wanted;
   const isNews = Object.entries(values).some(([column, value]) => !arrival.here || arrival.here[column] !== value);
   return isNews ? values : null;

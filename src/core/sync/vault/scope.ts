@@ -13,7 +13,14 @@ export interface MergedScope {
   banks: string[];
 }
 
-const COMPANY_TABLES = ['vault_state', 'vault_shadow', 'vault_foreign', 'vault_file_queue', 'shared_merchants'];
+const COMPANY_TABLES = [
+  'vault_state',
+  'vault_shadow',
+  'vault_sent',
+  'vault_foreign',
+  'vault_file_queue',
+  'shared_merchants',
+];
 
 function scopeState(uid: string) {
   return syncState(`vault:scope:${uid}`);
@@ -44,11 +51,13 @@ export function forgetCompanyVault(uid: string): void {
 
 /** The same for one bank. The primary takes the rows of the whole company with it. */
 export function forgetBankInVault(uid: string, connectionUid: string | null, wasPrimary: boolean): void {
-  if (stateOf(uid).merged_version_id === null) return;
   const gone = [...(connectionUid ? [connectionUid] : []), ...(wasPrimary ? [''] : [])];
   for (const bank of gone) {
-    sql("DELETE FROM vault_shadow WHERE company_uid = ? AND coalesce(bank, '') = ?").run(uid, bank);
+    for (const table of ['vault_shadow', 'vault_sent']) {
+      sql(`DELETE FROM ${table} WHERE company_uid = ? AND coalesce(bank, '') = ?`).run(uid, bank);
+    }
   }
+  if (stateOf(uid).merged_version_id === null) return;
   const staying = [...mergedParts(uid)].filter(([name]) => !gone.includes(parsePartName(name)?.bank ?? ''));
   saveState(uid, { merged_parts: JSON.stringify(Object.fromEntries(staying)) });
   const scope = mergedScope(uid);

@@ -105,18 +105,21 @@ export function saveShadow(companyUid: string, entry: ShadowEntry, extras: JsonR
   ).run({ state: null, ...entry, companyUid, extras: json });
 }
 
-/** After a push. The extras of earlier merges stay. Each entry is true by itself, so a long list may be cut short. */
-export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]): Promise<void> {
-  const upsert = `
+/** For rows that this device brought to the vault. The extras of earlier merges stay. */
+export function agreeOnSent(companyUid: string, entries: readonly ShadowEntry[]): void {
+  const upsert = sql(`
     INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank, state, sent_here)
     VALUES (@companyUid, @tbl, @rkey, @hash, @bank, @state, 1)
     ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank, state = coalesce(excluded.state, state),
       sent_here = sent_here OR hash <> excluded.hash, made_on = iif(hash = excluded.hash, made_on, state)
-  `;
-  const write = (rows: readonly ShadowEntry[]) => {
-    for (const entry of rows) sql(upsert).run({ state: null, ...entry, companyUid });
-  };
-  return inTurns(writeInSteps(chunk(entries, ROWS_PER_STEP), 1, (rows) => uncounted(() => write(rows))));
+  `);
+  for (const entry of entries) upsert.run({ state: null, ...entry, companyUid });
+}
+
+/** After a push. Each entry is true by itself, so a long list may be cut short. */
+export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]): Promise<void> {
+  const write = (rows: readonly ShadowEntry[]) => uncounted(() => agreeOnSent(companyUid, rows));
+  return inTurns(writeInSteps(chunk(entries, ROWS_PER_STEP), 1, write));
 }
 
 export function foreignRows(companyUid: string, table: string): ForeignRow[] {

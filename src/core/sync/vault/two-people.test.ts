@@ -1,14 +1,17 @@
 /** Two people change one row on two devices, and neither's work is lost or goes untold. */
 import { describe, expect, test } from 'vitest';
 import { applyFacts, setCompanyField } from '#core/company/profile/facts';
+import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
+import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { addDocument } from '#testing/fixtures/documents';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { column, insertRow } from '#testing/fixtures/store';
 import { startVaultDevices } from '#testing/vault';
 import { keepAgreedRows } from './kept-states';
+import { pushVault } from './push';
 
 type Columns = Record<string, string | number | null>;
 
@@ -242,6 +245,55 @@ test('of two edits that undo a deletion, each takes only what it changed', async
   expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
 });
 
+test('what a Mac sent itself is nobody else’s change, though it never heard that it was taken', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge } = core;
+  const save = (email: string, contact: string) =>
+    bridge.taxesAccountantSet(mcId, { firm: 'Petra & Co', email, contact });
+  await save('a@petra.example', 'Petra');
+  await push();
+  await save('b@petra.example', 'Petra');
+  for (const _ of range(4)) core.sandbox.dropNext('POST /vault/versions');
+  await expect(push()).rejects.toThrow();
+  on('B');
+  await pull();
+  await save('b@petra.example', 'Ivo');
+  await push();
+  on('A');
+  await save('c@petra.example', 'Petra');
+  await push();
+  expect(await bridge.taxesAccountantGet(mcId)).toMatchObject({ email: 'c@petra.example', contact: 'Ivo' });
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+
+  // Here a colleague has also replaced one of the fields that were sent.
+  await save('d@petra.example', 'Mira');
+  for (const _ of range(4)) core.sandbox.dropNext('POST /vault/versions');
+  await expect(push()).rejects.toThrow();
+  on('B');
+  await pull();
+  await save('d@petra.example', 'Luka');
+  await push();
+  on('A');
+  await save('e@petra.example', 'Mira');
+  await push();
+  expect(await bridge.taxesAccountantGet(mcId)).toMatchObject({ email: 'e@petra.example', contact: 'Luka' });
+});
+
+test('a bank that leaves a Mac takes nobody’s crew along, though the first commit was never answered', async () => {
+  const { core, mcId, on, push, pull, listBank } = await startVaultDevices();
+  const { bridge } = core;
+  const other = addBankConnection(mcId, 'wise');
+  await listBank(other);
+  await bridge.payrollEmployeeSave(mcId, { fullName: 'Ana Horvat' });
+  for (const _ of range(4)) core.sandbox.dropNext('POST /vault/versions');
+  await expect(push()).rejects.toThrow();
+  await bridge.deleteManagedClient(mcId);
+  await core.clock.run(pushVault(other.id));
+  on('B');
+  await pull();
+  expect(await bridge.payrollEmployeesList(mcId)).toMatchObject([{ fullName: 'Ana Horvat' }]);
+});
+
 test('a salary goes to the new account, also for a contract that was made before it was known', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const { bridge } = core;
@@ -367,19 +419,26 @@ describe('pay for May', () => {
     expect(await state()).toEqual(closed);
   });
 
-  test('is closed by whoever approves it before hearing of an item, which its writer is told', async () => {
-    const { mcId, bridge, on, push, pull, add, state, run } = await startPayroll();
-    await add('bonus', 1000);
-    await push();
-    on('B');
-    await bridge.payrollRunApprove(mcId, run.id);
-    await push();
-    const closed = { status: 'approved', net: [4500], items: [], told: [] };
-    expect(await state()).toEqual(closed);
-    on('A');
-    await pull();
-    expect(await state()).toEqual({ ...closed, told: ['bonus'] });
-  });
+  test.each(['is answered', 'is never answered'])(
+    'is closed by whoever approves it before hearing of an item, whose writer is told, also if its commit %s',
+    async (how) => {
+      const { core, mcId, bridge, on, push, pull, add, state, run } = await startPayroll();
+      await add('bonus', 1000);
+      if (how === 'is never answered') {
+        for (const _ of range(4)) core.sandbox.dropNext('POST /vault/versions');
+        await expect(push()).rejects.toThrow();
+      }
+      await push();
+      on('B');
+      await bridge.payrollRunApprove(mcId, run.id);
+      await push();
+      const closed = { status: 'approved', net: [4500], items: [], told: [] };
+      expect(await state()).toEqual(closed);
+      on('A');
+      await pull();
+      expect(await state()).toEqual({ ...closed, told: ['bonus'] });
+    },
+  );
 
   test.each([
     { seen: 'nothing of it', net: [4500], items: [], toldA: ['bonus'] },

@@ -476,6 +476,23 @@ describe('a service that', () => {
     expect(beneficiaries()).toEqual(['New']);
   });
 
+  test.each([{ unchanged: false }, { unchanged: true }])(
+    'never saw a commit, which was given the answer of an earlier one, gets it at once: %o',
+    async ({ unchanged }) => {
+      const { core, mcId, uid, vault, push } = await startVaultDevices();
+      const rename = sql('UPDATE saved_beneficiaries SET name = ?');
+      addBeneficiary(mcId, 'Old');
+      await push();
+      const version_id = vault.latest(uid)?.version_id;
+      rename.run('New');
+      const earlier = { message: 'OK', data: { version_id, carried: [], unchanged } };
+      core.sandbox.intercept('POST /vault/versions', async () => Response.json(earlier));
+      await push();
+      expect(vault.latest(uid)?.version_id).not.toBe(version_id);
+      expect(vaultStatus(mcId).lastError).toBeNull();
+    },
+  );
+
   test.each([
     ['refuses', (sandbox: Sandbox, match: RequestMatch) => sandbox.failNext(match, { status: 413, times: 2 })],
     ['is too slow for', (sandbox: Sandbox, match: RequestMatch) => range(4).map(() => sandbox.delay(match, HOUR_MS))],

@@ -1,5 +1,5 @@
 /** The sentences that say why a run is not ready to be filed. */
-import { READER_VERSION } from '#core/ai/reading/version';
+import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { plural } from '#shared/text';
@@ -127,9 +127,9 @@ function countStaleReadings(mcId: number, from: string, to: string): number {
     SELECT count(*) FROM parsed_invoices
     WHERE ${scope.sql} AND vision_parsed_at IS NOT NULL AND issue_date BETWEEN ? AND ?
       AND (reader_version IS NULL
-        OR (reader_version <> ? AND reader_version NOT GLOB '*:no-file' AND reader_version NOT GLOB '*:failed:2'))
+        OR (reader_version NOT IN (?, ?) AND reader_version NOT GLOB '*:no-file' AND reader_version NOT GLOB '*:failed:2'))
   `);
-  return stale.pluck().get(...scope.args, from, to, READER_VERSION) ?? 0;
+  return stale.pluck().get(...scope.args, from, to, READER_VERSION, TYPED_VERSION) ?? 0;
 }
 
 /** The other parties' EU numbers that have no fresh answer from VIES. */

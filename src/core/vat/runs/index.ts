@@ -82,7 +82,7 @@ async function judgeStored(primary: number, from: string, to: string): Promise<n
  */
 async function foldCopies(primary: number, invoiceIds: number[]): Promise<number> {
   const rows = sql<{ number: string; total: number }>(`
-    SELECT invoice_number AS number, total FROM parsed_invoices
+    SELECT invoice_number AS number, abs(total) AS total FROM parsed_invoices
     WHERE id IN (SELECT value FROM json_each(?)) AND invoice_number <> '' AND total IS NOT NULL
   `).all(JSON.stringify(invoiceIds));
   // Whether these are copies is for the fold to say, which reads every document of the company.

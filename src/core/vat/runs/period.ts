@@ -35,7 +35,7 @@ const ANSWERS = `
 
 /**
  * The documents that a run of these days depends on, as their readings are now: those dated within them, those without
- * a date, and the company's first, which tells the versions.
+ * a date, those that came after the run of their days was kept, and the company's first, which tells the versions.
  */
 export function documentsFor(primary: number, from: string, to: string): number[] {
   const scope = scopeSql(primary);
@@ -43,10 +43,14 @@ export function documentsFor(primary: number, from: string, to: string): number[
     SELECT id FROM parsed_invoices WHERE ${scope.sql} AND (
       id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
       OR trim(coalesce(${ISSUED}, '')) = '' OR ${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?
+      OR id NOT IN (SELECT invoice_id FROM vat_determinations) AND EXISTS (
+        SELECT 1 FROM vat_runs AS kept
+        WHERE kept.managed_client_id = ? AND period_to < ? AND ${ISSUED} BETWEEN period_from AND period_to
+      )
     )
   `)
     .pluck()
-    .all(...scope.args, ...scope.args, from, to, from, to);
+    .all(...scope.args, ...scope.args, from, to, from, to, primary, from);
 }
 
 /** What a run asks of a paper that only seems to repeat another. Whoever says what can be deducted of it has answered. */
@@ -113,14 +117,15 @@ function keptRuns(primary: number): KeptRun[] {
 const isOf = (period: Period, run: KeptRun) => run.from === period.from && run.to === period.to;
 
 /** Names a document in a run that another device kept, or whose copy has been folded into another since. */
-function traitsOf({ vendor, number, date, totals, lines }: RunDocument): string {
+function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): string {
   const seller = (vendor ?? '').toLowerCase();
   const invoiceNo = normInvoiceNo(number);
-  // Many suppliers begin their numbers anew each year.
-  const own = invoiceNo
-    ? `${invoiceNo}|${date?.slice(0, 4) ?? ''}`
-    : [date, totals.vat, round2(sumBy(lines, ({ net }) => net))].join('|');
-  return `${seller}|${own}`;
+  // Many suppliers begin their numbers anew each year. Credit notes may all bear their invoice's number.
+  const own =
+    invoiceNo && sign > 0
+      ? `${invoiceNo}|${date?.slice(0, 4) ?? ''}`
+      : [invoiceNo, date, totals.vat, round2(sumBy(lines, ({ net }) => net))].join('|');
+  return `${seller}|${sign}|${own}`;
 }
 
 interface KeptDocuments {

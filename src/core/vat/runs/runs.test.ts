@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
 import { overviewNeeds } from '#core/company/overview/needs';
 import { sql } from '#core/store/db';
@@ -103,6 +104,26 @@ test('a purchase that came after its quarter was kept is named where the quarter
   expect(await named()).toBe(true);
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
   expect(await named()).toBe(false);
+});
+
+test('a credit note that came after its quarter was kept counts in the next, also under its invoice’s number', async () => {
+  const quarter = ['2026-07-01', '2026-09-30'] as const;
+  addReadInvoice(mcId, { issueDate: '2026-09-01' });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  addReadInvoice(mcId, { documentType: 'credit_note', net: 400, issueDate: '2026-09-20' });
+  expect((await prepareVatRun(mcId, ...quarter)).summary.refunds).toMatchObject([{ vat: 150 }]);
+  const next = async () => (await prepareVatRun(mcId, '2026-10-01', '2026-12-31')).summary.refunds;
+  expect(await next()).toMatchObject([{ country: 'HR', vat: -100 }]);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  addReadInvoice(mcId, { documentType: 'credit_note', net: 60, issueDate: '2026-09-25' });
+  expect(await next()).toMatchObject([{ country: 'HR', vat: -15 }]);
+});
+
+test('only readings are asked to be made again, and not what a person typed', async () => {
+  for (const invoiceNumber of ['typed', 'read']) addReadInvoice(mcId, { invoiceNumber });
+  sql("UPDATE parsed_invoices SET reader_version = iif(invoice_number = 'typed', ?, 'older')").run(TYPED_VERSION);
+  const { gaps } = await summaryOfYear();
+  expect(gaps).toContainEqual(expect.stringMatching(/^1 document of the period was read by an earlier reader/));
 });
 
 test('an invoice that was stored twice counts once, however its number was written', async () => {

@@ -23,6 +23,7 @@ import { adminBlock, type CompanyProgress, companyProgress, countWords, followed
 import { adminView, companyLine, flow, nothingElseToType } from './parts';
 
 const LEDE = `Every company lives on ${SERVICE_NAME} as one encrypted, dated copy: each bank’s ledger with its categories, the documents with their readings and QR codes, notes, budgets, payroll and payments. This Mac downloads that copy, company by company — nothing is read again, and no bank is called.`;
+const READING = 'Looking for your companies…';
 const NONE_YET = `No companies yet — once a manager gives you access on ${SERVICE_NAME}, they appear here by themselves.`;
 const NOT_READ = `Your companies could not be read yet — this Mac asks ${SERVICE_NAME} again by itself.`;
 const ASK_AGAIN_MS = 15 * SECOND_MS;
@@ -39,7 +40,7 @@ export async function showSettingUp(status: SignInStatus, godmodeListed: number)
 function openScreen(status: SignInStatus, godmodeListed: number, onLeave: (company: number | null) => void): void {
   /** Null until the list has been read. */
   let rows: AccessRecord[] | null = null;
-  let noneWords = NONE_YET;
+  let noneWords = READING;
   const vaults = new Map<number | null, VaultProgress>();
   const restores = new Map<number | null, RestoreProgress>();
   const progressOf = (company: AccessRecord): CompanyProgress =>

@@ -69,7 +69,7 @@ function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
         title: 'Overview',
         subtitle: isWithheld
           ? 'Open a company to see what you can do there'
-          : `${plural(clients.length, 'account')} · balances and this month, from your local archive`,
+          : `${plural(clients.length, 'company', 'companies')} · balances and this month, from your local archive`,
       },
       el(
         'div',

@@ -12,7 +12,6 @@ import type { CashAnswer, CashPeriod, CashZoom } from '#shared/cash/forecast';
 import { clamp, isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
-import { isoWeekOf } from '../words';
 
 export const SERIES = {
   withTopUps: 'var(--accent-text)',
@@ -79,15 +78,16 @@ function drawMoneyOut({ svg, answer: { periods }, band, x }: Chart): void {
   }
 }
 
-function axisLabel({ label, starts }: CashPeriod, zoom: CashZoom): string {
+/** Weeks are counted from the forecast's first, as in the page's sentences and its table. */
+function axisLabel({ label, starts }: CashPeriod, zoom: CashZoom, index: number): string {
   if (zoom === 'day') return dayLong(starts).slice(0, 6);
-  return zoom === 'month' ? label.replace(/\s*\(.*\)$/, '') : label || isoWeekOf(starts);
+  return zoom === 'month' ? label.replace(/\s*\(.*\)$/, '') : `Wk ${index + 1}`;
 }
 
 function drawLabels({ svg, answer: { periods }, zoom, left, right, x }: Chart): void {
   const every = labelEvery(periods.length, right - left, LABEL_GAP);
   for (const [index, period] of periods.entries()) {
-    if (index % every === 0) svgText(svg, x(index), HEIGHT - 5, axisLabel(period, zoom), 'qzc-ax', 'middle');
+    if (index % every === 0) svgText(svg, x(index), HEIGHT - 5, axisLabel(period, zoom, index), 'qzc-ax', 'middle');
   }
 }
 
@@ -130,8 +130,8 @@ function drawTopUps({ svg, answer: { periods, topups, currency }, x, level }: Ch
   }
 }
 
-function tipHead({ isoWeek, label, starts, ends }: CashPeriod, zoom: CashZoom): string {
-  if (zoom === 'week') return `${isoWeek ?? label} · ${dayLong(starts)} – ${dayLong(ends)}`;
+function tipHead({ isoWeek, label, starts, ends }: CashPeriod, zoom: CashZoom, index: number): string {
+  if (zoom === 'week') return `Week ${index + 1} · ${isoWeek ?? label} · ${dayLong(starts)} – ${dayLong(ends)}`;
   return zoom === 'day' ? dayLong(starts) : label;
 }
 
@@ -164,7 +164,7 @@ function readPeriods(chart: Chart): void {
       return;
     }
     for (const end of ['x1', 'x2']) cross.setAttribute(end, String(x(index)));
-    tip.show(posOf(card, cross).x, TIP_TOP, tipHead(period, zoom), tipRows(period, answer.currency));
+    tip.show(posOf(card, cross).x, TIP_TOP, tipHead(period, zoom, index), tipRows(period, answer.currency));
   }
 
   function indexAfter(key: string): number | null {

@@ -44,7 +44,12 @@ export function cashHead(ctx: BudgetContext): Head {
 export function cashBody(ctx: BudgetContext): Content {
   loadWhenDue(ctx);
   const held = heldOf(ctx);
-  return held ? [staleBanner(ctx, held), ...shownPage(ctx, held).body()] : unread(ctx);
+  return held ? [staleBanner(ctx, held), leftOutBanner(ctx), ...shownPage(ctx, held).body()] : unread(ctx);
+}
+
+function leftOutBanner(ctx: BudgetContext): Child {
+  const text = stateOf(ctx).read?.leftOut;
+  return text && banner({ tone: 'warn', title: 'A bank gave money back', text });
 }
 
 function shownPage(ctx: BudgetContext, held: Held): ShownPage {

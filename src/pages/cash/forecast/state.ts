@@ -130,7 +130,9 @@ async function read(ctx: BudgetContext): Promise<void> {
   const [forecast, calls, seat] = await Promise.all([
     bridge
       .cash(ctx.mcId, { ...query, force })
-      .catch((failure): CashRead => ({ ...failed(failure), answer: null, notModified: false, code: null })),
+      .catch(
+        (failure): CashRead => ({ ...failed(failure), answer: null, notModified: false, leftOut: null, code: null }),
+      ),
     bridge.cashcalls(ctx.mcId, force).catch((failure): CashCallsRead => ({ ...failed(failure), calls: [] })),
     bridge.cashSeat(ctx.mcId).catch((failure) => ipcErrorText(failure)),
   ]);

@@ -162,6 +162,7 @@ export const OFF_WHEN_FROZEN: readonly TabId[] = [
   'invoices',
   'ask',
   'automations',
+  'payroll',
   'people',
   'settings',
 ];

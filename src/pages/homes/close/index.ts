@@ -51,7 +51,8 @@ function closePage(facts: CloseHomeFacts, reload: () => Promise<void>, showOverv
     kind: 'pri',
     onClick: () => downloadAll(complete, month),
   });
-  ask.disabled = waiting.length === 0;
+  // A company that is still to come can show that a payment went to it, which then needs no document.
+  ask.disabled = waiting.length === 0 || rows.some(({ isArriving }) => isArriving);
   download.disabled = complete.length === 0;
   return el(
     'div',

@@ -171,6 +171,7 @@ export const WIDGETS: readonly HomeWidget[] = [
     sizes: ['m', 'l'],
     size: 'l',
     types: ALL,
+    needsAll: true,
     link: { module: 'budget', label: 'Budget' },
     heading: (view) => `Budget · FY${budgetYear(view)}`,
     render: budgetBody,

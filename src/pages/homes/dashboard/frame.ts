@@ -19,7 +19,8 @@ const SIZES = ['s', 'm', 'l'] as const;
 
 export function widgetFrame(view: DashboardView, widget: HomeWidget, size: WidgetSize): HTMLElement {
   const heading = widget.heading?.(view) ?? widget.title;
-  const isUnknown = view.d.isArriving && widget.needsAll;
+  // The accounts come first: before them, nothing is known of the company.
+  const isUnknown = view.d.isArriving && (widget.needsAll || !view.d.cash);
   const aside = !isUnknown && widget.aside?.(view);
   return el(
     'section',

@@ -4,9 +4,10 @@ import { el, fill } from '#pages/kit/el';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { navigate } from '#pages/navigation/routes';
 import { maxBy, minBy, sumBy } from '#shared/collections';
+import { localDay } from '#shared/days';
 import { agoWords, localDaysAgo, parseStamp } from '#shared/stamps';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
-import { dayAndMonth } from '#shared/written-days';
+import { nearDayText } from '#shared/written-days';
 import { type KpiCardInput, kpiCard } from '../blocks/cards';
 import { budgetOver } from '../rules/budget';
 import { daysLate } from '../rules/due';
@@ -27,7 +28,11 @@ export function figureCards(
   now: number,
 ): HTMLElement[] {
   const hasWeek = historyFrom !== null && daysLate(historyFrom, now) >= WEEK;
-  const figures = [ownersFigure(companies, hasWeek, now), receiptsFigure(companies, hasWeek), budgetsFigure(companies)];
+  const figures = [
+    ownersFigure(companies, hasWeek, now),
+    receiptsFigure(companies, hasWeek, now),
+    budgetsFigure(companies),
+  ];
   return figures.map(kpiCard);
 }
 
@@ -56,7 +61,7 @@ function ownersFigure(companies: readonly FleetCompany[], hasWeek: boolean, now:
   return { label, figure: `${waiting.length} · ${sum}`, sub, chip: 'decide', tone: 'warn' };
 }
 
-function receiptsFigure(companies: readonly FleetCompany[], hasWeek: boolean): KpiCardInput {
+function receiptsFigure(companies: readonly FleetCompany[], hasWeek: boolean, now: number): KpiCardInput {
   const label = 'Receipts missing';
   const missing = companies.map(({ undocumented }) => undocumented).filter(({ count }) => count > 0);
   const count = sumBy(missing, (one) => one.count);
@@ -72,7 +77,7 @@ function receiptsFigure(companies: readonly FleetCompany[], hasWeek: boolean): K
     figure: `${count} · ${largestSum(missing.map(({ byCurrency }) => byCurrency))}`,
     sub: joinPresent([
       `${areCards ? 'Card payments' : 'Payments'} without a receipt`,
-      oldest && `oldest ${dayAndMonth(oldest)}`,
+      oldest && `oldest ${nearDayText(oldest, localDay(now))}`,
     ]),
     chip: companiesWords(missing.length),
     tone: 'warn',

@@ -65,7 +65,7 @@ test('budgets, papers, payroll and receipts that need someone', () => {
         { name: 'Safety', expiresOn: '2026-07-16' },
       ],
       payroll: { period: '2026-06', payDay: 31, crew: 4, run: 'draft' },
-      undocumented: { count: 3, byCurrency: { USD: 5, EUR: 900 }, cards: 2, oldest: '2026-05-02' },
+      undocumented: { count: 3, byCurrency: { USD: 5, EUR: 900 }, cards: 2, oldest: '2025-07-04' },
     }),
   ).toEqual([
     'Provisions & supplies are 20% over budget / €120 spent of €100 expected by now',
@@ -73,7 +73,7 @@ test('budgets, papers, payroll and receipts that need someone', () => {
     'Radio licence ends in 30 days / Ends 15 Jul · the renewal is not on file yet',
     'Class ended yesterday / Ends 14 Jun · the renewal is not on file yet',
     'June payroll is due on the 30th / 4 crew · draft not approved yet',
-    '3 receipts missing / €900 · mostly crew cards · oldest 2 May',
+    '3 receipts missing / €900 · mostly crew cards · oldest 4 Jul 2025',
   ]);
 });
 

@@ -5,7 +5,7 @@ import { sumBy } from '#shared/collections';
 import { dayParts, daysBetween, localDay } from '#shared/days';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import { dayAndMonth, longWeekdayText, monthName } from '#shared/written-days';
+import { dayAndMonth, longWeekdayText, monthName, nearDayText } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, ordinalDay } from '../rules/due';
 import { byLargest, categoryWords, dayOf, shortWhen } from '../rules/words';
@@ -71,7 +71,7 @@ function needsOf(company: NeedyCompany, now: number): Need[] {
     ...company.budgets.flatMap(budgetNeeds),
     ...company.renewals.flatMap((renewal) => renewalNeeds(renewal, now)),
     ...payrollNeeds(company.payroll, now),
-    ...receiptNeeds(company.undocumented),
+    ...receiptNeeds(company.undocumented, now),
   ];
 }
 
@@ -146,13 +146,13 @@ function payrollNeeds(payroll: PayrollGlance | null, now: number): Need[] {
   return [{ kind: 'payroll', title: `${monthName(payroll.period)} ${when}`, sub, whoRole: 'payroll' }];
 }
 
-function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['undocumented']): Need[] {
+function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['undocumented'], now: number): Need[] {
   if (count === 0) return [];
   const [largest] = byLargest(byCurrency);
   const sub = joinPresent([
     largest && wholeMoney(largest[1], largest[0]),
     cards * 2 > count && 'mostly crew cards',
-    oldest && `oldest ${dayAndMonth(oldest)}`,
+    oldest && `oldest ${nearDayText(oldest, localDay(now))}`,
   ]);
   return [{ kind: 'receipts', title: `${plural(count, 'receipt')} missing`, sub, whoRole: 'operator' }];
 }

@@ -1,6 +1,7 @@
 /** What asks the service for something. A refusal stays in the screen that asked, with all that was typed. */
 
 import { bridge } from '#pages/kit/bridge';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { nowIso } from '#shared/clock';
 import type { InvoiceForm, SalesInvoice } from '#shared/invoicing/records';
@@ -8,7 +9,7 @@ import { EXEMPT_148A } from '#shared/invoicing/records';
 import { minorOfTyped } from '#shared/invoicing/typed-amount';
 import { joinPresent } from '#shared/text';
 import type { InvoiceSheet } from '../detail/sheets';
-import { createBodyOf } from '../new/form';
+import { chosenBills, createBodyOf } from '../new/form';
 import { invTopup } from '../new/top-up';
 import { iw } from '../words/fill';
 import { stateWord } from '../words/invoice';
@@ -30,9 +31,13 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
   const ways: Partial<Record<InvoiceForm, string>> = { bills: `from bills${by}`, owner_charter: '· owner charter' };
   const how = ways[type] ?? `by hand${by}`;
   // The same for every try of this form, so that a second try makes no second draft.
-  const answer = await answerOf(
-    bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`),
-  );
+  const create = (told: string[]) =>
+    answerOf(bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`, told));
+  let answer = await create(chosenBills(view.form, newData.data).flatMap(({ invoiced }) => invoiced ?? []));
+  if (!answer.ok && 'told' in answer && answer.told) {
+    const question = { title: 'Invoice it again?', message: answer.error, confirmLabel: 'Invoice all the same' };
+    if (await confirmSheet({ ...question, danger: true })) answer = await create(answer.told);
+  }
   if (!answer.ok) {
     if (state.view !== view) return toast(answer.error, { tone: 'error' });
     newData.data.error = answer.error;

@@ -103,7 +103,8 @@ describe('what a document needs', () => {
     const days = ['2026-03-07', '2025-03-07', '2026-13-01', '2026-03-00', ''];
     expect(days.map((day) => docDay(day, '2026-06-15'))).toEqual(['7 Mar', '7 Mar 2025', '—', '—', '—']);
     const loose = facts({ linkedTransferId: null });
-    expect(docCounts([facts(), loose, loose]).line).toBe('3 read · 1 matched to a payment · 2 need you');
+    const unreadable = { ...loose, total: null, issueDate: null, invoiceNumber: null };
+    expect(docCounts([facts(), loose, unreadable]).line).toBe('2 read · 1 matched to a payment · 2 need you');
     expect(docCounts([]).line).toBe('Nothing here yet');
   });
 });

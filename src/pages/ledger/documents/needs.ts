@@ -100,14 +100,20 @@ export function docDay(isoDate: string | null, today = localDay()): string {
   return isDay(day) ? nearDayText(day, today) : '—';
 }
 
+/** A file of which nothing could be read is kept, but not read. */
+function isRead({ total, issueDate, invoiceNumber }: DocumentFacts): boolean {
+  return total !== null || !!issueDate || !!invoiceNumber;
+}
+
 export function docCounts(documents: readonly DocumentFacts[], need: NeedRule = docNeed) {
-  const read = documents.length;
+  const all = documents.length;
+  const read = documents.filter(isRead).length;
   const matched = documents.filter((doc) => doc.linkedTransferId).length;
   const needYou = documents.filter((doc) => need(doc)).length;
   const calling = needYou > 0 && `${needYou} ${needYou === 1 ? 'needs you' : 'need you'}`;
   const line =
-    read === 0 ? 'Nothing here yet' : joinPresent([`${read} read`, `${matched} matched to a payment`, calling]);
-  return { read, matched, needYou, line };
+    all === 0 ? 'Nothing here yet' : joinPresent([`${read} read`, `${matched} matched to a payment`, calling]);
+  return { all, matched, needYou, line };
 }
 
 export function groupRecords<Doc extends RecordTraits>(documents: readonly Doc[]): Record<RecordKind, Doc[]> {

@@ -13,6 +13,8 @@ type CardAction = {
   id: 'approve' | 'send-back' | 'ask' | 'reject' | 'apply' | 'decline';
   label: string;
   primary?: true;
+  /** Why it cannot be pressed. */
+  off?: string | null;
 };
 
 export interface InboxCard {
@@ -26,6 +28,8 @@ export interface InboxCard {
   note: string | null;
   /** What speaks against it. */
   cautions: readonly string[];
+  /** The fingerprint of the bill or the order that the card shows. */
+  seen?: string | null;
   /** The small print: who asked, and the rule that applied. */
   meta: string;
   amount_minor: number;
@@ -74,6 +78,7 @@ function plainCard({ mcId }: InboxCompany, kind: InboxKind, item: InboxItem, isW
     amount_minor: item.amount_minor ?? 0,
     currency: item.currency ?? 'EUR',
     payee: item.payee ?? item.supplier ?? null,
+    seen: item.seen,
     actions: isWaiting ? [] : ACTIONS[kind],
   };
 }
@@ -90,7 +95,7 @@ export function orderCard(company: InboxCompany, item: InboxItem, isWaiting: boo
 }
 
 export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
-  const { issue_date, channel, received_at, order, cautions } = company.bills[String(item.bill)] ?? {};
+  const { issue_date, channel, received_at, order, ...bill } = company.bills[String(item.bill)] ?? {};
   const when = (at: string) => dayTime(at, company.tz);
   const arrived = received_at
     ? `arrived by ${arrivedBy(channel)} ${when(received_at)}`
@@ -98,7 +103,9 @@ export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
   return {
     ...plainCard(company, 'bill', item, false, budgetChip(item.budget).chip),
     title: item.payee || 'A bill',
-    cautions: cautions ?? [],
+    cautions: bill.cautions ?? [],
+    seen: bill.fingerprint,
+    actions: ACTIONS.bill.map((action) => (action === APPROVE ? { ...action, off: bill.blocked } : action)),
     sub: joinPresent([
       item.invoice_number,
       'To Pay',

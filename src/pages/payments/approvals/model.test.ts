@@ -48,6 +48,16 @@ test('cards of several companies stand by kind, each with its company and its ru
   expect(filtered(model, 'bills')).toMatchObject({ decide: [{ kind: 'bill' }], banners: false });
 });
 
+test('a bill that nobody can approve yet says why, and can still be asked about or rejected', () => {
+  const bills = { 7: { blocked: 'Correct the IBAN first.' } };
+  const { decide } = inboxModel([company([{ kind: 'bill', bill: 7 }], [], { bills })], [], NOW);
+  expect(decide.cards[0]?.actions.map(({ id, off }) => [id, off])).toEqual([
+    ['approve', 'Correct the IBAN first.'],
+    ['ask', undefined],
+    ['reject', undefined],
+  ]);
+});
+
 test('a proposed budget is a banner, and what waits for others has no actions', () => {
   const budget = { banner: true, fiscal_year: 2027, total_minor: 123_456, waiting_for_name: 'Helena Voss' };
   const model = inboxModel([company([], [budget, { kind: 'order', needs: 'manager+second' }])], [], NOW);

@@ -62,7 +62,7 @@ export function sidePanels([company]: readonly InboxCompany[]): RulesPanel[] {
       value: 'the people who approve payments',
       sub: 'approving never pays: Pay… with your payment key is a second act',
     },
-    { label: 'Orders', value: 'the captain decides them', sub: 'orders never wait for the manager' },
+    { label: 'Orders', value: `Captain limit ${orderLimit}`, sub: 'above it the manager decides' },
     { label: 'Budgets', value: 'the owner approves the budget' },
   ];
   return [

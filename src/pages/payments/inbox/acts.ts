@@ -42,8 +42,8 @@ function approvalOf(card: InboxCard): InboxDecision {
 }
 
 function decide(card: InboxCard, action: ActionId, decision: InboxDecision) {
-  const { mcId, amount_minor, currency, payee, cautions } = card;
-  const shown = { amount_minor, currency, payee, cautions };
+  const { mcId, amount_minor, currency, payee, cautions, seen } = card;
+  const shown = { amount_minor, currency, payee, cautions, seen };
   return orRefusal(bridge.inboxDecide(mcId, decision, actWords(card, action), shown));
 }
 

@@ -53,6 +53,7 @@ export function cardEl(card: InboxCard, { act, open }: { act: Act; open: Openabl
       !isOwnOrder && sub && el('div', {}, sub),
       chipsEl(card),
       cautions.map((words) => toned('warn', words)),
+      actions.map(({ off }) => off && strong(off)),
       meta && muted(meta),
     ),
     stack(
@@ -64,6 +65,8 @@ export function cardEl(card: InboxCard, { act, open }: { act: Act; open: Openabl
           actions.map((action) =>
             button(action.label, {
               kind: action.primary && 'primary',
+              disabled: Boolean(action.off),
+              title: action.off ?? undefined,
               attributes: { 'data-key': `${id}:${action.id}` },
               onClick: () => act(action.id),
             }),

@@ -65,6 +65,7 @@ function statusChip(payment: ListedPayment): HTMLElement {
 function plainRow(payment: ListedPayment, host: RowHost, notes: Content): HTMLElement {
   const { beneficiaryName, toAccount, type, bankName, createdAt, reference, error } = payment;
   const isInDoubt = maybeAtBank(payment) && !isOnItsWay(payment);
+  const isUnsent = payment.status === 'pending' && !maybeAtBank(payment);
   return el(
     'div',
     { class: 'pay-row' },
@@ -81,6 +82,7 @@ function plainRow(payment: ListedPayment, host: RowHost, notes: Content): HTMLEl
         { justify: 'end', class: 'pay-row-actions' },
         cancelButton(payment, host),
         isInDoubt && button('Send again…', { onClick: () => host.resume(payment, 'Send the payment again') }),
+        isUnsent && button('Send…', { onClick: () => host.resume(payment, 'Send the payment') }),
         payment.status === 'awaiting_bank' && button('Refresh', { onClick: () => askBank(payment, host) }),
       ),
   );

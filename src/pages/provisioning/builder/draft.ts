@@ -56,11 +56,12 @@ export interface DraftFacts {
 
 /** "Charter 3 Jun–9 Jun · Lindqvist family" */
 export function tripOption({ kind, label, starts_on, ends_on }: Trip, today: string): string {
-  if (kind !== 'charter' || !starts_on || !ends_on) return label;
-  const [, ...rest] = label.split(' · ');
+  if (!starts_on || !ends_on) return label;
   const year = ends_on.slice(0, 4);
-  const days = `Charter ${dayAndMonth(starts_on)}–${dayAndMonth(ends_on)}`;
-  return [today.startsWith(year) ? days : `${days} ${year}`, ...rest].join(' · ');
+  const withYear = (days: string) => (today.startsWith(year) ? days : `${days} ${year}`);
+  if (kind !== 'charter') return withYear(label);
+  const [, ...rest] = label.split(' · ');
+  return [withYear(`Charter ${dayAndMonth(starts_on)}–${dayAndMonth(ends_on)}`), ...rest].join(' · ');
 }
 
 /** "The APA · charter 3–9 Jun 2026" */

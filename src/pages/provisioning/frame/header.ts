@@ -6,6 +6,7 @@ import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { moreButton } from '#pages/kit/menu';
 import { redraw } from '#pages/kit/screens/redraw';
+import { whenLanded } from '#pages/kit/screens/timing';
 import type { Surface } from '#pages/kit/surfaces';
 import { openNewOrder } from '../builder/start';
 import { suggestDraft } from '../builder/suggest';
@@ -17,9 +18,11 @@ import { nameSuggestions } from './suggestions';
 import { titleOf } from './words';
 
 export function setHead(surface: Surface, company: string, { title, crumbs, chips, actions }: ProvHead): void {
+  // A view that was still reading when the person left, or when the screen was drawn anew, has no head any more.
+  if (surface.signal.aborted) return;
   surface.setTitle(title);
   surface.setHeader?.({ label: [company, ...crumbs].join(' › '), chips: [chips].flat() });
-  redraw(surface.actions, () => actions);
+  whenLanded(surface.actions, () => redraw(surface.actions, () => actions));
 }
 
 /** Whether the person is offered to make orders here. */

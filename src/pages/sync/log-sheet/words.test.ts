@@ -29,6 +29,14 @@ test('a change that gave way says what it was, and what stands', () => {
     'Monthly: it says what the other person put',
     'and 1 more',
   ]);
+  const worded = [
+    { path: ['match', 'keywords'], yours: ['bunker', 'diesel'], stands: [] },
+    { path: ['variance_note'], yours: { text: 'Dearer fuel', by: 'Ana' }, stands: { text: 'Two trips', by: 'Ivo' } },
+  ];
+  expect(lostLines({ wasDeleted: false, fields: worded })).toEqual([
+    'Match, keywords: you put “bunker, diesel”, it says nothing',
+    'Variance note: you put “Dearer fuel”, it says “Two trips”',
+  ]);
   const layout = { type: 'rec.dashboard_layout', wasDeleted: false, fields };
   expect(lostLines(layout)).toEqual([expect.stringContaining('on another computer first')]);
   const leftOut = { type: 'payroll_pay_items', wasDeleted: false, fields: [] };

@@ -4,6 +4,7 @@ import { openSignIn } from '#pages/account/identity/opener';
 import { openStepUpSheet } from '#pages/account/step-up';
 import { bridge } from '#pages/kit/bridge';
 import { onPageEvent } from '#pages/kit/page-events';
+import { toastOutcome } from '#pages/kit/toast';
 import { getSelectedManagedClient } from '#pages/navigation/selection';
 import { every, now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
@@ -26,6 +27,8 @@ import { bottomLine, type RowAction } from '../status-words/rules';
 import { arrivalProgress, type LineFacts, stateOf } from './model';
 import { drawLine, type Line, rowLine, viewerLine } from './view';
 
+const YOURS = { sync: 'Yours is kept in Sync', card: 'Yours is kept on the company card' };
+
 let isStarted = false;
 
 export function initSyncSummary(): void {
@@ -35,6 +38,9 @@ export function initSyncSummary(): void {
   if (footer) initStatusLine(footer);
   else mountHeaderSyncPill(getSelectedManagedClient);
   void loadSyncOverview();
+  bridge.onChangeGaveWay((keptIn) =>
+    toastOutcome(`This was changed elsewhere first, so that change stands. ${YOURS[keptIn]}`),
+  );
   bridge.onNetworkSyncChanged(scheduleReload);
   bridge.onBankLeaseChanged(scheduleReload);
   // What waits to be shared, and when it last was, change with the log.

@@ -245,12 +245,15 @@ export function settledOf(money: readonly MoneyItem[]): Settled {
   return settled;
 }
 
-/** A paid bill in another currency cost what its payment took: the rate of the bill's day was a guess. Changes the bills. */
+/**
+ * A paid bill cost what its payment took, and nothing more is owed of it: the rest was a discount, a credit note or, in
+ * another currency, a guess by the rate of its day. Changes the bills.
+ */
 export function costAsPaid(money: readonly MoneyItem[]): void {
   const paid = settledOf(money);
   for (const item of money) {
     const isPaid = item.kind === 'bill' && isOneOf(item.state, ['paid', 'filed']);
-    const cost = isPaid && item.original ? paid.get(item.target) : undefined;
+    const cost = isPaid ? paid.get(item.target) : undefined;
     if (cost !== undefined) Object.assign(item, { amount_minor: cost, unconverted: false });
   }
 }

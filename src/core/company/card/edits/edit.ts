@@ -4,7 +4,8 @@ import { primaryOf } from '#core/store/companies';
 import { withTimeout } from '#shared/async';
 import { baseOf } from '#shared/company/card/changes';
 import { mergeOnConflict, opForConflict } from '#shared/company/card/merging';
-import type { CardOp, CardView, CompanyCard } from '#shared/company/card/records';
+import { sameValue, valueAt } from '#shared/company/card/paths';
+import type { CardConflict, CardOp, CardView, CompanyCard } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
 import { stableStringify } from '#shared/stable-json';
 import type { JsonRecord } from '#shared/values';
@@ -27,6 +28,16 @@ function withoutOvertaken(uid: string, ops: readonly CardOp[], shown: CompanyCar
   return merged.ops;
 }
 
+/** Whoever changes a field as it stands now has decided what was still open there. */
+function settleConflicts(uid: string, ops: readonly CardOp[], shown: CompanyCard): void {
+  const isDecided = ({ path }: CardConflict) =>
+    path !== 'bank.details' &&
+    ops.some((op) => op.kind === 'set' && op.path === path && !sameValue(op.value, valueAt(shown, path)));
+  const conflicts = conflictsOf(uid);
+  const open = conflicts.filter((conflict) => !isDecided(conflict));
+  if (open.length < conflicts.length) setConflicts(uid, open);
+}
+
 /**
  * Throws when the change is refused here. Otherwise it is made, and what is answered is the wait for its send. `opened` is
  * what the card held at each place that the ops change when the person began to type.
@@ -44,6 +55,7 @@ function makeChange(primary: number, given: readonly CardOp[], opened: JsonRecor
   if (uid && cardMode(primary) !== 'legacy') {
     changeShownCard(primary, () => {
       const kept = opened ? withoutOvertaken(uid, ops, shown, opened) : ops;
+      settleConflicts(uid, kept, shown);
       if (kept.length > 0) queueEdit({ primary, uid }, kept, shown);
     });
     return withTimeout(flush(uid), EDIT_WAIT_MS, () => {});

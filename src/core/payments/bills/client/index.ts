@@ -75,7 +75,9 @@ export async function getBill(mcId: number, bill: string): Promise<Result<{ bill
   const sent = await sendToBill(mcId, bill);
   if (!sent.ok) return sent;
   const detail = billDetailOf(sent.data);
-  return detail ? { ok: true, bill: detail } : unreadable();
+  if (!detail) return unreadable();
+  revisionHeard(detail);
+  return { ok: true, bill: detail };
 }
 
 export async function addBill(

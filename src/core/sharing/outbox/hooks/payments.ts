@@ -5,6 +5,7 @@ import { recordIdFor, stableRecordKey } from '#core/network/keys';
 import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { hasComeBack } from '#shared/bank-records';
 import { maxBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import {
@@ -164,6 +165,12 @@ export function loggedPayState(companyUid: string, object: string): PayState | n
   }
 }
 
+/** The log would refuse any other step. What the bank did all the same, each device sees in its ledger. */
+function hasEndedOtherwise(companyUid: string, object: string, state: PayState | null): boolean {
+  const logged = storedPayState(loggedObject(companyUid, object)?.state);
+  return logged !== null && !isLivePayState(logged) && logged !== state;
+}
+
 export function queuePayment(paymentId: number): number | null {
   const find = sql<JsonRecord & PaymentKey & { status: string | null }>('SELECT * FROM outgoing_payments WHERE id = ?');
   const row = find.get(paymentId);
@@ -175,6 +182,7 @@ export function queuePayment(paymentId: number): number | null {
 
   const object = payQzid(recordId);
   const { state, app_status } = payEntryState(row, loggedPayState(companyUid, object));
+  if (hasEndedOtherwise(companyUid, object, state)) return null;
   const body = {
     record_id: recordId,
     ...(state && { state }),
@@ -190,6 +198,8 @@ export function queuePayment(paymentId: number): number | null {
  * that the bank has paid, and a paid payment that shows as cancelled is paid again. So on a row, "sent" wins.
  */
 function rowStep(from: PayState | null, to: PayState | null): MachineStep {
+  // The log holds one end alone. This Mac may have seen another, which was refused.
+  if (from && to && !isLivePayState(from) && !isLivePayState(to)) return machineStep(PAY_STATES, null, to);
   if (from === 'sent' && to === 'cancelled') return { ok: false, why: 'a sent order cannot become cancelled' };
   const isPaidAfterAll = from === 'cancelled' && (to === 'sent' || to === 'posted');
   return machineStep(PAY_STATES, isPaidAfterAll ? null : from, to);
@@ -208,11 +218,13 @@ export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): Orde
   const { idempotency_key: key, bank_transfer_id, bank_ref, bank_state, executed_at, error } = record(body);
   const to = appStatusOfBody(body);
   if (typeof key !== 'string' || !key || !to) return { moved: false };
-  const find = sql<{ id: number; mcId: number; status: string; error: string | null }>(
-    'SELECT id, managed_client_id AS mcId, status, error FROM outgoing_payments WHERE idempotency_key = ?',
+  const find = sql<{ id: number; mcId: number; status: string; error: string | null; bankState: string | null }>(
+    `SELECT id, managed_client_id AS mcId, status, error, bank_state AS bankState
+     FROM outgoing_payments WHERE idempotency_key = ?`,
   );
   const row = find.get(key);
   if (!row || row.status === to || onlyMcIds?.includes(row.mcId) === false) return { moved: false };
+  if (row.status === 'failed' && hasComeBack(row.bankState)) return { moved: false, why: 'its bank gave it back' };
 
   const from = row.status;
   const step = rowStep(rowPayState(from), machineStateOfBody(body));
@@ -247,7 +259,7 @@ export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): Orde
 export function catchUpWithLog(paymentId: number, move: (body: unknown, mcIds: readonly number[]) => unknown): void {
   const row = sql<PaymentKey>(
     `SELECT id, managed_client_id, idempotency_key FROM outgoing_payments
-     WHERE id = ? AND status IN ('draft', 'awaiting_owner', 'pending')`,
+     WHERE id = ? AND status IN ('draft', 'awaiting_owner', 'pending', 'cancelled')`,
   ).get(paymentId);
   if (row) move(loggedPayment(row), [row.managed_client_id]);
 }

@@ -6,7 +6,7 @@ import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
-import { serverDevice } from '#core/network/registry';
+import { mayBeService, serverDevice } from '#core/network/registry';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
@@ -17,7 +17,7 @@ import { receiptDocArrived } from '../../consumers/filed-receipts';
 import { isReceiptDoc, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { bankAccountFor } from '../bank';
 import { adoptEarlierReading } from '../readings';
-import { mayBeService, onlySendsReceipts } from '../signer';
+import { onlySendsReceipts } from '../signer';
 import { applyDocDecisions, isNamedSeparate } from './decisions';
 import { addDocLinksOnly, applyDocLinks } from './links';
 import { docKeyOfEntry, docRowOf, hasExternalRef } from './rows';
@@ -141,13 +141,14 @@ function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {
 export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
   const key = docKeyOfEntry(entry, state);
   if (ctx.primaryId === null || !state || !key) return null;
-  if (isNamedSeparate(state)) undoFoldOf(ctx.mcIds, key);
+  const isReceiptOnly = onlySendsReceipts(ctx, entry);
+  if (isNamedSeparate(state) && !isReceiptOnly) undoFoldOf(ctx.mcIds, key);
   const existing = docRowOf(ctx, key);
   if (existing && state.published === true) markPublished(existing, state);
   if (existing?.source === 'network') blobOnNetwork(ctx.companyUid, key, entry.object, null);
   const invoiceId = existing?.id ?? addDocument(ctx, bankOfDocument(ctx, state) ?? ctx.primaryId, key, entry, state);
   if (invoiceId === null) return null;
-  if (existing && onlySendsReceipts(ctx, entry)) {
+  if (isReceiptOnly) {
     addDocLinksOnly(ctx, entry, state);
   } else {
     const previous = existing && priorState(ctx.companyUid, entry.object);

@@ -1,8 +1,10 @@
 /** Records, and the payments, receipts and links that are stored as records and then handed to their owners. */
 import { cashEntryArrived } from '#core/cash/book/background';
 import type { LogEntry } from '#core/network/entry';
+import { mayBeService } from '#core/network/registry';
 import { bringBack } from '#core/payments/bring-back';
 import { movePayment, takeTerms } from '#core/payments/from-log';
+import { mayHavePaid } from '#core/payments/payers';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState, recordIdOf } from '#core/sharing/objects';
 import { identityIfReadable } from '#core/sharing/outbox/signing';
@@ -15,7 +17,7 @@ import { fileServerReceipt } from '../../consumers/filed-receipts';
 import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
 import { bankAccountFor } from '../bank';
-import { authorName, mayBeService, mayHavePaid } from '../signer';
+import { authorName } from '../signer';
 
 const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
 
@@ -111,7 +113,8 @@ export function applyPayment(ctx: CompanyContext, entry: LogEntry, state: EntryS
 
 /** Anyone may send a receipt, but only the service says which document is its paper, and so how that one reads. */
 function asFiled(entry: LogEntry, state: EntryState): EntryState {
-  const isKnown = state?.doc === recordBody(recordIdOf(entry.object))?.doc;
+  const stored = storedRecord(recordIdOf(entry.object));
+  const isKnown = stored?.kind === 'expense' && state?.doc === record(parseJson(stored.body)).doc;
   if (!state || isKnown || mayBeService(entry)) return state;
   const { doc: _named, ...receipt } = state;
   return receipt;

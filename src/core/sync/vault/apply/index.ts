@@ -11,6 +11,7 @@ import { mergeReading } from '../readings';
 import { foreignRows } from '../shadow';
 import { columnsOf, DOCUMENTS, specOf, vaultColumnsOf } from '../tables';
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
+import { settleSent } from '../unanswered';
 import { newlyClosed } from './closed-pay';
 import { DOCUMENT_MISSING, mergeRow, mergeTombstone } from './entries';
 import { type ApplyReport, type Merge, originOf, originOfForeign, startMerge } from './merge';
@@ -55,6 +56,10 @@ function resolveForwardRefs({ maps, report }: Merge): void {
 /** One transaction. With `logOwns` documents come through the log, and only their readings are taken from here. */
 export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { logOwns = false } = {}): ApplyReport {
   ensureVaultUids(ctx);
+  settleSent(
+    ctx.uid,
+    parts.map(({ body }) => body),
+  );
   const merge = startMerge(ctx);
   for (const { body } of parts) {
     const keys = getOrCreate(merge.arriving, body.table, () => new Set<string>());

@@ -21,9 +21,10 @@ import {
   type VaultContext,
   vaultCtx,
 } from '#core/network/vault/state';
-import { type Latest, networkTransport, type VaultTransport } from '#core/network/vault/transport';
+import { type CommitResult, type Latest, networkTransport, type VaultTransport } from '#core/network/vault/transport';
 import { primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
+import { bringToDisk } from '#core/store/on-disk';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -40,10 +41,12 @@ import { readingsToSend } from '../readings';
 import { partDigests, saveMergedScope } from '../scope';
 import { recordShadow } from '../shadow';
 import { specOf, vaultCarries } from '../tables';
+import { forgetSent, noteSent } from '../unanswered';
 import { manifestFor, type TableTest } from './manifest-for';
 import { type Upload, upload } from './upload';
 
 const NOTHING_TO_CHANGE_CODE = 2103;
+const STALE_BASE_STATUS = 409;
 const STALE_BASE_CODE = 2104;
 const NOT_ALLOWED = 'nothing this person may change';
 
@@ -64,9 +67,11 @@ export interface PushResult {
   more?: boolean;
 }
 
+type Committed = Extract<CommitResult, { ok: true }>;
+
 interface Draft {
   built: BuiltVersion;
-  baseParts: ManifestPart[];
+  base: ManifestContents | null;
   manifest: Manifest;
 }
 
@@ -97,14 +102,23 @@ async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOpti
     parts: [...ofTables.parts.filter(({ bank }) => !retired.has(bank)), ...further.filter(isPresent)],
     shadow: ofTables.shadow.filter(({ bank }) => !retired.has(bank)),
   });
-  return { built, baseParts: latest.manifest?.parts ?? [], manifest: manifestFor(ctx, built, latest, tables) };
+  return { built, base: latest.manifest, manifest: manifestFor(ctx, built, latest, tables) };
 }
 
-function holdsTheSame(base: ManifestContents, manifest: Manifest): boolean {
-  const { areas } = manifest;
+function holdTheSame(base: ManifestContents, manifest: Manifest, areas = manifest.areas): boolean {
   const isCovered = ({ area }: { area: string }) => areas.includes(area);
-  const covered = { areas, parts: base.parts.filter(isCovered), files: base.files.filter(isCovered) };
-  return fingerprint(covered) === fingerprint(manifest);
+  const [before, after] = [base, manifest].map(({ parts, files }) =>
+    fingerprint({ areas, parts: parts.filter(isCovered), files: files.filter(isCovered) }),
+  );
+  return before === after;
+}
+
+/** Something on the way can answer with what the service said of an earlier version. It has then never seen this one. */
+function isAnswerTo(manifest: Manifest, base: ManifestContents | null, answer: Committed): boolean {
+  const { version_id, unchanged, carried, view_kept } = answer;
+  if (!unchanged) return version_id === manifest.version_id;
+  const taken = manifest.areas.filter((area) => !carried.includes(area) && !(view_kept && area === VIEW_AREA));
+  return version_id === manifest.base_version_id && base !== null && holdTheSame(base, manifest, taken);
 }
 
 /** What this device committed is now agreed, but for the areas in which the service kept the base's parts instead. */
@@ -116,7 +130,7 @@ async function recordCommit(ctx: VaultContext, draft: Draft, versionId: string, 
     carried.length === 0 ? shadow : shadow.filter(({ tbl }) => wasTaken(specOf(tbl.replace(/#.*/, ''))?.area));
   const parts = [
     ...draft.manifest.parts.filter(({ area }) => wasTaken(area)),
-    ...draft.baseParts.filter(({ area }) => !wasTaken(area)),
+    ...(draft.base?.parts ?? []).filter(({ area }) => !wasTaken(area)),
   ];
   // An alias part that was merely carried over may hold what this device has not borne out yet.
   const isDealtWith = ({ name, sha256 }: ManifestPart) =>
@@ -126,6 +140,7 @@ async function recordCommit(ctx: VaultContext, draft: Draft, versionId: string, 
   const { settled } = planMerge(ctx, { ...draft.manifest, parts });
   await recordShadow(ctx.uid, agreed);
   transaction(() => {
+    forgetSent(ctx.uid);
     saveMergedScope(ctx.uid, scopeOf(ctx));
     saveState(ctx.uid, {
       merged_version_id: versionId,
@@ -146,10 +161,15 @@ function logCommit({ uid }: VaultContext, versionId: string, { manifest, uploade
 
 async function commitDraft(ctx: VaultContext, transport: VaultTransport, draft: Draft): Promise<PushResult> {
   const sent = await upload(transport, draft.built, draft.manifest);
+  noteSent(ctx.uid, draft.built.shadow);
+  await bringToDisk();
   const answer = await transport.commit(sent.manifest);
   if (!answer.ok) {
     if (answer.code === NOTHING_TO_CHANGE_CODE) return { ran: false, reason: NOT_ALLOWED };
     throw new VaultError(answer.error, answer.status, answer.code);
+  }
+  if (!isAnswerTo(sent.manifest, draft.base, answer)) {
+    throw new VaultError('vault commit: answered for another version', STALE_BASE_STATUS, STALE_BASE_CODE);
   }
   if (sent.manifest.areas.includes(VIEW_AREA) && (answer.view_kept || answer.carried.includes(VIEW_AREA))) {
     noteViewKept(ctx.uid);
@@ -178,7 +198,7 @@ async function pushInner(uid: string, transport: VaultTransport, options: PushOp
   if (!isMerged) throw new Error('the latest version is not merged yet');
 
   const draft = await draftVersion(ctx, latest, options);
-  if (!version || !base || !holdsTheSame(base, draft.manifest)) return commitDraft(ctx, transport, draft);
+  if (!version || !base || !holdTheSame(base, draft.manifest)) return commitDraft(ctx, transport, draft);
   await recordShadow(uid, draft.built.shadow);
   saveState(uid, { pushed_fingerprint: fingerprint(draft.manifest) });
   statementsInVault(ctx);
@@ -186,7 +206,7 @@ async function pushInner(uid: string, transport: VaultTransport, options: PushOp
   return { ran: true, unchanged: true, versionId: version.version_id };
 }
 
-/** When another device committed meanwhile, its version is merged and the push is made once more. */
+/** When another device committed meanwhile, or may have, its version is merged and the push is made once more. */
 async function pushOnLatest(uid: string, transport: VaultTransport, options: PushOptions): Promise<PushResult> {
   try {
     return await pushInner(uid, transport, options);

@@ -22,8 +22,9 @@ export async function moveHere(ctx: RoomContext, mcId: number, bank: string): Pr
   });
   if (!agreed) return;
   const answer = await orNull(bridge.bankLeaseTakeover(mcId));
-  if (answer?.ok) toast('The bank is on this Mac now — sign in to it in Banking');
-  else toast(answer?.message || 'Could not move it', { tone: 'error' });
+  const isIn = answer?.ok && (await orNull(bridge.bankIsLoggedIn(mcId)));
+  if (!answer?.ok) toast(answer?.message || 'Could not move it', { tone: 'error' });
+  else toast(`The bank is on this Mac now${isIn ? '' : ' — sign in to it in Banking'}`);
   ctx.repaint();
 }
 

@@ -57,6 +57,7 @@ export function paidSub(zoom: Zoom): string {
   if (windowTotals(view).paid === null) return 'the days are to come';
   const months = view.buckets.filter((_, index) => view.total.paid_minor[index]).map(({ from }) => monthName(from));
   const [first, last] = [months[0], months.at(-1)];
+  if (first && window.kind === 'week') return holds(window, today) ? 'this week so far' : 'in this week';
   if (first !== last) return `${first} to ${last}`;
   if (first) return holds(window, today) ? `${first} so far` : `in ${first}`;
   if (window.kind === 'week' && isTodayStill(zoom)) return `${weekdayAndDate(today)}: nothing moved as of ${asOfTime}`;

@@ -15,6 +15,7 @@ test('nothing is said to have moved only when today is in the window and without
   expect(zoomNote(zoomOf('month', committed))).toContain('Committed past (€1.00, 12 Oct) stays');
   expect(zoomNote(zoomOf('week', paidToday))).not.toContain('nothing moved');
   expect(zoomNote(zoomOf('week', [], { anchor: '2026-11-10' }))).toMatch(/^Mon 19 Oct is today\. From Tue 20 Oct/);
+  expect(paidSub(zoomOf('week', paidToday))).toBe('this week so far');
   expect(paidSub(zoomOf('week', []))).toBe('Mon 19: nothing moved as of 08:30');
   expect(paidSub(zoomOf('week', [], { anchor: '2026-11-10' }))).toBe('the days are to come');
 });

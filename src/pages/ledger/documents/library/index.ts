@@ -117,7 +117,11 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   surface.setHeader?.({ chips: [countLine] });
   until(surface.signal, bridge.onImportDone(reload));
   followDextImport(library);
-  if (!isViewOnlyEdition()) wireDocumentDrop(body, mcId, reload);
+  if (takesDrops(mcId)) wireDocumentDrop(body, mcId, reload);
+}
+
+function takesDrops(mcId: number): boolean {
+  return !isViewOnlyEdition() && (can(mcId, 'docs.add') || can(mcId, 'receipts.add'));
 }
 
 /** Files of the inbox folder that became no document are named here, since nobody looks into that folder. */
@@ -230,7 +234,7 @@ function libraryPage(library: Library, rowsBefore: number): HTMLElement {
 
 /** The filter and the list under it, for all documents or for one kind. */
 function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null, rowsBefore: number): Content {
-  const { need, documents, importLine, records, isWhole } = library;
+  const { mcId, need, documents, importLine, records, isWhole } = library;
   const viewOnly = isViewOnlyEdition();
   const counts = docCounts(pool, need);
   const listHost = el('div');
@@ -255,7 +259,7 @@ function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null
   if (isWhole) chosen.filter = first;
   const filters = segmented<LibraryFilter>(
     [
-      { value: 'all', label: 'All', count: countOf(library, counts.read) },
+      { value: 'all', label: 'All', count: countOf(library, counts.all) },
       { value: 'needs', label: 'Needs you', count: countOf(library, counts.needYou) },
       { value: 'matched', label: 'Matched', count: countOf(library, counts.matched) },
     ],
@@ -263,7 +267,7 @@ function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null
   );
   show(first, rowsBefore);
   return [
-    toolbar(filters, importLine, spacer(), !viewOnly && muted('Drop files anywhere on this page to add them.')),
+    toolbar(filters, importLine, spacer(), takesDrops(mcId) && muted('Drop files anywhere on this page to add them.')),
     card({ flush: true }, listHost),
   ];
 }

@@ -16,6 +16,7 @@ import { eyebrow, muted, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { StoredTransaction } from '#shared/bank-records';
+import { moneyDirectionOf } from '#shared/document-kinds';
 import { docWriteMode } from '../chain/context';
 import { correctFigures } from '../figures';
 import { askAgain } from '../force';
@@ -61,7 +62,7 @@ export async function openCandidatesPicker(
 
   surface.onEscape(() => {});
   surface.onClose(() => changed && onChanged?.());
-  fill(surface.footer, footer(surface, opened.id, refresh));
+  fill(surface.footer, footer(surface, opened, refresh));
   draw(opened, first);
 }
 
@@ -195,13 +196,15 @@ function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh)
   );
 }
 
-function footer(surface: Surface, invoiceId: number, refresh: Refresh): Content {
-  const onDelete = () => deleteDocument(invoiceId, refresh);
+function footer(surface: Surface, doc: StoredDocument, refresh: Refresh): Content {
+  const onDelete = () => deleteDocument(doc.id, refresh);
+  // What a supplier credits is not paid to the supplier.
+  const isOwed = moneyDirectionOf(doc) !== 'in';
   return [
     mayChange() && button('Delete', { kind: 'caution', attributes: { id: 'inv-delete' }, onClick: onDelete }),
     spacer(),
-    mayChange() && mayPay() && payButton(invoiceId),
-    button('Preview', { onClick: () => openDocumentFile(invoiceId) }),
+    isOwed && mayChange() && mayPay() && payButton(doc.id),
+    button('Preview', { onClick: () => openDocumentFile(doc.id) }),
     button('Done', { kind: 'primary', onClick: surface.close }),
   ];
 }

@@ -6,6 +6,7 @@ import { radioGroup } from '#pages/kit/choice';
 import { textArea } from '#pages/kit/field';
 import { eyebrow, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { navigate } from '#pages/navigation/routes';
 import { CHANGED_AFTER_APPROVAL, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
@@ -51,6 +52,11 @@ export function approveFlow(screen: Screen, bill: Bill, seat: Seat): void {
   });
 }
 
+/** Whoever came from the inbox for this one step goes back to it, unless they have gone elsewhere meanwhile. */
+function cameToReject({ act, bill: asked, selected, signal }: Screen, { bill }: Bill): boolean {
+  return act === 'reject' && asked === bill && selected === bill && !signal.aborted;
+}
+
 export function rejectFlow(screen: Screen, bill: Bill): void {
   const model = rejectSheet(bill);
   const placeholder = 'Why it is rejected — the person who added it reads this';
@@ -65,6 +71,10 @@ export function rejectFlow(screen: Screen, bill: Bill): void {
       const answer = await orRefusal(decided);
       if (!answer.ok) return refusedStep(screen, answer);
       toast(`Rejected — ${bill.payee || 'the bill'} leaves To Pay`);
+      if (cameToReject(screen, bill)) {
+        navigate({ mcId: null, module: 'approvals' });
+        return true;
+      }
       screen.selected = null;
       await screen.reload();
       return true;

@@ -1,5 +1,5 @@
 /** The steps that a person may take on a bill, and why a step is out of reach. */
-import { wrongIban } from '#shared/bills/cautions';
+import { CORRECT_IBAN, wrongIban } from '#shared/bills/cautions';
 import { pointer, say0250 } from '#shared/budget/words/screen-formats';
 import { decideWord } from '#shared/budget/words/states';
 import { dayTime } from '#shared/written-days';
@@ -28,7 +28,6 @@ export interface Act {
 }
 
 const NOT_FILLED_IN = 'Fill in the amount and the payee’s account first.';
-const WRONG_IBAN = 'Correct the IBAN first.';
 const STOPPED = 'The supplier says this is paid — ask them before paying, or mark it paid.';
 
 /** The sentence of the period lock, for a bill that is dated in it. */
@@ -62,7 +61,7 @@ function reviewActs({ can, canFillIn, iban }: Bill, lock: string | null, notThei
       ? act(
           'approve',
           'Approve',
-          can.approve ? (lock ?? (wrongIban(iban) ? WRONG_IBAN : canFillIn ? NOT_FILLED_IN : null)) : reason,
+          can.approve ? (lock ?? (wrongIban(iban) ? CORRECT_IBAN : canFillIn ? NOT_FILLED_IN : null)) : reason,
           !canFillIn,
         )
       : null,
