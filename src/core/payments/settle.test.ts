@@ -77,6 +77,15 @@ test.each(['portal', 'Revolut', 'Wise'] as const)('%s tells of a payment that it
   expect(getOutgoing(1)).toMatchObject({ status: 'executed', bankTransferId: expect.any(String) });
 });
 
+test('a payment counts as made though another device last saw Wise wait for its money', async () => {
+  const { core, id, fromAccount } = await BANKS.Wise();
+  await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount });
+  await readHistory(core, id);
+  sql("UPDATE outgoing_payments SET status = 'pending', bank_state = 'INCOMING_PAYMENT_WAITING'").run();
+  settleFromLedger(id);
+  expect(getOutgoing(1)?.status).toBe('executed');
+});
+
 test('a cancelled transfer that Wise had made and refunded has failed, although its debit is in the ledger', async () => {
   const { core, id, fromAccount, paysOn, giveBack } = await BANKS.Wise();
   core.sandbox.dropNext(paysOn);

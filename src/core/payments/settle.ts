@@ -62,11 +62,14 @@ function storedStandingOf(row: Traceable): { made: BankTransaction; standing: st
   return made && canBePaidBy(toOutgoing(row), made) ? { made, standing: standingOf(row, found) } : null;
 }
 
-const HELD_UP = [...PENDING_TRANSFER_STATUSES, ...DEAD_TRANSFER_STATUSES];
-
-/** Wise books the debit at once, and it stays in the ledger when the money comes back. */
+/**
+ * Wise books the debit at once, and it stays in the ledger when the money comes back. So Wise's own word of the transfer counts
+ * too, but not one in capitals that it is under way: an earlier reading of the ledger said that, perhaps on another device.
+ */
 function isPaidAtBank({ bank_state }: PaymentRow, standing: string | null): boolean {
-  return !HELD_UP.includes(text(bank_state).toLowerCase()) && isSettledState(standing);
+  const told = text(bank_state);
+  const isHeldUp = PENDING_TRANSFER_STATUSES.includes(told) || DEAD_TRANSFER_STATUSES.includes(told.toLowerCase());
+  return !isHeldUp && isSettledState(standing);
 }
 
 /** A payment whose transfer was known before has its document already. */
