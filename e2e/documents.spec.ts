@@ -91,9 +91,11 @@ test('a document that the reader refuses gets its figures by hand, wherever it c
   const picker = page.getByRole('dialog', { name: 'Reconcile invoice' });
   await picker.getByRole('button', { name: 'Correct…' }).click();
   const correction = page.getByRole('dialog', { name: 'Correct its figures' });
+  await correction.getByLabel('Amount').fill('-1240,50');
   await correction.getByLabel('VAT').fill('240');
   await correction.getByRole('button', { name: 'Save' }).click();
-  await expect(picker).toContainText('€240.00');
+  await expect(picker).toContainText('-€240.00');
+  await expect(picker).toContainText(/credit.note/);
 });
 
 test('payments are documented by review, by a final invoice and as own funds', async ({ openDemo }) => {

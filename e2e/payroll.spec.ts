@@ -4,7 +4,6 @@ import { contractPdf } from '#sandbox/model/samples/contract';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
-import { openTab } from '#testing/window/demo';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
 
 const showTab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
@@ -90,8 +89,6 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   await confirmAmount(page, '1940.00');
   await enterBankCode(page);
   await press(page, 'Done');
-  await openTab(app, { company: 'boreas', tab: 'payroll' });
-  await showTab(page, 'Pay runs');
   await expect(row).toContainText('Paid');
 });
 

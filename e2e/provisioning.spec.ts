@@ -20,8 +20,8 @@ test('the home shows the day on board, and leads on', async ({ openDemo }) => {
   await expect(page.getByRole('button', { name: 'New order' })).toBeHidden();
 
   await page.getByRole('button', { name: /^Orders to approve/ }).click();
-  await expect(page.getByRole('button', { name: 'To approve 2' })).toHaveAttribute('aria-pressed', 'true');
-  await expect(page.getByRole('table').locator('tbody tr')).toHaveCount(2);
+  await expect(page.getByRole('button', { name: 'To approve 1' })).toHaveAttribute('aria-pressed', 'true');
+  await expect(page.getByRole('table').locator('tbody tr')).toHaveCount(1);
   expect(await seriousAxeFindings(page)).toEqual([]);
   await page.getByRole('row', { name: /Caves de la Garoupe/ }).press('Enter');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText(/^AUR-INT-/);

@@ -117,11 +117,13 @@ test('the whole road, from signing in to seeing all of it on another computer', 
     const { name, pdf } = post.missingInvoice;
     const complete = documentsOf(operator, '-€1,864.40').filter({ hasText: 'Complete' });
     const relink = operator.page.getByRole('button', { name: 'Re-link' });
+    const refuse = operator.page.getByRole('button', { name: 'Don’t link it' });
     // The bank's first answers redraw the ledger. A row that moves under the file loses it, or leaves it to another row.
     await expect(async () => {
       await operator.drop(ledgerRow(operator.page, '-€1,864.40'), operator.file(name, pdf));
-      await expect(complete.or(relink)).toBeVisible({ timeout: 20_000 });
+      await expect(complete.or(relink).or(refuse)).toBeVisible({ timeout: 20_000 });
       if (await relink.isVisible()) await relink.click();
+      if (await refuse.isVisible()) await refuse.click();
       await expect(complete).toBeVisible({ timeout: 20_000 });
     }).toPass();
   });

@@ -2,7 +2,7 @@ import { expect, type Locator, type Page } from '@playwright/test';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
-import { companyId, openTab } from '#testing/window/demo';
+import { companyId, openTab, signInToDemo } from '#testing/window/demo';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
 import { withoutBudget } from '#testing/window/to-pay';
 
@@ -138,4 +138,24 @@ test('a new company’s home shows what is left to set up, and leads there', asy
   await expect(setup.getByRole('img', { name: /setup steps done$/ })).toBeVisible();
   await button(setup, 'Add documents').click();
   await expect(app.page.getByRole('heading', { level: 1 })).toHaveText('Records');
+});
+
+test('on a new computer a company that still arrives is not known yet, and the open page then fills', async ({
+  openDemo,
+  launch,
+}) => {
+  const first = (await openDemo()).app;
+  await first.stop();
+  const history = first.sandbox.hold(/vault/);
+  const app = await launch({ as: 'captain' });
+  await signInToDemo(app, 'captain');
+  await openTab(app, { company: null });
+  const { page } = app;
+  await expect(page.getByText('is still arriving on this Mac')).toBeVisible();
+  await expect(page.getByText('No bank connected yet')).toBeHidden();
+  await openTab(app, { tab: 'budget' });
+  await expect(page.getByText(/^The budget for \d+ is not known yet$/)).toBeVisible();
+  history.release();
+  await expect(page.getByText('Annual budget')).toBeVisible();
+  await expect(page.getByText('is still arriving on this Mac')).toBeHidden();
 });

@@ -123,7 +123,7 @@ export const READS = words(`
   docPreview docPreviewPath docQrSvg featureFlags getSettings importChooseDoc importChooseFile importChooseFolder
   importCompanies importRead importSessions inbox inboxReveal internalTransferFor internalTransferStats invEdit
   invNewData invoiceBriefs invoiceFindCandidates invoiceFolded invoiceGet invoiceList invoiceNewestBriefs invoiceOpenInQuickLook
-  invoiceVatSummary invPdf invRead invShow invTopupData issuerGet lanternwickPublishStatus linksList linksOpen
+  invoiceVatSummary invPdf invRead invShow invTopupData issuerGet isYetToArrive lanternwickPublishStatus linksList linksOpen
   linksOpenBankAttachment linksSearchInvoices listAccounts listInvoices listManagedClients networkEvents
   networkLedgerState networkStatus notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds
   overviewSummary ownFundsList p3Fleet p3LockKnown p3Maint p3PickPhotos p3Priced p3Report p3ReportFile p3SetPreview

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
-import { type BuildOptions, build, type Metafile } from 'esbuild';
+import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild';
 import manifest from '../../package.json' with { type: 'json' };
 
 export const ROOT = resolve(import.meta.dirname, '../..');
@@ -108,11 +108,32 @@ function chunksOf(outputs: Metafile['outputs'], script: string, found = new Set<
   return found;
 }
 
+/**
+ * Files that the same parts of a page use become one chunk, and each part that `import()` loads is another user. So what
+ * the main window begins with would fall into over a hundred chunks, each with a request of its own. Here every such part
+ * uses all of it, which is there by then in any case.
+ */
+const ONE_START: Plugin = {
+  name: 'one-start',
+  setup({ onResolve, onLoad, resolve }) {
+    onResolve({ filter: /^[#.]/ }, async ({ kind, path, importer, resolveDir }) => {
+      if (kind !== 'dynamic-import') return null;
+      const part = await resolve(path, { kind: 'import-statement', importer, resolveDir });
+      return { path: part.path, namespace: 'part', errors: part.errors };
+    });
+    onLoad({ filter: /./, namespace: 'part' }, ({ path }) => ({
+      contents: `import '#pages/shell/boot'; export * from ${JSON.stringify(path)};`,
+      resolveDir: ROOT,
+    }));
+  },
+};
+
 /** What a page loads with `import()` becomes a chunk of its own. All of a page's styles land in its `main.css`. */
 async function bundlePages(folder: string, pages: Record<string, string>, leadMs?: number): Promise<void> {
   const { metafile } = await build({
     ...COMMON,
     ...timeBanner(leadMs),
+    plugins: [ONE_START],
     entryPoints: Object.entries(pages).map(([name, entry]) => ({ in: entry, out: `${name}/main` })),
     outdir: folder,
     format: 'esm',

@@ -8,6 +8,7 @@ import { promptly } from '#core/base/steps';
 import { onFeaturesChanged } from '#core/identity/features';
 import { DAMAGED, isDamage, tellOfDamage } from '#core/store/damage';
 import type { BridgeEnd } from '#host/host';
+import { nextTurn } from '#shared/async';
 import { errorText } from '#shared/errors';
 import { operationChannel } from './channels';
 import { emit } from './events';
@@ -15,6 +16,9 @@ import { packAhead } from './long-lists';
 import { type Operations, operationTables, type Sender } from './operations';
 import { argumentsShown } from './shown-to';
 import { decodePageMessage, encode, encodeGreeting, type PageMessage } from './wire';
+
+/** In characters. */
+const LONG_ANSWER = 500_000;
 
 /** Called once, at start-up, before any window opens. */
 export function registerIpc(): void {
@@ -51,7 +55,10 @@ export function createBridgeEnd(tables: readonly Operations[]): BridgeEnd {
 async function answer(id: number, work: () => unknown): Promise<string> {
   try {
     const value = await work();
-    return encode({ kind: 'answer', id, value }, await promptly(packAhead(value)));
+    const written = encode({ kind: 'answer', id, value }, await promptly(packAhead(value)));
+    // To send it takes the host as long again.
+    if (written.length > LONG_ANSWER) await nextTurn();
+    return written;
   } catch (error) {
     return encode({ kind: 'failure', id, message: failureWords(error) });
   }

@@ -6,6 +6,7 @@ import { runTool } from '#core/ask/tools';
 import { savePlan } from '#core/budget/by-category/plans';
 import { keepBook } from '#core/cash/book/client/kept';
 import { parseBook } from '#core/cash/book/records';
+import { recomputeCompliance } from '#core/documents/compliance';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForInvoice } from '#core/documents/links/lists';
 import { linkCrmInvoice } from '#core/documents/transaction-links';
@@ -256,6 +257,17 @@ const FIGURES: readonly (Rule & { what: string; pattern: RegExp })[] = [
     calls: { vesselDay: ({ bridge, id }) => bridge.vesselDay(id, '2026-06-10') },
   },
   {
+    what: 'how many payments lack their papers',
+    pattern: /"undocumented":[1-9]/,
+    seats: ALL_BUT_CREW,
+    calls: {
+      overviewSummary: ({ bridge, id }) => {
+        recomputeCompliance(id);
+        return bridge.overviewSummary();
+      },
+    },
+  },
+  {
     what: 'the payment of a note',
     pattern: SPENT.pattern,
     seats: ALL_BUT_CREW,
@@ -438,4 +450,33 @@ test('on a Mac that colleagues share, a company’s saved logins are for those w
   expect((await bridge.listAccounts(null)).map(({ id }) => id)).toEqual([everyones.id]);
   await expect(bridge.copyPassword(ours.id)).rejects.toThrow('hold this company’s bank connection');
   await expect(bridge.deleteAccount(ours.id)).rejects.toThrow('hold this company’s bank connection');
+});
+
+test('who only sends receipts sees their own, also on a Mac that holds everybody’s', async () => {
+  const { bridge, mcId } = await startSignedIn({ as: 'deckhand', companies: ['aurelia'] });
+  const addedBy = (who: 'captain' | 'deckhand', seq: number) => {
+    const id = addDocument(mcId);
+    const object = db().prepare('SELECT qzid FROM parsed_invoices WHERE id = ?').pluck().get(id);
+    const entry = {
+      company_uid: COMPANY,
+      seq,
+      evt: `evt-${seq}`,
+      type: 'doc',
+      op: 'upsert',
+      rev: 1,
+      hash: '',
+      applied: 'applied',
+    };
+    const actor = `qz:person:${DEMO_PEOPLE[who].uid}`;
+    insertRow('sync_entries', { ...entry, object: text(object), actor, at: '2026-06-14T10:00:00Z' });
+    return id;
+  };
+  const [invoice, receipt] = [addedBy('captain', 1), addedBy('deckhand', 2)];
+  const justAdded = addDocument(mcId);
+  const listed = await bridge.invoiceBriefs(mcId);
+  expect(listed.map(({ id }) => id).sort()).toEqual([receipt, justAdded]);
+  expect([await bridge.invoiceGet(invoice), await bridge.invoiceGet(receipt)]).toEqual([
+    null,
+    expect.objectContaining({ id: receipt }),
+  ]);
 });

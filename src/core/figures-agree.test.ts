@@ -280,7 +280,11 @@ test('so they do of a year from April in pounds, whose crew is paid in euros', a
   const { bridge, mcId } = core;
   const { companies } = await bridge.roleHomeFacts('fleet', { mcIds: [mcId] });
   expect((await bridge.dashboardSummary(mcId)).budget).toMatchObject({ fiscalYear: 2026, spentCents: 136_379 });
-  expect(await ask(core, 'budget_report')).toMatchObject({ year: 2026, totals: { spent: 1363.79 } });
+  expect(await ask(core, 'budget_report')).toMatchObject({
+    year: 2026,
+    period: ['2026-04-01', '2027-03-31'],
+    totals: { spent: 1363.79 },
+  });
   expect(sumBy(companies[0]?.budgets ?? [], ({ actualCents }) => actualCents)).toBeGreaterThan(136_379);
   expect(await bridge.budget2State(mcId)).toMatchObject({ currentFy: 2026 });
   const wages = (await core.bridge.budget2Report(core.mcId, 2026))?.lines.find(({ head }) => head === 'P01');

@@ -212,6 +212,13 @@ export function isVoidState(state: string | null | undefined): boolean {
   return hasComeBack(word) || (NEVER_MADE.test(word) && !isAsItWas(word));
 }
 
+/** So begins the state of a transfer that waits in Wise to be paid for: it is in the ledger, but no money has left. */
+export const UNFUNDED_STATE = 'INCOMING_PAYMENT_';
+
+export function isUnfunded(state: string | null | undefined): boolean {
+  return state?.startsWith(UNFUNDED_STATE) ?? false;
+}
+
 const SETTLED_STATES = ['completed', 'executed', 'done', 'success'];
 
 /** Whether a transaction's state says that the money has moved. */

@@ -84,8 +84,8 @@ export function shortMomentText(moment: number): string {
 }
 
 /** "Up to date · 14:05": when this computer read it, on its own clock, whatever zone the yacht keeps. */
-export function upToDateWords(readAt: string | number): string {
-  return `Up to date · ${localTime(new Date(readAt))}`;
+export function upToDateWords(readAt: string | number, isOffline = false): string {
+  return `${isOffline ? 'Offline' : 'Up to date'} · ${localTime(new Date(readAt))}`;
 }
 
 /** "5 March 2026" */

@@ -28,8 +28,8 @@ export interface PreparedDemo {
 }
 
 const CACHE = join(LOCAL, 'prepared');
-/** A bank's session and its lease last half an hour, so a demo of this age still has both. */
-const FRESH_MINUTES = 15;
+/** A bank's session and its lease last half an hour, which began up to eight minutes earlier: see `HEAD_START_MS`. */
+const FRESH_MINUTES = 18;
 const KEPT_MS = 30 * MINUTE_MS;
 /** The skipped waits add up, and must not carry a visit into the future. The manager's ends before the others begin. */
 const HEAD_START_MS = { manager: 8 * MINUTE_MS, others: 2 * MINUTE_MS };

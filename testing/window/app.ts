@@ -35,6 +35,11 @@ export interface AppOptions {
   computer?: string;
 }
 
+export interface StartOptions {
+  /** Opens the main page with nothing but the bridge, for `openTab` to load the shell once, at its place. */
+  withoutShell?: boolean;
+}
+
 interface Run {
   core: ChildProcess;
   exited: Promise<number | null>;
@@ -104,10 +109,10 @@ export class AppWindow {
     return path;
   }
 
-  async start(): Promise<void> {
+  async start({ withoutShell = false }: StartOptions = {}): Promise<void> {
     const portFile = join(this.userData, 'browser', 'DevToolsActivePort');
     rmSync(portFile, { force: true });
-    const core = spawnApp(this.#build, this.#env(), ['ignore', 'pipe', 'pipe']);
+    const core = spawnApp(this.#build, this.#env(withoutShell), ['ignore', 'pipe', 'pipe']);
     for (const stream of [core.stdout, core.stderr]) {
       stream?.on('data', (chunk) => {
         this.#output += chunk;
@@ -211,7 +216,7 @@ export class AppWindow {
     return [...new Set(this.#pageErrors), ...crashes];
   }
 
-  #env(): Record<string, string> {
+  #env(withoutShell: boolean): Record<string, string> {
     const browserArgs = ['--remote-debugging-port=0'];
     return {
       ...sandboxEnv(this.sandbox, {
@@ -222,6 +227,7 @@ export class AppWindow {
       }),
       ...this.desktop.env,
       JOURNEY_UNPLUGGED_FILE: this.#unpluggedFile,
+      JOURNEY_WITHOUT_SHELL: withoutShell ? '1' : '',
       THISTLECOMB_HEADLESS: process.env.HEADED ? '0' : '1',
       ...this.#options.env,
     };

@@ -8,6 +8,10 @@ import { join } from 'node:path';
 const [folder = '', tool = '', ...args] = process.argv.slice(2);
 const CANCELLED = 1;
 
+/** The headless shell has no viewer, and would save each PDF that a page shows. No answer is meant for that question. */
+const OF_SHOWN_PDF = /^--filename=.*\/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.pdf$/;
+if (args.some((arg) => OF_SHOWN_PDF.test(arg))) process.exit(CANCELLED);
+
 function nextAnswer(): string | null {
   const [first] = readdirSync(join(folder, 'answers')).sort();
   if (!first) return null;

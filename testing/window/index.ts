@@ -2,10 +2,11 @@
 import { test as base, expect } from '@playwright/test';
 import { seedDemo } from '#sandbox/demo/seed';
 import { type Sandbox, startSandbox } from '#sandbox/sandbox';
+import { inHeadlessShell } from '../../scripts/lib/headless-shell';
 import { keepRunsTime } from '../as-of';
 import { loadDemo } from '../demo/open';
 import { companiesOn, type SignedInCompanies } from '../password-sign-in';
-import { type AppOptions, AppWindow } from './app';
+import { type AppOptions, AppWindow, type StartOptions } from './app';
 import { openTab, type Place, signInToDemo } from './demo';
 
 interface DemoOptions extends AppOptions, Place {
@@ -20,7 +21,7 @@ interface Fixtures {
   build: string;
   sandbox: Sandbox;
   /** Starts an app with a folder of its own: after the sandbox has been filled, with options, or as a second device. */
-  launch(options?: AppOptions): Promise<AppWindow>;
+  launch(options?: AppOptions & StartOptions): Promise<AppWindow>;
   /** An app started on the empty sandbox. */
   app: AppWindow;
   /** Starts an app on the demo, signed in and open at a company's tab. A further call adds a device to the same world. */
@@ -45,7 +46,7 @@ export const test = base.extend<Fixtures>({
     await use(async (options) => {
       const app = new AppWindow(build, sandbox, options);
       apps.push(app);
-      await app.start();
+      await app.start(options);
       return app;
     });
     if (testInfo.status !== testInfo.expectedStatus) await Promise.allSettled(apps.map(keepEvidence));
@@ -62,7 +63,8 @@ export const test = base.extend<Fixtures>({
       const computer = isPrepared ? await loadDemo(build, sandbox, options.as) : undefined;
       await seedDemo(sandbox);
       await options.prepare?.(sandbox);
-      const app = await launch({ ...options, computer });
+      const env = { ...inHeadlessShell(), ...options.env };
+      const app = await launch({ ...options, env, computer, withoutShell: true });
       if (!isPrepared) {
         await signInToDemo(app, options.as);
         await app.bridge.syncLogNow(null);

@@ -1,4 +1,5 @@
 /** A year's money as the service reads it from the log's bank lines, bills and cash moves. */
+import { isUnfunded } from '#shared/bank-records';
 import { dayOf } from '#shared/budget/engine/calendar';
 import { convertHundredths } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
@@ -136,9 +137,9 @@ function paymentsOf(
   billDays: BillDays,
 ) {
   const { log, directory } = budgets.network;
-  const lines = [...log.states(companyUid, 'txn')].map(([target, state]): BankLine => {
+  const lines = [...log.states(companyUid, 'txn')].flatMap(([target, state]): BankLine | never[] => {
     const data = record(state.data);
-    return { target, state, data, date: text(data.date) };
+    return isUnfunded(text(data.state)) ? [] : { target, state, data, date: text(data.date) };
   });
   const billOf = ({ target, state }: BankLine) =>
     [target, state.transfer_id, transferWithin(state.transfer_id)].flatMap((id) => billPaidBy.get(id) ?? []).at(0) ??
@@ -207,8 +208,14 @@ function paymentsOf(
 }
 
 /** A move is signed as it changes its box. */
-function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>, billDays: BillDays): Unconverted[] {
-  return [...moves].flatMap(([target, move]) => {
+function cashOf(
+  { log }: Budgets['network'],
+  companyUid: string,
+  billPaidBy: Map<unknown, string>,
+  billDays: BillDays,
+): Unconverted[] {
+  const boxes = log.states(companyUid, 'cash.box');
+  return [...log.states(companyUid, 'cash.move')].flatMap(([target, move]) => {
     const amount = integerOrNull(move.amount_minor);
     if (!amount || !isDay(move.date) || move.kind === 'sale' || isOneOf(move.state, ['pending', 'void'])) return [];
     const bill = text(move.bill).replace('qz:bill:', '');
@@ -226,6 +233,7 @@ function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>
       what: text(move.what) || 'Cash',
       settles: bill ? `qz:bill:${bill}` : (textOrNull(move.order) ?? billPaidBy.get(target) ?? null),
       move: text(move.kind),
+      apa_box: boxes.get(text(move.box))?.kind === 'charter_apa',
     };
     return { ...item, for_date: billDayOf(item, billDays) };
   });
@@ -269,7 +277,7 @@ function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyI
   const money = [
     ...owed.filter((bill) => bill.date <= year.to || concerns(year, bill)),
     ...paymentsOf(budgets, companyUid, plan, billPaidBy, billDays),
-    ...cashOf(log.states(companyUid, 'cash.move'), billPaidBy, billDays),
+    ...cashOf(budgets.network, companyUid, billPaidBy, billDays),
   ]
     .filter((item) => item.kind === 'bill' || concerns(year, item))
     .map((item) => converted(item, plan));

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { type CashCall, type CashTopUp, callFor, isOpenCall } from '#shared/cash/forecast';
 import { getOrCreate } from '#shared/collections';
-import { toCents } from '#shared/money';
+import { hundredthsToMinor, toCents } from '#shared/money';
 import { type JsonRecord, numberOr, record, text } from '#shared/values';
 import type { Bills } from '../bills/bills';
 import type { Vaults } from '../bills/routes';
@@ -97,7 +97,8 @@ export class FundingRequests {
     const owner = this.#ownerOf(companyUid);
     const to = mail ? { tolvik_uid: null, email: mail.email, name: mail.name ?? owner.name, linked: false } : owner;
     if (!to.linked && !to.email) refuse(422, 2889, 'Say who the funding request goes to: give an e-mail address.');
-    const asked = { amount: String(call.amount_minor), currency: call.currency, due: call.due_on };
+    const amount = String(hundredthsToMinor(call.amount_minor, call.currency));
+    const asked = { amount, currency: call.currency, due: call.due_on };
     const reference = newReference();
     const sent: CashCall = { ...call, state: 'sent', to, reference, sent: this.#stamp(by) };
     await this.#file(companyUid, sent);

@@ -3,6 +3,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { SITE } from '#shared/addresses';
 import type { BillState } from '#shared/bills/vocabulary';
 import { DAY_MS } from '#shared/days';
+import { minorToHundredths } from '#shared/money';
 import type { PayreqBody } from '#shared/payment-requests/new-request';
 import type { PayreqState } from '#shared/payment-requests/records';
 import type { JsonRecord } from '#shared/values';
@@ -124,7 +125,7 @@ export class PaymentRequests {
       {
         source: { channel: 'qr', payreq: `qz:rec:${request.id}` },
         payee: { name: payee.holder, iban: payee.iban, bic: payee.bic, tolvik_uid: companyUid },
-        money: { amount, currency, due, reference },
+        money: { amount: amount && String(minorToHundredths(Number(amount), currency)), currency, due, reference },
         lock: { payee: true, amount: true },
         payreq: { requester: payee.name, qz_ref, assurance: payee.assurance, kind: 'request', ...funding },
         docs: [...docs],

@@ -19,6 +19,13 @@ import { stopCore } from './stop';
 /** Counted from when the window has its page, since a cold browser alone can take seconds to start. */
 const WINDOW_HEAD_START_MS = 2.5 * SECOND_MS;
 
+/** Each holds about a quarter of the core, with all that it rests on. The rest comes with `./startup`. */
+const PARTS = [
+  () => import('#core/vat/passes'),
+  () => import('#core/sign-in/session'),
+  () => import('#core/homes/operations'),
+];
+
 /** Runs the app in this process. The host has been set and is not ready yet. */
 export async function launch(): Promise<void> {
   if (selfCheckRequested()) exitWithSelfCheck();
@@ -37,9 +44,14 @@ export async function launch(): Promise<void> {
     await app.whenReady();
     if (!claimDataFolder()) return refuseSecondCopy();
     createWindow();
-    // The import holds this thread while it reads the core. By then the browser must be on its way.
+    // Reading the core holds this thread. By then the browser must be on its way.
     await nextTurn();
+    for (const readPart of PARTS) {
+      await readPart();
+      await nextTurn();
+    }
     const { startCore, startJobs } = await import('./startup');
+    await nextTurn();
     await startCore({ window: true, jobs: false });
     isServing = true;
     startJobs();

@@ -17,6 +17,7 @@ import { afterBankRead } from '#core/ledger/repairs/reread';
 import { followWaiting } from '#core/payments/follow';
 import { takeHoldersWord } from '#core/payments/from-log';
 import { settleFromLedger } from '#core/payments/settle';
+import { followPayments } from '#core/payroll/matched';
 import { takeWaitingNotes } from '#core/reconcile/notes';
 import { shortUid } from '#core/sharing/context';
 import { kick as kickAnnotations } from '#core/sync/annotation-sync';
@@ -87,7 +88,10 @@ function afterHistorySync(mcId: number): void {
 }
 
 function learnFromLinks(documentBanks: number[], transferBanks: number[]): void {
-  for (const mcId of documentBanks) background('[documentLinks] VAT pass', () => runVatPass(mcId));
+  for (const mcId of documentBanks) {
+    background('[documentLinks] VAT pass', () => runVatPass(mcId));
+    background('[documentLinks] wages', () => followPayments(mcId));
+  }
   for (const mcId of transferBanks) background('[documentLinks] counterparties', () => kickCounterparties(mcId));
   background('[documentLinks] own transfers', () => kickInternalTransfers());
   scheduleDocHostFlush();

@@ -19,6 +19,7 @@ import { host } from '#core/base/host';
 import { onStop } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { setSignals } from '#core/base/signals';
+import { inTurns, type Steps } from '#core/base/steps';
 import { removeTemporaryFiles } from '#core/base/temporary-files';
 import { installBudgetClient } from '#core/budget/network/client';
 import { startCashBook } from '#core/cash/book/background';
@@ -135,15 +136,25 @@ export function startJobs(): void {
   defer('[netsync] start', startNetworkSync);
   defer('[qzids] start', startQzids);
   kickInternalTransfers();
-  defer('[bankReceipts] launch pass', putBankCopiesSecond);
   backgroundAfter(15 * SECOND_MS, '[documents] launch passes', settleDocuments);
-  defer('[documentLinks] launch pass', remarkRestoredDocuments);
   backgroundAfter(8 * SECOND_MS, '[bankLease] reclaim', reclaimLeasesAtLaunch);
   startArchiveFlush();
-  background('[categorize] launch passes', sortLedgers);
   defer('[import] pending downloads', kickPendingDownloads);
+  background('[core] launch passes', () => inTurns(launchPasses()));
+}
+
+/** Each looks through a whole company, so they begin one after the other, and after the window has what it needs. */
+function* launchPasses(): Steps {
+  yield;
+  background('[bankReceipts] launch pass', putBankCopiesSecond);
+  yield;
+  background('[documentLinks] launch pass', remarkRestoredDocuments);
+  yield;
+  background('[categorize] launch passes', sortLedgers);
+  yield;
   background('[docHost] flush', flushDocHost);
-  defer('[vat] launch passes', runVatPassesAtLaunch);
+  yield;
+  background('[vat] launch passes', runVatPassesAtLaunch);
 }
 
 /** Duplicates are folded first, so that none of them is counted in a split or paid for to be read. */

@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
 import { remove } from '#core/store/remove-client';
+import { pullVault } from '#core/sync/vault/pull';
 import { toolUse } from '#sandbox/model/answers/ask';
 import { Blocks } from '#sandbox/model/prompt';
 import type { BankTransaction } from '#shared/bank-records';
@@ -280,6 +281,14 @@ describe('a question', () => {
     expect((await bridge.askWelcome(mcId)).chats).toMatchObject([{ id: chatId, title: 'Port Agency' }]);
   });
 
+  test('counts of a split payment what the bank booked in the end', async () => {
+    const { ask, sandbox, mcId } = await startWithLedger();
+    store(mcId, [{ id: 'split', date: '2026-04-03', amount: -500, filed: 'Agency & management' }]);
+    await ask('Fuel?');
+    const { system } = sandbox.model.calls.at(-1)?.prompt ?? {};
+    expect(system).toContain(`2026-04|${FUEL}|EUR|0.00|300.00|1\n2026-04|Agency & management|EUR|0.00|200.00|1`);
+  });
+
   test('ends after six calls, of which the last is told so', async () => {
     const { ask, sandbox } = await startWithLedger();
     sandbox.model.script('ask', () => toolUse('no_such_tool', {}));
@@ -322,9 +331,12 @@ describe('a question', () => {
     expect(await bridge.askTxnDetail(mcId, 'wage')).toBeNull();
   });
 
-  test('stays with the person who asked it, and goes with its company', async () => {
+  test('waits until the company has arrived, stays with the person who asked it, and goes with its company', async () => {
     const core = await startSignedIn();
     const { bridge, mcId, sandbox } = core;
+    const early = await bridge.askQuery(mcId, { question: 'Are we on budget?' });
+    expect(early.errorText).toMatch(/ is still arriving on this Mac\. Ask again once it is here\.$/);
+    await pullVault(mcId);
     const { chatId } = await bridge.askQuery(mcId, { question: 'What does payroll cost?' });
     expect(await bridge.askChat(mcId, chatId)).toHaveLength(1);
     await signIn(core, sandbox, 'captain');

@@ -51,12 +51,12 @@ const STATUS_WORDS = {
 
 /** With a dinar's thousandths, as tenths. */
 const LINE_CENTS = 'round(abs(coalesce(bt.amount, 0)) * 1000) / 10';
-/** The parts of a split are kept in whole hundredths. */
-const PART_CENTS = `ca.amount_cents * (${LINE_CENTS}) / round(abs(bt.amount) * 100)`;
 /** The keys of the own transfers are bound as one JSON list: there can be more of them than a statement takes values. */
 const IS_OWN_MOVE = "bt.managed_client_id || ':' || bt.transfer_id IN (SELECT value FROM json_each(?))";
 /** For `category_allocations` as `ca`. */
 const OF_LINE = 'ca.managed_client_id = bt.managed_client_id AND ca.transfer_id = bt.transfer_id';
+/** The parts of a split are in whole hundredths, and of the amount that the payment had then. */
+const PART_CENTS = `ca.amount_cents * (${LINE_CENTS}) / (SELECT sum(ca.amount_cents) FROM category_allocations ca WHERE ${OF_LINE})`;
 const STAYED = OWN_MOVE_CATEGORIES.map((category) => `'${category}'`).join(', ');
 const nameIn = (field: string) => `nullif(trim(bt.data ->> '${field}'), '')`;
 

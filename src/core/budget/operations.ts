@@ -108,13 +108,11 @@ async function budgetOfBill(mcId: number, bill: AskedBill) {
   return billBudget(mcId, { ...bill, order });
 }
 
+type PlanToSave = Pick<CategoryPlan, 'fiscalYear' | 'currency' | 'lines'> & Partial<CategoryPlan>;
+
 export const budgetOperations = {
   budgetGetPlan: (_sender: Sender, id: number, year: number) => getPlan(company(id), yearOf(year)),
-  budgetSavePlan(
-    _sender: Sender,
-    id: number,
-    plan: Pick<CategoryPlan, 'fiscalYear' | 'currency' | 'lines'> & Partial<CategoryPlan>,
-  ) {
+  budgetSavePlan(_sender: Sender, id: number, plan: PlanToSave & { opened?: PlanToSave }) {
     assertCan(company(id), 'budget.edit');
     if (!get(company(id))) throw new Error('This company is not on this Mac.');
     return savePlan(company(id), plan);

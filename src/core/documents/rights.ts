@@ -1,31 +1,54 @@
 /** Who may see and change a company's documents. Most answer the id that a page gave; one that names nothing passes. */
 import { assertRole, mayStillRead } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
+import { currentPersonUid } from '#core/identity/session-store';
+import { companyUidOf } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import { getOrThrow } from '#core/store/managed-clients';
-import { idOf } from '#shared/values';
+import { idOf, text } from '#shared/values';
 import type { DocumentLinkDto } from './links/lists';
 
 export const DOCUMENTS_CLOSED = 'Your role in this company doesn’t open its documents.';
 
+const FOR_THOSE_WHO_SEE_PAY = 'Only people who see payroll match a payslip to its payment.';
+
 interface Owned {
   managed_client_id: number;
+  invoice_number: string | null;
   isLinked: number;
 }
 
 function ownedDocument(invoiceId: number): Owned | undefined {
   return sql<Owned>(`
-    SELECT managed_client_id, EXISTS (SELECT 1 FROM document_links WHERE invoice_id = parsed_invoices.id) AS isLinked
+    SELECT managed_client_id, invoice_number,
+      EXISTS (SELECT 1 FROM document_links WHERE invoice_id = parsed_invoices.id) AS isLinked
     FROM parsed_invoices WHERE id = ?
   `).get(invoiceId);
 }
 
 const IS_PAYSLIP = "(source = 'payslip' OR document_type = 'payslip')";
 
-/** The crew find their receipts among the company's documents, but not what their colleagues earn. */
-export function withoutHiddenPay<Paper extends { id: number }>(mcId: number, papers: Paper[]): Paper[] {
+/** Whether the log knows another person as the one who added it. What the log does not know yet was added here just now. */
+const IS_COLLEAGUES = `coalesce((
+    SELECT actor FROM sync_entries WHERE company_uid = @companyUid AND object = parsed_invoices.qzid ORDER BY seq LIMIT 1
+  ) <> 'qz:person:' || @person, 0)`;
+
+/** Whoever adds, matches or pays invoices needs them all. The rest of the crew only send receipts, and find their own. */
+const NEEDS_PAPERS = ['docs.read', 'docs.add', 'payments.draft', 'payments.execute', 'payments.approve'] as const;
+
+const needsPapers = (mcId: number) => NEEDS_PAPERS.some((ability) => mayStillRead(mcId, ability));
+
+/** A Mac can hold more than its person may see: colleagues use it too, or the person's role has changed. */
+export function papersShown<Paper extends { id: number }>(mcId: number, papers: Paper[]): Paper[] {
   if (mayStillRead(mcId, 'docs.read')) return papers;
-  const hidden = new Set(sql<number>(`SELECT id FROM parsed_invoices WHERE ${IS_PAYSLIP}`).pluck().all());
+  const isHidden = needsPapers(mcId) ? IS_PAYSLIP : `(${IS_PAYSLIP} OR ${IS_COLLEAGUES})`;
+  const query = `SELECT id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(@ids)) AND ${isHidden}`;
+  const ids = JSON.stringify(papers.map(({ id }) => id));
+  const hidden = new Set(
+    sql<number>(query)
+      .pluck()
+      .all({ ids, companyUid: companyUidOf(mcId), person: currentPersonUid() }),
+  );
   return papers.filter(({ id }) => !hidden.has(id));
 }
 
@@ -38,20 +61,28 @@ export function withoutPayslipAddresses(mcId: number, links: DocumentLinkDto[]):
   });
 }
 
-/** 0, which names no document, for a payslip that the person may not see, and for what is only colleagues'. */
+/** 0, which names no document, for one that the person may not see. */
 export function shownDocument(given: unknown): number {
   const id = idOf(given);
-  const document = sql<{ owner: number; isPayslip: number | null }>(
-    `SELECT managed_client_id AS owner, ${IS_PAYSLIP} AS isPayslip FROM parsed_invoices WHERE id = ?`,
-  ).get(id);
-  return !document || mayStillRead(document.owner, document.isPayslip ? 'docs.read' : 'member') ? id : 0;
+  const owner = sql<number>('SELECT managed_client_id FROM parsed_invoices WHERE id = ?').pluck().get(id);
+  const isShown = owner === undefined || (mayStillRead(owner, 'member') && papersShown(owner, [{ id }]).length > 0);
+  return isShown ? id : 0;
 }
 
-/** A document whose payments the person may choose. */
+/** Whether payroll has issued it, as its number tells. Its row there comes by the vault, minutes after the paper itself. */
+export function isWagesPaper({ invoice_number: number }: { invoice_number?: unknown }): boolean {
+  return /^QZ[YS]-/.test(text(number));
+}
+
+/** A document whose payments the person may choose. A salary counts as paid once its payslip has one. */
 export function linkableDocument(given: unknown): number {
   const id = idOf(given);
   const document = ownedDocument(id);
-  if (document) assertRole(document.managed_client_id, 'docs.add');
+  if (!document) return id;
+  assertRole(document.managed_client_id, 'docs.add');
+  if (isWagesPaper(document) && !mayStillRead(document.managed_client_id, 'payroll.read')) {
+    throw new NotAllowed(FOR_THOSE_WHO_SEE_PAY);
+  }
   return id;
 }
 
@@ -65,8 +96,13 @@ export function deletableDocument(given: unknown): number {
 
 export function changeableLink(given: unknown): number {
   const id = idOf(given);
-  const owner = sql<number>('SELECT managed_client_id FROM document_links WHERE id = ?').pluck().get(id);
-  if (owner !== undefined) assertRole(owner, 'docs.add');
+  const link = sql<{ owner: number; documentId: number }>(
+    'SELECT managed_client_id AS owner, invoice_id AS documentId FROM document_links WHERE id = ?',
+  ).get(id);
+  if (link) {
+    assertRole(link.owner, 'docs.add');
+    linkableDocument(link.documentId);
+  }
   return id;
 }
 

@@ -294,6 +294,20 @@ test('what is new since the person last looked', async () => {
   expect(await read('lately')).toBeNull();
 });
 
+test('a transfer that waits in Wise to be paid for has not left', async () => {
+  const wise = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  saveWalletAccounts(wise, [walletAccount({ number: 'WISE-1', amount: 500 })]);
+  upsertTransactions(wise, [
+    bankTransaction({ id: 'old', amount: -5, date: '2026-04-01' }),
+    bankTransaction({ id: 'paid', amount: -40, date: '2026-06-14' }),
+    bankTransaction({ id: 'waits', amount: -90, date: '2026-06-14', state: 'INCOMING_PAYMENT_WAITING' }),
+  ]);
+  const { companies } = await core.bridge.roleHomeFacts('today');
+  const { flow, balance } = companies[0]?.extra?.series ?? {};
+  expect(flow?.EUR?.out.filter(Boolean)).toEqual([40]);
+  expect([balance?.EUR?.at(-4), balance?.EUR?.at(-1)]).toEqual([25_540, 25_500]);
+});
+
 test('the set-up steps fit the company’s kind, and either budget will do', async () => {
   const stepsDone = async () => {
     const { companies } = await core.bridge.roleHomeFacts('owner');

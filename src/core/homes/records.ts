@@ -64,6 +64,8 @@ export interface HomeTxn {
 export interface VatGlance extends DaySpan {
   /** "Q2 2026". */
   period: string;
+  /** Some of its documents have just come and are still being looked at, so nothing more is known of it. */
+  isBeingJudged?: true;
   /** Documents that nobody has read or checked. */
   toCheck: number;
   /** An accountant's bundle was made for exactly this period. */

@@ -2,6 +2,7 @@
 
 import { personDownload, personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
+import { SIGN_IN_FIRST } from '#core/network/errors';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -30,9 +31,9 @@ export interface ServedForm {
   next_number: string | null;
 }
 
-function unreached(cause: string): Failure {
+function unreached(cause: string, error = NO_CONNECTION): Failure {
   const details = { cause: cause.slice(0, LONGEST_CAUSE) };
-  return { ok: false, status: 0, code: null, error: NO_CONNECTION, offline: true, details };
+  return { ok: false, status: 0, code: null, error, offline: true, details };
 }
 
 /** `read` takes what it needs of the answer, or null when that is not there. */
@@ -45,10 +46,8 @@ async function call<Fields>(
 ): Promise<Result<Fields>> {
   const sent = personRequest(method, companyUrl(uid, path), uid, payload, { timeoutMs: TIMEOUT_MS });
   // It throws only when nobody is signed in who could sign.
-  const answer = await sent.catch((error: unknown) => ({
-    ...{ status: 0, code: null, body: null },
-    message: errorText(error),
-  }));
+  const answer = await sent.catch(() => null);
+  if (!answer) return unreached('nobody is signed in', SIGN_IN_FIRST);
   const { status, code, message } = answer;
   if (status === 0) return unreached(message);
   const body = record(answer.body);

@@ -51,7 +51,7 @@ test('whatever shows the VAT of its period has it, whichever is opened first', a
     to,
     rangeLabel: 'Q2',
   };
-  const glance = async () => atOnce(glanceFilings(mcId, from, to)).returns[0]?.netDue;
+  const glance = async () => atOnce(glanceFilings(mcId, from, to))?.returns[0]?.netDue;
   const first: Record<string, () => Promise<number | undefined>> = {
     report: async () => (await bridge.invoiceVatSummary(mcId, from, to)).positions[0]?.netDue,
     worksheet: async () => {

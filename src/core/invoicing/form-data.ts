@@ -3,7 +3,7 @@ import { log } from '#core/base/log';
 import { charters } from '#core/budget/network/client';
 import { lineOf, periodsOf } from '#core/budget/store';
 import { isOnline } from '#core/network/installation';
-import { listBills } from '#core/payments/bills/client';
+import { listEveryBill } from '#core/payments/bills/client';
 import type { BillRow } from '#shared/bills/row';
 import { uniqueBy } from '#shared/collections';
 import { dayParts, daysBetween } from '#shared/days';
@@ -73,7 +73,10 @@ function reinvoiceable(primary: number, row: BillRow): BillToInvoice | null {
 /** The bills that the company has approved or paid, to be invoiced on. Never fails. */
 export async function billsToInvoice(primary: number): Promise<BillToInvoice[]> {
   try {
-    const pages = [await listBills(primary, { state: 'approved' }), await listBills(primary, { state: 'paid' })];
+    const pages = [
+      await listEveryBill(primary, { state: 'approved' }),
+      await listEveryBill(primary, { state: 'paid' }),
+    ];
     const rows = pages.flatMap((page) => (page.ok ? page.bills : []));
     return rows.map((row) => reinvoiceable(primary, row)).filter(isPresent);
   } catch (error) {

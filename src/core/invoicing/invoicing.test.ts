@@ -232,6 +232,8 @@ test('the forms offer clients, rates, bills and the owner’s weeks, also withou
   };
   const dollars = bill('USD');
   bill(null);
+  // The form has the bills of every page.
+  network.bills.settings.pageSize = 1;
   const week = {
     kind: 'owner_trip',
     name: 'Hvar',

@@ -52,7 +52,7 @@ export function refusalWords(code: number | null, message: string, facts: JsonRe
 export function refusal(primary: number, failure: Failure, currency = 'EUR'): InvoiceRefusal {
   const { code, error, details = null } = failure;
   if (code === CODES.off) background('[invoices] off', () => rememberInvoicesOff(primary, true));
-  if (failure.offline) return { ...OFFLINE, code, details };
+  if (failure.offline) return { ...OFFLINE, error: error === NO_CONNECTION ? OFFLINE.error : error, code, details };
   const facts = typeof details?.due_minor === 'number' ? { due_minor: details.due_minor } : {};
   return fail(refusalWords(code, error, facts, currency), code, { details });
 }

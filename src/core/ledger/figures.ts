@@ -1,10 +1,11 @@
 /** Sums over the stored transactions: by account, by card, by direction and by counterparty. */
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
+import { hasLeftSql } from '#core/store/has-left';
 import { MARKED_OWN } from '#core/store/marked-own';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
-import type { Direction, StoredDay, TransactionFilter } from '#shared/bank-records';
+import { type Direction, type StoredDay, type TransactionFilter, UNFUNDED_STATE } from '#shared/bank-records';
 import { isOwnMove } from '#shared/chart-series/spending';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
@@ -73,6 +74,7 @@ const WINDOW_DAYS = 90;
 const DEFAULT_CURRENCY = 'EUR';
 const BY_DEBIT_CARD = "iif(json_valid(data), data ->> 'cardSettlement', NULL) = 'debit'";
 const UNSORTED = 'Not sorted yet';
+const HAS_LEFT = `NOT instr(data, '"state":"${UNFUNDED_STATE}')`;
 
 const totalOf = (movements: Movement[]) => roundMoney(sumBy(movements, ({ size }) => size));
 const currencyCode = (written: unknown) => text(written).trim().toUpperCase();
@@ -116,7 +118,7 @@ function accountMovements(
   scope: string,
   days: Pick<TransactionFilter, 'dateFrom' | 'dateTo'>,
 ): Movement[] {
-  const own = movementsOf(mcId, { accountNumber: scope, ...days });
+  const own = movementsOf(mcId, { accountNumber: scope, ...days }, HAS_LEFT);
   const bears = bearsDebitCards(mcId, scope);
   if (!bears) return own;
   const byCard = movementsOf(mcId, { walletKind: 'card', ...days }, BY_DEBIT_CARD);
@@ -224,7 +226,7 @@ export function flowSince(mcIds: readonly number[], firstDay: string): { inByCcy
     SELECT managed_client_id, transfer_id, direction, abs(amount) AS amount, category,
       coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency, ${MARKED_OWN} AS isOwn
     FROM bank_transactions
-    WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < ?
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < ?${hasLeftSql(mcIds)}
   `);
   for (const { category, isOwn, ...move } of moves.iterate(...mcIds, firstDay, addDays(localDay(), 1))) {
     const crossBank = ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id));
@@ -247,7 +249,7 @@ export function counterpartyHistory(
   const { where, params } = buildFilter(mcIds, { direction: 'out', dateFrom: firstDay });
   const isCounterparty = `json_valid(data)
     AND (replace(json_extract(data, '$.partnerAccount'), ' ', '') = ? OR json_extract(data, '$.partnerName') = ?)`;
-  return sumRows(`${where} AND ${isCounterparty}`, [...params, account, name]);
+  return sumRows(`${where} AND ${isCounterparty}${hasLeftSql([mcIds].flat())}`, [...params, account, name]);
 }
 
 export function counterpartyHistoryCompany(

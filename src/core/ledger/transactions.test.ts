@@ -208,6 +208,7 @@ test('what debit cards pay lowers the main account of their currency', async () 
   const byCard = { walletKind: 'card', walletLabel: '•• 4417', cardLast4: '4417', date: '2026-06-03' } as const;
   upsertTransactions(bank, [
     bankTransaction({ id: 'sale', date: '2026-05-30', amount: 600 }),
+    bankTransaction({ id: 'unpaid', date: '2026-06-02', amount: -90, state: 'INCOMING_PAYMENT_WAITING' }),
     bankTransaction({ id: 'debit', amount: -60, ...byCard, cardSettlement: 'debit' }),
     bankTransaction({ id: 'prepaid', amount: -5, ...byCard, cardSettlement: 'prepaid' }),
   ]);

@@ -340,8 +340,9 @@ export function getStoredOne(mcId: number, transferId: string | number): StoredT
 
 /** Oldest first, after as many as `offset`. */
 export function getUncategorized(mcId: number, limit = 5000, offset = 0): KeyedTransaction[] {
+  // For the order alone, SQLite would rather walk through the whole bank.
   return sql<Pick<TransactionRow, 'transfer_id' | 'data'>>(`
-    SELECT transfer_id, data FROM bank_transactions
+    SELECT transfer_id, data FROM bank_transactions INDEXED BY idx_bank_txns_category
     WHERE managed_client_id = ? AND category IS NULL ORDER BY date, time, transfer_id LIMIT ? OFFSET ?
   `)
     .all(mcId, limit, offset)

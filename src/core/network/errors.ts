@@ -1,3 +1,8 @@
+import { SERVICE_NAME } from '#shared/addresses';
+
+/** What a page says of `NeedsSignIn`. A connection would not help. */
+export const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME} — this needs it.`;
+
 /** A call needs a signed-in person, and there is none. */
 export class NeedsSignIn extends Error {
   override readonly name = 'NeedsSignIn';

@@ -1,14 +1,14 @@
 /** Whose word counts on a payment that others make. Many more may write entries of one, since they prepare and cancel them. */
 import type { LogEntry } from '#core/network/entry';
 import { mayBeService } from '#core/network/registry';
-import { memberOf } from '#core/provisioning/members';
+import { type Member, memberOf } from '#core/provisioning/members';
 import { type CompanyContext, ctxOf } from '#core/sharing/context';
 import { companyUidOf } from '#core/sharing/outbox';
 import { isSharedFromHere, paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
 import { roleDefaults } from '#shared/abilities';
-import { SYNC_TYPES } from '#shared/log-types';
+import { SYNC_TYPES, syncType } from '#shared/log-types';
 import { isOneOf } from '#shared/values';
 import type { PaymentRow } from './records';
 
@@ -43,10 +43,39 @@ export function isMereWord(companyUid: string, object: string): boolean {
   return signers.length > 0 && !signers.some((signer) => mayHavePaid(ctx, signer));
 }
 
+/** Where the log tells of a payment; null for one that only this Mac speaks of, or whose company has no log. */
+function toldElsewhere(row: PaymentRow): { companyUid: string; object: string } | null {
+  const companyUid = companyUidOf(row.managed_client_id);
+  const recordId = isSharedFromHere(row) ? null : paymentRecordIdOf(row);
+  return companyUid && recordId ? { companyUid, object: payQzid(recordId) } : null;
+}
+
 /** The same for a payment's row that says that it was begun. */
 export function isUnfounded(row: PaymentRow): boolean {
-  if (!isOneOf(row.status, ['pending', 'awaiting_bank', 'scheduled']) || isSharedFromHere(row)) return false;
-  const companyUid = companyUidOf(row.managed_client_id);
-  const recordId = paymentRecordIdOf(row);
-  return companyUid !== null && recordId !== null && isMereWord(companyUid, payQzid(recordId));
+  if (!isOneOf(row.status, ['pending', 'awaiting_bank', 'scheduled'])) return false;
+  const told = toldElsewhere(row);
+  return told !== null && isMereWord(told.companyUid, told.object);
+}
+
+/** By their role they write all that a payment's entry can carry, and so pass on what a colleague has left unsent. */
+function mayPassOn({ role }: Member): boolean {
+  const rights = roleDefaults(role);
+  return syncType('pay')?.write.every((writer) => writer === 'server' || isOneOf(writer, rights)) ?? false;
+}
+
+/**
+ * Who asked the owner about the payment, as far as the log vouches for it. The name in the request is its writer's own
+ * choice, and the owner may approve for that name's sake.
+ */
+export function askerOf(row: PaymentRow, named: string | null): string | null {
+  const told = toldElsewhere(row);
+  if (!told) return named;
+  const teller = sql<string>(
+    'SELECT actor FROM sync_entries WHERE company_uid = @companyUid AND object = @object ORDER BY seq LIMIT 1',
+  )
+    .pluck()
+    .get(told);
+  if (!teller) return null;
+  const member = memberOf(row.managed_client_id, teller);
+  return member && !mayPassOn(member) ? member.name : named;
 }

@@ -11,7 +11,7 @@ import { background } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { canAct } from '#core/identity/access';
 import { isUnconfirmed, parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
-import { reopenUnpaid } from '#core/payroll/paid';
+import { followPayments } from '#core/payroll/matched';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { scopeIds } from '#core/store/companies';
@@ -146,7 +146,7 @@ export function settleFromLedger(mcId: number): void {
   for (const payer of scopeIds(mcId)) {
     for (const row of [...unpaid(payer), ...perhapsReturned(payer)]) settle(row);
   }
-  reopenUnpaid(mcId);
+  followPayments(mcId);
 }
 
 /** Revolut pays on one request, so after a lost answer only its transaction, as it is read, can name the payment. */

@@ -17,7 +17,8 @@ import { pickAndExtractContract } from './contracts/extract';
 import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
 import { numbersOf } from './fields';
-import { markPaidByDocuments, paidElsewhereRefusal } from './paid';
+import { followPayments } from './matched';
+import { paidElsewhereRefusal } from './paid';
 import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
 import { listProviders, removeProvider, saveProvider } from './providers';
 import { rulePackInfos, verifyRulePack } from './rules/verification';
@@ -90,7 +91,7 @@ async function cancelledRefusal(mcId: number, { sourceInvoiceId }: PayrollDraft[
 
 /** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */
 function runsAsPaid(mcId: number) {
-  markPaidByDocuments(mcId);
+  followPayments(mcId);
   return listRuns(mcId);
 }
 

@@ -1,4 +1,5 @@
 /** Payslips and settlements become paid when their payment has executed. Nothing here ever fails the payment. */
+import { emit } from '#bridge/events';
 import { log } from '#core/base/log';
 import { isMereWord, isUnfounded } from '#core/payments/payers';
 import type { PaymentRow } from '#core/payments/records';
@@ -15,11 +16,12 @@ import { periodLabel } from '#shared/payroll/periods';
 import { isOneOf, type JsonRecord, text } from '#shared/values';
 
 interface PaidBy {
-  paymentId: number;
+  /** Null for what was paid outside the app. */
+  paymentId: number | null;
   transferId: string | null;
 }
 
-type Table = 'payroll_payslips' | 'payroll_settlements';
+export type Table = 'payroll_payslips' | 'payroll_settlements';
 
 function markPaid(table: Table, column: 'id' | 'settlement_id', mcId: number, id: number, by: PaidBy): void {
   sql(
@@ -28,20 +30,34 @@ function markPaid(table: Table, column: 'id' | 'settlement_id', mcId: number, id
   ).run({ ...by, mcId, id });
 }
 
-function markPayslipPaid(mcId: number, id: number, by: PaidBy): void {
+export function markPayslipPaid(mcId: number, id: number, by: PaidBy): void {
   markPaid('payroll_payslips', 'id', mcId, id, by);
 }
 
-function markSettlementPaid(mcId: number, id: number, by: PaidBy): void {
+export function markSettlementPaid(mcId: number, id: number, by: PaidBy): void {
   markPaid('payroll_settlements', 'id', mcId, id, by);
   markPaid('payroll_payslips', 'settlement_id', mcId, id, by);
 }
 
+/** With a settlement, what it carries. */
+export function markOwed(table: Table, mcId: number, id: number): void {
+  const reopen = (what: Table, column: 'id' | 'settlement_id') =>
+    sql(`UPDATE ${what} SET status = 'issued', transfer_id = NULL WHERE managed_client_id = ? AND ${column} = ?`).run(
+      mcId,
+      id,
+    );
+  reopen(table, 'id');
+  if (table === 'payroll_settlements') reopen('payroll_payslips', 'settlement_id');
+}
+
 /** `mark` answers whether it had anything to mark. */
-function markAndShare(payerId: number, mark: (mcId: number) => boolean): void {
+export function markAndShare(payerId: number, mark: (mcId: number) => boolean): void {
   try {
     const mcId = primaryOf(payerId);
-    if (transaction(() => mark(mcId))) sharePayrollChange(mcId);
+    if (!transaction(() => mark(mcId))) return;
+    sharePayrollChange(mcId);
+    // An open payroll screen did not ask for this change.
+    emit('recordsChanged', mcId, '*');
   } catch (error) {
     log.warn(`[payroll] mc=${payerId}: not marked as paid — ${errorText(error, 160)}`);
   }
@@ -56,7 +72,7 @@ export function markDraftPaid(payerId: number, { payslipId, settlementId }: Paym
   });
 }
 
-const OWED_CENTS: Record<Table, string> = { payroll_payslips: 'net_cents', payroll_settlements: 'total_cents' };
+export const OWED_CENTS: Record<Table, string> = { payroll_payslips: 'net_cents', payroll_settlements: 'total_cents' };
 
 /** The paper of a payment can come from a colleague who has no part in payroll, so the sum must be the one owed. */
 function issuedButPaid(table: Table, mcId: number): (PaidBy & { id: number })[] {

@@ -2,7 +2,7 @@
  * How the charterers' advances stand. This Mac works out those of the year whose money it holds. Of the others, and for
  * whoever is not sent the budget or the bank's transactions, it knows what the service last told, or nothing.
  */
-import { windowOf } from '#core/budget/inputs';
+import { advanceInPlan, windowOf } from '#core/budget/inputs';
 import type { yearAsItStands } from '#core/budget/service/report';
 import { apaOf } from '#core/budget/store';
 import { apaSpend } from '#shared/budget/report/movements';
@@ -81,7 +81,9 @@ export function advancesOf(data: RecordData, year: (Year & { advance: Placement[
     const others = orders.filter(({ qzid }) => qzid !== except);
     const used_minor = estimateOf(data, others);
     if (used_minor === null) return null;
-    const account = accounts.get(period)?.body;
+    const paidIn = accounts.get(period)?.body;
+    const account = paidIn && advanceInPlan(paidIn, data.currency);
+    if (account === null) return null;
     const total = (entries: unknown) => sumBy(records(entries), ({ minor }) => Math.trunc(numberOr(minor, 0)));
     return {
       received_minor: total(account?.received),

@@ -1,14 +1,17 @@
 import { expect, test } from 'vitest';
+import { toPlan } from '#core/budget/network/rates';
 import { seedBills } from '#sandbox/demo/bills';
 import { CHARTERERS } from '#sandbox/demo/books/traders';
 import { seedBudgets } from '#sandbox/demo/budget';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { seedProvisioning } from '#sandbox/demo/provisioning';
 import type { Bill } from '#sandbox/network/bills/bills';
+import { advanceIdOf } from '#sandbox/network/provisioning/charters/account';
 import { unique } from '#shared/collections';
 import { type CharterAccount, checklistOf, draftOf } from '#shared/provisioning/charter';
 import { ORDER_ENDS, ORDER_STATES } from '#shared/provisioning/order/states';
 import { text } from '#shared/values';
+import { logForAurelia } from '#testing/fixtures/budget';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -80,6 +83,66 @@ test('a charter goes from its statement to a refund in To Pay and a true-up, and
   await core.restart();
   expect(await read()).toEqual({ ok: true, detail, kept_at: expect.stringMatching(/^2026-06-15T/) });
   expect(await step('refund')).toMatchObject({ ok: false, offline: true });
+});
+
+test('a credit note and the charterers’ cash leave the same of an advance here and in its statement', async () => {
+  const { bridge, mcId, clock, sandbox, lines, aboard, sync } = await startProvisioning('manager');
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-12', ends_on: '2026-06-19' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  const bill = (id: string, state: string, amount: number, payment = {}) => {
+    const money = { amount: String(amount), currency: 'EUR', issue_date: '2026-06-13', invoice_number: 'G-7' };
+    const budget = { line: lines.O03, funding: 'apa', period: TRIP };
+    logForAurelia(sandbox, 'bill', `qz:bill:${id}`, { state, money, payee: { name: 'Grocer' }, budget, payment });
+  };
+  const spend = (id: string, minor: number, more = {}) => {
+    const cash = { kind: 'expense', amount_minor: -minor, currency: 'EUR', state: 'posted', date: '2026-06-14' };
+    logForAurelia(sandbox, 'cash.move', id, {
+      ...cash,
+      box: 'qz:box:guests',
+      category: 'Provisions & supplies',
+      ...more,
+    });
+  };
+  logForAurelia(sandbox, 'cash.box', 'qz:box:guests', { name: 'APA', kind: 'charter_apa' });
+  spend('qz:cash:grocer', 70_000, { bill: 'grocer' });
+  bill('grocer', 'paid', 90_000, { cash_move: 'qz:cash:grocer' });
+  bill('credit', 'approved', -20_000);
+  spend('qz:cash:ice', 5000);
+  await sync();
+
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  expect(detail).toMatchObject({ figures: { balance_minor: 925_000 }, draft: { due_back_minor: 925_000 } });
+  expect((await clock.run(bridge.provHome(mcId))).next_trip).toMatchObject({ apa: { left_minor: 925_000 } });
+});
+
+test('an advance in dollars counts in the plan’s euros, and its statement tells the charterer of dollars', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-12', ends_on: '2026-06-19' });
+  const received = [{ on: '2026-06-10', minor: 1_000_000 }];
+  logForAurelia(sandbox, 'apa.charter', advanceIdOf(TRIP), { period: TRIP, state: 'open', currency: 'USD', received });
+  logForAurelia(sandbox, 'cash.box', 'qz:box:guests', { name: 'APA', kind: 'charter_apa' });
+  const ice = { kind: 'expense', amount_minor: -100_000, currency: 'EUR', state: 'posted', date: '2026-06-14' };
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:ice', {
+    ...ice,
+    box: 'qz:box:guests',
+    category: 'Provisions & supplies',
+  });
+  await sync();
+  await bridge.budget2Report(mcId, 2026);
+  const [received_minor = 0] = toPlan(1_000_000, 'USD', 'EUR', '2026-06-10') ?? [];
+  expect(received_minor).toBeLessThan(1_000_000);
+  const home = await clock.run(bridge.provHome(mcId));
+  expect(home.next_trip).toMatchObject({ apa: { received_minor, left_minor: received_minor - 100_000 } });
+  expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { apa: { received_minor } } });
+
+  const [spent_minor = 0] = toPlan(100_000, 'EUR', 'USD', '2026-06-14') ?? [];
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  expect(detail).toMatchObject({
+    apa: { received_minor: 1_000_000 },
+    figures: { received_minor, balance_minor: received_minor - 100_000 },
+    draft: { currency: 'USD', received_minor: 1_000_000, spent_minor, due_back_minor: 1_000_000 - spent_minor },
+  });
 });
 
 test('the chef, who orders for the charters, reads their advances but not what they earn', async () => {

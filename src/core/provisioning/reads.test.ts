@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest';
 import { keep, toPlan } from '#core/budget/network/rates';
+import { linesOf } from '#core/budget/store';
 import { currentPersonUid, updateSession } from '#core/identity/session-store';
-import { apaQzid } from '#core/sharing/program-ids';
+import { apaQzid, budgetQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
+import { LAST_ORDER } from '#shared/budget/plan/bodies';
 import { HOUR_MS } from '#shared/days';
 import type { OrderBody } from '#shared/provisioning/records';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { orderBody } from '#testing/order-rows';
+import { AURELIA } from '#testing/sync-log';
 import { approvalStale, orderFingerprint } from './orders/approval';
 import { periodLabel } from './trips';
 
@@ -80,14 +83,20 @@ test('an approved order is committed on its line until its bill or a cash paymen
   expect((await bridge.provOrder(mcId, id('billed')))?.answer.landed).toMatchObject({ total_minor: 10_500 });
 });
 
-test('of two lines of one head, an order counts on the one that lists it', async () => {
-  const { bridge, mcId, logged } = await startWithLoggedOrders();
+test('an order counts on the line that lists it: the first of its head, in the year of its goods', async () => {
+  const { bridge, mcId, logged, lines } = await startWithLoggedOrders();
   expect(await bridge.budget2AddLine(mcId, 2026, 'O03', 'A second galley')).toMatchObject({ ok: true });
-  await logged('prov.order', { [id('food')]: orderBody(10_000, APPROVED) });
+  const deliver = { from: '2025-12-28T09:00:00Z', to: '2025-12-28T11:00:00Z', place: 'quay' };
+  const lastYears = orderBody(5000, { ...APPROVED, deliver });
+  await logged('prov.order', { [id('food')]: orderBody(10_000, APPROVED), [id('before')]: lastYears });
   const galleys = (await bridge.budget2Report(mcId, 2026))?.lines.filter(({ head }) => head === 'O03') ?? [];
   const listed = await Promise.all(galleys.map(({ qzid }) => bridge.provLineOrders(mcId, qzid)));
   expect(galleys.map((line) => line.ordered_minor)).toEqual([10_000, 0]);
   expect(listed.map((orders) => orders.length)).toEqual([1, 0]);
+
+  const { body, qzid } = linesOf(mcId, budgetQzid(AURELIA, 2026)).find(({ qzid }) => qzid === lines.O03) ?? {};
+  await logged('rec.budget_line', { [qzid ?? '']: { ...body, order: LAST_ORDER + 1 } });
+  expect(await bridge.provLineOrders(mcId, lines.O03)).toEqual([]);
 });
 
 test('a bill is proposed the nearest order of its payee within a tenth and the days around it', async () => {

@@ -74,7 +74,12 @@ const RULES: Readonly<Record<string, JoinRules>> = {
   'rec.link': { ...RECORD, emptiable: true },
 
   'rec.budget': {
-    together: [PLAN_STEPS, ['phasing_bp', 'phasing_from', 'season', 'seasons'], ['set_total', 'total_set']],
+    together: [
+      PLAN_STEPS,
+      ['phasing_bp', 'phasing_from', 'season', 'seasons'],
+      ['set_total', 'total_set'],
+      ['annualCents', 'monthlyCents'],
+    ],
     inner: ['plan', 'profile', 'use', 'done'],
     lists: { lines: 'category' },
     stamps: AUTHORSHIP,

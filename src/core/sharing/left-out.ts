@@ -15,7 +15,9 @@ type Place = Pick<Cursor, 'seq' | 'hash'>;
 interface Reading {
   /** The abilities with which the log is read now. */
   abilities: string[];
-  /** For each ability that was lost, how far the log had been read with it. */
+  /** How far the log was read when the service last named these abilities. */
+  known: unknown;
+  /** For each ability that was lost, how far the log had surely been read with it. */
   places: Map<string, unknown>;
 }
 
@@ -27,10 +29,11 @@ function readingState(uid: string) {
 function readingOf(uid: string): Reading | null {
   const stored = parseJson(readingState(uid).get());
   if (isRecord(stored)) {
-    return { abilities: texts(stored.abilities), places: new Map(Object.entries(record(stored.places))) };
+    const { abilities, known, places } = stored;
+    return { abilities: texts(abilities), known, places: new Map(Object.entries(record(places))) };
   }
   const row = rowOfCompany(uid);
-  return row && { abilities: texts(parseJson(row.abilities)), places: new Map() };
+  return row && { abilities: texts(parseJson(row.abilities)), known: null, places: new Map() };
 }
 
 function placeFrom(stored: unknown): Place {
@@ -38,22 +41,27 @@ function placeFrom(stored: unknown): Place {
   return { seq: integerOrNull(seq) ?? 0, hash: text(hash) || GENESIS_HASH };
 }
 
-/** From now on the company's log is read with these abilities. Call it before the new access is stored. */
+function earliest(places: readonly Place[]): Place | null {
+  return minBy(places, ({ seq }) => seq);
+}
+
+/**
+ * From now on the company's log is read with these abilities. Call it before the new access is stored. The service leaves
+ * entries out from the moment an ability is lost, and the log may have been read since, before this Mac heard of it.
+ */
 export function readWith(uid: string, abilities: readonly string[]): void {
   const reading = readingOf(uid);
   if (!reading) return;
-  const { abilities: before, places } = reading;
+  const { abilities: before, known, places } = reading;
   const { seq, hash } = cursorOf(uid);
   const gained = abilities.filter((ability) => !before.includes(ability));
-  const from = minBy(
-    gained.map((ability) => placeFrom(places.get(ability))),
-    (place) => place.seq,
-  );
+  const from = earliest([{ seq, hash }, ...gained.map((ability) => placeFrom(places.get(ability)))]);
+  const surelyRead = earliest([{ seq, hash }, placeFrom(known)]);
   for (const ability of gained) places.delete(ability);
   for (const ability of before) {
-    if (!abilities.includes(ability)) places.set(ability, { seq, hash });
+    if (!abilities.includes(ability)) places.set(ability, surelyRead);
   }
-  readingState(uid).set(JSON.stringify({ abilities, places: Object.fromEntries(places) }));
+  readingState(uid).set(JSON.stringify({ abilities, known: from, places: Object.fromEntries(places) }));
   if (!from || from.seq >= seq) return;
   saveCursor(uid, from);
   memory().firstRead.add(uid);

@@ -222,6 +222,19 @@ test.each([
   expect(list()).toHaveLength(4);
 });
 
+test('with an expired sign-in each screen that needs the service asks for a new one, and blames no connection', async () => {
+  const { bridge, mcId, sandbox } = await startSignedIn({
+    prepare: ({ network }) => network.budgetPilot.turnOn(DEMO_COMPANIES.aurelia.uid),
+  });
+  await bridge.inbox();
+  for (const device of sandbox.network.devices.of(manager)) device.state = 'ended';
+  await bridge.companiesRefresh();
+  const inbox = bridge.inbox().then(({ companies: [company] }) => ({ error: company?.error }));
+  const reads = [inbox, bridge.toPayView(mcId), bridge.peopleMatrix(mcId), bridge.rules(mcId), bridge.invRead(mcId)];
+  const said = (await Promise.all(reads)).map((answer) => ('error' in answer ? answer.error : null));
+  expect(said).toEqual(reads.map(() => expect.stringMatching(/^Sign in/)));
+});
+
 test('signing a device out from elsewhere removes its bank sign-ins, and none of its companies', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });
   const { id, holder } = await connectBank(core);

@@ -44,6 +44,7 @@ describe('own movements', () => {
   test.each<[Fields, boolean]>([
     [{ sameProfile: true }, true],
     [{ category: 'Internal transfer' }, true],
+    [{ isExchange: true, partnerName: 'Sea Holly Limited, USD' }, true],
     [{ typeLabel: 'Card top-up' }, true],
     [{ type: 'TOPUP', direction: 'in' }, true],
     [{ type: 'TOPUP', direction: 'in', partnerName: 'Pelican Bay Charters LLC' }, false],

@@ -125,6 +125,10 @@ test('a statement of a past period has its own closing balance, and the spending
   // The same sum on the same day, from somebody else, on another account.
   addPayment(mcId, 'broker', -150, { ...on(savings, '2026-06-10'), direction: 'in', partnerName: 'Halden Brokers' });
   addPayment(mcId, 'july', 1000, on(main, '2026-07-02'));
+  // Nobody has paid these in Wise yet, so they are on no account.
+  for (const day of ['2026-06-12', '2026-07-03']) {
+    addPayment(mcId, `waits-${day}`, 77, { ...on(main, day), state: 'INCOMING_PAYMENT_WAITING' });
+  }
   for (const [category, amount_cents] of [
     ['Fuel & bunkering', 10_000],
     ['Food & dining', 5000],
@@ -147,6 +151,7 @@ test('a statement of a past period has its own closing balance, and the spending
   expect(words).not.toMatch(/OWN TRANSFER [−+]?150\.00/);
   expect(words).toContain('as at the end of 30 Jun 2026');
   expect(words).toContain('4001 2345 EUR 10,000.00');
+  expect(words).not.toContain('77.00');
 
   const spend = atOnce(chartFactsOf(mcId))?.spend ?? [];
   const query = { group_by: ['category'], date_from: FROM, date_to: TO };

@@ -1,5 +1,6 @@
 /** Transactions become statement rows: joined with their documents, marked, and put in order. */
 import { namesCompanyTest, normCompanyName } from '#core/store/own-transfers';
+import { isOwnMove } from '#shared/chart-series/spending';
 import { getOrCreate, minBy } from '#shared/collections';
 import { DAY_MS, dayStart } from '#shared/days';
 import { compactIban } from '#shared/iban';
@@ -44,7 +45,7 @@ function isHolder(name: string, holder: StatementRequest['accountHolder']): bool
 
 /** Whether the transaction's own facts say that the money stayed with the holder. */
 export function isOwnMovementRow(txn: StatementTransaction, holder: StatementRequest['accountHolder']): boolean {
-  if (txn.sameProfile || txn.category === 'Internal transfer') return true;
+  if (isOwnMove(txn)) return true;
   const partner = text(txn.partnerName).trim();
   const isTopUp = /TOP_?UP/i.test(text(txn.type)) || /top[ -]up/i.test(text(txn.typeLabel));
   // Revolut calls every payment that it receives a top-up, also a charterer's.

@@ -2,13 +2,14 @@
 
 import { sha256Hex } from '#core/base/hash';
 import { ISSUER_DEFAULTS, type IssuerDetails } from '#core/identity/statement-keys/issuer';
+import { sumBy } from '#shared/collections';
 import { currencyDecimals, roundTo } from '#shared/money';
 import { stableStringify } from '#shared/stable-json';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
-import { numberOr, text } from '#shared/values';
+import { isPresent, numberOr, text } from '#shared/values';
 import { formatNumber, MINUS } from '#shared/written-money';
-import type { DocType, StatementRequest, StatementTransaction } from './records';
+import type { DocType, StatementAccount, StatementRequest, StatementTransaction } from './records';
 
 /** Stands for an empty figure, and for the currency of an amount that has none. */
 export const DASH = '—';
@@ -62,6 +63,12 @@ export function currencyOf(item: { currency?: string | null }): string {
 /** Null until the upload has succeeded: a printed code must never point at a document that is not there. */
 export function hostedAddress(doc: { capabilityUrl: string | null; hostStatus: string | null }): string | null {
   return doc.hostStatus === 'uploaded' ? doc.capabilityUrl : null;
+}
+
+/** Of accounts in one currency. Null where one of them is not known: it may hold the most. */
+export function balanceOf(accounts: readonly StatementAccount[]): number | null {
+  const isKnown = accounts.length > 0 && accounts.every(({ balance }) => isPresent(balance));
+  return isKnown ? sumBy(accounts, (account) => numberOr(account.balance, 0)) : null;
 }
 
 /** The items of each currency, in code order. */

@@ -53,3 +53,16 @@ test('stored transactions pair across the end of the period', async () => {
   expect(crossBankOwnTransfers(payee, '0000-01-01', '9999-12-31').size).toBe(2);
   expect(crossBankOwnTransfers(payee, '2026-03-01', '2026-03-30').size).toBe(0);
 });
+
+test('a transfer that nobody has paid in Wise is no half of a pair', async () => {
+  await startOfflineCore();
+  const [payee, payer, wise] = [addBank('Aurora'), addBank('Aurora · Revolut'), addBank('W', { bank_kind: 'wise' })];
+  const book = (managed_client_id: number, direction: string, amount: number, date: string, state: string) => {
+    const data = JSON.stringify({ partnerName: 'Aurora Ltd', state });
+    insertRow('bank_transactions', { managed_client_id, transfer_id: 't', direction, amount, date, data });
+  };
+  book(wise, 'out', -100, '2026-03-09', 'INCOMING_PAYMENT_WAITING');
+  book(payer, 'out', -100, '2026-03-10', 'COMPLETED');
+  book(payee, 'in', 100, '2026-03-10', 'COMPLETED');
+  expect([...crossBankOwnTransfers(payee)]).toEqual([`${payer}:t`, `${payee}:t`]);
+});

@@ -13,6 +13,7 @@ import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 import { entityOf } from './companies';
 import { placeholders, sql } from './db';
+import { hasLeftSql } from './has-left';
 import { get } from './managed-clients';
 
 export interface Move {
@@ -151,7 +152,7 @@ function* readMoves(mcIds: number[], first: string | null, last: string | null):
     });
     const query = `
       SELECT rowid, managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
-      WHERE rowid IN (SELECT value FROM json_each(?))`;
+      WHERE rowid IN (SELECT value FROM json_each(?))${hasLeftSql(mcIds)}`;
     for (const rowids of chunk([...matching, departures].flat(), ROWS_PER_STEP)) {
       const rows = sql<MoveRow>(query).all(JSON.stringify(rowids));
       found.push(...rows.map((row) => ({ rowid: row.rowid, move: toMove(row) })));

@@ -1,5 +1,7 @@
 /** What people wrote while they might stands, what they write afterwards is the service's to judge, and nothing of it is lost. */
 import { expect, test } from 'vitest';
+import { cursorOf } from '#core/sharing/cursors';
+import { pull } from '#core/sync/pull';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Role } from '#shared/abilities';
 import { MINUTE_MS } from '#shared/days';
@@ -27,14 +29,22 @@ test('a captain who becomes a deckhand, and then a captain again', async () => {
 
   await bridge.notesAdd(mcId, 't-1', 'Written as captain');
   await sync();
+  const { seq: readAsCaptain } = cursorOf(aurelia.uid);
   await bridge.notesAdd(mcId, 't-1', 'Not sent yet');
   await setRole('crew');
+  await device.bridge.notesAdd(colleague.mcId, 't-2', 'Not for deckhands');
+  await device.bridge.syncLogNow(null);
+  // His Mac reads on before it hears of his new role.
+  await clock.run(pull('launch'));
+  expect(cursorOf(aurelia.uid).seq).toBeGreaterThan(readAsCaptain);
   const status = await sync();
   expect(await seen()).toEqual(['Written as captain']);
   expect(status.pending + status.refused).toBe(1);
   await expect(bridge.notesAdd(mcId, 't-1', 'As a deckhand')).rejects.toThrow('Your role');
 
   await setRole('captain');
+  await clock.run(bridge.companiesRefresh());
+  expect(cursorOf(aurelia.uid).seq, 'where it is read again').toBeLessThanOrEqual(readAsCaptain);
   await sync();
   await clock.run(bridge.syncLogRetry('all'));
   await sync();

@@ -3,8 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CDPSession } from 'puppeteer-core';
+import { sleep } from '#shared/clock';
 import type { Size } from '../host';
 import { centreOnScreen } from './bounds';
+import { findBrowser } from './find-browser';
 import { type BrowserCommand, browserCommand, type LaunchedBrowser, launchBrowser, unlessGone } from './launch';
 import type { HostSettings } from './settings';
 
@@ -14,6 +16,8 @@ const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
 };
+
+const LOAD_POLL_MS = 20;
 
 /** One of the browser's windows, and the session that drives its page. */
 export interface Surface {
@@ -38,6 +42,24 @@ function blankPage({ title, background }: BlankWindow): string {
 /** A second copy of the app finds the browser taken, and leaves the window that it asked for behind. */
 export function isFromSecondCopy(url: string): boolean {
   return url.startsWith('data:text/html,') && !url.endsWith(`.${process.pid}`);
+}
+
+/**
+ * The browser knows a page by its address before it has taken the page in. A page that opens a window until then brings
+ * the whole browser down, and the app with it.
+ */
+async function untilLoaded(session: CDPSession, url: string): Promise<void> {
+  const loadedUrl = async (): Promise<unknown> => {
+    try {
+      const expression = "document.readyState === 'complete' && location.href";
+      return (await session.send('Runtime.evaluate', { expression })).result.value;
+    } catch (error) {
+      if (session.detached) throw error;
+      // The empty page before it was just giving way.
+      return null;
+    }
+  };
+  while ((await loadedUrl()) !== url) await sleep(LOAD_POLL_MS);
 }
 
 export interface RunningBrowser extends LaunchedBrowser {
@@ -72,7 +94,8 @@ export class ShellBrowser {
     const url = blankPage(blank);
     const args = [`--app=${url}`];
     if (!this.#running) {
-      this.#running = this.#launch(args);
+      // Chromium's headless shell knows no `--app`, and takes the address alone.
+      this.#running = this.#launch(findBrowser()?.endsWith('headless-shell') ? [url] : args);
     } else if (this.#owner.settings.headless) {
       // A headless browser takes no second command line, and has no toolbar to hide.
       await (await this.#running).root.send('Target.createTarget', { url, newWindow: true });
@@ -100,6 +123,7 @@ export class ShellBrowser {
       windowState: 'minimized',
     });
     const opener = await this.#surfaceAt(openerUrl);
+    await untilLoaded(opener.session, openerUrl);
     const url = `about:blank#${randomUUID()}`;
     const features = `popup,width=${blank.size.width},height=${blank.size.height}`;
     await opener.session.send('Runtime.evaluate', {

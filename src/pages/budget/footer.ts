@@ -3,6 +3,7 @@ import { openRecordAtm } from '#pages/cash/atm/sheet';
 import { linkButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
+import { logFreshness } from '#pages/sync/freshness';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { say0250 } from '#shared/budget/words/screen-formats';
@@ -13,10 +14,12 @@ import { screenMoney0, screenMoney2 } from './words/money';
 
 const FROM_THIS_MAC = 'From this Mac’s log';
 
-type Sourced = Pick<BudgetContext, 'report' | 'readAt' | 'flavor'> & { failure?: string | null };
+type Sourced = Pick<BudgetContext, 'mcId' | 'report' | 'readAt' | 'flavor'> & { failure?: string | null };
 
-function freshness({ readAt, failure }: Sourced): string | null {
-  return failure || !readAt ? null : upToDateWords(readAt);
+function freshness(ctx: Sourced): string | null {
+  const { mcId, readAt, failure } = ctx;
+  if (failure || !readAt) return null;
+  return isViewOnly(ctx) ? upToDateWords(readAt) : logFreshness(mcId, readAt);
 }
 
 function unsyncedOrders({ plan, pending }: BudgetReport): string | null {
@@ -46,7 +49,7 @@ export function footerWords(ctx: Sourced & { report: BudgetReport }, note: strin
 }
 
 export function footer(ctx: BudgetContext, note: string | null, source?: Head['source']): void {
-  const { report, readAt, flavor, s } = ctx;
+  const { mcId, report, readAt, flavor, s } = ctx;
   if (!isViewOnly(ctx)) setHeadRefreshNote(source?.status ?? freshness(ctx));
   if (!report && isViewOnly(ctx)) {
     fill(s.footer);
@@ -54,7 +57,7 @@ export function footer(ctx: BudgetContext, note: string | null, source?: Head['s
   }
   const own = source && !isViewOnly(ctx) && joinPresent([source.footer, report && atmWords(report)]);
   const words = report
-    ? footerWords({ report, readAt, flavor }, note)
+    ? footerWords({ mcId, report, readAt, flavor }, note)
     : joinPresent([FROM_THIS_MAC, freshness(ctx), dayLong(ctx.st.today)]);
   const hasCashToRecord = report !== null && report.totals.unaccounted_minor > 0 && !isViewOnly(ctx);
   fill(

@@ -1,7 +1,7 @@
 /** The window's head: title, chips, crumbs and actions. */
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
-import type { Child } from '#pages/kit/el';
+import { type Child, el, fill } from '#pages/kit/el';
 import { redraw } from '#pages/kit/screens/redraw';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
@@ -19,6 +19,7 @@ import {
   isViewOnly,
   type YearContext,
 } from './frame/context';
+import { isArriving, whenRead } from './frame/kept-reads';
 import { openAside } from './frame/side-panel';
 import { ownerName } from './words/people';
 import { isFiltered, offWindowWords, seasonLabel, seasonSpans, seasonsNamed } from './words/seasons';
@@ -41,8 +42,16 @@ function defaultTitle({ view, win, fy, st }: BudgetContext): string {
   return fy === st.currentFy ? 'Budget' : `Budget ${fy}`;
 }
 
-export function statusChip({ report, failure, ui }: BudgetContext): HTMLElement | null {
-  if (!report) return (failure ?? ui.deptError) ? null : chip('No budget yet');
+function missingChip(ctx: BudgetContext): HTMLElement {
+  const place = el('span');
+  const draw = (isComing: boolean) => fill(place, chip(isComing ? 'Not known yet' : 'No budget yet'));
+  whenRead(ctx, place, isArriving(ctx), draw, el('span'));
+  return place;
+}
+
+export function statusChip(ctx: BudgetContext): HTMLElement | null {
+  const { report, failure, ui } = ctx;
+  if (!report) return (failure ?? ui.deptError) ? null : missingChip(ctx);
   const { plan } = report;
   if (!plan.carried) return chip(statusWords(plan), STATUS_TONES[plan.status], { dot: true });
   const title = `The Budget beta’s plan, shown as v2 until ${SERVICE_NAME} has carried it over`;

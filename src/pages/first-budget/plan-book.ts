@@ -15,7 +15,8 @@ export function planBook(mcId: number): PlanBook {
   let underWay = 0;
 
   async function store(edit: Edit): Promise<void> {
-    if (book.plan) book.plan = await bridge.budgetSavePlan(mcId, { ...book.plan, lines: edit(book.plan.lines) });
+    const { plan: opened } = book;
+    if (opened) book.plan = await bridge.budgetSavePlan(mcId, { ...opened, lines: edit(opened.lines), opened });
   }
 
   const book: PlanBook = {

@@ -14,7 +14,7 @@ export const NOT_SPENDING: readonly Category[] = [
 ];
 
 interface Move {
-  category: string | null;
+  category?: string | null;
   isExchange?: boolean;
   /** The bank marks both sides as the same customer. */
   sameProfile?: boolean;

@@ -2,13 +2,14 @@
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
 import { placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
-import { sumBy } from '#shared/collections';
-import { dayParts } from '#shared/days';
+import { sumBy, unique } from '#shared/collections';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import {
   type Advance,
+  type ApaReceipt,
   type CharterAccount,
   type CharterDetail,
+  type CharterPeriod,
   checklistOf,
   draftOf,
   type LateBill,
@@ -20,15 +21,18 @@ import { orderDay } from '#shared/provisioning/order/budget-money';
 import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
-import { isOneOf } from '#shared/values';
+import { isOneOf, isPresent } from '#shared/values';
 import type { Bill } from '../../bills/bills';
 import { inCurrency } from '../../budget/money';
+import { yearOn } from '../../cash-forecast/flows';
 import { hashHex } from '../../crypto';
 import { refuse } from '../../refusals';
 import type { Books } from '../books';
 
 const GROUP_OF_HEAD: Record<string, string> = { O01: 'fuel', O02: 'berthing', O03: 'food', O04: 'bar', O10: 'agents' };
 const GROUP_OF_DEPARTMENT: Record<string, string> = { galley: 'food', interior: 'bar' };
+
+type Days = Pick<CharterPeriod, 'starts_on' | 'ends_on'>;
 
 export function advanceIdOf(period: string): string {
   return `qz:apa:${hashHex(`apa|${period.toLowerCase()}`)}`;
@@ -54,10 +58,13 @@ function isOpen({ body }: OrderRow): boolean {
   return isOneOf(body.state, [...UNDELIVERED, 'part_received']);
 }
 
+function planCurrencyOf(books: Books): string {
+  return books.office.budget.inputOf(books.company.uid, books.year())?.plan.body.currency ?? 'EUR';
+}
+
 /** An order's amounts in the plan's currency. What has no rate is left out, as in the budget. */
 function reckoner(books: Books) {
-  const { budget } = books.office;
-  const plan = budget.inputOf(books.company.uid, books.year())?.plan.body.currency ?? 'EUR';
+  const plan = planCurrencyOf(books);
   return (minor: number, { body }: OrderRow, currency = body.currency) =>
     inCurrency(
       minor,
@@ -90,15 +97,28 @@ function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[
   return [{ ...common, on, amount_minor: reckon(body.received_minor ?? body.est_minor, order), evidence: 'estimate' }];
 }
 
-/** An order, its bill and the payment of a bill are each counted through something else. */
+/**
+ * An order, its bill and the payment of a bill are each counted through something else. So is a credit note: by the
+ * payment that was less for it, or by the money that comes back.
+ */
 function standsForItself(item: MoneyItem): boolean {
-  if (item.kind === 'bill') return COUNTED_BILLS.has(item.state) && !(item.order && !item.landed);
+  if (item.kind === 'bill') {
+    return COUNTED_BILLS.has(item.state) && item.amount_minor > 0 && !(item.order && !item.landed);
+  }
   return isPayment(item) && !item.settles;
 }
 
-/** The bank lines, the cash and the bills that the budget places on this charter's advance. */
-function otherLines(books: Books, period: string, startsOn: string): SpendLine[] {
-  const input = books.office.budget.inputOf(books.company.uid, dayParts(startsOn).year);
+/** The bank lines, the cash and the bills that the budget places on this charter's advance, also over the turn of a year. */
+function otherLines(books: Books, period: string, { starts_on, ends_on }: Days): SpendLine[] {
+  const years = books.office.budget.years(books.company.uid);
+  const ofCharter = [starts_on, ends_on].map((day) => yearOn(years, day)?.plan.body.fiscal_year).filter(isPresent);
+  const [first = [], next = []] = unique(ofCharter).map((year) => linesOfYear(books, period, year));
+  const counted = new Set(first.map(({ target }) => target));
+  return [...first, ...next.filter(({ target }) => !counted.has(target))];
+}
+
+function linesOfYear(books: Books, period: string, fiscalYear: number): SpendLine[] {
+  const input = books.office.budget.inputOf(books.company.uid, fiscalYear);
   if (!input) return [];
   const headOf = (line: string | null) => input.lines.find(({ qzid }) => qzid === line)?.body.head ?? '';
   const placed = placeMoney(input).filter(({ m: item }) => standsForItself(item));
@@ -125,7 +145,7 @@ export function accountOf(books: Books, period: string, except: string | null = 
   const orders = ordersOnAdvance(books, period).filter(({ qzid }) => qzid !== except);
   const reckon = reckoner(books);
   const delivered = orders.filter((order) => !isOpen(order)).flatMap((order) => linesOfOrder(books, order, reckon));
-  const lines = [...otherLines(books, period, charter.starts_on), ...delivered];
+  const lines = [...otherLines(books, period, charter), ...delivered];
   return {
     period: { ...charter, qzid: period },
     apa: advance && { ...advance.body, qzid: advance.qzid },
@@ -143,18 +163,33 @@ function figuresOfAccount(books: Books, account: CharterAccount, except: string 
   const total = (amounts: readonly SpendLine[]) => sumBy(amounts, ({ amount_minor }) => amount_minor ?? 0);
   const estimated = total(lines.filter(({ evidence }) => evidence === 'estimate'));
   const reckon = reckoner(books);
+  const plan = planCurrencyOf(books);
+  const paidIn = (payments: readonly ApaReceipt[] = []) =>
+    sumBy(payments, ({ minor, on }) => inCurrency(minor, apa?.currency ?? plan, plan, on ?? books.today()) ?? 0);
   const counting = ordersOnAdvance(books, period.qzid).filter(
     ({ qzid, body }) => qzid !== except && body.state !== 'closed',
   );
   return apaFigures({
-    received_minor: sumBy(apa?.received ?? [], ({ minor }) => minor),
-    topups_minor: sumBy(apa?.topups ?? [], ({ minor }) => minor),
+    received_minor: paidIn(apa?.received),
+    topups_minor: paidIn(apa?.topups),
     spent_minor: total(lines) - estimated,
     committed_minor: total(open_orders) + estimated,
     allowance_bp: period.charter?.allowance_bp,
     used_minor: sumBy(counting, (order) => reckon(order.body.est_minor, order)),
     rules: books.office.budget.rulesOf(books.company.uid),
   });
+}
+
+/** In the money that the charterer paid in, and is paid back. */
+export function draftFor(books: Books, account: CharterAccount, holdbackMinor?: number): Statement {
+  const plan = planCurrencyOf(books);
+  const currency = account.apa?.currency ?? plan;
+  const inTheirs = <Entry extends { amount_minor?: number; on?: string | null }>(entry: Entry) => {
+    const amount_minor = inCurrency(entry.amount_minor ?? 0, plan, currency, entry.on ?? books.today()) ?? 0;
+    return { ...entry, amount_minor };
+  };
+  const [lines, open_orders] = [account.lines.map(inTheirs), account.open_orders.map(inTheirs)];
+  return draftOf({ ...account, lines, open_orders }, holdbackMinor);
 }
 
 /** Null for an unknown period. */
@@ -166,10 +201,13 @@ export function statementsOf(books: Books, period: string): Statement[] {
   return books.all('apa.statement').flatMap(({ body }) => (body.period === period ? body : []));
 }
 
-function lateBillOf(books: Books, { id, body: { money, payee }, createdAt }: Bill, order: OrderRow): LateBill {
+/** In the statement's currency. */
+function lateBillOf(books: Books, { id, body, createdAt }: Bill, order: OrderRow, currency: string): LateBill {
+  const { money, payee } = body;
+  const day = money.issue_date ?? books.dayOf(createdAt);
   return {
     bill: id,
-    minor: Number(money.amount),
+    minor: inCurrency(Number(money.amount), money.currency ?? currency, currency, day) ?? 0,
     number: money.invoice_number ?? null,
     payee: payee.name ?? null,
     on: money.issue_date ?? null,
@@ -184,7 +222,7 @@ export function lateOf(books: Books, statement: Statement) {
     const line = statement.lines.find(
       ({ alloc, evidence }) => evidence === 'estimate' && alloc === allocOf(order.qzid),
     );
-    const bills = books.billsOf(order.qzid).map((bill) => lateBillOf(books, bill, order));
+    const bills = books.billsOf(order.qzid).map((bill) => lateBillOf(books, bill, order, statement.currency));
     return line && bills.length > 0 ? [{ line, bills }] : [];
   });
   const late_bills = estimates.flatMap(({ bills }) => bills);
@@ -200,8 +238,13 @@ export function charterAnswer(books: Books, period: string): CharterDetail {
   const statements = statementsOf(books, period);
   const [statement = null] = statements;
   const { late_bills = [], true_up_due = null } = statement ? lateOf(books, statement) : {};
-  const { received_minor, topups_minor } = figures;
-  const apa: Advance | null = account.apa && { ...account.apa, received_minor, topups_minor, late_bills, true_up_due };
+  const apa: Advance | null = account.apa && {
+    ...account.apa,
+    received_minor: sumBy(account.apa.received ?? [], ({ minor }) => minor),
+    topups_minor: sumBy(account.apa.topups ?? [], ({ minor }) => minor),
+    late_bills,
+    true_up_due,
+  };
   return {
     ...account,
     apa,
@@ -219,7 +262,7 @@ export function charterAnswer(books: Books, period: string): CharterDetail {
     })),
     statement,
     statements,
-    draft: statement ? null : draftOf(account),
+    draft: statement ? null : draftFor(books, account),
     checklist: checklistOf(account),
   };
 }

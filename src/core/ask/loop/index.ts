@@ -5,6 +5,7 @@ import { log } from '#core/base/log';
 import { mayRead } from '#core/identity/access';
 import { withCompany } from '#core/identity/company-context';
 import { getOrThrow } from '#core/store/managed-clients';
+import { isYetToArrive } from '#core/sync/pass/companions/history';
 import { DOCUMENT_QUESTION, NOT_SET_UP, WENT_WRONG } from '#shared/ask-words';
 import { localDay } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -59,7 +60,11 @@ function userText(question: string, earlier: readonly Message[], attached: Attac
   return `${recapOf(earlier)}${document}QUESTION: ${question}`;
 }
 
-function assertMayAsk(): void {
+function assertMayAsk(mcId: number): void {
+  if (isYetToArrive(mcId)) {
+    const sentence = `${companyName(mcId)} is still arriving on this Mac. Ask again once it is here.`;
+    throw new AskRefusal('failed', sentence);
+  }
   if (!isConfigured()) throw new AskRefusal('not-set-up', NOT_SET_UP);
   if (monthSpendUsd() >= MONTHLY_CAP_USD) {
     const sentence = 'Ask Tolvik has used this month’s reading allowance on this Mac. It starts again on the 1st.';
@@ -79,7 +84,7 @@ async function attachedDocument({ mcId, attachment, progress }: Asking): Promise
 
 async function converse(asking: Asking, covered: AskCoverage): Promise<AskAnswer> {
   const { mcId, question, progress } = asking;
-  assertMayAsk();
+  assertMayAsk(mcId);
   progress(`Reading ${plural(covered.lines, 'line')}…`);
   const context = await contextOf(mcId);
   const facts = await readPromptly(factsBlock(context, companyName(mcId), localDay(), covered));

@@ -1,5 +1,6 @@
 /** The filter that the assistant's tools and its answers share. Saved answers hold it, so its names never change. */
-import { scopeSql } from '#core/store/companies';
+import { scopeIds, scopeSql } from '#core/store/companies';
+import { hasLeftSql } from '#core/store/has-left';
 import { CATEGORIES, type Category } from '#shared/categories';
 import { hasDayShape } from '#shared/days';
 import { clippedOrNull, isPresent, oneOf, record, text } from '#shared/values';
@@ -116,5 +117,9 @@ export function whereOf(mcId: number, filter: AskFilter): Condition {
     ...termPatterns(filter.text).map((term) => ({ sql: HOLDS_TERM, args: [term, term] })),
     ...(digits ? [{ sql: PAID_BY_CARD, args: [digits, `%${digits}`] }] : []),
   ];
-  return { sql: conditions.map(({ sql }) => sql).join(' AND '), args: conditions.flatMap(({ args }) => args) };
+  const hasLeft = hasLeftSql(scopeIds(mcId));
+  return {
+    sql: conditions.map(({ sql }) => sql).join(' AND ') + hasLeft,
+    args: conditions.flatMap(({ args }) => args),
+  };
 }

@@ -99,7 +99,13 @@ export const TOOLS = [
     name: 'budget_report',
     description:
       "The company's budget for a year against actual spending: per line (or category) the budget, spent, committed, the projection for the year and its state; the buckets (Planned, Operational), and what is kept apart.",
-    input_schema: fields({ year: { type: 'integer' } }),
+    input_schema: fields({
+      year: {
+        type: 'integer',
+        description:
+          'The year in which the budget’s year begins, which may be after January. Leave it out for the one that runs today.',
+      },
+    }),
   },
   {
     name: 'vat_summary',

@@ -1,6 +1,7 @@
 /** The three tools that hand over what another feature has worked out, so that an answer agrees with its screens. */
 
 import { attempt } from '#core/base/background';
+import { spanOf } from '#core/budget/by-category/calendar';
 import { buildReport } from '#core/budget/by-category/report';
 import { pilotOnSoon } from '#core/budget/network/pilot';
 import { runningYear } from '#core/budget/running-year';
@@ -62,9 +63,11 @@ async function budgetReportV2(mcId: number, year: number) {
   const found = await report(mcId, year);
   if (!found) return noBudget(year);
   const { plan, totals, reserve } = found;
+  const { from, to } = spanOf({ fiscalYear: year, startMonth: plan.start_month });
   return {
     year,
     currency: plan.currency,
+    period: [from, to],
     status: plan.carried ? `${plan.status} (carried over from the Budget beta)` : plan.status,
     version: plan.version,
     as_of: plan.as_of,

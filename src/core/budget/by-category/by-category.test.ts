@@ -123,7 +123,7 @@ test('an unsound plan is refused whole, and so is an older one from another devi
   expect(getPlan(mcId, 2026).lines).toEqual([]);
 });
 
-test('a first budget reaches a second device, where it shows as carried', async () => {
+test('a first budget reaches a second device, whose open page then keeps it', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });
   const device = await startDevice(core);
   const { mcId } = await signIn(device, core.sandbox, 'owner');
@@ -134,4 +134,12 @@ test('a first budget reaches a second device, where it shows as carried', async 
     carried: true,
     lines: [{ qzid: budgetLineQzid(AURELIA, 2026, FUEL.category), body: { head: 'O01', annual_minor: 1_200_000 } }],
   });
+
+  const insurance = { ...FUEL, category: 'Insurance' };
+  const ofOpenPage = { ...PLAN, lines: [insurance], opened: { ...PLAN, lines: [] } };
+  expect((await device.bridge.budgetSavePlan(mcId, ofOpenPage)).lines).toEqual([FUEL, insurance]);
+  const monthlyCents = evenSplit(FUEL.annualCents);
+  await device.bridge.budgetSavePlan(mcId, { ...PLAN, lines: [{ ...FUEL, annualCents: 600 }] });
+  const split = { ...PLAN, lines: [{ ...FUEL, monthlyCents }], opened: PLAN };
+  expect((await device.bridge.budgetSavePlan(mcId, split)).lines).toEqual([{ ...FUEL, annualCents: 600 }]);
 });

@@ -3,6 +3,7 @@ import { defer } from '#core/base/background';
 import { isOnline } from '#core/network/installation';
 import { enqueueBudget } from '#core/sharing/annotations';
 import { markDirtyLazy } from '#core/sharing/changed';
+import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { queueBudget, revToStore } from '#core/sharing/outbox/hooks';
 import { budgetQzid } from '#core/sharing/program-ids';
@@ -137,14 +138,41 @@ function store(mcId: number, { fiscalYear, currency, startMonth, lines }: Conten
   budgetChanged(mcId);
 }
 
-/** Throws a sentence for a plan that cannot be taken; nothing is then stored or shared. */
+/** The plan as the log has it, whose rules join it. */
+function loggedForm({ currency, startMonth, lines }: Content): JsonRecord {
+  return { currency, start_month: startMonth, plan: { lines } };
+}
+
+/** What others have planned since the page was opened stays. */
+function sinceOpened(mcId: number, object: string, typed: Content, opened: unknown): Content {
+  const { fiscalYear } = typed;
+  const now = storedPlan(mcId, fiscalYear);
+  const saved = savedFrom(
+    { companyUid: companyUidOf(mcId), kind: 'rec.budget', object },
+    {
+      opened: isRecord(opened) ? loggedForm(cleanPlan(opened)) : undefined,
+      typed: loggedForm(typed),
+      now: now ? loggedForm(now) : null,
+    },
+  );
+  const { currency, start_month: startMonth, plan } = saved;
+  return cleanPlan({ fiscalYear, currency, startMonth, lines: record(plan).lines });
+}
+
+/**
+ * Throws a sentence for a plan that cannot be taken; nothing is then stored or shared. `opened` is the plan as the page
+ * had it before the change.
+ */
 export function savePlan(mcId: number, sent: unknown): CategoryPlan {
-  const plan = cleanPlan(record(sent));
-  const storedRev = rowOf(mcId, plan.fiscalYear)?.rev ?? 0;
-  const rev = revToStore(mcId, budgetQzid(companyUidOf(mcId) ?? '', plan.fiscalYear), storedRev);
-  transaction(() => {
+  const { opened, ...typed } = record(sent);
+  const given = cleanPlan(typed);
+  const object = budgetQzid(companyUidOf(mcId) ?? '', given.fiscalYear);
+  const { plan, rev } = transaction(() => {
+    const plan = sinceOpened(mcId, object, given, opened);
+    const rev = revToStore(mcId, object, rowOf(mcId, plan.fiscalYear)?.rev ?? 0);
     store(mcId, plan, rev);
     queueBudget(mcId, plan, rev, !isOnline());
+    return { plan, rev };
   });
   defer('[budget] queueing the plan', () => enqueueBudget(mcId, plan, rev));
   markDirtyLazy(mcId, 'budget');

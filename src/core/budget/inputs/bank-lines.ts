@@ -11,7 +11,6 @@ import { rhu } from '#shared/budget/engine/exact';
 import { billDayOf, concerns, globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
-import type { SplitPart } from '#shared/chart-series/spending';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, addMonths, isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
@@ -20,7 +19,7 @@ import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { allocsOf } from '../store';
-import type { BillPaidBy, PaidBill } from './logged-money';
+import type { BillPaidBy } from './logged-money';
 import type { MoneyWindow } from './money';
 import { eachPaymentOut, type PaymentOut, spansBeside } from './payments-out';
 import { wageDays } from './payroll';
@@ -35,8 +34,11 @@ function reserveNumbers(primary: number, account: string | null | undefined): Se
   return new Set(numbers);
 }
 
+/** The id of the payment that a split part is of. */
+const wholeOf = (target: string) => target.replace(/#\d+$/, '');
+
 /** The last part takes what rounding has left. */
-function splitInto(whole: MoneyItem, parts: readonly (SplitPart | PaidBill)[]): MoneyItem[] {
+function splitInto(whole: MoneyItem, parts: readonly (Partial<MoneyItem> & { cents: number })[]): MoneyItem[] {
   const total = sumBy(parts, ({ cents }) => cents);
   if (total <= 0) return [whole];
   let left = whole.amount_minor;
@@ -60,26 +62,42 @@ function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy,
   return new Set([...forBills, ...forWages].map(([payment]) => payment));
 }
 
+/** Of a purchase that its documents split, a refund gives back the part of its amount, or else something of each. */
+function tiedTo(refund: MoneyItem, parts: readonly MoneyItem[]): MoneyItem[] {
+  const alike = parts.filter(({ amount_minor }) => amount_minor === refund.amount_minor).slice(0, 1);
+  const given = alike.length > 0 ? alike : parts;
+  return splitInto(
+    refund,
+    given.map(({ target, category, amount_minor }) => ({ refunds: target, category, cents: amount_minor })),
+  );
+}
+
 /** A refund names no purchase, so it goes with the last one from the same supplier, be it of the year before. */
 function* tieRefunds(
   primary: number,
   { from }: MoneyWindow,
   refunds: readonly MoneyItem[],
   purchases: readonly MoneyItem[],
-): Steps {
+  isPlaced: (refund: MoneyItem) => boolean,
+): Steps<MoneyItem[]> {
   const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKey(counterparty ?? '');
   const known = new Set(refunds.map(supplierOf));
   const bought = Map.groupBy(
     purchases.filter((item) => known.has(supplierOf(item))),
     supplierOf,
   );
-  const untied = refunds.filter((refund) => {
+  const untied: MoneyItem[] = [];
+  const tied = refunds.flatMap((refund) => {
     const before = (bought.get(supplierOf(refund)) ?? []).filter(({ date }) => date <= refund.date);
-    const purchase = maxBy(before, ({ date }) => dayOf(date));
-    Object.assign(refund, purchase && { refunds: purchase.target, category: purchase.category });
-    return !purchase;
+    const last = maxBy(before, ({ date }) => dayOf(date));
+    if (!last) {
+      untied.push(refund);
+      return [refund];
+    }
+    const parts = before.filter(({ target }) => wholeOf(target) === wholeOf(last.target));
+    return tiedTo(refund, isPlaced(refund) ? [last] : parts);
   });
-  if (untied.length === 0) return;
+  if (untied.length === 0) return tied;
   const earlier = new Map<string, Pick<MoneyItem, 'date' | 'category'>>();
   yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, ({ row, txn }) => {
     const supplier = nameKey(txn.partnerName ?? '');
@@ -87,6 +105,7 @@ function* tieRefunds(
     if (row.date >= (earlier.get(supplier)?.date ?? '')) earlier.set(supplier, row);
   });
   for (const refund of untied) refund.category = earlier.get(supplierOf(refund))?.category ?? refund.category;
+  return tied;
 }
 
 /** `boxed` are the withdrawals that went into a cash box. */
@@ -98,7 +117,7 @@ export function* txnsOf(
 ): Steps<MoneyItem[]> {
   const allocs = allocsOf(primary);
   // Of a payment that its documents split, each part may be placed by itself.
-  const placed = new Set(Object.keys(allocs).map((id) => id.replace(/#\d+$/, '')));
+  const placed = new Set(Object.keys(allocs).map(wholeOf));
   const reserve = reserveNumbers(primary, window.reserve?.body.account);
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
@@ -162,6 +181,7 @@ export function* txnsOf(
   }
   const purchases = [...items];
   yield* eachPaymentOut(primary, { ...window, refunds: true }, (refund) => take(refund, 'refund_in'));
-  yield* tieRefunds(primary, window, items.slice(purchases.length), purchases);
-  return items;
+  const refunds = items.slice(purchases.length);
+  const isPlaced = ({ target, amount_minor }: MoneyItem) => allocs[target]?.amount_minor === amount_minor;
+  return [...purchases, ...(yield* tieRefunds(primary, window, refunds, purchases, isPlaced))];
 }

@@ -5,7 +5,7 @@ import { listRecords } from '#core/sharing/records/local';
 import { primaryOf } from '#core/store/companies';
 import type { FiscalYear } from '#shared/budget/engine/calendar';
 import { usualBasis } from '#shared/budget/engine/figures';
-import type { PeriodRow, PlanBody } from '#shared/budget/plan/records';
+import type { ApaBody, PeriodRow, PlanBody } from '#shared/budget/plan/records';
 import { spendBaseOf, useDoneOf } from '#shared/budget/report/projection';
 import type { Basis, ChangesBase, ReportInput } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
@@ -14,7 +14,7 @@ import { integerOrNull, record, text, textOrNull } from '#shared/values';
 import { spanOf } from '../by-category/calendar';
 import { MARKET } from '../market/table';
 import { knownCommentCounts, timeZoneOf } from '../network/client';
-import { firstRates } from '../network/rates';
+import { firstRates, toPlan } from '../network/rates';
 import {
   allocsOf,
   apaOf,
@@ -90,6 +90,20 @@ function changesBaseOf(mcId: number, { plan, carried }: PlanView): ChangesBase |
   return { kind: 'previous_year', fiscal_year: fiscal_year - 1, version, lines: approved.lines, bodies: last.lines };
 }
 
+/** What the charterer has paid in, at the rates of those days; null while one of them has none. */
+export function advanceInPlan(advance: ApaBody, planCurrency: string): ApaBody | null {
+  const { currency, received, topups } = advance;
+  if (!currency || currency.toUpperCase() === planCurrency.toUpperCase()) return advance;
+  const converted = [received ?? [], topups ?? []].map((payments) =>
+    payments.flatMap((payment) => {
+      const [minor] = toPlan(payment.minor, currency, planCurrency, payment.on ?? localDay()) ?? [];
+      return minor === undefined ? [] : { ...payment, minor };
+    }),
+  );
+  const isWhole = converted.flat().length === (received?.length ?? 0) + (topups?.length ?? 0);
+  return isWhole ? { ...advance, currency: planCurrency, received: converted[0], topups: converted[1] } : null;
+}
+
 /** Null when the year has no plan. Its `money` is shared with other readers: do not change it. */
 export async function inputOf(
   mcId: number,
@@ -110,7 +124,10 @@ export async function inputOf(
     lines,
     carried,
     periods: periodsOf(primary),
-    apa: apaOf(primary),
+    apa: apaOf(primary).flatMap((row) => {
+      const body = advanceInPlan(row.body, plan.body.currency);
+      return body ? { ...row, body } : [];
+    }),
     reserve,
     allocs: allocsOf(primary),
     as_of: options.asOf ?? localDay(),

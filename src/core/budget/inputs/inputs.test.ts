@@ -102,6 +102,9 @@ test('nothing is owed any more of a bill that was paid less a discount or a cred
     logBill(core, id, 'paid', '2026-06-01', { payment: { txn: id } });
     pay(core, id, REPAIRS, { amount });
   }
+  // The credit itself shows in what was paid, whatever became of its own bill.
+  const money = { amount: '-20000', currency: 'EUR', issue_date: '2026-06-01' };
+  for (const state of ['to_review', 'approved', 'paid']) logBill(core, `note-${state}`, state, '2026-06-01', { money });
   await core.sync();
   expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
     totals: { paid_minor: 178_000, committed_minor: 0 },
@@ -127,6 +130,8 @@ test('bills that were paid outside the app count once, be it less a discount or 
   placeAt(mcId, both?.target ?? '', core.ids.P03, null, 2 * 98_000, 'EUR');
   const lines = [{ paid_minor: 2 * 98_000 }, { paid_minor: 98_000 }];
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals, lines });
+  const movements = Object.values(core.ids).map((line) => core.bridge.budget2Movements(mcId, 2026, line));
+  expect((await Promise.all(movements)).map((line) => line.movements.length)).toEqual([1, 1]);
 });
 
 test('a budget kept in yen counts hundredths too, whatever it was paid in', async () => {
@@ -200,6 +205,28 @@ test('what a supplier gives back lowers the line of the purchase, and cash in a 
   await core.sync();
   const report = await bridge.budget2Report(mcId, 2026);
   expect(report?.lines).toMatchObject([{ paid_minor: -4000 }, { paid_minor: 80_000 }]);
+});
+
+test('money back of a purchase that its documents split goes to the part of its amount, or to each', async () => {
+  const core = await startWithBudget(LINES);
+  const { bridge, mcId, ids } = core;
+  const spent = async () => {
+    const lines = (await bridge.budget2Report(mcId, 2026))?.lines ?? [];
+    return [ids.P09, ids.P03].map((id) => lines.find(({ qzid }) => qzid === id)?.paid_minor);
+  };
+  pay(core, 'yard', REPAIRS, { amount: -1000, partnerName: 'Yard', date: '2026-03-02' });
+  for (const [category, amount_cents] of Object.entries({ [REPAIRS]: 60_000, Insurance: 40_000 })) {
+    const part = { managed_client_id: mcId, transfer_id: 'yard', category, amount_cents, share: 0 };
+    insertRow('category_allocations', part);
+  }
+  expect(await spent()).toEqual([60_000, 40_000]);
+  pay(core, 'policy', 'Refunds', { amount: 400, direction: 'in', partnerName: 'Yard', date: '2026-04-02' });
+  expect(await spent()).toEqual([60_000, 0]);
+  pay(core, 'some', 'Refunds', { amount: 100, direction: 'in', partnerName: 'Yard', date: '2026-04-03' });
+  expect(await spent()).toEqual([54_000, -4000]);
+  const some = (await moneyOf(core)).find(({ open }) => open?.transferId === 'some');
+  placeAt(mcId, some?.target ?? '', ids.P09, null, 10_000, 'EUR');
+  expect(await spent()).toEqual([50_000, 0]);
 });
 
 test('a cost on a charter’s days is the yacht’s own until a person puts it on the advance', async () => {

@@ -26,7 +26,7 @@ const BILL = 'qz:bill:';
 /** Null for an order that this Mac has not. */
 type DayOfOrder = (order: string) => string | null;
 
-export interface PaidBill {
+interface PaidBill {
   settles: string;
   /** In the plan's currency. */
   cents: number;
@@ -43,6 +43,7 @@ export interface BillPaidBy {
   settledOrders: Set<string>;
 }
 
+/** Null for what costs nothing. A credit note's own bill does so too: it lowers a payment or comes back, and counts there. */
 function billItem(
   target: string,
   bill: JsonRecord,
@@ -54,7 +55,7 @@ function billItem(
   const amount = integerOrNull(money.amount);
   const date = (money.issueDate ?? text(bill.created_at)).slice(0, 10);
   const state = text(bill.state) || 'received';
-  if (!amount || !isDay(date) || isOneOf(state, DROPPED_BILLS)) return null;
+  if (!amount || amount < 0 || !isDay(date) || isOneOf(state, DROPPED_BILLS)) return null;
   const payee = payeeOf(record(bill.payee)).name;
   const {
     line,

@@ -4,6 +4,7 @@ import { isOwnAccountMove } from '#core/ledger/categorize/rules';
 import { ledgerIdsOf } from '#core/payments/booked';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { hasLeftSql } from '#core/store/has-left';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { BankTransaction } from '#shared/bank-records';
 import type { SplitPart } from '#shared/chart-series/spending';
@@ -81,7 +82,7 @@ export function* eachPaymentOut(
          FROM category_allocations AS part
          WHERE part.managed_client_id = txn.managed_client_id AND part.transfer_id = txn.transfer_id) AS split
       FROM bank_transactions AS txn WHERE managed_client_id = ? AND ${refunds ? "direction = 'in' AND category = 'Refunds'" : "direction = 'out'"}
-        AND date BETWEEN ? AND ?
+        AND date BETWEEN ? AND ?${hasLeftSql([mcId])}
         ${only ? 'AND transfer_id IN (SELECT value FROM json_each(?))' : ''}
       ORDER BY date, time
     `);

@@ -7,8 +7,7 @@ import { KEY_STEP_CODE } from '#core/identity/payment-key';
 import { type FullAnswer, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
-import { NeedsSignIn } from '#core/network/errors';
-import { SERVICE_NAME } from '#shared/addresses';
+import { NeedsSignIn, SIGN_IN_FIRST } from '#core/network/errors';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isOneOf, isRecord, type JsonRecord, record, textOrNull } from '#shared/values';
@@ -17,7 +16,6 @@ import { rememberPilot } from './pilot';
 import { BUDGET_CODES, budgetCodeSentence, refusalOfCode } from './refusals';
 
 const TIMEOUT_MS = 30 * SECOND_MS;
-const SIGN_IN_FIRST = `Sign in again to ${SERVICE_NAME} — this needs it.`;
 const CONFIRM_WITH_KEY = 'Confirm it with your payment key — Face ID, Touch ID or your passkey';
 
 /** On a conditional read the service words these refusals itself. */

@@ -82,6 +82,11 @@ export function planOfLine(lineQzid: string): string | null {
   return sql<string>('SELECT plan_qzid FROM budget_v2_lines WHERE qzid = ?').pluck().get(lineQzid) ?? null;
 }
 
+/** The year's plan to which a line belongs. */
+export function planWithLine(mcId: number, lineQzid: string): PlanRow | null {
+  return rowsOf('rec.budget', mcId, 'AND qzid = ? AND deleted_at IS NULL', planOfLine(lineQzid))[0] ?? null;
+}
+
 export function versionsOf(mcId: number, planQzid: string): Row<VersionBody>[] {
   return rowsOf('rec.budget_version', mcId, 'AND plan_qzid = ? ORDER BY version', planQzid);
 }

@@ -25,7 +25,7 @@ export function seat(mcId: number): CashSeat {
   const primary = primaryOf(mcId);
   const access = accessOf(primary);
   const can = (ability: string) => access?.abilities.includes(ability) ?? false;
-  const runsTheYacht = access?.role !== 'owner' && access?.via !== 'godmode';
+  const runsTheYacht = access?.role !== 'owner' && access?.via !== 'godmode' && access?.state !== 'frozen';
   return {
     read: can('budget.read') && can('txn.read'),
     prepare: runsTheYacht && can('budget.edit') && can('payments.execute'),

@@ -10,6 +10,7 @@ import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
+import { hasLeftSql } from '#core/store/has-left';
 import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
@@ -99,7 +100,7 @@ function* eachMove(mcId: number, from: string, today: string, work: (move: MoveR
       coalesce(nullif(currency, ''), 'EUR') AS currency, direction, category, category_source,
       ${MARKED_OWN} AS isOwn
     FROM bank_transactions
-    WHERE ${scope.sql} AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < min(?, ?)
+    WHERE ${scope.sql} AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < min(?, ?)${hasLeftSql(scope.args)}
   `);
   const end = addDays(today, 1);
   let first = from;

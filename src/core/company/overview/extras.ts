@@ -110,11 +110,13 @@ function balanceLine(facts: ChartFacts, currency: string): BalanceLine {
 }
 
 /** Of a run that was kept, what it files: a document that came since is in the next one, or corrects it. */
-function* vatGlance(mcId: number, time: number): Steps<VatGlance> {
+function* vatGlance(mcId: number, time: number): Steps<VatGlance | null> {
   const quarter = lastQuarter(time);
   const { label, from, to } = quarter;
   const kept = keptFilings(scopeIds(mcId), quarter);
-  const { returns, refunds } = kept ?? (yield* glanceFilings(mcId, from, to));
+  const filings = kept ?? (yield* glanceFilings(mcId, from, to));
+  if (!filings) return null;
+  const { returns, refunds } = filings;
   return {
     period: label,
     returns: returns.map(({ country, currency, netDue }) => ({ country, currency, netDue })),

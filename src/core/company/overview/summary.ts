@@ -55,7 +55,7 @@ function bankRow({ id, label }: ManagedClient): BankRow {
     id,
     label,
     balances: walletBalances(accounts, cards),
-    undocumented: countUndocumented([id]),
+    undocumented: mayStillRead(id, 'txn.read') ? countUndocumented([id]) : 0,
     accountCount: accounts.length,
     cardCount: cards.length,
     overdrawn: accounts.some(({ currency, amount }) => currency && (amount ?? 0) < 0),

@@ -19,7 +19,7 @@ import { walletAccount } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 
 const { aurelia, boreas } = DEMO_COMPANIES;
-const { manager, owner } = DEMO_PEOPLE;
+const { captain, manager, owner } = DEMO_PEOPLE;
 
 function connection(digit: string, bankKind: string, status: BankConnection['status'] = 'active'): BankConnection {
   return { connection_uid: `bc_${digit.repeat(24)}`, bank_kind: bankKind, status, is_legacy_alias: false };
@@ -43,6 +43,13 @@ test('a company dropped from the answer becomes a read-only copy at every bank, 
   sandbox.network.directory.addMember(manager, aurelia, 'captain');
   expect(await bridge.companiesRefresh()).toMatchObject({ unfrozen: 1, updated: 4 });
   expect(accessOf(mcId)).toMatchObject({ state: 'active', role: 'captain', frozenAt: null });
+});
+
+test('who is removed from their only company keeps a read-only copy', async () => {
+  const { bridge, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'], as: 'captain' });
+  sandbox.network.directory.removeMember(captain, aurelia);
+  expect(await bridge.companiesRefresh()).toMatchObject({ ok: true, frozen: 1 });
+  expect(denyReason(mcId, 'member')).toMatch('this is a read-only copy');
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { accessByUid, denyReason } from '#core/identity/access';
-import { markRowOpened, retireKeyRows } from '#core/identity/access-rows';
+import { markRowOpened, retireKeyRows, rowsOfPerson } from '#core/identity/access-rows';
 import { rememberFeatures } from '#core/identity/features';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import {
@@ -20,7 +20,7 @@ import {
 import { rememberMe } from '#core/ledger/company-rules';
 import { onPersonProblem } from '#core/network/answers';
 import { type Answer, personCall } from '#core/network/client';
-import { personUrl } from '#core/network/endpoint';
+import { companyUrl, personUrl } from '#core/network/endpoint';
 import { isOnline } from '#core/network/installation';
 import { rememberRegistry } from '#core/network/registry';
 import { rememberMePersonal } from '#core/payments/personal/state';
@@ -31,6 +31,7 @@ import { get, list } from '#core/store/managed-clients';
 import { applyMinimumVersion } from '#core/updater';
 import { NOT_LISTED } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
+import { ANSWER_CODES } from '#shared/answer-codes';
 import { nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -123,6 +124,24 @@ function announceCompanies(): void {
   emit('recordsChanged', EVERY_COMPANY, 'account_profile');
 }
 
+async function isRefused(companyUid: string): Promise<boolean> {
+  const answer = await personCall('GET', companyUrl(companyUid, 'company-card'), companyUid).catch(() => null);
+  return answer?.status === 403 && answer.code === ANSWER_CODES.notAMember;
+}
+
+/**
+ * An answer without companies may be the service's mistake, or the person was removed from their only one. So it ends
+ * only what the service also refuses company by company.
+ */
+async function endRefused(personUid: string): Promise<number> {
+  const ending = rowsOfPerson(personUid).map(async ({ company_uid: uid, managed_client_id: primaryId, via, state }) => {
+    if (via !== 'member' || state !== 'active' || primaryId === null || !(await isRefused(uid))) return false;
+    await freeze(uid, primaryId);
+    return true;
+  });
+  return (await Promise.all(ending)).filter(Boolean).length;
+}
+
 async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
   const person = parsePerson(me.person);
   if (!isUuid(person.uid) || person.uid !== currentPersonUid()) {
@@ -133,9 +152,13 @@ async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
 
   const memberships = listedMemberships(me);
   const adminCompanies = listedAdminCompanies(me);
-  // An empty answer may be the service's mistake, so it freezes nothing.
   if (memberships.length === 0 && adminCompanies.length === 0) {
-    return goodRefresh(noCounts(), `Your ${SERVICE_NAME} account has no companies yet — ask a manager to invite you.`);
+    const frozen = await endRefused(person.uid);
+    if (frozen > 0) announceCompanies();
+    return goodRefresh(
+      { ...noCounts(), frozen },
+      `Your ${SERVICE_NAME} account has no companies yet — ask a manager to invite you.`,
+    );
   }
   const applied = applyGrants(person.uid, memberships, adminCompanies);
   await Promise.all(applied.ended.map(({ companyUid, primaryId }) => freeze(companyUid, primaryId)));

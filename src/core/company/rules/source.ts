@@ -5,6 +5,7 @@ import { accessOf } from '#core/identity/access';
 import { type FullAnswer, type HttpMethod, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { SIGN_IN_FIRST } from '#core/network/errors';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
@@ -74,8 +75,10 @@ export async function callSettings(
 ): Promise<{ ok: true; data: JsonRecord } | Refusal> {
   const uid = uidOf(primaryOf(mcId))?.toLowerCase();
   if (!uid) return refusal('This company has no Tolvik UID yet');
+  // It throws only when nobody is signed in who could sign.
   const answer = await personRequest(method, companyUrl(uid, path), uid, body).catch(() => null);
-  if (!answer || answer.status === 0) return unanswered;
+  if (!answer) return { ...unanswered, error: SIGN_IN_FIRST };
+  if (answer.status === 0) return unanswered;
   const data = recordOrNull(isRecord(answer.body) && 'data' in answer.body ? answer.data : answer.body);
   const succeeded = method === 'GET' ? answer.status === 200 && data : answer.status >= 200 && answer.status < 300;
   return succeeded ? { ok: true, data: data ?? {} } : refusalOf(answer);

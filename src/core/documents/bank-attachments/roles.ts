@@ -61,11 +61,12 @@ export function relinkByType(mcId: number, transferId: string, invoiceId: number
 
 /** Makes a payment proof of each bank copy that stands beside another channel's primary. Answers how many. */
 export function demoteDuplicateBankPrimaries(mcId: number, onlyTransferId?: string | null): number {
+  // Naming the bank's document has it found first. Few payments have one, and the others' documents are then not read.
   const beside = sql<BankPrimary>(`${BANK_PRIMARIES} ${onlyTransferId ? 'AND link.transfer_id = @onlyTransferId' : ''}
     AND EXISTS (
       SELECT 1 FROM document_links AS other JOIN parsed_invoices AS supplied ON supplied.id = other.invoice_id
       WHERE other.managed_client_id = link.managed_client_id AND other.transfer_id = link.transfer_id
-        AND other.status = 'active' AND other.role IN ('invoice', 'receipt') AND supplied.source IS NOT 'bank_attachment'
+        AND other.invoice_id <> doc.id AND other.status = 'active' AND other.role IN ('invoice', 'receipt') AND supplied.source IS NOT 'bank_attachment'
     )
       AND link.created_by <> 'manual'
   `).all({ mcId, onlyTransferId });

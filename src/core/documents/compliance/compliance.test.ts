@@ -106,6 +106,13 @@ test('a hundred links over a second share one VAT pass', async () => {
   expect(core.events('complianceChanged')).toHaveLength(1);
 });
 
+test('a transfer that waits in Wise for its money wants no invoice yet', () => {
+  addPayment(mcId, 't', 100, { state: 'INCOMING_PAYMENT_WAITING' });
+  expect(judged('t')).toBe('not_required unfunded');
+  addPayment(mcId, 't', 100, { state: 'OUTGOING_PAYMENT_SENT' });
+  expect(judged('t')).toBe('missing');
+});
+
 test('a status set by hand stays until it is handed back', async () => {
   await core.bridge.complianceOverride(mcId, addPayment(mcId, 't'), 'exempt_fee');
   expect(judged('t')).toBe('exempt_fee manual');

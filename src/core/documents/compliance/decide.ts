@@ -2,7 +2,7 @@
 
 import { isOwnAccountMove, normString } from '#core/ledger/categorize/rules';
 import type { TransactionRow } from '#core/ledger/transactions';
-import type { BankTransaction, ComplianceStatus } from '#shared/bank-records';
+import { type BankTransaction, type ComplianceStatus, isUnfunded } from '#shared/bank-records';
 import { FEE_EXEMPT_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
 import { round6 } from '#shared/money';
@@ -46,6 +46,7 @@ export const TXN_FACTS = [
   'typeLabel',
   'narrative',
   'reference',
+  'state',
 ] as const;
 
 export type TxnFacts = Partial<Pick<BankTransaction, (typeof TXN_FACTS)[number]>>;
@@ -113,10 +114,12 @@ function missing(row: Case['row'], required: number): Decision {
   return { status: 'missing', detail: { missingRoles: rolesWanted(row), covered: 0, required } };
 }
 
-function documentation({ row, covers }: Case): Decision {
+function documentation({ row, txn, covers }: Case): Decision {
   const required = Math.abs(row.amount ?? 0);
   // Most of a long ledger has no document at all.
-  if (covers.length === 0 && exceeds(required, 0, required)) return missing(row, required);
+  if (covers.length === 0 && exceeds(required, 0, required)) {
+    return isUnfunded(txn?.state) ? { status: 'not_required', detail: { rule: 'unfunded' } } : missing(row, required);
+  }
   const withStanding = (wanted: VatInvoiceVerdict) =>
     covers.filter((cover) => standing(cover, row.direction) === wanted);
   const [awaiting, toCheck] = [withStanding('pending'), withStanding('review')];

@@ -100,8 +100,9 @@ function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
 
 /** The database picks them out of the record, as a JSON list in the order of `TXN_FACTS`. Parsing it whole costs far more. */
 function txnFactsOf(json: string): TxnFacts {
-  const [partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference] = JSON.parse(json);
-  return { partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference };
+  const [partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference, state] =
+    JSON.parse(json);
+  return { partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference, state };
 }
 
 /** Decides every transaction of one bank, and answers those that came out differently. */

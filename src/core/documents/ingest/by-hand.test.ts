@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { everyDocument } from '#core/ai-jobs/reread/documents';
 import { documentRow } from '#core/documents/rows';
+import { sql } from '#core/store/db';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
 import { startSignedIn } from '#testing/sign-in';
@@ -51,11 +52,28 @@ test('figures that cannot be right are refused, and the file is not stored', asy
   const refusals = [
     [{ vendor: ' ' }, 'Say who the document is from.'],
     [{ issueDate: '2026-02-30' }, 'Say which day the document is dated.'],
-    [{ total: -1 }, 'Type the amount like 1,250.00.'],
+    [{ total: 0 }, 'Type the amount like 1,250.00.'],
     [{ vatAmount: 121 }, 'The VAT is a part of the total.'],
   ] as const;
   for (const [change, why] of refusals) {
     await expect(core.bridge.invoiceStoreTyped(core.mcId, locked, { ...FIGURES, ...change })).rejects.toThrow(why);
   }
   expect(await core.bridge.invoiceList(core.mcId)).toEqual([]);
+});
+
+test('the sign of the typed total says whether the document is a credit note', async () => {
+  const { bridge, mcId } = core;
+  const id = (await bridge.invoiceStoreTyped(mcId, locked, { ...FIGURES, total: -120 }))?.id ?? 0;
+  const stored = async () => bridge.invoiceGet(id);
+  expect(await stored()).toMatchObject({ documentType: 'credit_note', total: -120, vatAmount: -20, subtotal: -100 });
+  await bridge.invoiceSetFigures(id, { ...FIGURES, total: -120, vatAmount: -20, vendor: 'Port Camille' });
+  expect(await stored()).toMatchObject({ documentType: 'credit_note', total: -120 });
+  await bridge.invoiceSetFigures(id, FIGURES);
+  expect(await stored()).toMatchObject({ documentType: 'invoice', total: 120, vatAmount: 20, subtotal: 100 });
+  // A supplier that prints its credit notes without a minus has said by their name what they are.
+  sql(
+    "UPDATE parsed_invoices SET document_type = 'credit_note', parsed_json = json_set(parsed_json, '$.documentType', 'credit_note')",
+  ).run();
+  await bridge.invoiceSetFigures(id, { ...FIGURES, total: 125 });
+  expect(await stored()).toMatchObject({ documentType: 'credit_note', total: 125 });
 });

@@ -3,7 +3,7 @@
  * on the other devices.
  */
 import { readFile } from 'node:fs/promises';
-import type { ParsedDocument } from '#core/ai/reading/record';
+import type { DocumentType, ParsedDocument } from '#core/ai/reading/record';
 import { emptyParsed, validate } from '#core/ai/reading/validate';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { docSubject } from '#core/ai/results/jobs';
@@ -27,7 +27,7 @@ import { parseAndStore } from './index';
 import { getInvoice, type StoredDocument } from './stored';
 import { writeReading } from './write-reading';
 
-/** Amounts are decimals in the currency. */
+/** Amounts are decimals in the currency. Those of a credit note are below zero. */
 export interface TypedFigures {
   vendor: string;
   invoiceNumber: string | null;
@@ -49,25 +49,38 @@ function figuresFrom(value: unknown): TypedFigures {
   const vatAmount = numberOrNull(given.vatAmount);
   if (!vendor) throw new Error('Say who the document is from.');
   if (!isDay(issueDate)) throw new Error('Say which day the document is dated.');
-  if (!total || total < 0) throw new Error('Type the amount like 1,250.00.');
+  if (!total) throw new Error('Type the amount like 1,250.00.');
   if (!/^[A-Z]{3}$/.test(currency)) throw new Error('Choose the currency.');
-  if (vatAmount !== null && (vatAmount < 0 || vatAmount > total)) throw new Error('The VAT is a part of the total.');
+  if (Math.abs(vatAmount ?? 0) > Math.abs(total)) throw new Error('The VAT is a part of the total.');
   return { vendor, invoiceNumber: trimmedOrNull(given.invoiceNumber), issueDate, total, currency, vatAmount };
 }
 
-/** Only what no longer fits the typed total is forgotten of an earlier reading. */
-function readingWith({ vendor, ...figures }: TypedFigures, earlier: ParsedDocument): ParsedDocument {
-  const isSameMoney = earlier.total === figures.total && earlier.vatAmount === figures.vatAmount;
-  const { vatLines, lineItems, vatRate } = isSameMoney ? earlier : emptyParsed();
+/** A reader that saw a minus made a credit note of it. Where a person sees none, it is an invoice. */
+function typeOf(total: number, earlier: ParsedDocument): DocumentType {
+  const hadMinus = earlier.documentType === 'credit_note' && (earlier.total ?? 0) < 0;
+  return earlier.documentType === 'unknown' || (hadMinus && total > 0) ? 'invoice' : earlier.documentType;
+}
+
+/**
+ * Only what no longer fits the typed total is forgotten of an earlier reading: of a single item, what it is still does. The VAT
+ * bears the sign of its total.
+ */
+function readingWith({ vendor, total, vatAmount, ...figures }: TypedFigures, earlier: ParsedDocument): ParsedDocument {
+  const isSameMoney = earlier.total === total && earlier.vatAmount === vatAmount;
+  const vat = vatAmount && Math.sign(total) * Math.abs(vatAmount);
+  const subtotal = round2(total - (vat ?? 0));
+  const only = earlier.lineItems.length === 1 ? earlier.lineItems : [];
+  const lineItems = only.map(({ description, category }) => ({ description, category, total: subtotal }));
+  const money = isSameMoney
+    ? { subtotal: earlier.subtotal ?? subtotal }
+    : { subtotal, vatAmount: vat, vatRate: null, vatLines: [], lineItems };
   return validate({
     ...earlier,
     ...figures,
     vendor: { ...earlier.vendor, name: vendor },
-    subtotal: round2(figures.total - (figures.vatAmount ?? 0)),
-    vatLines,
-    lineItems,
-    vatRate,
-    documentType: earlier.documentType === 'unknown' ? 'invoice' : earlier.documentType,
+    total,
+    ...money,
+    documentType: typeOf(total, earlier),
     confidence: 1,
   });
 }

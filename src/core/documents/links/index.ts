@@ -12,7 +12,7 @@ import { isOneOf, oneOf } from '#shared/values';
 import { documentRow, type LinkCreator, type LinkRole, type LinkRow, PRIMARY_ROLES } from '../rows';
 import { forgetKeptOff, isDismissed, isKeptOff, recordDecision } from './decisions';
 import { otherPrimaryOn } from './lists';
-import { announceLinks, followUpNewLink } from './notices';
+import { announceLinks, followUpLinks } from './notices';
 import { tolvikLinkRemoved } from './receipt-undo';
 
 const LINKS_PER_STEP = 100;
@@ -72,10 +72,11 @@ export function syncAliasColumns(invoiceId: number): void {
 
 /** The short-cut never travels, so restored documents lack it. Answers how many got it back. */
 export function repairMissingAliases(): number {
+  // To have the ids in their order, SQLite would rather read every document.
   const ids = sql<number>(`
     SELECT id FROM parsed_invoices WHERE id IN (
       SELECT invoice_id FROM document_links WHERE status = 'active'
-      EXCEPT SELECT id FROM parsed_invoices WHERE linked_transfer_id IS NOT NULL
+      EXCEPT SELECT id FROM parsed_invoices INDEXED BY idx_parsed_invoices_linked WHERE linked_transfer_id IS NOT NULL
     )
   `)
     .pluck()
@@ -105,6 +106,7 @@ function changeLinks(write: () => LinkRow[], { isShared = true } = {}): LinkRow[
     return touched;
   });
   announceLinks(links);
+  if (isShared) followUpLinks(links);
   return links;
 }
 
@@ -164,7 +166,6 @@ export function linkDocument(invoiceId: number, transferId: string, opts: LinkOp
       RETURNING *
     `).all(txnMc, invoiceId, transferId, role, opts.allocatedAmount ?? null, opts.allocatedCurrency ?? null, by);
   });
-  followUpNewLink(documentMc, txnMc);
   return { ok: true };
 }
 

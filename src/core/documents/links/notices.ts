@@ -7,7 +7,7 @@ import { scheduleAllocation } from '#core/ledger/allocations';
 import { markDirtyLazy } from '#core/sharing/changed';
 import type { Cancel } from '#shared/clock';
 import { unique } from '#shared/collections';
-import type { LinkRow } from '../rows';
+import { documentRow, type LinkRow } from '../rows';
 
 type LinksChangedListener = (mcId: number, transferIds: string[]) => void;
 
@@ -43,11 +43,15 @@ function runFollowUps(): void {
   transferBanks.clear();
 }
 
-/** Asks for the passes that learn something from a new link. */
-export function followUpNewLink(documentMc: number, transferMc: number): void {
+/** Asks for the passes that learn something from what documents are linked to. */
+export function followUpLinks(links: readonly Pick<LinkRow, 'managed_client_id' | 'invoice_id'>[]): void {
   const waiting = state();
-  waiting.documentBanks.add(documentMc);
-  waiting.transferBanks.add(transferMc);
+  for (const { invoice_id, managed_client_id } of links) {
+    const document = documentRow(invoice_id);
+    if (!document) continue;
+    waiting.documentBanks.add(document.managed_client_id);
+    waiting.transferBanks.add(managed_client_id);
+  }
   waiting.cancelFollowUps?.();
   waiting.cancelFollowUps = backgroundAfter(FOLLOW_UP_DELAY_MS, '[documentLinks] follow-up', runFollowUps);
 }

@@ -11,7 +11,7 @@ import { setFigures, storeWithFigures, type TypedFigures } from '../ingest/by-ha
 import { getInvoice } from '../ingest/stored';
 import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
-import { deletableDocument, linkableDocument, shownDocument, withoutHiddenPay } from '../rights';
+import { deletableDocument, linkableDocument, papersShown, shownDocument } from '../rights';
 import { openInQuickLook } from '../transaction-links';
 import { bankDocumentOperations } from './bank';
 import { complianceOperations } from './compliance';
@@ -48,15 +48,15 @@ export const documentOperations = {
     settleInInbox(idOf(id), text(path));
   }),
   invoiceList: (_sender: Sender, id: number, opts?: { unlinkedOnly?: boolean; records?: boolean }) =>
-    withoutHiddenPay(
+    papersShown(
       idOf(id),
       listInvoicesCompany(idOf(id), { unlinkedOnly: opts?.unlinkedOnly === true, records: opts?.records === true }),
     ),
   invoiceBriefs: async (_sender: Sender, id: number, opts?: { records?: boolean }) =>
-    withoutHiddenPay(idOf(id), await listBriefs(idOf(id), { records: opts?.records === true })),
+    papersShown(idOf(id), await listBriefs(idOf(id), { records: opts?.records === true })),
   invoiceNewestBriefs: (_sender: Sender, id: number, opts?: { records?: boolean }) => {
     const newest = newestBriefs(idOf(id), { records: opts?.records === true });
-    return newest && withoutHiddenPay(idOf(id), newest);
+    return newest && papersShown(idOf(id), newest);
   },
   invoiceGet: (_sender: Sender, invoiceId: number) => getInvoice(shownDocument(invoiceId)),
   invoiceLink: (_sender: Sender, invoiceId: number, transferId: BankId, txnMc?: number | null) =>

@@ -40,7 +40,7 @@ function runState(ids: readonly number[], period: string): PayrollGlance['run'] 
   return guarded('the payroll', () => runOf(ids, period)) ?? 'none';
 }
 
-/** Only a payment made from here marks a payslip as paid, so elsewhere "not paid" says nothing. */
+/** Only a payment that was made from here, or matched to it, marks a payslip as paid: elsewhere "not paid" says nothing. */
 function paysFromHere(ids: readonly number[], since: string): boolean {
   const paid = sql(
     `SELECT 1 FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND status = 'paid' AND period >= ?`,

@@ -6,6 +6,7 @@ import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
+import { hasLeftSql } from '#core/store/has-left';
 import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { isOwnMove } from '#shared/chart-series/spending';
@@ -46,7 +47,7 @@ export function* eachMove<Extra extends object = object>(
   for (const id of ids.filter((bank) => mayRead(bank, 'txn.read'))) {
     const rows = sql<MoveRow & Extra>(`
       SELECT ${MOVE_COLUMNS}${extraColumns} FROM bank_transactions
-      WHERE managed_client_id = ? AND direction IN ('in', 'out') AND ${condition}
+      WHERE managed_client_id = ? AND direction IN ('in', 'out') AND ${condition}${hasLeftSql([id])}
     `);
     yield* eachInSteps(rows.iterate(id, ...args), ROWS_PER_STEP, work);
   }

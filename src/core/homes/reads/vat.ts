@@ -8,7 +8,7 @@ import { guarded, guardedSteps } from '#core/store/guarded';
 import { clientFolder } from '#core/store/managed-clients';
 import { keptFilings } from '#core/vat/frozen-runs';
 import { glanceFilings } from '#core/vat/runs';
-import { countUndecided } from '#core/vat/runs/period';
+import { countUndecided, isBeingJudged } from '#core/vat/runs/period';
 import type { DaySpan, HomeCompany, VatGlance } from '../records';
 
 /** Whether a bundle for exactly these days was made on this Mac. Its folder is named after them. */
@@ -26,7 +26,9 @@ export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = 
   const filings =
     run ?? (glance && (yield* guardedSteps('the VAT of the quarter', () => glanceFilings(mcId, from, to))));
   const { returns = [], refunds = [] } = (mayRead(mcId, 'txn.read') && filings) || {};
+  const isComing = !run && guarded('the documents to judge', () => isBeingJudged(primaryOf(mcId), quarter));
   return {
+    ...(isComing ? { isBeingJudged: true } : {}),
     period,
     from,
     to,

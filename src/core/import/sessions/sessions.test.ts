@@ -220,9 +220,9 @@ describe('deciding the lines', () => {
     });
   });
 
-  test('an invoice is unpaid up to 60 days after it was due, if its file is here', async () => {
-    const header = 'Date,Total,Due date';
-    const due = ['16/04/2026', '15/04/2026', '', ''];
+  test('an invoice is unpaid up to 60 days after it was due, if its file is here or will be', async () => {
+    const header = 'Date,Total,Due date,Link';
+    const due = ['16/04/2026,', '15/04/2026,', ',', ',', ',https://files.example/a.pdf'];
     const { id } = await start(
       due.map((day, index) => `10/03/2026,${index + 1},${day}`),
       header,
@@ -236,9 +236,9 @@ describe('deciding the lines', () => {
       origin: 'drop',
       why: null,
     } as const;
-    for (const index of [0, 1, 2, 3]) decide(id, index, { action: 'no-payment' });
+    for (const index of due.keys()) decide(id, index, { action: 'no-payment' });
     for (const index of [0, 1, 2]) upsertLine(id, index, { files: [staged] });
-    expect(setUnpaidToPay(id, false)).toMatchObject({ unpaidToPay: false, counts: { unpaid: 2, withFile: 3 } });
+    expect(setUnpaidToPay(id, false)).toMatchObject({ unpaidToPay: false, counts: { unpaid: 3, withFile: 3 } });
   });
 });
 

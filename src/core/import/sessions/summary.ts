@@ -7,7 +7,7 @@ import type { CommitResult, ImportAction, ImportCounts, ImportSummary, LineDecis
 import { clamp, isRecord, parseJson } from '#shared/values';
 import { takeBackable } from '../commit/takeable';
 import { linesOf, sessionRow } from './session';
-import { decisionOf, filesOf, type LineRow, lineRows } from './tables';
+import { decisionOf, filesOf, type LineRow, lineRows, wantedLinks } from './tables';
 
 /** An invoice that fell due longer ago was paid in some other way. */
 const UNPAID_WITHIN_DAYS = 60;
@@ -56,7 +56,9 @@ function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRo
     const decision = decisionOf(row);
     const fileCount = filesOf(row).length;
     if (fileCount > 0) counts.withFile++;
-    if (isUnpaidInvoice(line, decision, fileCount, today)) counts.unpaid++;
+    // Sync fetches what the export links to, and by then the person must have been asked.
+    const fileCountAtSync = fileCount + wantedLinks(line, row).length;
+    if (isUnpaidInvoice(line, decision, fileCountAtSync, today)) counts.unpaid++;
     if (decision?.auto) counts.auto++;
     counts[decision ? COUNTERS[decision.action] : 'undecided']++;
   }

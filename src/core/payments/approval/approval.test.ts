@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { sha256Hex } from '#core/base/hash';
+import { recordIdFor } from '#core/network/keys';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
@@ -15,10 +16,11 @@ import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/b
 import { addDocument } from '#testing/fixtures/documents';
 import { logOf } from '#testing/fixtures/log';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
 import { signIn, startSignedIn } from '#testing/sign-in';
-import { AURELIA } from '#testing/sync-log';
+import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
 import { markInDoubt, nameSourceDocument, paymentRow, recordIntent } from '../intents';
 import { approvedWaitingToSend } from './decisions';
 import { approvalFingerprint, fingerprintCovers, rowFingerprint, serverCents, serverTrim } from './fingerprint';
@@ -212,6 +214,27 @@ test('the owner approves on one device what the operator then sends from another
   expect(await owner.bridge.approvalsList(owner.mcId)).toMatchObject([
     { state: 'sent', decisions: [{ decision: 'approved', by: DEMO_PEOPLE.owner.name, current: true }] },
   ]);
+});
+
+test.each([
+  { told: 'by the captain', asker: DEMO_PEOPLE.captain.name },
+  { told: 'by the manager', asker: DEMO_PEOPLE.accountant.name },
+  { told: 'by nobody', asker: null },
+] as const)('a request names who made it, whatever name stands in it: $told', async ({ told, asker }) => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ as: 'owner', companies: ['aurelia'] });
+  const request = { by_person_uid: DEMO_PEOPLE.accountant.uid, by_name: DEMO_PEOPLE.accountant.name, at: '2026-06-15' };
+  const state = { idempotency_key: 'k', amount: 9, currency: 'EUR', app_status: 'awaiting_owner' };
+  if (told !== 'by nobody') {
+    const { uid: personUid } = told === 'by the captain' ? DEMO_PEOPLE.captain : DEMO_PEOPLE.manager;
+    const object = payQzid(recordIdFor(AURELIA, 'payment', 'pay:k'));
+    const entry = { ...FROM_COLLEAGUE, personUid, type: 'pay', object };
+    sandbox.network.log.write(AURELIA, { ...entry, state: { ...state, approval_request: request } });
+  }
+  await clock.run(bridge.syncLogNow(null));
+  const { app_status: status, ...row } = state;
+  const approval_request_json = JSON.stringify(request);
+  insertRow('outgoing_payments', { ...row, managed_client_id: mcId, status, approval_request_json });
+  expect(await bridge.approvalsList(mcId)).toMatchObject([{ state: 'waiting', askedBy: asker }]);
 });
 
 test.each([{ beneficiaryName: 'Another' }, { beneficiaryBic: 'ABNANL2A' }])(

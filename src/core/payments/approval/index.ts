@@ -24,6 +24,7 @@ import { clippedOrNull, isOneOf, type JsonRecord, parseJson, record, records, te
 import { validateDraft } from '../drafts';
 import { paidBefore } from '../earlier';
 import { companyPaymentRows, newIdempotencyKey, payingBankName, paymentRow, recordIntent } from '../intents';
+import { askerOf } from '../payers';
 import { type PaidBefore, type PaymentRow, type Refused, refused } from '../records';
 import {
   type ApprovalDecision,
@@ -158,7 +159,7 @@ function toItem(row: PaymentRow, paymentRecordId: string, decisions: ApprovalDec
       paymentType: row.payment_type,
       createdAt: row.created_at,
     },
-    askedBy: textOrNull(request.by_name),
+    askedBy: askerOf(row, textOrNull(request.by_name)),
     askedAt: textOrNull(request.at),
     askNote: textOrNull(request.note),
     decisions: decisions.map((each) => {

@@ -56,6 +56,18 @@ describe('an invoice that was paid', () => {
     expect(sent()).toEqual([1250.5]);
   });
 
+  test('less a credit note is paid whole', async () => {
+    const { core, id } = await startPaying();
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { total: 1250.5 }) };
+    const papers = [invoice.sourceInvoiceId, addDocument(id, { document_type: 'credit_note', total: -250.5 })];
+    addPayment(id, 'by hand', 1000);
+    for (const paper of papers) linkDocument(paper, 'by hand');
+    expect(await pay(core, core, id, invoice)).toMatchObject({
+      earlier: expect.stringContaining('€250.50 was paid with a credit note'),
+      rest: 0,
+    });
+  });
+
   test('is not paid from To Pay, where the same file was added', async () => {
     const { core, id, sent } = await startPaying();
     const bill = await approvedBill(core);

@@ -15,7 +15,7 @@ import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from 
 import { payingBankName, paymentRowOfKey } from '../intents';
 import { isMereWord, isUnfounded } from '../payers';
 import { mayBeAtBank, type PaymentRow, wasReturned } from '../records';
-import { type LedgerPayment, matchedTo, namingInvoice, withoutOwn } from './ledger';
+import { type Credit, creditsWith, type LedgerPayment, matchedTo, namingInvoice, withoutOwn } from './ledger';
 import { isAlike, isSameInvoice, type Paying } from './same-invoice';
 
 /** What a payment is to pay. */
@@ -91,6 +91,10 @@ export function ofRow(row: PaymentRow): EarlierPayment {
 
 function ofLedger({ mcId, key, amount, currency, day }: LedgerPayment): EarlierPayment {
   return { id: `transaction ${mcId} ${key}`, standing: 'paid', amount, currency, day, how: fromBank(mcId) };
+}
+
+function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
+  return { id: `credit ${id}`, standing: 'paid', amount, currency, day, how: 'with a credit note' };
 }
 
 /** What an export or To Pay says of a document that no transfer has paid. */
@@ -206,7 +210,8 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
   const inLedger = [...matchedTo(document ? [document.id] : []), ...namingInvoice(owed.mcId, owed)];
   const paidByHand = withoutOwn(inLedger, itself ? [...live, itself] : live, undone);
   const cash = document ? paidInCash([document]).get(text(document.qzid)) : null;
-  const known = [...live.map(ofRow), ...paidByHand.map(ofLedger), ...(cash ?? []), ...loggedFor(owed)];
+  const credits = creditsWith(document ? [document.id] : []).map(ofCredit);
+  const known = [...live.map(ofRow), ...paidByHand.map(ofLedger), ...credits, ...(cash ?? []), ...loggedFor(owed)];
   const isPaid = known.some(({ standing }) => standing === 'paid');
   const earlier = document && !isPaid && !undone.some(wasReturned) ? [...known, ...otherwisePaid(document)] : known;
   return { earlier: uniqueBy(earlier, ({ id }) => id), cancelled: recorded.filter(isCancelled) };
@@ -222,6 +227,7 @@ export function paidForDocuments(
   const founded = rows.filter((row) => !isUnfounded(row));
   const ownOf = Map.groupBy(founded, ({ source_invoice_id: documentId }) => documentId);
   const matchedOf = Map.groupBy(matchedTo(documentIds), ({ documentId }) => documentId);
+  const creditsOf = Map.groupBy(creditsWith(documentIds), ({ documentId }) => documentId);
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'qzid'>>(
     'SELECT id, managed_client_id, qzid FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
   ).all(JSON.stringify(documentIds));
@@ -231,7 +237,7 @@ export function paidForDocuments(
       const own = ownOf.get(id) ?? [];
       const live = own.filter(isLive);
       const byHand = withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone));
-      return [id, [...live, ...byHand, ...(cashOf.get(text(qzid)) ?? [])]];
+      return [id, [...live, ...byHand, ...(creditsOf.get(id) ?? []), ...(cashOf.get(text(qzid)) ?? [])]];
     }),
   );
 }

@@ -20,7 +20,7 @@ interface LedgerRow {
 }
 
 export type LedgerPayment = Omit<LedgerRow, 'data'> & { txn: Partial<BankTransaction> };
-type MatchedPayment = LedgerPayment & { documentId: number; isHere: boolean };
+type MatchedPayment = LedgerPayment & { documentId: number; isHere: boolean; isPersons: number };
 
 const COLUMNS = `txn.managed_client_id AS mcId, txn.transfer_id AS key, -txn.amount AS amount, txn.currency,
   txn.date AS day, txn.data`;
@@ -34,9 +34,9 @@ function paymentOf<Row extends LedgerRow>({ data, ...row }: Row) {
  * known that it pays the document.
  */
 export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
-  return sql<LedgerRow & { documentId: number; isHere: number }>(
-    `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.managed_client_id AS mcId,
-       link.transfer_id AS key, coalesce(link.allocated_amount, -txn.amount, document.total, 0) AS amount,
+  return sql<LedgerRow & { documentId: number; isHere: number; isPersons: number }>(
+    `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.created_by = 'manual' AS isPersons,
+       link.managed_client_id AS mcId, link.transfer_id AS key, coalesce(link.allocated_amount, -txn.amount, document.total, 0) AS amount,
        coalesce(txn.currency, document.currency, '') AS currency, txn.date AS day, coalesce(txn.data, '{}') AS data
      FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
      JOIN document_links AS link ON link.invoice_id = document.id
@@ -46,6 +46,30 @@ export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
   )
     .all(JSON.stringify(documentIds))
     .map((row) => ({ ...paymentOf(row), isHere: row.isHere === 1 }));
+}
+
+export interface Credit {
+  documentId: number;
+  id: number;
+  amount: number;
+  currency: string;
+  day: string | null;
+}
+
+/** By document, the credit notes that are matched to its payment, which was lower by them. */
+export function creditsWith(documentIds: readonly number[]): Credit[] {
+  return sql<Credit>(
+    `SELECT DISTINCT document.id AS documentId, credit.id, abs(credit.total) AS amount, credit.currency, credit.issue_date AS day
+     FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
+     CROSS JOIN document_links AS link ON link.invoice_id = document.id AND link.status = 'active'
+     CROSS JOIN document_links AS beside ON beside.managed_client_id = link.managed_client_id
+       AND beside.transfer_id = link.transfer_id AND beside.status = 'active' AND beside.invoice_id <> document.id
+     CROSS JOIN parsed_invoices AS credit ON credit.id = beside.invoice_id
+     LEFT JOIN bank_transactions AS txn
+       ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+     WHERE credit.document_type = 'credit_note' AND credit.total AND credit.currency = document.currency
+       AND coalesce(txn.amount, -1) < 0`,
+  ).all(JSON.stringify(documentIds));
 }
 
 /** What went to the payee under the invoice's number, matched or not. */

@@ -4,6 +4,7 @@ import { knownTimeZone, serverReport } from '#core/budget/network/client';
 import { currentYear } from '#core/budget/store';
 import { accessOf } from '#core/identity/access';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
+import { NeedsSignIn, SIGN_IN_FIRST } from '#core/network/errors';
 import { isOnline } from '#core/network/installation';
 import { myDepartment } from '#core/provisioning/members';
 import { orderFingerprint } from '#core/provisioning/orders/approval';
@@ -39,7 +40,7 @@ async function readInbox(uid: string): Promise<{ fresh: KeptInbox | null; error:
     return { fresh: inbox && keepInbox(uid, inbox, person), error: null };
   } catch (error) {
     log.info(`[inbox] ${uid.slice(0, 8)}…: ${errorText(error, 100)}`);
-    return { fresh: null, error: NO_CONNECTION };
+    return { fresh: null, error: error instanceof NeedsSignIn ? SIGN_IN_FIRST : NO_CONNECTION };
   }
 }
 

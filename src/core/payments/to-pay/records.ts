@@ -85,6 +85,8 @@ export interface ToPayBill {
   invoice: string | null;
   poNumber: string | null;
   amountMinor: number;
+  /** What is still owed of one that was paid in part. */
+  restMinor?: number | null;
   currency: string;
   issueDate: string | null;
   receivedAt: string | null;

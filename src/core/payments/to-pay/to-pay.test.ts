@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { refresh } from '#core/budget/network/rates';
+import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Bill, NewBill } from '#sandbox/network/bills/bills';
@@ -8,6 +9,7 @@ import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { connectBank } from '#testing/fixtures/bank';
 import { logPlan } from '#testing/fixtures/budget';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { type SignedInCore, signIn } from '#testing/sign-in';
@@ -33,6 +35,20 @@ async function approve(core: SignedInCore, { id }: Bill) {
 }
 
 describe('the view', () => {
+  test('has the bills of every page, since it adds up what is still to pay', async () => {
+    const core = await startProvisioning('manager');
+    const bills = Array.from({ length: 5 }, () => receive(core).id);
+    core.sandbox.network.bills.settings.pageSize = 2;
+    const { open, more } = await core.clock.run(core.bridge.toPayView(core.mcId, true));
+    expect([open.map(({ bill }) => bill).sort(), more]).toEqual([bills.sort(), false]);
+    const refused = receive(core);
+    core.sandbox.failNext(`GET /bills/${refused.id}`, { status: 429 });
+    expect(await core.clock.run(core.bridge.toPayView(core.mcId, true))).toMatchObject({
+      open: { length: 5 },
+      more: true,
+    });
+  });
+
   test('reads only what has changed, and is kept for when the connection drops half way', async () => {
     const core = await startProvisioning('manager');
     const { bridge, mcId, sandbox, clock } = core;
@@ -65,6 +81,20 @@ describe('the view', () => {
       open: [],
       seat: { me: { name: 'You' } },
     });
+  });
+
+  test('tells what is left of a bill that was paid in part', async () => {
+    const core = await startProvisioning('manager');
+    const [part, lessCredit, whole] = [receive(core), receive(core), receive(core, '5000')];
+    for (const [{ id }, amount] of [[part, 500] as const, [lessCredit, 1098] as const]) {
+      const paper = { source: 'bill', external_ref: id, total: 1298 } as const;
+      linkDocument(addDocument(core.mcId, paper), addPayment(core.mcId, id, amount));
+    }
+    linkDocument(addDocument(core.mcId, { document_type: 'credit_note', total: -200 }), lessCredit.id);
+    const { open } = await core.clock.run(core.bridge.toPayView(core.mcId, true));
+    expect(open.find(({ bill }) => bill === part.id)).toMatchObject({ amountMinor: 129_800, restMinor: 79_800 });
+    for (const { id } of [lessCredit, whole])
+      expect(open.find(({ bill }) => bill === id)).toMatchObject({ restMinor: null });
   });
 
   test('does not wait for one bill before it asks for the next', async () => {

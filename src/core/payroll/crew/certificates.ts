@@ -5,7 +5,7 @@ import { withRecordEntries } from '#core/sharing/records';
 import { databaseNow, sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import type { CertificateInput, CertificateView } from '#shared/crew';
-import { idOf, isOneOf, trimmedOrNull } from '#shared/values';
+import { idOf, isOneOf, text, trimmedOrNull } from '#shared/values';
 import { isPayrollFile } from '../files';
 import { deleteRow, formColumns, insertRow, updateRow } from '../rows';
 import { crewAccess, NO_CREW_ACCESS } from './access';
@@ -57,6 +57,8 @@ function writeCertificate(mcId: number, input: CertificateInput): number {
   if (!employee) throw new Error(NOT_ON_PAYROLL);
   const stored = input.id ? requireRow(mcId, idOf(input.id)) : null;
   const printed = formColumns(TABLE, mcId, { input, stored: stored && viewOf(stored), columnsOf: printedColumns });
+  const [issued, expires] = [text(printed.issued_on), text(printed.expires_on)];
+  if (expires && expires < issued) throw new Error('It cannot expire before it was issued — check the two dates.');
   const scan = scanColumns(mcId, input);
   const personUid = trimmedOrNull(employee.person_uid);
   if (!stored) {

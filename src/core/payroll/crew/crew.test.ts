@@ -59,6 +59,8 @@ describe('certificates', () => {
     expect(await bridge.crewCertificateSave(mcId, edit)).toMatchObject(edited);
     const outside = { ...edit, sha256: read?.sha256, filePath: `${read?.filePath}/../../../../../quendrill.db` };
     await expect(bridge.crewCertificateSave(mcId, outside)).rejects.toThrow('not in this company’s payroll folder');
+    const swapped = { ...edit, issuedOn: '2026-05-01', expiresOn: '2025-05-01' };
+    await expect(bridge.crewCertificateSave(mcId, swapped)).rejects.toThrow('cannot expire before it was issued');
 
     await bridge.crewCertificateRemove(mcId, id ?? 0);
     await expect(bridge.crewCertificateOpen(mcId, id ?? 0)).rejects.toThrow('The scan is not on this Mac yet');

@@ -6,7 +6,7 @@ import { joinPresent } from '#shared/text';
 import { requireContract } from '../contracts';
 import { verificationFor } from '../rules/verification';
 import { beginsLikeIban, companyName, draftFor, issueDocument, openDocument } from './documents';
-import { getPayslip, requirePayslip } from './store';
+import { assertPayable, getPayslip, requirePayslip } from './store';
 
 function payDateOf(period: string, payDay: number | null): string {
   const { days } = periodBounds(period);
@@ -16,6 +16,7 @@ function payDateOf(period: string, payDay: number | null): string {
 export async function issuePayslip(mcId: number, id: number): Promise<Payslip> {
   const payslip = requirePayslip(mcId, id);
   if (payslip.status !== 'computed') return payslip;
+  assertPayable(payslip);
   const { period, gross, net, employerCost, rulePack, ruleVersion } = payslip;
   const contract = requireContract(mcId, payslip.contractId);
   const { employeeAddress, employeeIban, role } = contract;

@@ -1,16 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { combineRows } from '#core/bank/portal/combine';
 import { backgroundIdle } from '#core/base/background';
+import { payrollRunsOf } from '#core/budget/inputs/payroll';
+import { linksOf } from '#core/documents/links';
 import { listInvoices } from '#core/documents/lists';
+import { upsertTransactions } from '#core/ledger/transactions';
 import { recordIdFor } from '#core/network/keys';
 import { approvalFingerprintV2 } from '#core/payments/approval/fingerprint';
+import { paidBefore } from '#core/payments/earlier';
 import { recordIntent } from '#core/payments/intents';
+import { autoReconcile } from '#core/reconcile/auto';
 import { payQzid } from '#core/sharing/program-ids';
 import { payrollFor, payslipsOf } from '#core/statements/tax-pack/payroll';
 import { sql } from '#core/store/db';
 import { updateConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { BankTransaction } from '#shared/bank-records';
 import { MINUTE_MS } from '#shared/days';
 import type { ContractInput, PayrollDraft } from '#shared/payroll/records';
 import { connectBank } from '#testing/fixtures/bank';
@@ -18,6 +25,7 @@ import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { insertRow } from '#testing/fixtures/store';
+import { bankTransaction } from '#testing/ledger';
 import { readPdf } from '#testing/pdf';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
@@ -274,6 +282,119 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(owed.draft).toMatchObject({ amount: 4050, reference: `Payroll June 2026 — 3 employees — ${ref}` });
     const paid = { status: 'paid', transferId: (await payFromPortal(core, owed)).bankTransferId };
     expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ settlements: [paid], payslips: [paid, paid, paid] }]);
+  });
+
+  test('a salary that was paid outside the app is owed until its payslip is matched to the payment, and never twice', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    const { id: runId } = await hire(core, {}, { employeeName: 'Bo' });
+    await bridge.payrollRunApprove(mcId, runId);
+    const papers = [1, 2].map(async (id) => (await bridge.payrollPayslipIssue(mcId, id)).documentId ?? 0);
+    const [ana = 0, bo = 0] = await Promise.all(papers);
+    const hers = { amount: -4500, partnerAccount: MATE.employeeIban };
+    const lines: Partial<BankTransaction>[] = [
+      { ...hers, id: 'hers' },
+      { ...hers, id: 'in May', date: '2026-05-28' },
+      { ...hers, id: 'taxi', amount: -45 },
+      { id: 'stranger', amount: -4500, partnerAccount: 'DE89370400440532013000' },
+      { id: 'his', amount: -4500, partnerName: 'BO' },
+    ];
+    for (const line of lines) upsertTransactions(mcId, combineRows([bankTransaction(line)], null));
+    const statuses = async () => {
+      await clock.advance(1000);
+      await clock.run(backgroundIdle());
+      return sql<string>('SELECT status FROM payroll_payslips ORDER BY id').pluck().all();
+    };
+    const owed = () =>
+      payrollRunsOf(mcId, { from: '2026-01-01', to: '2026-12-31', currency: 'EUR' }).map((item) => item.amount_minor);
+
+    // Whoever adds documents may match them, and say what they like of it.
+    for (const other of ['stranger', 'in May', 'taxi']) {
+      await bridge.docLinksCreate(ana, other, { allocatedAmount: 4500 });
+    }
+    expect(await statuses()).toEqual(['issued', 'issued']);
+    await bridge.docLinksCreate(ana, 'hers');
+    await bridge.docLinksCreate(bo, 'his');
+    expect(await statuses()).toEqual(['paid', 'paid']);
+    expect(owed()).toEqual([]);
+    await bridge.docLinksRemove(linksOf(bo)[0]?.id ?? 0);
+    expect(await bridge.payrollRunsList(mcId)).toMatchObject([
+      { payslips: [{ status: 'paid' }, { status: 'issued' }] },
+    ]);
+    expect(owed()).toEqual([450_000]);
+  });
+
+  test('a line of the bank pays no two salaries, unless it is their sum, and parts count together', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    await hire(core, {}, { employeeName: 'Bo', monthlyAmount: 3000, employeeIban: null });
+    await bridge.payrollRunCompute(mcId, '2026-05');
+    const [anaInJune = 0, boInJune = 0, anaInMay = 0, boInMay = 0] = await Promise.all(
+      [1, 2, 3, 4].map(async (id) => (await bridge.payrollPayslipIssue(mcId, id)).documentId ?? 0),
+    );
+    const hers = { date: '2026-05-28', partnerAccount: MATE.employeeIban };
+    const lines: Partial<BankTransaction>[] = [
+      { ...hers, id: 'whole', amount: -4500 },
+      { ...hers, id: 'part', amount: -2000, date: '2026-06-26' },
+      { ...hers, id: 'rest', amount: -2500, date: '2026-06-29' },
+      { id: 'both of his', amount: -6000, partnerName: 'Payroll' },
+    ];
+    for (const line of lines) upsertTransactions(mcId, combineRows([bankTransaction(line)], null));
+    const paid = async () => {
+      await clock.advance(1000);
+      await clock.run(backgroundIdle());
+      return sql<number>("SELECT id FROM payroll_payslips WHERE status = 'paid' ORDER BY id").pluck().all();
+    };
+
+    await bridge.docLinksCreate(anaInMay, 'whole');
+    await bridge.docLinksCreate(anaInJune, 'whole');
+    expect(await paid()).toEqual([3]);
+    await bridge.docLinksCreate(anaInJune, 'part');
+    await bridge.docLinksCreate(anaInJune, 'rest');
+    expect(await paid()).toEqual([1, 3]);
+    await bridge.docLinksRemove(linksOf(anaInJune).find((link) => link.transfer_id === 'part')?.id ?? 0);
+    expect(await paid()).toEqual([3]);
+    await bridge.docLinksCreate(boInMay, 'both of his');
+    expect(await paid()).toEqual([3]);
+    await bridge.docLinksCreate(boInJune, 'both of his');
+    expect(await paid()).toEqual([2, 3, 4]);
+  });
+
+  test('no pass takes one month’s pay for another’s, and what came back is owed again', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    const people = ['Ana', 'Bo', 'Cy', 'Di'].map((employeeName, index) => {
+      return { employeeName, employeeIban: null, monthlyAmount: 4500 + 200 * index, payDay: index === 0 ? 5 : 28 };
+    });
+    const { payslips } = await hire(core, ...people);
+    const issued = [];
+    for (const { id } of payslips) issued.push(await bridge.payrollPayslipIssue(mcId, id));
+    const add = (line: Partial<BankTransaction>) => upsertTransactions(mcId, [bankTransaction(line)]);
+    // Ana's and Bo's are for May, and came late.
+    for (const [index, { employeeName, monthlyAmount }] of people.entries()) {
+      const narrative = index === 2 ? `Salary ${issued[index]?.ref}` : null;
+      const date = index === 0 ? '2026-06-05' : '2026-06-20';
+      add({ id: employeeName, partnerName: employeeName, amount: -monthlyAmount, date, narrative });
+    }
+    const paid = async () => {
+      await clock.advance(1000);
+      await clock.run(backgroundIdle());
+      const [run] = await bridge.payrollRunsList(mcId);
+      return run?.payslips.filter(({ status }) => status === 'paid').map(({ employeeName }) => employeeName);
+    };
+
+    expect(await clock.run(autoReconcile(mcId))).toMatchObject({ linked: 4 });
+    expect(await paid()).toEqual(['Cy']);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, issued[0]?.id ?? 0);
+    expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('4,500.00') });
+    for (const { documentId, employeeName } of issued) await bridge.docLinksCreate(documentId ?? 0, employeeName);
+    expect(await paid()).toEqual(['Ana', 'Bo', 'Cy', 'Di']);
+    add({ id: 'back', partnerName: 'Bo', amount: 4688, date: '2026-06-24' });
+    add({ id: 'Di', partnerName: 'Di', amount: -5100, date: '2026-06-20', state: 'RETURNED' });
+    expect(await paid()).toEqual(['Ana', 'Cy']);
+    add({ id: 'anew', partnerName: 'Bo', amount: -4700, date: '2026-06-24', time: '15:00' });
+    await bridge.docLinksCreate(issued[1]?.documentId ?? 0, 'anew');
+    expect(await paid()).toEqual(['Ana', 'Bo', 'Cy']);
   });
 
   test('a payslip that is computed again during its print is not issued with other figures than it says', async () => {

@@ -5,6 +5,7 @@
 import { sql } from '#core/store/db';
 import type { Payslip } from '#shared/payroll/records';
 import { isRecord, parseJson } from '#shared/values';
+import { formatAmount } from '#shared/written-money';
 import { type Computation, toLines } from '../computation/records';
 import { storedItems } from '../runs/stored-items';
 
@@ -71,4 +72,12 @@ export function requirePayslip(mcId: number, id: number): Payslip {
   const payslip = getPayslip(mcId, id);
   if (!payslip) throw new Error('Payslip not found');
   return payslip;
+}
+
+/** Nobody is paid less than nothing. In a settlement, what one person owes would be missing from the others' pay. */
+export function assertPayable({ employeeName, net, currency }: Payslip): void {
+  if (net >= 0) return;
+  throw new Error(
+    `More is taken off ${employeeName}’s pay than there is, by ${formatAmount(-net, currency)} — take off less, and the rest from a later pay`,
+  );
 }

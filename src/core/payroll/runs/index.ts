@@ -11,7 +11,7 @@ import type { BlockedContract, Contract, FinalPay, PayRun, Payslip, Settlement }
 import { computeFor } from '../computation';
 import { type Computation, PayrollRulesError } from '../computation/records';
 import { activeInPeriod, isFinalPeriod, listContracts } from '../contracts';
-import { listPayslips, slipsForRun } from '../payslips/store';
+import { assertPayable, listPayslips, slipsForRun } from '../payslips/store';
 import { getProvider } from '../providers';
 import { deleteRow, insertRow, updateRow } from '../rows';
 import { obstacleOf, recomputeSettlements } from '../settlements/recompute';
@@ -191,6 +191,9 @@ export function recomputeDrafts(mcId: number): void {
 
 export function approveRun(mcId: number, runId: number): PayRun {
   const run = requireRun(mcId, runId);
+  // Afterwards its items are frozen, as those of an issued payslip are already.
+  const changeable = slipsForRun(mcId, runId).filter(({ status }) => status === 'computed');
+  if (run.status !== 'approved') changeable.forEach(assertPayable);
   const approval = { status: 'approved', approved_at: databaseNow() };
   withRecordEntries(mcId, () => updateRow(TABLE, mcId, runId, approval), TABLE);
   return readRun({ ...run, status: 'approved', approvedAt: nowIso() });

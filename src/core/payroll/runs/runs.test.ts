@@ -89,6 +89,26 @@ test('what a contract takes off the pay is not paid to the payroll company eithe
   });
 });
 
+test('what is taken off one person’s pay beyond its end is not missing from the others’', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+  await bridge.payrollContractSave(mcId, { ...MATE, providerId });
+  const leaver = { ...MATE, employeeName: 'Bo', endDate: '2026-06-10', providerId };
+  const { id: contractId } = await bridge.payrollContractSave(mcId, leaver);
+  const advance = { contractId, period: '2026-06', kind: 'advance', label: 'Cash', amount: 4000 } as const;
+  const { id } = await bridge.payrollItemSave(mcId, advance);
+  const tooMuch = 'off Bo’s pay than there is, by 2,500.00 EUR';
+  await expect(bridge.payrollSettlementIssue(mcId, 1)).rejects.toThrow(tooMuch);
+  await expect(bridge.payrollRunApprove(mcId, id)).rejects.toThrow(tooMuch);
+  expect(await bridge.payrollRunsList(mcId)).toMatchObject([
+    { status: 'draft', payslips: [{ status: 'computed' }, { status: 'computed' }] },
+  ]);
+
+  await bridge.payrollItemSave(mcId, { ...advance, id: 1, amount: 1500 });
+  const owed = [{ payroll: 6000, fees: 1000, total: 5500 }];
+  expect(await bridge.payrollRunApprove(mcId, id)).toMatchObject({ settlements: owed });
+});
+
 test('a settlement adds no other currency, and goes when its last payslip does', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
   const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;

@@ -4,7 +4,7 @@ import type { PayrollDraft, Payslip, Provider, Settlement } from '#shared/payrol
 import { joinPresent } from '#shared/text';
 import { issuePayslip } from '../payslips';
 import { beginsLikeIban, companyName, draftFor, issueDocument, openDocument } from '../payslips/documents';
-import { slipsForSettlement } from '../payslips/store';
+import { assertPayable, slipsForSettlement } from '../payslips/store';
 import { getProvider } from '../providers';
 import { getSettlement } from './store';
 
@@ -24,8 +24,10 @@ export async function issueSettlement(mcId: number, id: number): Promise<Settlem
   const settlement = requireSettlement(mcId, id);
   if (settlement.status !== 'computed') return settlement;
   const provider = providerOf(mcId, settlement);
+  const covered = slipsForSettlement(mcId, id);
+  covered.forEach(assertPayable);
   const payslips: Payslip[] = [];
-  for (const payslip of slipsForSettlement(mcId, id)) payslips.push(await issuePayslip(mcId, payslip.id));
+  for (const payslip of covered) payslips.push(await issuePayslip(mcId, payslip.id));
 
   const { period, employees, payroll, fees, total } = settlement;
   const { name, address, country: countryCode, vatNumber: vatId, iban, bic } = provider;

@@ -1,9 +1,12 @@
 /** The lists of orders: provisioning's own, and those that To Pay, the cash book and the budget show. */
 import { mapInSteps, promptly } from '#core/base/steps';
+import { windowOf } from '#core/budget/inputs';
+import { linesOf, planWithLine } from '#core/budget/store';
 import { postedMoves } from '#core/cash/book/logged-moves';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { sortLines } from '#shared/budget/plan/bodies';
 import { bareBill } from '#shared/provisioning/ids';
-import { isPaidDirectly, orderGroups, planLookups } from '#shared/provisioning/order/budget-money';
+import { isPaidDirectly, orderForDate, orderGroups, planLookups } from '#shared/provisioning/order/budget-money';
 import { check } from '#shared/provisioning/order/check';
 import { needs, type Routing } from '#shared/provisioning/order/routing';
 import {
@@ -16,6 +19,7 @@ import {
   UNSUBMITTED,
 } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
+import { localDay } from '#shared/provisioning/zoned-time';
 import { compareText } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import { billFacts, isLive, linkedBills } from '../bills/rows';
@@ -28,7 +32,6 @@ import { briefCheck, listedOrders, summary } from './summary';
 const ORDERS_PER_STEP = 20;
 
 const GROUPS = {
-  to_approve: ['submitted'],
   drafts: UNSUBMITTED,
   open: ['submitted', ...UNBILLED],
   done: ['billed', 'closed', ...ORDER_ENDS],
@@ -36,7 +39,7 @@ const GROUPS = {
 
 export interface OrderFilter {
   dept?: string | null;
-  /** Any other than those of `GROUPS` takes every order. */
+  /** `to_approve` or one of `GROUPS`. Any other takes every order. */
   group?: string | null;
   /** The trip that the orders are for. */
   period?: string | null;
@@ -97,11 +100,11 @@ function listRows(data: OrderData, listed: readonly OrderRow[]): Promise<OrderLi
 
 export async function orders(mcId: number, { dept, group, period }: OrderFilter = {}): Promise<OrderListRow[]> {
   const data = await orderDataNow(mcId);
-  const isAsked = ({ body }: OrderRow) =>
-    (!isKeyOf(group, GROUPS) ||
-      isOneOf<string>(body.state, GROUPS[group]) ||
-      (group === 'to_approve' && awaitsApproval(body))) &&
-    (!period || body.for?.period === period);
+  const isInGroup = ({ body }: OrderRow) =>
+    group === 'to_approve'
+      ? awaitsApproval(body)
+      : !isKeyOf(group, GROUPS) || isOneOf<string>(body.state, GROUPS[group]);
+  const isAsked = (order: OrderRow) => isInGroup(order) && (!period || order.body.for?.period === period);
   return listRows(data, listedOrders(data, dept).filter(isAsked));
 }
 
@@ -168,14 +171,24 @@ function countsAs(
   return isOneOf(body.state, DELIVERED) ? 'incurred' : 'ordered';
 }
 
-/** The orders with a share on one line of the budget, the newest first. */
+/** The orders with a share on one line of a year's budget, the newest first. As in the budget, the year is that of the goods. */
 export async function lineOrders(mcId: number, line: string) {
-  if (!onFor(mcId)) return [];
+  const year = planWithLine(mcId, line);
+  if (!onFor(mcId) || !year) return [];
   const data = await orderDataOf(mcId);
-  const plan = planLookups(data.lines ?? [], data);
+  const lines = sortLines(linesOf(mcId, year.qzid)).map(({ qzid, body }) => ({ qzid, head: body.head }));
+  const plan = planLookups(lines, data);
+  const { from, to } = windowOf(year.body);
+  const dayOf = (time: string) => localDay(time, data.tz);
+  const isOfYear = ({ body }: OrderRow) => {
+    const day = orderForDate(body, dayOf, data.today, data.periodStart(body.for?.period));
+    return day >= from && day <= to;
+  };
   const queued = pendingProv(mcId).orders;
   const settled = settledFromBox(mcId);
-  const placed = listedOrders(data).filter(({ body }) => !isOneOf(body.state, [...UNSUBMITTED, ...ORDER_ENDS]));
+  const placed = listedOrders(data)
+    .filter(({ body }) => !isOneOf(body.state, [...UNSUBMITTED, ...ORDER_ENDS]))
+    .filter(isOfYear);
   const rowsOnLine = (order: OrderRow) =>
     orderGroups(order.body, plan)
       .filter((group) => group.line === line)

@@ -16,7 +16,7 @@ import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { judgeDocuments } from '#core/vat/runs';
 import { cashVatSummary, vatSummary } from '#core/vat/summary';
 import { nextTurn } from '#shared/async';
-import type { ComplianceStatus } from '#shared/bank-records';
+import { type ComplianceStatus, isUnfunded } from '#shared/bank-records';
 import { type CategoryAmount, categoryParts, type SplitPart } from '#shared/chart-series/spending';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
@@ -157,11 +157,16 @@ function splitsOfBank(mcId: number): Map<string, CategoryAmount[]> {
   );
 }
 
-/** The accounts as they stood at the end of a past period. What the bank holds now would contradict the rows. */
-export function atEndOfPeriod(request: StatementRequest): StatementRequest {
-  const { managedClientId, to, accounts, cashBook } = request;
-  const isStatement = isOneOf(documentKind(request), ['bank', 'company_statement']);
-  if (!isStatement || cashBook || !accounts?.length || !isDay(to) || to >= localDay()) return request;
+/**
+ * What the banks have booked, with the accounts as they stood at the end of a past period: what a bank holds now would
+ * contradict the rows.
+ */
+export function asBooked(asked: StatementRequest): StatementRequest {
+  const { managedClientId, to, accounts } = asked;
+  if (!isOneOf(documentKind(asked), ['bank', 'company_statement'])) return asked;
+  const booked = asked.transactions.filter(({ state }) => !isUnfunded(state));
+  const request = { ...asked, transactions: booked };
+  if (!accounts?.length || !isDay(to) || to >= localDay()) return request;
   const banks = isCompany(request) ? entityMcIds(managedClientId) : [managedClientId];
   const held = banks.flatMap((mcId) => (loadWalletAccounts(mcId) ?? []).map((account) => ({ ...account, mcId })));
   const closing = accounts.map((account) => {

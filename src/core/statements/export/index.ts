@@ -3,7 +3,7 @@ import { host } from '#core/base/host';
 import { buildStatementArtifacts } from '../artifact';
 import { readRequest } from '../read-request';
 import type { StatementRequest } from '../records';
-import { atEndOfPeriod, gatherExportData } from './gather';
+import { asBooked, gatherExportData } from './gather';
 import { CANCELLED, type Outcome, outcomeOf } from './outcome';
 import {
   archiveDocument,
@@ -37,8 +37,8 @@ export function exportHistory(sent: StatementRequest): Promise<ExportResult> {
     if (!savedTo) return CANCELLED;
     await writeArtifact(savedTo, built.artifact);
 
-    const rows = request.transactions.length;
-    const { docType } = built.request;
+    const { docType, transactions } = built.request;
+    const rows = transactions.length;
     await archiveDocument(built, { docType, savedTo, files: [savedTo], verifyUrl: verifyUrlOf(built) });
     reportExport(built, { rows });
     return { ok: true, savedTo, rowsExported: rows, ...certificateNotice(built) };
@@ -65,7 +65,7 @@ export function exportToPath(
 
 /** The page that the request's PDF is printed from. Nothing is written or recorded. */
 export async function renderStatementHtml(asked: StatementRequest, issuedAt?: string): Promise<string> {
-  const request = atEndOfPeriod({ ...asked, format: 'pdf' });
+  const request = asBooked({ ...asked, format: 'pdf' });
   const artifact = await buildStatementArtifacts(request, await gatherExportData(request, issuedAt));
   if (artifact.kind !== 'pdf-html') throw new Error('expected pdf-html artifact');
   return artifact.html;

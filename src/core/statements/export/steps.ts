@@ -13,7 +13,7 @@ import { suggestedFilename } from '../filename';
 import { printPdf } from '../pdf';
 import type { DocType, StatementArtifact, StatementData, StatementFormat, StatementRequest } from '../records';
 import { type DocumentKind, documentKind } from '../vocabulary';
-import { atEndOfPeriod, gatherExportData } from './gather';
+import { asBooked, gatherExportData } from './gather';
 
 const FORMAT_NAMES: Record<StatementFormat, string> = { pdf: 'PDF document', xlsx: 'Excel workbook', csv: 'CSV file' };
 
@@ -57,7 +57,7 @@ export function assertSeesTransactions(mcId: number): void {
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
   // The page has no rows for whoever may not see them, and the signed statement would say that there were none.
   if (SHOWS_TRANSACTIONS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
-  const request = atEndOfPeriod({ ...asked, format: formatFor(asked, asked.format) });
+  const request = asBooked({ ...asked, format: formatFor(asked, asked.format) });
   const data = await gatherExportData(request);
   return { request, data, artifact: await buildStatementArtifacts(request, data) };
 }

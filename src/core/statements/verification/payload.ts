@@ -5,7 +5,7 @@
 import { currenciesOf } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
-import { isOneOf, numberOr, text } from '#shared/values';
+import { isOneOf, text } from '#shared/values';
 import { distinctCompanyName } from '../fingerprint';
 import type {
   DocType,
@@ -21,6 +21,7 @@ import type { PrintedTaxPack } from '../tax-pack/records';
 import { sealedFigures } from '../vat-return';
 import {
   absoluteAmount,
+  balanceOf,
   byCurrency,
   currencyOf,
   isCompany,
@@ -53,14 +54,12 @@ function currencyTotals(request: StatementRequest, data: StatementData) {
   });
 }
 
+/** Without the currencies whose balance the page leaves open. */
 function currencyBalances({ accounts }: StatementRequest) {
-  return byCurrency(accounts ?? [], currencyOf).map(([c, held]) => ({
-    c,
-    b: sealedAmount(
-      sumBy(held, (account) => numberOr(account.balance, 0)),
-      c,
-    ),
-  }));
+  return byCurrency(accounts ?? [], currencyOf).flatMap(([c, held]) => {
+    const balance = balanceOf(held);
+    return balance === null ? [] : [{ c, b: sealedAmount(balance, c) }];
+  });
 }
 
 function accountsSigned({ accounts }: StatementRequest) {

@@ -91,6 +91,14 @@ test('the signed summary keeps its keys in order', async () => {
   );
 });
 
+test('a balance that is not known is not sealed as zero', async () => {
+  const balances = { EUR: [5, null], USD: [7], GBP: [null] };
+  const accounts = Object.entries(balances).flatMap(([currency, held]) =>
+    held.map((balance, place) => ({ number: `${currency}${place}`, name: 'Main', currency, balance })),
+  );
+  expect((await pageOf(statementRequest({ accounts }))).payload).toContain('"bal":[{"c":"USD","b":7}]');
+});
+
 test.each([
   ['vat', '"acc":0,"txn":0,"tot":[],"bal":[],"doc":"vat","vat":[],"vnet":0}'],
   [

@@ -13,11 +13,13 @@ export function createScanIndexes(connection: Connection): void {
 
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_read_at
       ON parsed_invoices (managed_client_id, coalesce(vision_parsed_at, parsed_at));
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_reader ON parsed_invoices (managed_client_id, reader_version);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_due ON parsed_invoices (managed_client_id, due_date);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_client_uid ON parsed_invoices (managed_client_id, vault_uid);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_no_qzid ON parsed_invoices (qzid) WHERE qzid IS NULL;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_download
       ON parsed_invoices (download_status, capability_id, managed_client_id);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_number ON parsed_invoices (managed_client_id, invoice_number);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_newest ON parsed_invoices (parsed_at, managed_client_id);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_linked
       ON parsed_invoices (linked_transfer_id, linked_transfer_mc, managed_client_id)
@@ -54,6 +56,9 @@ export function createScanIndexes(connection: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_network_events_file
       ON network_events (managed_client_id, iif(json_valid(payload), json_extract(payload, '$.file.sha256'), NULL))
       WHERE kind = 'document.added';
+
+    CREATE INDEX IF NOT EXISTS idx_sync_blobs_wanted
+      ON sync_blobs (company_uid) WHERE dest IS NOT NULL AND fetched_at IS NULL;
 
     CREATE INDEX IF NOT EXISTS idx_vat_det_date
       ON vat_determinations (managed_client_id, iif(json_valid(body), body ->> 'date', NULL), status);

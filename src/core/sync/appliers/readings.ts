@@ -7,6 +7,7 @@ import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { keepPayeeAccount, writeReading } from '#core/documents/ingest/write-reading';
+import { isWagesPaper } from '#core/documents/rights';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
 import { takeSharedMerchant } from '#core/ledger/categorize/merchants';
@@ -90,7 +91,7 @@ export function judgeSoon(mcId: number): void {
 function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
-  for (const document of documentsOf(reading)) {
+  for (const document of documentsOf(reading).filter((each) => !isWagesPaper(each))) {
     keepPayeeAccount(document.id, JSON.stringify(parsed));
     writeReading(document.id, parsed, reading.version, document.parsed_json);
     judgeSoon(document.managed_client_id);

@@ -11,14 +11,14 @@ import { startWithLog } from '#testing/fixtures/log';
 import { column } from '#testing/fixtures/store';
 import { activityAfterBatch, startActivity } from '../consumers/activity';
 
-const { owner, manager, crew, deckhand } = DEMO_PEOPLE;
+const { owner, manager, captain, accountant, crew, deckhand } = DEMO_PEOPLE;
 const SHA = 'ab'.repeat(32);
 const DOC = `qz:doc:${SHA}`;
 
 /** The company's log with its people in it. `by` signs as one of them. */
 async function startWithPeople() {
   const { ctx, mcId, receive } = await startWithLog();
-  const roles = { owner, manager, crew, deckhand };
+  const roles = { owner, manager, captain, accountant, crew, deckhand };
   for (const [role, { uid, name }] of Object.entries(roles)) {
     const state = { person: `qz:person:${uid}`, name, role: role === 'deckhand' ? 'crew' : role };
     receive('rec.membership', `qz:rec:${uid}`, state);
@@ -89,6 +89,27 @@ test('who only sends receipts takes no document off its payment; a former manage
   by(crew, 'rec.category', 'qz:rec:c', { transfer_id: 't-1', category: 'Fuel' });
   by(crew, 'doc', DOC, links('t-1'));
   expect(linked()).toEqual(['t-1']);
+});
+
+test('only people who see pay have a say in which payment a payslip is matched to', async () => {
+  const { by } = await startWithPeople();
+  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  const payslip = (...ids: string[]) => ({
+    invoice_number: 'QZY-1-202606-1',
+    document_type: 'payslip',
+    links: ids.map((transfer_id) => ({ transfer_id, by: 'manual', allocated_amount: 4500 })),
+  });
+  const linked = () => column('SELECT transfer_id FROM document_links ORDER BY 1');
+  by(manager, 'doc', DOC, payslip());
+  for (const person of [deckhand, captain]) by(person, 'doc', DOC, payslip('t-1'));
+  expect(linked()).toEqual([]);
+  const byPass = payslip('t-1').links.map((link) => ({ ...link, by: 'auto' }));
+  by(accountant, 'doc', DOC, { ...payslip(), links: byPass });
+  by(accountant, 'doc', DOC, payslip('t-1'));
+  for (const person of [deckhand, captain]) by(person, 'doc', DOC, payslip());
+  expect(linked()).toEqual(['t-1']);
+  // A salary is paid once a person has said so, and not by a pass alone.
+  expect(column('SELECT created_by FROM document_links')).toEqual(['manual']);
 });
 
 test('who only sends receipts decides nothing about a document, not even before it comes from others', async () => {

@@ -17,7 +17,7 @@ import { targetFor } from '../appliers';
 import { applyTxnCategoryOnly } from '../appliers/bank/transactions';
 import { isOverreach } from '../appliers/records/crew';
 import { keepsPositionState } from '../appliers/records/positions';
-import { onlySendsReceipts } from '../appliers/signer';
+import { mayMatch, onlySendsReceipts } from '../appliers/signer';
 import { isStillHeld } from '../launch/absent';
 import { decide, skip, type Verdict } from './conflicts';
 import { asItCounts, isStray, strayNote } from './gate';
@@ -89,9 +89,9 @@ function waitingMadeOn(companyUid: string, object: string): number | null {
   return waiting.at(-1)?.made_on ?? null;
 }
 
-/** What a document's next entry removes shows against this one, and whoever only sends receipts removes nothing. */
+/** What a document's next entry removes shows against this one, and not everybody removes something. */
 function keepsEarlierState(ctx: CompanyContext, entry: LogEntry, logged: SyncObjectRow | null): boolean {
-  return entry.type === 'doc' && Boolean(logged?.state) && onlySendsReceipts(ctx, entry);
+  return entry.type === 'doc' && Boolean(logged?.state) && (onlySendsReceipts(ctx, entry) || !mayMatch(ctx, entry));
 }
 
 function keepsState(type: string, rules: SyncType, state: EntryState): boolean {
@@ -137,10 +137,12 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   const leaseHere = rules.conflict === 'bank-wins' && hooks.leaseHeldHere(ctx, state);
   const madeOn = rules.conflict === 'lww' ? waitingMadeOn(ctx.companyUid, entry.object) : null;
   const verdict = own ?? decide({ entry, state, rules, current, madeOn, leaseHere });
-  const keepBody = keepsState(entry.type, rules, state) && !keepsEarlierState(ctx, entry, logged);
+  const earlier = keepsEarlierState(ctx, entry, logged) ? logged : null;
+  const keepBody = keepsState(entry.type, rules, state) && !earlier;
 
   function noteEntry(keeps: boolean): void {
-    noteReadObject(ctx.companyUid, entry, keeps);
+    // The same body still counts from somebody who may say what it does.
+    noteReadObject(ctx.companyUid, earlier ? { ...entry, body_sha: earlier.body_sha } : entry, keeps);
     // A bank's fact can return to what this Mac shared before another Mac held the bank.
     if (!written && rules.conflict === 'bank-wins') lastQueuedState(ctx.companyUid, entry.object).clear();
   }

@@ -14,6 +14,7 @@ import { pendingRecords } from '#core/sharing/records/state';
 import { isPrimary, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
+import { nextTurn } from '#shared/async';
 import { bankName, isPortalKind } from '#shared/bank-kinds';
 import { isRecent, now } from '#shared/clock';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
@@ -97,6 +98,8 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     ownerViewCurrent: isOwnerViewCurrent(publication, vault, heldElsewhere),
   };
   const truth = decideTruth(facts);
+  // To count a large company's rows takes as long again.
+  await nextTurn();
   const documents = hostedDocuments(mcId);
   const receiptQueue = receiptQueueNeed(mcId);
 

@@ -2,6 +2,7 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { isInactive } from '#core/identity/access';
+import { sessionActive } from '#core/identity/session-store';
 import { syncLogEnabled } from '#core/network/registry';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { orElse } from '#core/store/guarded';
@@ -36,6 +37,8 @@ export interface CompanyRefreshState {
   ok: boolean | null;
   failedFiles: number;
   error: string | null;
+  /** It failed because the person's sign-in has ended. */
+  needsSignIn?: true;
   bank: BankOutcome | null;
 }
 
@@ -75,6 +78,7 @@ function statusOf(target: number): CompanyRefreshState {
     ok: last?.ok ?? null,
     failedFiles: last?.failedFiles ?? 0,
     error: last?.error ?? null,
+    ...(last?.ok === false && !sessionActive() ? { needsSignIn: true } : {}),
     bank: last?.bank ?? null,
   };
 }

@@ -2,6 +2,7 @@ import { gzipSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
+import { ensureCapabilities } from '#core/documents/hosting';
 import { getCached, rememberMerchantCategory } from '#core/ledger/categorize/merchants';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { recordIdFor } from '#core/network/keys';
@@ -9,6 +10,7 @@ import { MANIFEST_SCHEMA } from '#core/network/vault/manifest';
 import { AREAS, requireCtx } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
 import { markPaidByDocuments } from '#core/payroll/paid';
+import { memory } from '#core/sharing/memory';
 import { payQzid } from '#core/sharing/program-ids';
 import { companyBanks } from '#core/store/companies';
 import { isRetired } from '#core/store/companies/aliases';
@@ -23,13 +25,14 @@ import { unique } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { isOneOf, type JsonRecord, records, text, texts } from '#shared/values';
 import { connectBank } from '#testing/fixtures/bank';
-import { addPayment } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { column, insertRow } from '#testing/fixtures/store';
 import { walletAccount } from '#testing/ledger';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { FROM_COLLEAGUE } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
+import { resetCompanyLog } from '../launch/absent';
 import { buildVersion } from './build';
 import { decodePart, encodePart, keyOf, type PartBody, type PartRecord, partName } from './parts';
 import { pullVault } from './pull';
@@ -212,6 +215,47 @@ test('a new Mac hears from the log alone what not everybody who adds documents m
   expect(inVault()).toEqual(before);
 });
 
+test('a new Mac loses no signed paper to a deletion that anybody could write', async () => {
+  const { core, mcId, uid, push, pull, on } = await startVaultDevices();
+  const papers = TABLES.filter(({ table }) => SIGNED_OR_PAID.includes(table));
+  for (const spec of papers) insertRow(spec.table, anyRow(spec, mcId));
+  await push();
+  const bodies = (await buildVersion(requireCtx(mcId))).parts.map(({ body }) => decodePart(body));
+  const deletions = bodies
+    .filter(({ table }) => SIGNED_OR_PAID.includes(table))
+    .map(({ rows, ...address }) =>
+      encodePart(partName(address, 'tombstones'), { ...address, rows: rows.map(({ k }) => ({ k, del: true })) }),
+    );
+  await receiveAs(core, 'captain', deletions);
+  memory().started = true;
+  on('B');
+  resetCompanyLog(uid);
+  await pull();
+  await core.clock.run(core.bridge.syncLogNow(null));
+  await pull();
+  expect(papers.map(({ table }) => column(`SELECT count(*) FROM ${table}`))).toEqual(papers.map(() => [1]));
+});
+
+test('a new Mac prints no link to a document that only whoever wrote the row has named', async () => {
+  const { core, mcId, push, pull, on } = await startVaultDevices();
+  for (const invoice_number of ['honest', 'forged']) addDocument(mcId, { invoice_number });
+  ensureCapabilities(mcId);
+  await push();
+  const bodies = (await buildVersion(requireCtx(mcId))).parts.map(({ body }) => decodePart(body));
+  const documents = bodies.find(({ table }) => table === 'parsed_invoices') ?? expect.unreachable();
+  const rows = documents.rows.map(({ k, v }) => ({
+    k,
+    v: v?.invoice_number === 'forged' ? { ...v, capability_id: 'another' } : v,
+  }));
+  await receiveAs(core, 'captain', [encodePart(partName(documents, 'all'), { ...documents, rows })]);
+  on('B');
+  await pull();
+  expect(column('SELECT capability_url FROM parsed_invoices ORDER BY invoice_number')).toEqual([
+    null,
+    expect.stringContaining('d.php?id='),
+  ]);
+});
+
 test('no payment is paid, failed or prepared at its bank on the word of whoever wrote its row', async () => {
   const { mcId, receiveFrom, bodies } = await startAsColleague();
   sql("UPDATE payroll_payslips SET status = 'issued'").run();
@@ -333,6 +377,24 @@ test('no revision that comes by the vault is the last that a row can have', asyn
   expect(parts.length).toBeGreaterThan(1);
   await receiveFrom('manager', parts);
   expect(changed()).toEqual([]);
+});
+
+test('what a payslip says of its payee and its sum stands, whoever has read it since', async () => {
+  const { core, mcId, push } = await startVaultDevices();
+  const invoice_number = 'QZY-1-202606-1';
+  addDocument(mcId, {
+    invoice_number,
+    document_type: 'payslip',
+    parsed_json: '{"vendor":{"name":"Ana"}}',
+    total: 4500,
+  });
+  await push();
+  const bodies = (await buildVersion(requireCtx(mcId))).parts.map(({ body }) => decodePart(body));
+  const documents = bodies.find(({ table }) => table === 'parsed_invoices') ?? expect.unreachable();
+  const forgedReading = { parsed_json: '{"vendor":{"name":"Another"}}', total: 9, vision_parsed_at: '2030-01-01' };
+  const rows = documents.rows.map(({ k, v }) => ({ k, v: { ...v, ...forgedReading } }));
+  await receiveAs(core, 'captain', [encodePart(partName(documents, 'all'), { ...documents, rows })]);
+  expect(column("SELECT total || (parsed_json ->> '$.vendor.name') FROM parsed_invoices")).toEqual(['4500.0Ana']);
 });
 
 test('a part that cannot be read holds up no other', async () => {

@@ -3,7 +3,7 @@
  * by table and row, and never by anybody's present role: what a colleague wrote while they might stays good.
  */
 import { log } from '#core/base/log';
-import { capabilityUrlFor } from '#core/documents/hosting';
+import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { readsBankHere } from '#core/ledger/wallets';
 import { syncLogEnabled } from '#core/network/registry';
@@ -140,12 +140,17 @@ function ofCompanyFacts({ here, wanted }: Arrival): JsonRecord {
   return { ...wanted, ...pick(here ?? {}, (fact) => PRINTED_FACTS.includes(fact) && !isEmpty(here?.[fact])) };
 }
 
-/** Papers print a document's link, so it is made from the document's id and never taken. */
+/**
+ * Papers print a document's link, so it is made from the document's id and never taken. An id that does not follow from
+ * the row's own uid can be another document's, and is left for the log to tell.
+ */
 function ofDocument({ here, wanted }: Arrival): JsonRecord {
   if (!('capability_url' in wanted)) return wanted;
-  const id = text(here?.capability_id) || /^[\w-]+$/.exec(text(wanted.capability_id))?.[0];
-  const link = here?.capability_url ?? (id ? capabilityUrlFor(serveBase(), id) : null);
-  return { ...wanted, capability_id: id ?? null, capability_url: link };
+  const given = text(wanted.capability_id);
+  const isItsOwn = !syncLogEnabled() || given === capabilityIdFor(text(wanted.vault_uid));
+  const id = text(here?.capability_id) || (isItsOwn && /^[\w-]+$/.exec(given)?.[0]) || null;
+  const link = here?.capability_url ?? (id && capabilityUrlFor(serveBase(), id));
+  return { ...wanted, capability_id: id, capability_url: link };
 }
 
 /** Every company on this device goes by these rows, so one company's colleague only adds to them. */

@@ -2,11 +2,13 @@ import type { Operations, Sender } from '#bridge/operations';
 import { idOf } from '#shared/values';
 import { setPreferred } from '../engine/preferred';
 import { vaultLookFirst } from '../pass';
+import { isYetToArrive } from '../pass/companions/history';
 import { vaultFocus } from './downloads';
 import { vaultProgressOf } from './progress';
 
 export const vaultOperations = {
   vaultProgress: (_sender: Sender, id: number) => vaultProgressOf(idOf(id)),
+  isYetToArrive: (_sender: Sender, id: number) => isYetToArrive(idOf(id)),
 
   /** A company's screen has opened. */
   vaultFocus(_sender: Sender, id: number) {

@@ -1,10 +1,12 @@
 /** Hashes and compresses a text that is too long to be made, or worked on, in one go. */
 import { createHash } from 'node:crypto';
 import { constants, crc32, deflateRawSync } from 'node:zlib';
-import type { Steps } from '#core/base/steps';
+import { eachInSteps, type Steps } from '#core/base/steps';
+import { sumBy } from '#shared/collections';
 
 const BLOCK_LENGTH = 256 * 1024;
 const MAX_BYTES_PER_CHARACTER = 3;
+const CHUNKS_PER_STEP = 16;
 
 /** Deflate, no name, no time, best compression, no particular system. */
 const GZIP_HEADER = Buffer.from([0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 2, 0xff]);
@@ -69,6 +71,10 @@ export function* compress(pieces: Iterable<string>): Steps<Packed> {
   });
   add(LAST_EMPTY_BLOCK);
   add(gzipTrailer(checksum, length));
-  const body = Buffer.from(chunks.join(''), 'latin1');
+  const body = Buffer.allocUnsafeSlow(sumBy(chunks, (chunk) => chunk.length));
+  let end = 0;
+  yield* eachInSteps(chunks, CHUNKS_PER_STEP, (chunk) => {
+    end += body.write(chunk, end, 'latin1');
+  });
   return { body, sha256: hash.digest('hex'), bytes: body.length };
 }

@@ -3,6 +3,7 @@
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { isSha } from '#core/base/hash';
 import { atOnce } from '#core/base/steps';
+import { isWagesPaper } from '#core/documents/rights';
 import type { VaultContext } from '#core/network/vault/state';
 import { transaction } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
@@ -110,9 +111,11 @@ export function mergeReading(merge: Merge, origin: Origin, { k: key, v: incoming
     return;
   }
   const [ours, theirs] = [readingOf(document.row), readingOf(incoming)];
+  // What a payslip says is payroll's, and decides whether a payment can be its own.
+  const stands = isWagesPaper(document.row) && onlyReading(ours, theirs) === null;
   if (rowHash(ours) === rowHash(theirs)) {
     report.unchanged += 1;
-  } else if (takesReading(merge, key, ours, theirs)) {
+  } else if (!stands && takesReading(merge, key, ours, theirs)) {
     writeRow(origin, theirs, document);
     countWrite(report, DOCUMENTS, 'updated');
     report.touchedDocs.push(Number(document.row.id));
@@ -128,7 +131,7 @@ function adoptReading(merge: Merge, origin: Origin, key: string, parked: JsonRec
   const { row } = document;
   const only = onlyReading(row, parked);
   const isBetterHere = everRead(row) && (!everRead(parked) || readingScore(row) > readingScore(parked));
-  const localStays = only ? only === row : isBetterHere;
+  const localStays = only ? only === row : isWagesPaper(row) || isBetterHere;
   if (!localStays && readingHash(row) !== readingHash(parked)) {
     writeRow(origin, readingOf(parked), document);
     merge.report.touchedDocs.push(Number(row.id));

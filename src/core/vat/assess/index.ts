@@ -5,6 +5,7 @@ import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql, writeInSteps } from '#core/store/db';
 import { chunk, indexBy, unique } from '#shared/collections';
+import { text } from '#shared/values';
 import { rounderFor } from '../amounts';
 import { inputsHash, parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
 import { determineVat } from '../determine';
@@ -89,6 +90,11 @@ function keep(answer: VatDetermination): VatStatus {
   return status;
 }
 
+/** The document was read again, and says the same. Otherwise it would be looked at for every run. */
+function noteLooked(invoiceId: number): void {
+  sql('UPDATE parsed_invoices SET vat_claim_computed_at = CURRENT_TIMESTAMP WHERE id = ?').run(invoiceId);
+}
+
 /** The stored answers that still stand while their inputs do. The fingerprint covers every version but the knowledge base's. */
 function standingAnswers(mcId: number, invoiceIds: number[]) {
   const scope = scopeSql(mcId);
@@ -109,6 +115,7 @@ function assessDocuments(mcId: number, invoiceIds: number[], result: Assessment)
     const stored = standing.get(row.id);
     const stands = stored?.inputs_hash === hash;
     const status = stands ? stored.status : keep(determineVat(input, hash));
+    if (stands && text(row.vat_claim_computed_at) <= text(row.vision_parsed_at)) noteLooked(row.id);
     result.documents++;
     if (!stands) result.changed++;
     result.byStatus[status] = (result.byStatus[status] ?? 0) + 1;

@@ -25,6 +25,7 @@ export interface AssessedRow
     | 'fiscal_verdict'
     | 'fiscal_checks'
     | 'vision_parsed_at'
+    | 'vat_claim_computed_at'
     | 'source'
   > {
   bank_direction: string | null;
@@ -43,7 +44,7 @@ export interface AssessmentContext extends KnownParties {
 /** The payment is the one in the document's own link columns, or else that of its first active link. */
 const ASSESSED_ROWS = `
   SELECT d.id, d.managed_client_id, ${FIGURE_COLUMNS.map((column) => `d.${column}`).join(', ')},
-    d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at, d.source,
+    d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at, d.vat_claim_computed_at, d.source,
     t.direction AS bank_direction, t.category AS payment_category, o.invoice_id IS NOT NULL AS overridden,
     o.line_natures, o.deductible_pct, o.reason AS override_reason
   FROM parsed_invoices d

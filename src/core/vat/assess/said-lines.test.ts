@@ -15,4 +15,9 @@ test('what a person said of a line follows it through new readings, and never pa
   });
   expect(naturesNow('{"1":"fuel"}', first)).toEqual({ 1: 'fuel' });
   expect(storedNatures({}, first)).toBeNull();
+  // Until its items had words, one line without a name stood for them.
+  const said = '{"0":"repair","lines":{"0":"|90.00"}}';
+  expect(naturesNow(said, { ...items(['Berth', 100], ['Discount', -10]), total: 90 })).toEqual({ 0: 'repair' });
+  const several = items(['Berth', 60], ['Fuel', 40], ['Discount', -10]);
+  expect(naturesNow(said, several)).toEqual({ 0: 'repair', 1: 'repair' });
 });

@@ -2,6 +2,7 @@
  * What a person said of a document's lines. Each is stored with what the line was, because a new reading may split lines or
  * merge them, and another line then stands in its place.
  */
+import { sumBy } from '#shared/collections';
 import { isOneOf, parseJson, record, recordOrNull, text } from '#shared/values';
 import type { FiscalDocument } from '../document';
 import { type BuiltLine, buildLines } from '../lines/build';
@@ -12,12 +13,13 @@ function markOf({ line, net }: BuiltLine): string {
   return `${words}|${net.toFixed(2)}`;
 }
 
-/** Another reading may word a line otherwise: "Diesel" as "Diesel fuel, 80 l". */
+/** Another reading may word a line otherwise, "Diesel" as "Diesel fuel, 80 l", or name one that had no words. */
 function isReworded(mark: string, other: string): boolean {
   const wordsOf = (each: string): string[] => each.match(/\p{L}{3,}/gu) ?? [];
   const amountOf = (each: string) => each.slice(each.lastIndexOf('|'));
-  const otherWords = wordsOf(other);
-  return amountOf(mark) === amountOf(other) && wordsOf(mark).some((word) => otherWords.includes(word));
+  const isNamedNow = mark.startsWith('|') || other.startsWith('|');
+  const sharesWord = wordsOf(mark).some((word) => wordsOf(other).includes(word));
+  return amountOf(mark) === amountOf(other) && (isNamedNow || sharesWord);
 }
 
 /** The natures as they are stored; null when there are none. */
@@ -34,13 +36,16 @@ export function naturesNow(stored: string | null, document: FiscalDocument): Rec
   if (!said) return undefined;
   const marks = record(said.lines);
   const lines = buildLines(document);
+  const markOfAll = `|${sumBy(lines, ({ net }) => net).toFixed(2)}`;
   const indexNow = (index: string) => {
     if (!(index in marks)) return [Number(index)];
     const mark = text(marks[index]);
     const alike = lines.filter((line) => markOf(line) === mark).map((line) => line.index);
     if (alike.length > 0) return alike.includes(Number(index)) ? [Number(index)] : alike.slice(0, 1);
     const reworded = lines.filter((line) => isReworded(markOf(line), mark)).map((line) => line.index);
-    return reworded.length === 1 ? reworded : [];
+    if (reworded.length === 1) return reworded;
+    // It was said of one line that stood for all of them.
+    return mark === markOfAll ? lines.map((line) => line.index) : [];
   };
   return Object.fromEntries(
     Object.entries(said).flatMap(([index, nature]) =>

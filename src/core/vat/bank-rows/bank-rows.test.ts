@@ -75,11 +75,12 @@ test.each<[string, Partial<TxnVatInput>, string]>([
 
 test('a company’s rows are read with their documents, pairs, employees and overrides', async () => {
   await startOfflineCore();
-  const mcId = addBank();
+  const mcId = addBank('Aurora Yachting', { bank_kind: 'wise' });
   const date = '2026-05-12';
   for (const id of ['a', 'b', 'c', 'd']) addPayment(mcId, id, 100, { date });
   addPayment(mcId, 'e', 100, { date, partnerName: 'ANA  HORVAT' });
   addPayment(mcId, 'later', 100, { date: '2026-07-01' });
+  addPayment(mcId, 'waits', 100, { date, state: 'INCOMING_PAYMENT_WAITING' });
   insertRow('document_links', {
     managed_client_id: mcId,
     transfer_id: 'a',

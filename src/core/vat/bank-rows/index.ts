@@ -6,6 +6,7 @@ import type { TransactionRow } from '#core/ledger/transactions';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { hasLeftSql } from '#core/store/has-left';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { indexBy } from '#shared/collections';
 import { namespacedId } from '#shared/connection-uid';
@@ -173,10 +174,11 @@ function classifierOf(mcId: number, from: string, to: string): (row: TypedRow) =
   };
 }
 
-/** Every bank row of the company in a period, both days included, by date and then transfer id. */
+/** What the company's banks booked in a period, both days included, by date and then transfer id. */
 export function* classifyCompanyTxns(mcId: number, from: string, to: string): Steps<TxnVatClassification[]> {
   const scope = scopeSql(mcId);
-  const query = `${TYPED_ROWS} WHERE ${scope.sql} AND date BETWEEN ? AND ? ORDER BY date, transfer_id`;
+  const query = `${TYPED_ROWS}
+    WHERE ${scope.sql} AND date BETWEEN ? AND ?${hasLeftSql(scope.args)} ORDER BY date, transfer_id`;
   const rows = sql<TypedRow>(query).iterate(...scope.args, from, to);
   return yield* mapInSteps(rows, ROWS_PER_STEP, classifierOf(mcId, from, to));
 }

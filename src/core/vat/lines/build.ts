@@ -1,13 +1,15 @@
 /** Cuts a document into the lines on which its VAT is judged. */
 import { sumBy } from '#shared/collections';
 import { round2 } from '#shared/money';
+import { isPresent } from '#shared/values';
 import { abs, isFigure, rounderFor } from '../amounts';
 import type { FiscalDocument, VatLineItem } from '../document';
+import { natureByCategory, natureByWords } from '../natures';
 
 /** Amounts are never negative, even on a credit note: the sign belongs to the whole document. */
 export interface BuiltLine {
   index: number;
-  /** An item without a description when the line stands for a VAT tier or the whole document. */
+  /** Without a description where the line stands for items of several kinds, or for none. */
   line: VatLineItem;
   net: number;
   vat: number;
@@ -24,18 +26,69 @@ const HALF_CENT = 0.005;
 export function buildLines(document: FiscalDocument): BuiltLine[] {
   const items = (document.lineItems ?? []).filter((item): item is PricedItem => abs(item.total) > 0);
   const mixedSigns = hasBothSigns(items.map(({ total }) => total));
-  if (items.length > 0 && !mixedSigns) return linesOfItems(document, items);
+  const priced = mixedSigns ? lessDiscounts(items) : items;
+  if (priced.length > 0) return linesOfItems(document, priced);
   if (hasBothSigns((document.vatLines ?? []).map(({ taxable, tax }) => taxable || tax || 0))) {
-    return [lineOfWhole(withTotalsOfTiers(document))];
+    return [lineOfWhole(withTotalsOfTiers(document), items)];
   }
-  const tiers = linesOfTiers(document);
+  const tiers = linesOfTiers(document, items);
   if (tiers.length > 0) return tiers;
-  return [lineOfWhole(mixedSigns ? withTotalsOfItems(document, items) : document)];
+  return [lineOfWhole(mixedSigns ? withTotalsOfItems(document, items) : document, items)];
 }
 
 /** Lines have no sign of their own, so a discount made into a line would be added to what it reduces. */
 function hasBothSigns(amounts: readonly number[]): boolean {
   return amounts.some((amount) => amount > 0) && amounts.some((amount) => amount < 0);
+}
+
+function natureOf({ description, category }: VatLineItem) {
+  return natureByWords(description) ?? natureByCategory(category);
+}
+
+function bySide(items: readonly PricedItem[]): { charged?: PricedItem[]; taken?: PricedItem[] } {
+  const sign = Math.sign(sumBy(items, ({ total }) => total));
+  return Object.groupBy(items, (item) => (Math.sign(item.total) === sign ? 'charged' : 'taken'));
+}
+
+/** What a discount is taken off: the items of the kind that it names, of those the ones at its rate. */
+function reducedBy(discount: PricedItem, items: readonly PricedItem[]): readonly PricedItem[] {
+  const matching = (pool: readonly PricedItem[], isMatch: (item: PricedItem) => boolean) => {
+    const found = pool.filter(isMatch);
+    return found.length > 0 ? found : pool;
+  };
+  const kind = natureOf(discount);
+  const ofItsKind = kind ? matching(items, (item) => natureOf(item) === kind) : items;
+  return matching(ofItsKind, ({ vatRate }) => vatRate === discount.vatRate);
+}
+
+/**
+ * Items of several kinds, each less its share of the discounts: on one line, a meal's VAT would be deducted with the
+ * berth's. Empty where one line can stand for all, or where a discount leaves nothing of what it is taken off.
+ */
+function lessDiscounts(items: readonly PricedItem[]): PricedItem[] {
+  const { charged = [], taken = [] } = bySide(items);
+  if (new Set(charged.map(natureOf)).size < 2) return [];
+  let left = charged;
+  for (const discount of taken) {
+    const reduced = reducedBy(discount, left);
+    const share = 1 + discount.total / sumBy(reduced, (item) => item.total);
+    if (share <= 0) return [];
+    left = left.map((item) =>
+      reduced.includes(item)
+        ? { ...item, total: item.total * share, vatAmount: isFigure(item.vatAmount) ? item.vatAmount * share : null }
+        : item,
+    );
+  }
+  return left;
+}
+
+/** What a line that stands for these items is: what each of them is, but for discounts. */
+function itemFor(items: readonly PricedItem[]): VatLineItem {
+  const { charged = [], taken = [] } = bySide(items);
+  const natures = new Set([...charged.map(natureOf), ...taken.map(natureOf).filter(isPresent)]);
+  const [first] = charged;
+  if (!first || natures.size > 1 || !natureOf(first)) return { description: null };
+  return { description: first.description, category: first.category };
 }
 
 function documentVat({ vatAmount, vatLines }: FiscalDocument): number {
@@ -81,13 +134,17 @@ function linesOfItems(document: FiscalDocument, items: readonly PricedItem[]): B
   });
 }
 
-function linesOfTiers(document: FiscalDocument): BuiltLine[] {
+function linesOfTiers(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine[] {
   const rounded = rounderFor(document.currency);
+  const itemsAt = (rate: number | null | undefined) => {
+    const own = items.filter(({ vatRate }) => vatRate === rate);
+    return own.length > 0 ? own : items;
+  };
   return (document.vatLines ?? [])
     .filter(({ taxable, tax }) => abs(taxable) > 0 || abs(tax) > 0)
     .map(({ taxable, tax, rate }, index) => ({
       index,
-      line: { description: null },
+      line: itemFor(itemsAt(rate)),
       net: rounded(abs(taxable)),
       vat: rounded(abs(tax)),
       rate: isFigure(rate) ? rate : null,
@@ -95,7 +152,7 @@ function linesOfTiers(document: FiscalDocument): BuiltLine[] {
     }));
 }
 
-function lineOfWhole(document: FiscalDocument): BuiltLine {
+function lineOfWhole(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine {
   const { subtotal, total, vatRate } = document;
   const vat = documentVat(document);
   const rounded = rounderFor(document.currency);
@@ -103,7 +160,7 @@ function lineOfWhole(document: FiscalDocument): BuiltLine {
   const rate = isFigure(vatRate) ? vatRate : computedRate(net, vat);
   return {
     index: 0,
-    line: { description: null },
+    line: itemFor(items),
     net: rounded(net),
     vat: rounded(vat),
     rate,

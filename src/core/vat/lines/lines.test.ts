@@ -62,6 +62,29 @@ test.each<[string, FiscalDocument, unknown[][]]>([
 });
 
 test.each([
+  [{ Berth: 100, Discount: -10 }, 'Berth'],
+  [{ Berth: 100, 'Returned spare parts': -10 }, null],
+  [{ 'Item 7': 100, Discount: -10 }, null],
+])('one line stands for %j, and is %s', (amounts, description) => {
+  const lineItems = Object.entries(amounts).map(([name, total]) => ({ description: name, total }));
+  expect(buildLines({ lineItems, total: 90 })).toMatchObject([{ line: { description } }]);
+});
+
+test.each([
+  ['each of several kinds of items', 'Discount', null, [180, 90]],
+  ['those of its rate', 'Discount', 18, [170, 100]],
+  ['those of the kind that it names', 'Discount on the berth', null, [170, 100]],
+  ['each where it names none of theirs', 'Returned spare parts', null, [180, 90]],
+])('a discount lowers %s', (_which, description, vatRate, expected) => {
+  const lineItems = [
+    { description: 'Berth', total: 200, vatRate: 18 },
+    { description: 'Dinner at the restaurant', total: 100, vatRate: 7 },
+    { description, total: -30, vatRate },
+  ];
+  expect(buildLines({ lineItems }).map(({ net }) => net)).toEqual(expected);
+});
+
+test.each([
   ['Customs clearance fee', 'tax'],
   ['Zollamt', 'tax'],
   ['Berth, M/Y Carina', 'berth'],

@@ -57,7 +57,10 @@ export async function runVatPass(managedClientId: number): Promise<void> {
   passes.add(managedClientId);
   do {
     await runFiscalCheck(managedClientId);
-    await attempt('[vat] assessment', () => recomputeClaimable(managedClientId));
+    await attempt('[vat] assessment', async () => {
+      const { updated } = await recomputeClaimable(managedClientId);
+      if (updated > 0) emit('bankVatUpdated', managedClientId);
+    });
   } while (askedAgain.delete(managedClientId));
   passes.delete(managedClientId);
 }

@@ -54,6 +54,12 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'came after the run of an earlier period was kept — prepare that period again, keep it and correct its return.',
     ),
     ...counted(
+      documents.filter(({ late }) => late === 'counted-elsewhere').length,
+      'document is',
+      'documents are',
+      'in the kept run of another period, and not counted twice — if the date it has now is right, prepare that period again, keep it and correct its return.',
+    ),
+    ...counted(
       deducted.filter(({ inNextRun }) => inNextRun).length,
       'purchase',
       'purchases',

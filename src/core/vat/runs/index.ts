@@ -18,7 +18,7 @@ import { storeVies } from '../vies/answers';
 import { buildRun, type RunInput } from './build';
 import { type Filings, filingsOf } from './filings';
 import { preconditions, uncheckedNumbers } from './gaps';
-import { countedDocuments, documentsFor, loadDeterminations, markInNextRun, placeLate } from './period';
+import { countedDocuments, documentsFor, isBeingJudged, loadDeterminations, markInNextRun, placeLate } from './period';
 import { countedIn, type Period, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;
@@ -49,9 +49,13 @@ export async function glanceVatRun(mcId: number, from: string, to: string): Prom
   return buildRun(await promptly(fromSnapshot(storedInput(primaryOf(mcId), from, to))));
 }
 
-/** What a period's run would file, without the rest of the run. Run it `fromSnapshot`. */
-export function* glanceFilings(mcId: number, from: string, to: string): Steps<Filings> {
+/**
+ * What a period's run would file, without the rest of the run. Null while some of its documents have no answer yet: the
+ * others' alone would be a wrong return. Run it `fromSnapshot`.
+ */
+export function* glanceFilings(mcId: number, from: string, to: string): Steps<Filings | null> {
   const primary = primaryOf(mcId);
+  if (isBeingJudged(primary, { from, to })) return null;
   return filingsOf(yield* countedDocuments(primary, { from, to }), getVatProfile(primary), { from, to });
 }
 

@@ -27,6 +27,9 @@ const ANSWERS_PER_STEP = 200;
 const ISSUED = `CASE WHEN json_valid(parsed_json) THEN
   CASE json_type(parsed_json, '$.issueDate') WHEN 'text' THEN parsed_json ->> 'issueDate' END END`;
 const SUPPLIED = "iif(json_valid(parsed_json), parsed_json ->> 'supplyDate', NULL)";
+/** Also one that was read again since, or corrected by a person. */
+const IS_UNJUDGED = `id NOT IN (SELECT invoice_id FROM vat_determinations)
+  OR coalesce(vat_claim_computed_at, '') <= coalesce(vision_parsed_at, '')`;
 const JUDGED_ON = "iif(json_valid(v.body), v.body ->> 'date', NULL)";
 
 const ANSWERS = `
@@ -35,7 +38,7 @@ const ANSWERS = `
 
 /**
  * The documents that a run of these days depends on, as their readings are now: those dated within them, those without
- * a date, those that came after the run of their days was kept, and the company's first, which tells the versions.
+ * a date, those that came or changed after the run of their days was kept, and the company's first, which tells the versions.
  */
 export function documentsFor(primary: number, from: string, to: string): number[] {
   const scope = scopeSql(primary);
@@ -43,7 +46,7 @@ export function documentsFor(primary: number, from: string, to: string): number[
     SELECT id FROM parsed_invoices WHERE ${scope.sql} AND (
       id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
       OR trim(coalesce(${ISSUED}, '')) = '' OR ${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?
-      OR id NOT IN (SELECT invoice_id FROM vat_determinations) AND EXISTS (
+      OR (${IS_UNJUDGED}) AND EXISTS (
         SELECT 1 FROM vat_runs AS kept
         WHERE kept.managed_client_id = ? AND period_to < ? AND ${ISSUED} BETWEEN period_from AND period_to
       )
@@ -51,6 +54,18 @@ export function documentsFor(primary: number, from: string, to: string): number[
   `)
     .pluck()
     .all(...scope.args, ...scope.args, from, to, from, to, primary, from);
+}
+
+/** Whether some document of these days has no answer at all yet, as those that have just arrived on a new Mac. */
+export function isBeingJudged(primary: number, { from, to }: Period): boolean {
+  const scope = scopeSql(primary);
+  return Boolean(
+    sql(`
+      SELECT 1 FROM parsed_invoices WHERE ${scope.sql} AND (${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?)
+        AND id NOT IN (SELECT invoice_id FROM vat_determinations)
+      LIMIT 1
+    `).get(...scope.args, from, to, from, to),
+  );
 }
 
 /** What a run asks of a paper that only seems to repeat another. Whoever says what can be deducted of it has answered. */
@@ -108,10 +123,13 @@ function* datedAnswers(primary: number, { from, to }: Period): Steps<RunDocument
 /** The stored answers of the documents that some days hold. */
 type AnswersOf = (days: Period) => Steps<RunDocument[]>;
 
+/** One for each period: the last that was kept stands for it. */
 function keptRuns(primary: number): KeptRun[] {
-  return sql<KeptRun>(`
+  const runs = sql<KeptRun>(`
     SELECT run_id AS runId, period_from AS "from", period_to AS "to" FROM vat_runs WHERE managed_client_id = ?
+    ORDER BY created_at, rowid
   `).all(primary);
+  return [...new Map(runs.map((run) => [`${run.from} ${run.to}`, run])).values()];
 }
 
 const isOf = (period: Period, run: KeptRun) => run.from === period.from && run.to === period.to;
@@ -128,6 +146,9 @@ function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): s
   return `${seller}|${sign}|${own}`;
 }
 
+/** Names a document that had no vault uid when its run was kept, on the device that kept it. */
+const hereOf = ({ invoiceId, vendor }: RunDocument) => `#${invoiceId} ${(vendor ?? '').toLowerCase()}`;
+
 interface KeptDocuments {
   /** All that the run holds, by their refs and their traits. */
   held: Set<string>;
@@ -143,7 +164,7 @@ function documentsOf({ runId, from }: KeptRun): KeptDocuments {
     // What was still to be read or decided is in the run, but none of its figures.
     const counted = (getVatRun(runId)?.items.documents ?? []).filter(({ status }) => !isOneOf(status, UNDECIDED));
     const keysOf = (documents: RunDocument[]) =>
-      new Set(documents.flatMap((document) => [document.ref ?? '', traitsOf(document)]).filter(Boolean));
+      new Set(documents.flatMap((document) => [document.ref || hereOf(document), traitsOf(document)]));
     return { held: keysOf(counted), late: keysOf(counted.filter(({ date }) => date && date < from)) };
   });
 }
@@ -175,6 +196,17 @@ function isOwed({ direction, totals }: RunDocument): boolean {
   return direction === 'sale' || totals.selfAssessedOutput !== 0;
 }
 
+/** Whether the run of some other days holds it, from before a person gave it the period's date. */
+function heldElsewhere({ from, to }: Period, runs: readonly KeptRun[]): (document: RunDocument) => boolean {
+  const apart = runs.filter((run) => run.to < from || run.from > to);
+  return (document) => {
+    // A run looks at more documents than those of its days.
+    if (!document.date || document.date < from || document.date > to) return false;
+    const names = [document.ref ?? '', hereOf(document)];
+    return apart.some((run) => names.some((name) => documentsOf(run).held.has(name)));
+  };
+}
+
 /** Joins the documents of the period's days with those that came late, and marks what a later run has counted already. */
 export function* placeLate(primary: number, period: Period, dated: RunDocument[]): Steps<RunDocument[]> {
   // A run of the same days is only an earlier state of this one.
@@ -183,10 +215,12 @@ export function* placeLate(primary: number, period: Period, dated: RunDocument[]
   const late = yield* lateDocuments(period, runs, (days) => datedAnswers(primary, days));
   const lateIds = new Set(late.map(({ invoiceId }) => invoiceId));
   const later = runs.filter(({ from }) => from > period.to).map((run) => documentsOf(run).late);
+  const isHeldElsewhere = heldElsewhere(period, runs);
   const own = dated
     .filter(({ invoiceId }) => !lateIds.has(invoiceId))
     .map((document): RunDocument => {
-      return later.some((keys) => isAmong(keys, document)) ? { ...document, late: 'counted-later' } : document;
+      if (later.some((keys) => isAmong(keys, document))) return { ...document, late: 'counted-later' };
+      return isHeldElsewhere(document) ? { ...document, late: 'counted-elsewhere' } : document;
     });
   return [...own, ...late];
 }

@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
+import { atOnce } from '#core/base/steps';
 import { overviewNeeds } from '#core/company/overview/needs';
+import { setFigures } from '#core/documents/ingest/by-hand';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
@@ -12,7 +14,7 @@ import { addBank, column } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
 import { vatRunFiles } from '../frozen-runs/files';
-import { prepareVatRun } from '.';
+import { glanceFilings, prepareVatRun } from '.';
 
 const YEAR = ['2026-01-01', '2026-12-31'] as const;
 let core: Awaited<ReturnType<typeof startOfflineCore>>;
@@ -63,6 +65,17 @@ test('a run holds the return, the refund claim and what is still open', async ()
     ok: false,
     error: 'A period needs a start and an end date',
   });
+});
+
+test('the figures at a glance wait until each of the period’s documents has its answer', async () => {
+  const claimed = () => atOnce(glanceFilings(mcId, ...YEAR))?.refunds[0]?.vat;
+  addReadInvoice(mcId);
+  await summaryOfYear();
+  expect(claimed()).toBe(250);
+  addReadInvoice(mcId, { invoiceNumber: '2026-120' });
+  expect(claimed()).toBeUndefined();
+  await summaryOfYear();
+  expect(claimed()).toBe(500);
 });
 
 test('a run takes the documents of its own days only, and the others get their answers behind it', async () => {
@@ -117,6 +130,56 @@ test('a credit note that came after its quarter was kept counts in the next, als
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
   addReadInvoice(mcId, { documentType: 'credit_note', net: 60, issueDate: '2026-09-25' });
   expect(await next()).toMatchObject([{ country: 'HR', vat: -15 }]);
+});
+
+test('a purchase that came late counts as it was corrected, at once', async () => {
+  addReadInvoice(mcId, { issueDate: '2026-05-01' });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const id = addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-20' });
+  const next = async () => (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns;
+  expect(await next()).toMatchObject([{ netDue: -180 }]);
+  core.clock.jump(60 * SECOND_MS);
+  const corrected = { invoiceNumber: '2026-114', issueDate: '2026-06-20', currency: 'EUR', total: 118, vatAmount: 18 };
+  setFigures(id, { ...corrected, vendor: vendor.name });
+  expect(await next()).toMatchObject([{ netDue: -18 }]);
+});
+
+test.each([null, 'paper'])(
+  'an invoice that was given another date counts once, with the vault uid %s',
+  async (vaultUid) => {
+    const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+    const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+    const id = addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-30' });
+    sql('UPDATE parsed_invoices SET vault_uid = ?').run(vaultUid);
+    await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+    const redate = (issueDate: string) => {
+      core.clock.jump(60 * SECOND_MS);
+      const figures = { invoiceNumber: '2026-114', currency: 'EUR', total: 1180, vatAmount: 180 };
+      setFigures(id, { ...figures, issueDate, vendor: vendor.name });
+    };
+    redate('2026-07-02');
+    const next = async () => (await prepareVatRun(mcId, ...third)).summary;
+    expect(await next()).toMatchObject({
+      returns: [],
+      gaps: [expect.stringMatching(/^1 document is in the kept run of another period/)],
+    });
+    core.clock.jump(60 * SECOND_MS);
+    await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+    expect(await next()).toMatchObject({ returns: [{ netDue: -180 }] });
+    // The return that was corrected for it has it no more.
+    redate('2026-06-30');
+    expect(await next()).toMatchObject({ returns: [{ netDue: -180 }] });
+    await freezeVatRun(mcId, await prepareVatRun(mcId, ...third), 'Ana');
+    expect((await prepareVatRun(mcId, '2026-10-01', '2026-12-31')).summary.gaps).toEqual([]);
+  },
+);
+
+test('a corrected invoice still tells what it was for', async () => {
+  const id = addReadInvoice(mcId);
+  const corrected = { vendor: 'Marina Jadran', invoiceNumber: '2026-114', issueDate: '2026-05-12', currency: 'EUR' };
+  setFigures(id, { ...corrected, total: 125, vatAmount: 25 });
+  expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 25 }], review: [] });
 });
 
 test('only readings are asked to be made again, and not what a person typed', async () => {

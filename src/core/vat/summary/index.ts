@@ -9,11 +9,12 @@ import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { indexBy, uniqueBy } from '#shared/collections';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
+import { keptFilings } from '../frozen-runs';
 import { EARLIEST_DAY, LATEST_DAY } from '../linked-documents';
 import { getVatProfile } from '../profile';
 import { type Filings, filedById, filingsOf, positionsOf, type VatPosition } from '../runs/filings';
 import { countedDocuments, loadDeterminations } from '../runs/period';
-import type { Period } from '../runs/record';
+import type { Period, ReturnDraft } from '../runs/record';
 import { computeVatSummary, type Directions, type FiledById, type VatReport, type VatRow } from './compute';
 
 /** A period's documents, with what its run files of them. */
@@ -21,6 +22,8 @@ export interface PeriodVatReport extends VatReport {
   filings: Filings;
   /** What the returns come to, by currency. */
   positions: VatPosition[];
+  /** The returns of the run that was kept for these days. What came or changed since is not in them. */
+  kept: Pick<ReturnDraft, 'currency' | 'netDue'>[] | null;
 }
 
 type DirectionEntry = [key: string, direction: Directions[string]];
@@ -105,6 +108,7 @@ export function vatSummary(mcId: number, from: string, to: string, view: Directi
     ...summarise(mcId, { from, to }, filedById(counted, profile), view),
     filings,
     positions: positionsOf(filings.returns),
+    kept: keptFilings(scopeIds(mcId), { from, to })?.returns ?? null,
   };
 }
 

@@ -36,6 +36,7 @@ test('the balance line works back from today and stops where the history begins'
       { date: '2026-06-01', amount: -20.1, direction: 'neutral' },
       { date: '2026-05-31', amount: 50 },
       { date: '2026-05-30', amount: -1, direction: 'out' },
+      { date: '2026-05-31', amount: -7, state: 'INCOMING_PAYMENT_WAITING' },
     ],
     '2026-06-01',
   );

@@ -4,12 +4,12 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card, tile } from '#pages/kit/card';
 import { type Content, el, fill } from '#pages/kit/el';
-import { row } from '#pages/kit/layout';
+import { row, stack } from '#pages/kit/layout';
 import { loadingState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
 import { say, word } from '#shared/budget/words/fill';
 import { type BudgetContext, isViewOnly, type SeedStart, type ViewMemory } from '../frame/context';
-import { keptRead, whenRead } from '../frame/kept-reads';
+import { isArriving, keptRead, whenRead } from '../frame/kept-reads';
 import { type FlowSpec, openAside } from '../frame/side-panel';
 import { lwFirstDay } from '../owner/calendar-cards';
 import { figureRow, figureTile } from '../parts/figures';
@@ -20,13 +20,23 @@ import { MONTHS_NEEDED } from './start-year/model';
 
 type StartKey = NonNullable<ViewMemory['first:start']>;
 
+const STILL_ARRIVING = 'The company is still arriving on this Mac. This page fills by itself.';
+
 const startsOf = keptRead(async ({ mcId, fy }) => {
   const start = await bridge.budget2SeedStart(mcId, fy);
   // Without the market's answer the other starts still stand.
   return { start, market: await bridge.budget2Market(start.profile, fy).catch(() => null) };
 });
 
+/** A company that is still arriving may have a budget, of which this Mac does not know yet. */
 export function firstDay(ctx: BudgetContext): Content {
+  const page = stack({ gap: 4 });
+  const unknown = () => card({ title: `The budget for ${ctx.fy} is not known yet` }, note(STILL_ARRIVING));
+  whenRead(ctx, page, isArriving(ctx), (isComing) => fill(page, isComing ? unknown() : starts(ctx)));
+  return page;
+}
+
+function starts(ctx: BudgetContext): Content {
   const heading = {
     title: `No budget for ${ctx.fy} yet`,
     subtitle: isViewOnly(ctx)

@@ -82,7 +82,7 @@ test('the footer says what is not synced and what is kept apart; the owner’s e
     totals: { unaccounted_minor: 50_000 },
     unconverted: [{ minor: 120_000, currency: 'GBP' }],
   } as BudgetReport;
-  const read = { report, readAt: '2026-10-19T07:00:00Z' };
+  const read = { mcId: 1, report, readAt: '2026-10-19T07:00:00Z' };
   expect(footerWords({ ...read, flavor: 'thistlecomb' }, null).split(' · ')).toEqual([
     'From this Mac’s log',
     'Budget as of 08:30',

@@ -60,6 +60,9 @@ export const seriesOf = keptRead(async (ctx, query: SeriesQuery): Promise<Series
   return answer;
 });
 
+/** Whether the company is still arriving on this Mac, which then cannot tell that there is no budget. */
+export const isArriving = keptRead(({ mcId }) => bridge.isYetToArrive(mcId));
+
 export type WindowReports = Record<'season' | 'off' | 'all', BudgetReport>;
 
 /** The year seen through all its seasons together, through the off-season, and whole. */

@@ -6,6 +6,7 @@ import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
 import { range } from '#shared/collections';
 import { startingState } from './audit-export';
 import { ownerReportScreen } from './owner-report';
+import { cashCard } from './owner-report/cash-cards';
 import { calWhen, spanWords } from './priced-maintenance/words';
 import { m0, m2, mx, sx } from './words';
 
@@ -74,6 +75,27 @@ test('a report is sent by who may, once its lines have their notes', () => {
   const late = reportWith(1);
   late.send.sent = { at: '2026-06-14T10:00:00Z' };
   expect(JSON.stringify(ownerReportScreen(late, MANAGER, { ...reader, lines: [] }))).not.toContain('Refused');
+});
+
+test('the payroll is blamed only for the week in which it goes out', () => {
+  const wordsWith = (on: string) => {
+    const breakdown = [{ what: 'payroll', on, minor: 40_000_00 }];
+    const topup = {
+      amount_minor: 1,
+      due_on: on,
+      ask_by: on,
+      ask_today: false,
+      covers: null,
+      confidence: 'high',
+      breakdown,
+    };
+    const opening = { accounts: [], minor: 0, at: '2027-01-02T10:00:00Z' };
+    const weeks = [{ starts: '2027-01-04', without_minor: 97_000_00 }];
+    const cash = { topups: [topup], weeks, requests: null, opening, floor_minor: 100_000_00 };
+    return JSON.stringify(cashCard(cash, 'EUR', '2027-01-02T10:00:00Z'));
+  };
+  expect(wordsWith('2027-01-10')).toContain('in the week of 4 Jan, when the January payroll of €40,000.00 goes out.');
+  expect(wordsWith('2027-01-28')).toContain('in the week of 4 Jan.');
 });
 
 test('the days of the next job are worded by what is known of them', () => {

@@ -29,17 +29,19 @@ export function placeNow(page: CashPlace, calls: readonly CashCall[]): CashPlace
   return state === 'drafted' ? { kind: 'cash' } : page;
 }
 
+export function asReadWords(at: number | null, timeZone: string): string {
+  return `as read ${at === null ? 'earlier' : dayTime(new Date(at).toISOString(), timeZone)}`;
+}
+
 /** The words over a forecast that is this Mac's kept copy. */
 export function keptLine(
   { at, error }: Pick<CashRead, 'at' | 'error'>,
   calls: readonly CashCall[],
   timeZone: string,
 ): { lead: string; words: string } {
-  const readAt = at === null ? null : new Date(at).toISOString();
-  const when = readAt ? dayTime(readAt, timeZone) : 'earlier';
   const queued = calls.filter((call) => call.queued).length;
   return {
-    lead: `Cash as read ${when}. `,
+    lead: `Cash ${asReadWords(at, timeZone)}. `,
     words: joinPresent(
       [error ?? `${SERVICE_NAME} did not answer just now.`, queued > 0 && `Sends when online · ${queued} queued.`],
       ' ',

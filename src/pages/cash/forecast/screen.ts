@@ -12,6 +12,7 @@ import { loadingState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now as clockMs } from '#shared/clock';
+import { capitalize } from '#shared/text';
 import { localZone } from '#shared/zones';
 import { runnerOf } from '../funding/acts';
 import { requestParts, requestsParts } from '../funding/pages';
@@ -20,7 +21,7 @@ import { lwOperatingCard, lwRequestsParts } from '../owner/cards';
 import { actButton, bannerEl, chipEl, figs, type ShownPage } from '../parts';
 import { CADENCE_CHOICES } from '../rules/sheet';
 import { balanceCard, leftOutCard, sectionCard, tableCard, topupsCard, zoomChoice } from './cards';
-import { keptLine, placeNow, screenNow, sentToday } from './held';
+import { asReadWords, keptLine, placeNow, screenNow, sentToday } from './held';
 import { cashPage } from './model';
 import { choose, type Held, heldOf, load, loadWhenDue, placeOf, stateOf } from './state';
 
@@ -32,12 +33,14 @@ export function cashHead(ctx: BudgetContext): Head {
   if (!held) return { title: 'Cash & top-ups', chips: [], actions: [] };
   const { model, actions } = shownPage(ctx, held);
   const { title, chips, dateLine, crumb, status, footer } = model;
+  const { read } = stateOf(ctx);
+  const kept = read?.kept && capitalize(asReadWords(read.at, localZone()));
   return {
     title,
     crumbs: crumb.split(' › '),
     chips: [...chips, { text: dateLine, tone: 'line' as const }].map(chipEl),
     actions: actions(),
-    source: { status, footer },
+    source: kept ? { status: kept, footer: `From this Mac’s log · ${kept}` } : { status, footer },
   };
 }
 

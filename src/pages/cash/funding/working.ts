@@ -77,6 +77,8 @@ function balanceRows(working: TopUpWorking, covers: TopUpCovers, currency: strin
     asOf && row(`Balance on ${dayLong(asOf)}`, working.opening_minor),
     before_on && row(`Balance before ${dayLong(before_on)}`, working.balance_before_minor),
     row(`Money out, ${span0250(covers.from, covers.to)}`, working.money_out_minor),
+    // Such as the rest of an earlier request, without which the figures would not add up.
+    row('Money in, the same days', working.money_in_minor || null),
     row(options.style === 'asdrafted' ? 'Lowest without it' : 'Lowest without this top-up', working.lowest_minor),
     floor !== null && row(`Needed to stay at the ${money0(floor, currency)} floor`, working.needed_minor),
   );

@@ -74,13 +74,14 @@ function vatCell(vat: VatGlance | null, done: Done, month: CloseMonth): CloseCel
   if (vat.to !== month.to) return { text: `${quarter} ends ${dayAndMonth(vat.to)}`, tone: 'muted' };
   if (vat.kept) return { text: joinPresent([`${quarter} run kept`, vat.signed && 'signed']), tone: 'none' };
   if (!done.bank) return { text: 'waits for the bank', tone: 'muted' };
+  if (vat.isBeingJudged) return UNKNOWN;
   if (vat.toCheck > 0) return { text: `${vat.toCheck} to check`, tone: 'warn' };
   if (vat.returns.length + vat.refunds.length > 0) return { text: `${quarter} run ready`, tone: 'none' };
   return { text: done.documents ? 'no VAT documents' : 'not started', tone: 'muted' };
 }
 
 function isVatInOrder(vat: VatGlance | null, done: Done, month: CloseMonth): boolean {
-  return !vat || vat.to !== month.to || vat.kept || (done.bank && vat.toCheck === 0);
+  return !vat || vat.to !== month.to || vat.kept || (done.bank && !vat.isBeingJudged && vat.toCheck === 0);
 }
 
 function questionsCell(

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { loadSyncOverview, worstCachedStatus } from '#pages/sync/feed';
 import { WIDGETS } from './catalogue';
 import { layoutEditor } from './editor';
+import { isUnknown } from './frame';
 import { cleanLayout, defaultsFor, knownFor, loneSmalls, type Placed, usualFor, withMoved } from './layout';
 import { docPct, paceOf } from './widgets/pieces';
 import { needRows, waitsElsewhere } from './widgets/work';
@@ -127,4 +128,17 @@ test('what needs the person leads only to screens that the company has', () => {
     '2 payments to approve or send — under “Payments…” in Banking',
   ]);
   expect(opened).toEqual(['payments', 'tax', 'tax', 'documents']);
+});
+
+test('while the company arrives, only what has come is told', () => {
+  const bank = { key: 1, name: 'Tolvik', balances: {}, historyFrom: null as string | null };
+  const unknownWith = (historyFrom: string | null) => {
+    const charts = { days: [], banks: [{ ...bank, historyFrom }] };
+    const d = { isArriving: true, charts } as unknown as Parameters<typeof isUnknown>[0];
+    return WIDGETS.filter((widget) => isUnknown(d, widget)).map(({ id }) => id);
+  };
+  const money = ['cash', 'flow', 'spend', 'month', 'consolidated'];
+  expect(unknownWith(null)).toEqual(expect.arrayContaining(['needs', ...money]));
+  expect(unknownWith(null)).not.toContain('where');
+  expect(unknownWith('2026-01-01').filter((id) => money.includes(id))).toEqual([]);
 });

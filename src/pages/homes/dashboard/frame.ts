@@ -8,6 +8,7 @@ import { icon } from '#pages/kit/icon';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { segmented } from '#pages/kit/tabs';
 import { muted, truncated } from '#pages/kit/text';
+import { historyStart } from '#shared/chart-series/facts';
 import { errorText } from '#shared/errors';
 import { iconOf } from './catalogue';
 import type { LayoutEditor } from './editor';
@@ -17,11 +18,16 @@ import { line, linkButton, ph } from './widgets/pieces';
 
 const SIZES = ['s', 'm', 'l'] as const;
 
+/** Whether what the widget tells of has yet to arrive on this Mac. */
+export function isUnknown({ isArriving, charts }: DashboardView['d'], widget: HomeWidget): boolean {
+  const hasLedger = charts !== null && historyStart(charts) !== null;
+  return isArriving === true && (widget.needsAll === true || (widget.needsLedger === true && !hasLedger));
+}
+
 export function widgetFrame(view: DashboardView, widget: HomeWidget, size: WidgetSize): HTMLElement {
   const heading = widget.heading?.(view) ?? widget.title;
-  // The accounts come first: before them, nothing is known of the company.
-  const isUnknown = view.d.isArriving && (widget.needsAll || !view.d.cash);
-  const aside = !isUnknown && widget.aside?.(view);
+  const isYetToCome = isUnknown(view.d, widget);
+  const aside = !isYetToCome && widget.aside?.(view);
   return el(
     'section',
     { class: 'k-card db-widget', 'data-widget': widget.id, 'data-size': size, 'aria-label': heading },
@@ -32,7 +38,7 @@ export function widgetFrame(view: DashboardView, widget: HomeWidget, size: Widge
       el('h3', { class: classes('k-truncate', widget.eyebrow && 'k-eyebrow'), title: heading }, heading),
       aside ? muted(aside) : moduleLink(view, widget),
     ),
-    el('div', { class: 'db-body' }, isUnknown ? stillArriving() : bodyOf(view, widget, size)),
+    el('div', { class: 'db-body' }, isYetToCome ? stillArriving() : bodyOf(view, widget, size)),
   );
 }
 

@@ -53,6 +53,8 @@ export interface HomeWidget {
   link?: { module: string; label: string; params?: RouteParams };
   /** Says what is open or done, which nobody knows before the whole company has arrived on this Mac. */
   needsAll?: true;
+  /** Says what the banks hold or moved, which nobody knows before their ledgers have arrived. */
+  needsLedger?: true;
   /** Writes the heading as a small label, without the icon. */
   eyebrow?: boolean;
   /** In place of the title. */

@@ -16,12 +16,12 @@ import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
 import { assignableRoles } from '#pages/people/roles';
 import { OPEN_ACCOUNT_URL } from '#shared/addresses';
-import { joinPresent, plural, pluralWord } from '#shared/text';
+import { joinPresent, joinWords, plural, pluralWord } from '#shared/text';
 import { longWeekdayText } from '#shared/written-days';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
-import { arrivalsNotice, followArrivals, isArriving } from '../frame/arrivals';
+import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -72,6 +72,7 @@ export async function drawFleetHome({ root }: Surface, context: HomeContext): Pr
 /** Every card would be empty, and every button without a company to open. */
 function withoutCompany(person: string | null, at: number): HTMLElement {
   const email = mainEmail(signedInPerson(getStatus()));
+  const left = joinWords(allAccess().flatMap(({ state, companyName }) => (state === 'frozen' && companyName) || []));
   return el(
     'div',
     { class: 'rh-page' },
@@ -82,8 +83,8 @@ function withoutCompany(person: string | null, at: number): HTMLElement {
     }),
     emptyState({
       icon: Building2,
-      title: 'No companies yet',
-      text: `A company appears here by itself once one of its managers invites ${email || 'you'} — or open a company account of your own.`,
+      title: left ? `Your access to ${left} was removed` : 'No companies yet',
+      text: `${left ? 'What was here stays as a read-only copy, in the list at the left. ' : ''}A company appears here by itself once one of its managers invites ${email || 'you'} — or open a company account of your own.`,
       actions: homeButton('Open a company account', {
         kind: 'pri',
         onClick: () => bridge.openExternal(OPEN_ACCOUNT_URL),
@@ -92,8 +93,13 @@ function withoutCompany(person: string | null, at: number): HTMLElement {
   );
 }
 
-function fleetPage(fleet: Fleet): HTMLElement {
+function fleetPage(all: Fleet): HTMLElement {
+  const fleet = { ...all, companies: arrived(all.companies) };
   const { at, context, person, since, companies, rows, money, setup, redraw } = fleet;
+  const notice = arrivalsNotice(all.companies);
+  if (notice && companies.length === 0) {
+    return el('div', { class: 'rh-page' }, header(all), notice, overviewLink(context.showOverview));
+  }
   const { signal } = context;
   const mcIds = companies.map(({ mcId }) => mcId);
   const figures = el(
@@ -112,8 +118,8 @@ function fleetPage(fleet: Fleet): HTMLElement {
     'div',
     { class: 'rh-page' },
     stepUpSlot(signal),
-    header(fleet),
-    arrivalsNotice(companies),
+    header(all),
+    notice,
     sinceSlot(since, companies, money.main, at),
     el(
       'div',
@@ -127,7 +133,7 @@ function fleetPage(fleet: Fleet): HTMLElement {
       { class: 'fh-middle' },
       setup.isOn
         ? setupNeedsCard(setup.rows, { companies, person })
-        : needsCard(rows, { companies, main: money.main, person, ownUid, signal }),
+        : needsCard(rows, { companies: all.companies, main: money.main, person, ownUid, signal }),
       budgetsCard(companies, () => openFirst(fleet, 'budget')),
       whereCard(companies, at),
     ),

@@ -16,6 +16,11 @@ export function isArriving(company: Pick<Arriving, 'isArriving'>): boolean {
   return company.isArriving === true;
 }
 
+/** Of the others nothing is known yet, not even that a bank is missing. */
+export function arrived<Company extends Pick<Arriving, 'isArriving'>>(companies: readonly Company[]): Company[] {
+  return companies.filter((company) => !isArriving(company));
+}
+
 function isWriting(root: HTMLElement): boolean {
   const fields = [...root.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
   return fields.some((field) => field === document.activeElement || field.value !== '');
@@ -30,6 +35,7 @@ export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: (
     bridge.onNetworkSyncChanged(() => soon()),
     bridge.onComplianceChanged(() => soon()),
     bridge.onRestoreProgress(() => soon()),
+    bridge.onVatUpdated(() => soon()),
   );
 }
 

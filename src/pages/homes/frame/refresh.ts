@@ -6,7 +6,7 @@ import { el } from '#pages/kit/el';
 import { isShortcut } from '#pages/kit/keys';
 import { until } from '#pages/kit/lifetime';
 import { isModalOpen } from '#pages/kit/sheets';
-import { updatedWords } from '#pages/sync/time-words';
+import { SIGN_IN_TO_REFRESH, updatedWords } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { plural } from '#shared/text';
@@ -35,7 +35,7 @@ export function refreshEverything(signal: AbortSignal, reload: () => unknown): H
     const answer = await bridge.companyRefresh(null).catch(() => null);
     if (signal.aborted) return;
     if (answer?.ok) await reload();
-    else show(failureWords(answer?.failedFiles ?? 0), false);
+    else show(answer?.needsSignIn ? SIGN_IN_TO_REFRESH : failureWords(answer?.failedFiles ?? 0), false);
   }
 
   /** Follows a refresh that was started before this home was drawn. One started here has words of its own. */

@@ -69,17 +69,18 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
 
   function paint(): void {
     const total = asked && asked.length + waits.length;
+    const isUnknown = total === 0 && areArriving;
     let quiet: string | null = null;
     if (asked === null) quiet = 'Looking for the payments that wait for you…';
-    else if (total === 0) quiet = areArriving ? NOT_KNOWN : NOTHING;
+    else if (total === 0) quiet = isUnknown ? NOT_KNOWN : NOTHING;
     fill(
       host,
-      el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', total?.toString()])),
+      el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', isUnknown ? null : total?.toString()])),
       quiet && el('div', { class: 'k-card hb-card' }, muted(quiet)),
       (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
       waits,
     );
-    onCount(total === 0 && areArriving ? null : total);
+    onCount(isUnknown ? null : total);
   }
 
   /** Answers whether the decision was taken. */

@@ -49,7 +49,7 @@ export async function drawOwnerHome({ root }: Surface, context: HomeContext): Pr
   await redraw();
 }
 
-/** Answers whether companies still arrive, whose payments are then not known yet. */
+/** Answers whether something is not known yet: companies that still arrive, or the VAT of documents that just have. */
 async function drawPage(root: HTMLElement, context: HomeContext): Promise<boolean> {
   const at = now();
   const week = sinceMonday(at);
@@ -76,9 +76,10 @@ async function drawPage(root: HTMLElement, context: HomeContext): Promise<boolea
     fill(root, letterPage(letter, APP_WORDS[context.app], back));
     back.focus();
   });
-  page.querySelector('.oh-week')?.append(openLetter);
+  const areArriving = facts.companies.some(isArriving);
+  if (!areArriving) page.querySelector('.oh-week')?.append(openLetter);
   fill(root, page);
-  return facts.companies.some(isArriving);
+  return areArriving || facts.companies.some(({ vat }) => vat?.isBeingJudged);
 }
 
 /** Only the workspace has that screen. */
@@ -134,8 +135,8 @@ function ownerPage(facts: OwnerHomeFacts, { person, elsewhere }: Owner, at: numb
   );
 }
 
-function updatedWords({ updatedAt }: OwnerHomeFacts, at: number): string {
-  if (!updatedAt) return 'no bank read yet';
+function updatedWords({ updatedAt, companies }: OwnerHomeFacts, at: number): string {
+  if (!updatedAt) return companies.some(isArriving) ? 'still arriving' : 'no bank read yet';
   return isToday(updatedAt, at) ? `up to date ${clockOf(updatedAt)}` : `last read ${shortWhen(updatedAt, at)}`;
 }
 

@@ -91,6 +91,9 @@ test('three companies are told of, the busiest first, and a quiet week says so',
   expect(quiet(txn(10, { cat: 'Other', d: '2026-06-12' }), receipt(20, { d: '2026-06-12' }))).toEqual([
     '1 payment went out and 1 came in since last Monday — none of them large.',
   ]);
+  const arriving = company('Boreas', [], { isArriving: true });
+  expect(inWords([company('A', []), arriving], WEDNESDAY)).toEqual([expect.stringContaining('is not known yet')]);
+  expect(inWords([crewOf('A', 10), arriving], WEDNESDAY)[0]).toMatch(/^A paid the crew/);
 });
 
 test.for<[words: string | null, vat: Partial<VatGlance>]>([

@@ -22,7 +22,7 @@ import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
 import { billsToPay } from '../fleet/figures';
-import { arrivalsNotice, followArrivals } from '../frame/arrivals';
+import { arrivalsNotice, arrived, followArrivals } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -89,8 +89,13 @@ async function approvedToSend(company: TodayCompany): Promise<ApprovedPayment[]>
   });
 }
 
-function todayPage(today: Today): HTMLElement {
+function todayPage(all: Today): HTMLElement {
+  const today = { ...all, companies: arrived(all.companies) };
   const { at, context, companies, rows, money, setup, since, chosen, redraw } = today;
+  const notice = arrivalsNotice(all.companies);
+  if (notice && companies.length === 0) {
+    return el('div', { class: 'rh-page' }, header(all), notice, overviewLink(context.showOverview));
+  }
   const runRow = (row: PayRow | undefined) => row && openPayment(today, row.sheetMc, row.sheet);
   const onAdd = () => openDocuments(chosen, 'library');
   const steps = (onPutAway?: () => unknown) => setupCard(setup.rows, companies.length, onPutAway);
@@ -102,8 +107,8 @@ function todayPage(today: Today): HTMLElement {
     'div',
     { class: 'rh-page' },
     stepUpSlot(context.signal),
-    header(today),
-    arrivalsNotice(companies),
+    header(all),
+    notice,
     sinceSlot(since, companies, money.main, at),
     el(
       'div',

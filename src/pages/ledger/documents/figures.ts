@@ -38,8 +38,9 @@ async function figuresSheet({ title, note, known, save }: Figures): Promise<Stor
     { value: money },
   );
   const amountIn = (input: HTMLInputElement) => {
-    const minor = typedMinor(input.value, currency.value, { allowSign: true, allowZero: input === vat });
-    return minor === null ? null : fromMinor(minor, currency.value);
+    const size = input.value.replace(/^\s*[-−]/, '');
+    const minor = typedMinor(size, currency.value, { allowSign: true, allowZero: input === vat });
+    return minor === null ? null : fromMinor(size === input.value ? minor : 0 - minor, currency.value);
   };
   const values = sinceOpened(known ? { ...known, vendor: known.vendor.name } : null, () => ({
     vendor: vendor.value.trim(),
@@ -57,7 +58,11 @@ async function figuresSheet({ title, note, known, save }: Figures): Promise<Stor
     body: [
       field('From', vendor, { hint: 'Who issued it' }),
       fieldGrid(2, field('Number', number), field('Date', day)),
-      fieldGrid(2, field('Amount', total, { hint: 'VAT included' }), field('Currency', currency)),
+      fieldGrid(
+        2,
+        field('Amount', total, { hint: 'VAT included, below zero for a credit note' }),
+        field('Currency', currency),
+      ),
       field('VAT', vat, { hint: 'Empty if it shows none' }),
     ],
     async onSubmit() {
@@ -66,7 +71,7 @@ async function figuresSheet({ title, note, known, save }: Figures): Promise<Stor
       if (!day.value) return { error: 'Say which day the document is dated.', field: day };
       if (amount === null) return { error: 'Type the amount like 1,250.00.', field: total };
       if (vat.value.trim() && vatAmount === null) return { error: 'Type the VAT like 250.00.', field: vat };
-      if ((vatAmount ?? 0) > amount) return { error: 'The VAT is a part of the total.', field: vat };
+      if (Math.abs(vatAmount ?? 0) > Math.abs(amount)) return { error: 'The VAT is a part of the total.', field: vat };
       saved = await save({ ...values(), total: amount });
       return null;
     },

@@ -1,7 +1,7 @@
 /** The ledger's days and its closing line. Days are the bank's own, so every viewer sees the same groups. */
 
 import { fmtMoney } from '#pages/kit/format';
-import type { StoredTransaction } from '#shared/bank-records';
+import { isUnfunded, type StoredTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { compareText, joinPresent, plural } from '#shared/text';
@@ -31,7 +31,8 @@ export function dayLabel(day: string): string {
 
 /** How many lines a day has, and what came in and went out in each currency. */
 export function daySummary(rows: readonly StoredTransaction[]): string {
-  const currencies = [...Map.groupBy(rows, (txn) => txn.currency)].sort(([left], [right]) => compareText(left, right));
+  const moved = rows.filter(({ state }) => !isUnfunded(state));
+  const currencies = [...Map.groupBy(moved, (txn) => txn.currency)].sort(([left], [right]) => compareText(left, right));
   const sums = currencies.flatMap(([currency, own]) => {
     const moneyIn = sumBy(own, ({ amount }) => Math.max(amount, 0));
     const moneyOut = sumBy(own, ({ amount }) => Math.min(amount, 0));

@@ -61,10 +61,11 @@ export function itemText({ label, kind, amount }: PayItem): string {
 
 /** The final pay that still has something to suggest: a kind that is on the payslip already is not offered again. */
 export function openFinalPay({ status, finalPay, payslips }: PayRun): (FinalPay & { payslip?: Payslip })[] {
-  // The items of an approved run are frozen.
+  // The items of an approved run are frozen, and those of a payslip once it is issued.
   if (status === 'approved') return [];
   return finalPay.flatMap((entry) => {
     const payslip = payslips.find(({ contractId }) => contractId === entry.contractId);
+    if (payslip && payslip.status !== 'computed') return [];
     const suggestions = entry.suggestions.filter(({ kind }) => !payslip?.items.some((item) => item.kind === kind));
     return suggestions.length > 0 ? [{ ...entry, suggestions, payslip }] : [];
   });

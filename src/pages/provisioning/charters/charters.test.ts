@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
 import { type ApaReceipt, type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
 import { openedSheet, statementToSend } from './close-out/sheets';
-import { chosenCharter } from './hosts/trips';
+import { chosenCharter, stillToClose } from './hosts/trips';
 import { topupPage } from './top-up';
 import { settlementCell, tripsScreen } from './trips';
 import type { ApaFacts } from './words';
@@ -96,6 +96,18 @@ test('the charter under way is chosen, else the next, else the last', () => {
   expect(chosen(next, now, past)).toBe('now');
   expect(chosen(past, next)).toBe('next');
   expect(chosen(past, week('later', '2026-05-20', '2026-05-27', {}))).toBe('later');
+});
+
+test('in January the advances that are still to close from December stay in the list', () => {
+  const open = week('Harcourt', '2025-12-27', '2025-12-31', { state: 'open' });
+  const settled = week('Moreau', '2025-12-20', '2025-12-24', { state: 'true_up_sent' });
+  const closed = week('Adair', '2025-12-01', '2025-12-05', { state: 'closed' });
+  const earlier = stillToClose({ charters: [open, closed, settled] });
+  expect(earlier.map(({ period }) => period.name)).toEqual(['Moreau', 'Harcourt']);
+  const screen = JSON.stringify(
+    tripsScreen(FACTS, yearOf(week('a', '2026-05-01', '2026-05-08', {})), null, null, earlier),
+  );
+  expect(screen).toContain('Still to close from 2025 · 2');
 });
 
 test('advances of different currencies are never added', () => {

@@ -1,11 +1,11 @@
 /** The year's charters with their advances, and the cards of the one that is under way or next. */
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
-import { charterNo, spanOf } from '#pages/budget/charter/advance/week-words';
+import { charterNo, spanOf, sumsOf } from '#pages/budget/charter/advance/week-words';
 import { acts, btn, card, chip, kv, type Nodes, p, type Screen, span } from '#pages/kit/screens/nodes';
 import { sumBy } from '#shared/collections';
 import { dayParts } from '#shared/days';
 import type { CharterDetail, CharterPeriod } from '#shared/provisioning/charter';
-import { compareText, joinPresent, joinWords, pluralWord } from '#shared/text';
+import { compareText, joinPresent, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
@@ -30,16 +30,6 @@ import {
 } from './words';
 
 const APART = 'APA money is the charterer’s, kept apart from the budget';
-
-/** Whole units of each currency, since they are never added. */
-function sumsOf(charters: readonly CharterCard[], amountOf: (apa: NonNullable<CharterCard['apa']>) => number): string {
-  const advances = charters.flatMap(({ apa }) => apa ?? []);
-  const sums = [...Map.groupBy(advances, ({ currency }) => currency)]
-    .map(([currency, own]) => ({ currency, minor: sumBy(own, amountOf) }))
-    .filter(({ minor }) => minor !== 0)
-    .map(({ currency, minor }) => money0(minor, currency));
-  return joinWords(sums) || money0(0);
-}
 
 function withTopUps(charters: readonly CharterCard[]): CharterCard[] {
   return charters.filter(({ apa }) => (apa?.topups_minor ?? 0) > 0);
@@ -70,7 +60,7 @@ export function settlementCell(charter: CharterCard, chosen: CharterDetail | nul
   ]);
 }
 
-function chartersCard(charters: readonly CharterCard[], chosen: CharterDetail | null, year: string): ApaNode {
+function charterTable(charters: readonly CharterCard[], chosen: CharterDetail | null): ApaNode {
   const rows = charters.map((charter) => {
     const { period, apa } = charter;
     const received = money0(apa?.received_minor ?? 0, apa?.currency);
@@ -88,10 +78,19 @@ function chartersCard(charters: readonly CharterCard[], chosen: CharterDetail | 
     };
   });
   const head = [{ s: 'Charter' }, { s: 'Dates' }, { s: 'APA received', r: true }, { s: 'State' }, { s: 'Settlement' }];
-  return card<ApaAct>(`Charters ${year} · their APAs · ${charters.length}`, [
-    { k: 'table', head, rows },
-    p(receivedWords(charters, chosen), 'note'),
-  ]);
+  return { k: 'table', head, rows };
+}
+
+function chartersCard(charters: readonly CharterCard[], chosen: CharterDetail | null, year: string): ApaNode {
+  const note = p<ApaAct>(receivedWords(charters, chosen), 'note');
+  return card<ApaAct>(`Charters ${year} · their APAs · ${charters.length}`, [charterTable(charters, chosen), note]);
+}
+
+function toCloseCard(earlier: readonly CharterCard[], chosen: CharterDetail | null): ApaNode[] {
+  const [first] = earlier;
+  if (!first) return [];
+  const { year } = dayParts(first.period.starts_on);
+  return [card<ApaAct>(`Still to close from ${year} · ${earlier.length}`, [charterTable(earlier, chosen)])];
 }
 
 function receivedWords(charters: readonly CharterCard[], chosen: CharterDetail | null): string {
@@ -223,11 +222,13 @@ export function charterCards(facts: ApaFacts, detail: CharterDetail, topUps: rea
   ];
 }
 
+/** `earlier` are last year's charters whose advance is still to close. */
 export function tripsScreen(
   facts: ApaFacts,
   year: CharterYear,
   chosen: CharterDetail | null,
   sheet: TopupSheet | null,
+  earlier: readonly CharterCard[] = [],
 ): Screen<ApaAct> {
   const charters = year.charters.toSorted((one, other) => compareText(one.period.starts_on, other.period.starts_on));
   const shownYear = String(dayParts(charters[0]?.period.starts_on ?? facts.today).year);
@@ -250,6 +251,7 @@ export function tripsScreen(
     ...sourceWords(facts),
     body: [
       card(APART, [p(`APA received this year ${received}${more}. It never counts in the budget or in Cash.`)]),
+      ...toCloseCard(earlier, chosen),
       chartersCard(charters, chosen, shownYear),
       ...(chosen ? charterCards(facts, chosen, topUps) : []),
     ],

@@ -1,18 +1,20 @@
 /** The line under the page: where the figures come from, how fresh they are, and what has not been synced yet. */
 import { el, fill } from '#pages/kit/el';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
+import { logFreshness } from '#pages/sync/freshness';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent, plural } from '#shared/text';
 import { upToDateWords } from '#shared/written-days';
 import { isViewOnly, type ProvContext } from './context';
 
-type Sourced = Pick<ProvContext, 'flavor' | 'readAt'> & {
+type Sourced = Pick<ProvContext, 'mcId' | 'flavor' | 'readAt'> & {
   home: Pick<NonNullable<ProvContext['home']>, 'as_of_at' | 'pending'> | null;
 };
 
-function freshness({ home, readAt }: Sourced): string | null {
-  const at = home?.as_of_at ?? readAt;
-  return at && upToDateWords(at);
+function freshness(ctx: Sourced): string | null {
+  const at = ctx.home?.as_of_at ?? ctx.readAt;
+  if (!at) return null;
+  return isViewOnly(ctx) ? upToDateWords(at) : logFreshness(ctx.mcId, at);
 }
 
 export function footerWords(ctx: Sourced): string {

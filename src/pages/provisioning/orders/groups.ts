@@ -5,13 +5,13 @@ import { isOneOf } from '#shared/values';
 interface OrderGroup {
   key: string;
   title: string;
-  /** None for every order. */
+  /** None for every order, and where the state alone does not tell. */
   states?: readonly OrderState[];
 }
 
-/** A submitted order is both to approve and open. */
+/** A submitted order is open, and to approve unless it was sent back. */
 export const ORDER_GROUPS = [
-  { key: 'to_approve', title: 'To approve', states: ['submitted'] },
+  { key: 'to_approve', title: 'To approve' },
   { key: 'open', title: 'Open', states: ['submitted', ...UNBILLED] },
   { key: 'drafts', title: 'Drafts', states: UNSUBMITTED },
   { key: 'done', title: 'Done', states: ['billed', 'closed', ...ORDER_ENDS] },
@@ -25,8 +25,9 @@ function groupOf(key: string): OrderGroup | undefined {
 type Listed = Parameters<typeof awaitsApproval>[0];
 
 export function inOrderGroup(group: string, order: Listed): boolean {
+  if (group === 'to_approve') return awaitsApproval(order);
   const states = groupOf(group)?.states;
-  return !states || isOneOf<string>(order.state, states) || (group === 'to_approve' && awaitsApproval(order));
+  return !states || isOneOf<string>(order.state, states);
 }
 
 export function groupCounts(rows: readonly Listed[]): Record<string, number> {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
 import { orderPage } from '#testing/order-pages';
+import { groupCounts } from './groups';
 import { deliveryToday, orderCells, orderStateDetail, ordersSummary, viaShort } from './words';
 
 const READER = {
@@ -70,6 +71,11 @@ test.each<[state: string, changes: Partial<OrderListRow>, detail: string | null]
   ],
 ])('under an order that is %s (%#)', (state, changes, detail) => {
   expect(orderStateDetail(row(state, changes), READER)).toBe(detail);
+});
+
+test('an order that was sent back is open, and no longer to approve', () => {
+  const returned = row('submitted', { review: { state: 'returned' } });
+  expect(groupCounts([row('submitted'), returned])).toMatchObject({ to_approve: 1, open: 2, all: 2 });
 });
 
 test('the banner of today’s deliveries leads to the first that is still to be received', () => {

@@ -22,7 +22,7 @@ const HINT_ONE =
   'Bring this company up to date from the network service — its bank too, if it is already signed in (⌘R)';
 
 /** Forms that are being filled in. */
-const UNSAVED = '[data-unsaved], [data-lasting] :is(input, textarea)';
+export const UNSAVED = '[data-unsaved], [data-lasting] :is(input, textarea)';
 
 let control: { box: HTMLElement; line: HTMLElement; press: HTMLButtonElement; redraw: () => void } | undefined;
 let mcId: number | null = null;

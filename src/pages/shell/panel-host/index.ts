@@ -28,6 +28,7 @@ import { ensureEyebrows, groupHeadTools, initHeadFit, setHeaderMeta, setTitle } 
 import { setHeaderKind } from '../frame/kind-eyebrow';
 import { initHeadRefresh, setHeadRefresh } from '../header-refresh';
 import { onSeats } from '../seats';
+import { followArrival } from './arrival';
 import { bankingParts, paintBankingTabs } from './banking';
 import { applyMarks, panelMarks } from './marks';
 import { type Plan, planOf } from './plan';
@@ -102,7 +103,9 @@ function unmount(): void {
   for (const slot of [region('tc-body'), region('tc-actions'), bankingParts().body, bankingParts().actions]) fill(slot);
 }
 
-function dressPanels({ route: { mcId }, grant, panel, hidesRefresh }: Visit): void {
+function dressPanels(visit: Visit): void {
+  const { route, grant, panel, hidesRefresh } = visit;
+  const { mcId } = route;
   const bankOn = panel === 'bank';
   const [modulePanel, bankPanel] = [region('tc-panel'), region('panel-portal')];
   const marks = panelMarks(grant);
@@ -113,8 +116,14 @@ function dressPanels({ route: { mcId }, grant, panel, hidesRefresh }: Visit): vo
   setHeaderKind(mcId, { bank: bankOn });
   applyMarks(modulePanel, marks.module);
   applyMarks(bankPanel, marks.bank);
-  placeBanner(modulePanel, region('tc-body'), bankOn ? null : banner);
-  placeBanner(bankPanel, region('bank-body'), bankOn ? banner : null);
+  showBanner(visit, banner);
+  if (!banner) void followArrival(route, (notice) => showBanner(visit, notice));
+}
+
+function showBanner({ panel }: Visit, banner: HTMLElement | null): void {
+  const bankOn = panel === 'bank';
+  placeBanner(region('tc-panel'), region('tc-body'), bankOn ? null : banner);
+  placeBanner(region('panel-portal'), region('bank-body'), bankOn ? banner : null);
 }
 
 function activate(options: Parameters<typeof windowSurface>[0]): Screen {

@@ -25,7 +25,7 @@ export function placeBanner(host: HTMLElement, before: HTMLElement, next: HTMLEl
   if (next) before.before(next);
 }
 
-function marked(state: string, element: HTMLElement): HTMLElement {
+export function marked(state: string, element: HTMLElement): HTMLElement {
   element.classList.add('tc-state-banner', state);
   return element;
 }

@@ -6,7 +6,7 @@ import { parseAt } from '../time-words';
 import { COMPANIES, type Noun } from './names';
 
 /** An older answer of the service no longer shows that everything is shared. */
-const ANSWER_WINDOW_MS = 2 * MINUTE_MS;
+export const ANSWER_WINDOW_MS = 2 * MINUTE_MS;
 
 export interface Progress {
   done: number;

@@ -233,6 +233,7 @@ const receipts = all<{ on?: string; minor: number }>(
 
 export const readApa = only<ApaBody>(({ period }) => isText(period), {
   state: textOrNull,
+  currency: textOrNull,
   received: receipts,
   topups: receipts,
 });

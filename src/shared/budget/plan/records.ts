@@ -227,6 +227,8 @@ export type ApaBody = {
   v?: number;
   period: string;
   state?: string | null;
+  /** The charter's, which need not be the plan's. */
+  currency?: string | null;
   received?: ApaReceipt[] | null;
   topups?: ApaReceipt[] | null;
 };

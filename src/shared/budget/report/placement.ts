@@ -61,6 +61,8 @@ export function placeMoney(input: PlacementInput): Placement[] {
 
 /** Payments come last, because they follow what they pay, and refunds what they give back. Money without a rate is not placed at all. */
 export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
+  // The end of gathering the money has just taken this turn, and sorting it takes as long again.
+  yield;
   const placing = placingOf(input);
   const converted = input.money.filter((item) => !item.unconverted);
   const { costs = [], settling = [] } = Object.groupBy(converted, (item) => (followedBy(item) ? 'settling' : 'costs'));
@@ -267,8 +269,9 @@ function isDebt(item: MoneyItem): boolean {
   return item.kind === 'bill' || item.kind === 'payroll_run' || item.kind === 'own_money';
 }
 
-/** Whether the item is paid in full, so that its payments stand for it. */
+/** Whether the item has nothing to show: it is paid in full, or the payment counts with another of its bills. */
 export function zeroPart(item: MoneyItem, settled: Settled): boolean {
+  if (isPayment(item)) return item.amount_minor === 0;
   return isDebt(item) && (settled.get(item.target) ?? 0) >= item.amount_minor;
 }
 

@@ -3,7 +3,7 @@ import { type BillMoved, type BillPayOrder, billMovedOf, billPayOrderOf } from '
 import { type BillDetail, billDetailOf } from '#shared/bills/detail';
 import { type BillsPage, billsPageOf } from '#shared/bills/row';
 import { BILL_ACTIONS, isBillId } from '#shared/bills/vocabulary';
-import { unique } from '#shared/collections';
+import { unique, uniqueBy } from '#shared/collections';
 import { hasDayShape } from '#shared/days';
 import { isOneOf, type JsonRecord, list, record, text, textOrNull, texts } from '#shared/values';
 import { billsChanged } from '../../change-notices';
@@ -15,6 +15,7 @@ import { failed, type Result, unreadable } from './transport';
 
 const LONGEST_NOTE = 500;
 const MOST_BILLS_FILED = 500;
+const MOST_PAGES = 5;
 
 export interface BillsQuery {
   /** One state, several joined by commas, or a group: "open", "paid", "all". */
@@ -69,6 +70,22 @@ export async function listBills(mcId: number, query: BillsQuery = {}, timeoutMs?
   rememberCounts(mcId, page.counts);
   probeHeard(mcId);
   return { ok: true, ...page };
+}
+
+/** The bills of all pages, up to a limit. The cursor tells whether some are left, be it because a later page failed. */
+export async function listEveryBill(mcId: number, query: BillsQuery): Promise<Result<BillsPage>> {
+  const first = await listBills(mcId, query);
+  if (!first.ok) return first;
+  const bills = [...first.bills];
+  let { cursor } = first;
+  for (let pages = 1; cursor && pages < MOST_PAGES; pages++) {
+    const page = await listBills(mcId, { ...query, cursor });
+    if (!page.ok) break;
+    bills.push(...page.bills);
+    cursor = page.cursor;
+  }
+  // A bill may have moved to a later page meanwhile.
+  return { ...first, bills: uniqueBy(bills, ({ bill }) => bill), cursor };
 }
 
 export async function getBill(mcId: number, bill: string): Promise<Result<{ bill: BillDetail }>> {

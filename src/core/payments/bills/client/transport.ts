@@ -3,6 +3,7 @@ import { log } from '#core/base/log';
 import { personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { NeedsSignIn } from '#core/network/errors';
 import { SERVICE_NAME } from '#shared/addresses';
 import { billCodeSentence } from '#shared/bills/words';
 import { SECOND_MS } from '#shared/days';
@@ -69,6 +70,6 @@ export async function callService(mcId: number, tag: string, call: ServiceCall):
     return { ok: true, status, code, message, json: body, data };
   } catch (error) {
     log.info(`${tag} mc=${mcId} ${method} ${path.split('?')[0]}: ${errorText(error, 120)}`);
-    return { ...failed(billCodeSentence(null, 0)), offline: true };
+    return { ...failed(billCodeSentence(null, error instanceof NeedsSignIn ? 401 : 0)), offline: true };
   }
 }

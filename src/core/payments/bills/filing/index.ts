@@ -7,13 +7,11 @@ import { db, sql, transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
-import { uniqueBy } from '#shared/collections';
 import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
-import { fileBills, getBill, listBills } from '../client';
+import { fileBills, getBill, listEveryBill } from '../client';
 import { toPayOn } from '../client/remembered';
 import { materialize } from './documents';
 
-const PAGE_LIMIT = 5;
 const BILLS_AT_ONCE = 6;
 const LONGEST_PERIOD = 16;
 
@@ -45,16 +43,8 @@ function ensureTable(): void {
 }
 
 async function paidBills(mcId: number): Promise<BillRow[]> {
-  const paid: BillRow[] = [];
-  let cursor: string | null = null;
-  for (let pages = 0; pages < PAGE_LIMIT; pages++) {
-    const page = await listBills(mcId, { state: 'paid', cursor });
-    if (!page.ok) break;
-    paid.push(...page.bills);
-    cursor = page.cursor;
-    if (!cursor) break;
-  }
-  return uniqueBy(paid, ({ bill }) => bill);
+  const paid = await listEveryBill(mcId, { state: 'paid' });
+  return paid.ok ? paid.bills : [];
 }
 
 function hasDocument({ bill }: BillRow): boolean {

@@ -39,6 +39,7 @@ export interface FactsOfBill {
   /** The accounts to which its payee was paid until now. */
   accountsBefore: readonly string[];
   moneyBack: string | null;
+  restMinor: number | null;
 }
 
 function countryOf({ country }: BillDetail['payee']): string | null {
@@ -132,6 +133,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     invoice: money.invoiceNumber,
     poNumber: bill.poNumber ?? row?.poNumber ?? null,
     amountMinor: minorOf(money.amount) ?? 0,
+    restMinor: facts.restMinor,
     currency: money.currency ?? 'EUR',
     issueDate: money.issueDate,
     receivedAt: bill.createdAt,

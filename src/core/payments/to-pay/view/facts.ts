@@ -11,6 +11,7 @@ import { accountsOfPayees } from '../../payee-accounts';
 import { apaFromBill, apaReader } from '../facts/apa';
 import { budgetFacts } from '../facts/budget';
 import type { BillOrderFacts, OrderBook } from '../facts/orders';
+import { restsOf } from '../facts/rests';
 import { billActs } from '../kept';
 import type { OrderLink, ToPayApa, ToPayOrder } from '../records';
 import type { FactsOfBill } from './bill-record';
@@ -60,6 +61,7 @@ export async function factsOf(
   const orders = await orderBook;
   const requesterOf = requesterIn(primary, people);
   const accountsOf = accountsOfPayees(primary);
+  const rests = restsOf(primary, bills);
   const names = new Map(people.map(({ uid, name }) => [uid, name]));
 
   function orderWith({ tolerance, credit }: BillOrderFacts) {
@@ -84,6 +86,7 @@ export async function factsOf(
       acts: billActs(primary, bill.bill),
       accountsBefore: accountsOf(bill.payee.name ?? ''),
       moneyBack: moneyBackWords(primary, bill),
+      restMinor: rests.get(bill.bill) ?? null,
     });
   }
   const read = await advances;

@@ -12,7 +12,7 @@ import { getOrCreate, indexBy } from '#shared/collections';
 import { startOfMonth } from '#shared/days';
 import { isOneOf } from '#shared/values';
 import { dayOf } from '#shared/zones';
-import { getBill, listBills, mailAddress } from '../../bills/client';
+import { getBill, listEveryBill, mailAddress } from '../../bills/client';
 import { companyPeople } from '../../bills/client/people';
 import type { Failure, Result } from '../../bills/client/transport';
 import { billsGivenBack } from '../../bills/money-back';
@@ -76,10 +76,10 @@ async function detailsOf(
 }
 
 /** The bills paid since the month began, for those who pay. */
-async function listPaid(primary: number): Promise<Result<Pick<BillsPage, 'bills'>>> {
+async function listPaid(primary: number): Promise<Result<Pick<BillsPage, 'bills' | 'cursor'>>> {
   const today = dayOf(nowIso(), zoneOf(primary));
-  const listed = await listBills(primary, { state: 'paid', from: startOfMonth(today), to: today });
-  return listed.ok || listed.offline ? listed : { ok: true, bills: [] };
+  const listed = await listEveryBill(primary, { state: 'paid', from: startOfMonth(today), to: today });
+  return listed.ok || listed.offline ? listed : { ok: true, bills: [], cursor: null };
 }
 
 async function addressFor({ mailAddress: listed }: BillsPage, primary: number): Promise<string | null> {
@@ -93,7 +93,7 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
   const canPay = holds(accessOf(primary), 'payments.execute');
   const orders = orderBook(primary);
   const lists = Promise.all([
-    listBills(primary, { state: 'open' }),
+    listEveryBill(primary, { state: 'open' }),
     canPay ? listPaid(primary) : null,
     companyPeople(primary),
   ]);
@@ -124,9 +124,11 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
     const known = facts[index];
     return known ? [tpBillOf(bill, row, known)] : [];
   });
+  const isListed = new Set(details.read.map(({ bill }) => bill.bill));
+  const more = Boolean(open.cursor || paid?.cursor) || [...rows.keys()].some((id) => !isListed.has(id));
   const isPaid = ({ state, moneyBack }: ToPayBill) => isOneOf(state, ['paid', 'filed']) && !moneyBack;
   const view = {
-    ...{ ok: true, error: null, off: false, seat, accounts, more: open.cursor !== null },
+    ...{ ok: true, error: null, off: false, seat, accounts, more },
     open: bills.filter((bill) => !isPaid(bill)),
     paid: bills.filter(isPaid),
   };

@@ -1,10 +1,9 @@
 /** A company statement's money, bank by bank. */
-import { sumBy, unique } from '#shared/collections';
+import { unique } from '#shared/collections';
 import { compareText } from '#shared/text';
-import { numberOr } from '#shared/values';
 import type { StatementAccount, StatementRequest, StatementRow } from '../../records';
 import { externalRows, flowOf } from '../../rows';
-import { currencyOf } from '../../vocabulary';
+import { balanceOf, currencyOf } from '../../vocabulary';
 import { type Content, type Html, html } from '../html';
 import { balanceCell, flowCells, table, totalCells, wideRow } from '../tables';
 import { balancesAsAt, section } from '../vocabulary';
@@ -22,11 +21,6 @@ interface BankLine {
 
 export function ownBankOf({ txn }: StatementRow): string {
   return txn.ownBankName ?? '';
-}
-
-export function balanceOf(accounts: readonly StatementAccount[]): number | null {
-  const isKnown = accounts.length > 0 && accounts.every(({ balance }) => balance !== null);
-  return isKnown ? sumBy(accounts, (account) => numberOr(account.balance, 0)) : null;
 }
 
 function currencyRows(currency: string, lines: readonly BankLine[]): Content {

@@ -3,11 +3,11 @@ import type { WalletKind } from '#shared/bank-records';
 import { getOrCreate, maxBy, unique } from '#shared/collections';
 import type { StatementAccount, StatementRequest, StatementRow, StatementTransaction } from '../../records';
 import { type Flow, flowOf, ownRows } from '../../rows';
-import { byCurrency, compareLabels, currencyOf, isCompany, signed } from '../../vocabulary';
+import { balanceOf, byCurrency, compareLabels, currencyOf, isCompany, signed } from '../../vocabulary';
 import { block, type Content, type Html, html } from '../html';
 import { balanceCell, flowCells, hasMoney, inOutCells, numCell, table, totalCells, wideRow } from '../tables';
 import { balancesAsAt, section } from '../vocabulary';
-import { balanceOf, ownBankOf } from './banks';
+import { ownBankOf } from './banks';
 
 /** One wallet in one currency: a card that spends in two has two lines, because they cannot be added. */
 export interface WalletLine {

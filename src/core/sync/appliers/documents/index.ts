@@ -17,7 +17,7 @@ import { receiptDocArrived } from '../../consumers/filed-receipts';
 import { isReceiptDoc, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { bankAccountFor } from '../bank';
 import { adoptEarlierReading } from '../readings';
-import { onlySendsReceipts } from '../signer';
+import { mayMatch, onlySendsReceipts } from '../signer';
 import { applyDocDecisions, isNamedSeparate } from './decisions';
 import { addDocLinksOnly, applyDocLinks } from './links';
 import { docKeyOfEntry, docRowOf, hasExternalRef } from './rows';
@@ -150,7 +150,7 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   if (invoiceId === null) return null;
   if (isReceiptOnly) {
     addDocLinksOnly(ctx, entry, state);
-  } else {
+  } else if (mayMatch(ctx, entry)) {
     const previous = existing && priorState(ctx.companyUid, entry.object);
     const document = documentRow(invoiceId);
     if (document) applyDocDecisions(ctx, document, state, previous);

@@ -2,8 +2,8 @@
 
 import { syncAliasColumns } from '#core/documents/links';
 import { isKeptOff } from '#core/documents/links/decisions';
-import { announceLinks, followUpNewLink } from '#core/documents/links/notices';
-import { documentRow, type LinkRow } from '#core/documents/rows';
+import { announceLinks, followUpLinks } from '#core/documents/links/notices';
+import type { LinkRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { loggedObject } from '#core/sharing/objects';
@@ -14,12 +14,14 @@ import { indexBy, unique } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
 import { type JsonRecord, numberOrNull, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
+import { mayMatch } from '../signer';
 import { docKeyOfEntry, docRowOf } from './rows';
 
 /** What a person has made of a link gives way only to another person. */
 const TAKE_OVER = `UPDATE SET role = @role, allocated_amount = @amount, allocated_currency = @currency,
     status = 'active', superseded_by_invoice_id = NULL, created_by = iif(@by = 'manual', @by, created_by)
-  WHERE (role, allocated_amount, allocated_currency, status) IS NOT (@role, @amount, @currency, 'active')
+  WHERE (role, allocated_amount, allocated_currency, status, created_by = 'manual')
+      IS NOT (@role, @amount, @currency, 'active', @by = 'manual')
     AND (@by = 'manual' OR status <> 'active' OR created_by <> 'manual')`;
 
 type NamedLink = LocalTransfer & { link: JsonRecord };
@@ -71,10 +73,7 @@ function linksChanged(links: LinkRow[]): void {
   if (links.length === 0) return;
   for (const invoiceId of unique(links.map((link) => link.invoice_id))) syncAliasColumns(invoiceId);
   announceLinks(links);
-  for (const link of links) {
-    const document = documentRow(link.invoice_id);
-    if (document) followUpNewLink(document.managed_client_id, link.managed_client_id);
-  }
+  followUpLinks(links);
 }
 
 /**
@@ -107,7 +106,7 @@ export function addDocLinksOnly(ctx: CompanyContext, entry: LogEntry, state: Ent
   const { primaryId } = ctx;
   const key = docKeyOfEntry(entry, state);
   const document = key && docRowOf(ctx, key);
-  if (primaryId === null || !document) return 0;
+  if (primaryId === null || !document || !mayMatch(ctx, entry)) return 0;
   // Whoever wrote the later revision knew the links that people had made, and may have removed them.
   const isOvertaken = entry.rev < (loggedObject(ctx.companyUid, entry.object)?.rev ?? 0);
   const links = [...namedLinks(primaryId, state).values()].filter(

@@ -1,6 +1,7 @@
 /** The links that the service makes between a filed receipt and its bank payment. */
 import { log } from '#core/base/log';
 import { linkDocument, linksOf, unlinkDocument } from '#core/documents/links';
+import { isWagesPaper } from '#core/documents/rights';
 import type { LinkRow } from '#core/documents/rows';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
@@ -61,7 +62,9 @@ function paymentOf(ctx: CompanyContext, link: JsonRecord): LocalTransfer | 'no-b
 
 function filedDocument(ctx: CompanyContext, sha: string | null): FiledDocument | null {
   const row = sha && docRowOf(ctx, sha);
-  return row && ctx.primaryId !== null ? { primaryId: ctx.primaryId, invoiceId: row.id, sha } : null;
+  return row && !isWagesPaper(row) && ctx.primaryId !== null
+    ? { primaryId: ctx.primaryId, invoiceId: row.id, sha }
+    : null;
 }
 
 function isLinkTo(link: LinkRow, payment: LocalTransfer): boolean {

@@ -238,7 +238,12 @@ export function mergeRow(merge: Merge, origin: Origin, key: string, incoming: Js
 export function mergeTombstone(merge: Merge, origin: Origin, key: string): void {
   const { ctx, report } = merge;
   const { spec, bank } = origin;
-  const local = mayBeDeleted(spec) ? findByKey(merge, origin, key) : null;
+  if (!mayBeDeleted(spec)) {
+    // It does not touch a row that waits for the log either.
+    report.kept += 1;
+    return;
+  }
+  const local = findByKey(merge, origin, key);
   const shadow = shadowOf(ctx.uid, spec.table, key);
   let state: string | null = null;
   if (local) {

@@ -20,6 +20,7 @@ import {
 import { type Latest, networkTransport, type VaultTransport } from '#core/network/vault/transport';
 import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
+import { nextTurn } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { isThistlecomb } from '#shared/edition';
@@ -153,6 +154,8 @@ function placeWhatWaited(ctx: VaultContext): void {
 
 /** Once the log is read, rather than with the next version. */
 export async function placeWhatWaitsFor(uid: string): Promise<void> {
+  // Reading the log has just held up the windows.
+  await nextTurn();
   const primaryId = primaryIdForUid(uid);
   const ctx = primaryId === null ? null : vaultCtx(primaryId, false);
   if (ctx) await once(ctx.uid, async () => placeWhatWaited(ctx));

@@ -1,10 +1,12 @@
 /** The Banks room: each bank connection of one company. */
 
+import type { BankLeaseState } from '#core/bank/lease/records';
 import { can } from '#pages/companies/access';
 import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
+import { until } from '#pages/kit/lifetime';
 import { skeletonRows } from '#pages/kit/progress';
 import { muted } from '#pages/kit/text';
 import { isPortalKind } from '#shared/bank-kinds';
@@ -39,6 +41,12 @@ export async function drawBanks(ctx: RoomContext): Promise<void> {
   }
   const connections = (await readConnections(company)).sort(apiBanksFirst);
   if (!ctx.alive()) return;
+  // Drawing a card asks who holds its bank, which is told again.
+  const holders = new Map(connections.map(({ mcId, lease }) => [mcId, lease]));
+  const onHolder = (mcId: number, { status }: BankLeaseState) => {
+    if (holders.has(mcId) && holders.get(mcId) !== status) ctx.repaint();
+  };
+  until(ctx.signal, bridge.onBankLeaseChanged(onHolder));
   // Each card has its place before it is ready, so the order holds whichever bank answers first.
   const places = connections.map((connection) => ({ connection, place: card({}, skeletonRows(1)) }));
   const none = can(company.id, 'bank.read')

@@ -73,8 +73,9 @@ function pagePreview(draft: Draft): HTMLElement {
   );
 }
 
-function balanceWords({ balance, currency }: StatementAccount): string {
-  return balance === null ? '' : moneyWord(balance, currency);
+/** The statement of a past period tells what the accounts held at its end, which is not known here. */
+function balanceWords({ balance, currency }: StatementAccount, { to }: Draft['period']): string {
+  return balance === null || to < localDay() ? '' : moneyWord(balance, currency);
 }
 
 function accountLines(draft: Draft): HTMLElement[] {
@@ -82,7 +83,10 @@ function accountLines(draft: Draft): HTMLElement[] {
     accounts
       .slice(0, ACCOUNTS_ON_PAGE)
       .map((account) =>
-        line(`${name} · ${accountWords(account)}`, draft.kind === 'cert' ? account.iban : balanceWords(account)),
+        line(
+          `${name} · ${accountWords(account)}`,
+          draft.kind === 'cert' ? account.iban : balanceWords(account, draft.period),
+        ),
       ),
   );
 }

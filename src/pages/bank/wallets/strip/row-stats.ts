@@ -1,17 +1,18 @@
 import type { AccountStats } from '#core/ledger/figures';
-import type { BankTransaction } from '#shared/bank-records';
+import { type BankTransaction, isUnfunded } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { addDays, dayRange, hasDayShape, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
 
 const WINDOW_DAYS = 90;
 
-type Row = Pick<BankTransaction, 'date' | 'amount'> & Partial<Pick<BankTransaction, 'direction'>>;
+type Row = Pick<BankTransaction, 'date' | 'amount'> & Partial<Pick<BankTransaction, 'direction' | 'state'>>;
 
 /** An account's figures from the rows at hand, by the rules that the core follows for all its stored rows. */
 export function statsFromRows(scope: string, rows: readonly Row[], today: string): AccountStats {
   const firstDay = addDays(today, 1 - WINDOW_DAYS);
-  const dated = rows.flatMap(({ date, amount, direction }) => {
+  const dated = rows.flatMap(({ date, amount, direction, state }) => {
+    if (isUnfunded(state)) return [];
     const day = date?.slice(0, 10);
     const isIn = direction ? direction === 'in' : amount > 0;
     return hasDayShape(day) ? [{ day, isIn, size: Math.abs(amount) }] : [];

@@ -2,8 +2,11 @@
 import type { CharterCard } from '#core/budget/service/charters';
 import { rhu } from '#shared/budget/engine/exact';
 import { span0250 } from '#shared/budget/words/screen-formats';
+import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { CharterPeriod } from '#shared/provisioning/charter';
+import { joinWords } from '#shared/text';
+import { money0 } from '#shared/written-money';
 import { screenMoney2 } from '../../words/money';
 
 /** How long after its last day a charter still leads the page. */
@@ -95,4 +98,17 @@ export function apaState(card: CharterCard, day: string): Chip & { words: string
   if (!refund) return { word, tone: word === 'Settled' || word === 'Closed' ? 'ok' : 'warn', words: word };
   const words = `${word} · ${settlementWords(refund, apa?.currency ?? 'EUR')}`;
   return { word, tone: refund.state === 'matched' ? 'ok' : 'warn', words };
+}
+
+/** Whole units of each currency, since they are never added. */
+export function sumsOf(
+  charters: readonly CharterCard[],
+  amountOf: (apa: NonNullable<CharterCard['apa']>) => number,
+): string {
+  const advances = charters.flatMap(({ apa }) => apa ?? []);
+  const sums = [...Map.groupBy(advances, ({ currency }) => currency)]
+    .map(([currency, own]) => ({ currency, minor: sumBy(own, amountOf) }))
+    .filter(({ minor }) => minor !== 0)
+    .map(({ currency, minor }) => money0(minor, currency));
+  return joinWords(sums) || money0(0);
 }

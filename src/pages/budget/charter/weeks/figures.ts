@@ -1,6 +1,7 @@
 /** The year's charter figures, above the list. */
 
 import type { CharterCard } from '#core/budget/service/charters';
+import { headlineAmount } from '#pages/kit/amount';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { dayLong } from '#shared/written-days';
@@ -8,13 +9,16 @@ import { trimmedNumber } from '#shared/written-money';
 import { isViewOnly } from '../../frame/context';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { screenMoney0 } from '../../words/money';
-import { isOpen, justEnded, weekName } from '../advance/week-words';
+import { isOpen, justEnded, sumsOf, weekName } from '../advance/week-words';
 import { type ChartersContext, referenceDay, refundsWords } from './model';
 
 const USUAL_COMMISSION_BP = 1500;
 
-function receivedBy(charters: readonly CharterCard[]): number {
-  return sumBy(charters, ({ apa }) => apa?.received_minor ?? 0);
+function receivedBy(charters: readonly CharterCard[]): HTMLElement {
+  return headlineAmount(
+    sumsOf(charters, (apa) => apa.received_minor),
+    { inline: true },
+  );
 }
 
 function feesOf(charters: readonly CharterCard[]): number {
@@ -63,7 +67,7 @@ function closedFigures(ctx: ChartersContext): HTMLElement | null {
       big(year.closed.net_income_minor || fees - commission),
       'fees less commission · closed weeks',
     ),
-    figureTile('APA received', big(receivedBy(closed)), `${plural(closed.length, 'closed charter')} · kept apart`),
+    figureTile('APA received', receivedBy(closed), `${plural(closed.length, 'closed charter')} · kept apart`),
     figureTile('APA refunds', big(sumBy(refunds, ({ minor }) => minor)), `${matched} matched`),
     figureTile('Weeks closed', String(closed.length), weeks),
   ]);
@@ -106,7 +110,7 @@ export function figures(ctx: ChartersContext): (HTMLElement | null)[] {
       ),
       figureTile(
         'APA this year',
-        big(receivedBy(charters)),
+        receivedBy(charters),
         `received · ${refundsWords(ctx)} · top-ups ${screenMoney0(year.topups_minor, ccy)}`,
       ),
     ]),

@@ -9,7 +9,7 @@ import type {
   ReportTopUp,
   Settlement,
 } from '#shared/budget/service-reports/owner-report';
-import { dayParts } from '#shared/days';
+import { addDays, dayParts } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth, dayLong, monthName } from '#shared/written-days';
@@ -46,12 +46,14 @@ function topUpWords({ ask_today, ask_by, covers, confidence }: ReportTopUp, unas
   ]);
 }
 
-/** The first week that ends below the floor, and the payroll that takes it there. */
+/** The first week that ends below the floor, and the payroll if that takes it there. */
 function shortfallWords({ weeks, floor_minor, topups }: CashSection, ccy: string): string {
   const short = weeks.find(({ without_minor }) => without_minor < (floor_minor ?? 0));
   if (!short) return '';
   const payroll = topups[0]?.breakdown.find(({ what }) => what === 'payroll');
-  const paid = payroll?.on && `, when the ${monthName(payroll.on)} payroll of ${m2(payroll.minor, ccy)} goes out`;
+  const on = payroll?.on ?? '';
+  const isThen = on >= short.starts && on < addDays(short.starts, 7);
+  const paid = payroll && isThen && `, when the ${monthName(on)} payroll of ${m2(payroll.minor, ccy)} goes out`;
   const fall = `the account falls to ${m2(short.without_minor, ccy)} in the week of ${dayAndMonth(short.starts)}`;
   return ` Without top-ups ${fall}${paid || ''}.`;
 }

@@ -17,7 +17,7 @@ function countryWords(written: string): string {
 
 /** `label` names the company; null where there is only one. Null when there is nothing to say. */
 export function vatSentence(label: string | null, vat: VatGlance | null, today: string): string | null {
-  if (!vat || vat.to >= today) return null;
+  if (!vat || vat.isBeingJudged || vat.to >= today) return null;
   const quarter = vat.period.split(' ')[0];
   const subject = label === null ? `The ${quarter} VAT` : `${label}’s ${quarter} VAT`;
   const amounts = amountsOf(vat).join(', ');

@@ -9,7 +9,9 @@ import { categoryWords } from '../../rules/words';
 import { isCrewPay, isSpending, largeReceipts, moneyOf, moved, movingIn, type Spending } from './movements';
 import { vatSentence } from './vat';
 
-type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'ledgerFrom' | 'vat'>;
+type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'ledgerFrom' | 'vat' | 'isArriving'>;
+
+const NOT_KNOWN = 'What moved in your companies’ banks is not known yet: companies are still arriving on this Mac.';
 
 const TOLD_COMPANIES = 3;
 const TOLD_RECEIPTS = 2;
@@ -94,17 +96,19 @@ function comparedWords(sum: number, before: number): string {
   return `${Math.abs(percent)}% ${percent < 0 ? 'under' : 'over'} the same weeks last year`;
 }
 
-export function inWords(companies: readonly Company[], now: number): string[] {
+export function inWords(all: readonly Company[], now: number): string[] {
+  const companies = all.filter(({ isArriving }) => !isArriving);
   const week = sinceMonday(now);
   const { window } = week;
   const busiestFirst = companies
     .map((company) => ({ company, size: moved(company, window) }))
     .sort((one, other) => other.size - one.size || compareText(one.company.label, other.company.label));
   const told = busiestFirst.flatMap(({ company }) => companySentence(company, window) ?? []).slice(0, TOLD_COMPANIES);
-  const isOne = companies.length === 1;
+  const isOne = all.length === 1;
   const vat = companies.flatMap((company) => vatSentence(isOne ? null : company.label, company.vat, window.to) ?? []);
   const sentences = [...told, spendSentence(companies, week) ?? [], ...vat].flat();
-  return sentences.length > 0 ? sentences : [quietWeek(companies, week)];
+  if (sentences.length > 0) return sentences;
+  return [companies.length < all.length ? NOT_KNOWN : quietWeek(companies, week)];
 }
 
 function quietWeek(companies: readonly Company[], { label, window }: Week): string {

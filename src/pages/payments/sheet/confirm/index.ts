@@ -139,7 +139,7 @@ export async function payAgainInPanel(
   label: string,
 ): Promise<boolean> {
   const again = await askInStep<true>(card, STEP.confirm, facts, (answer) => {
-    const words = banner({ tone: 'warn', title: 'Paid before', text: earlier });
+    const words = banner({ tone: 'warn', title: 'Look before you pay', text: earlier });
     words.tabIndex = -1;
     return { body: [words], go: button(label, { kind: 'caution', onClick: () => answer(true) }), focus: words };
   });

@@ -13,8 +13,11 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { eyebrow, mono, muted, strong, toned } from '#pages/kit/text';
 import type { BillCheck } from '#shared/bills/blocks';
 import type { BillDetail } from '#shared/bills/detail';
+import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { localDay } from '#shared/days';
+import { isOneOf } from '#shared/values';
 import { payAgain } from '../paid-before';
-import { checkWords, dayWords, payreqBillChip, trustChip, VERDICT } from '../words';
+import { checkWords, dayWords, OVERDUE, payreqBillChip, trustChip, VERDICT } from '../words';
 import { payeeWaitOfBill } from '../words/payee-waits';
 import { billActions } from './actions';
 import { closeAside, refill, showInAside } from './aside';
@@ -97,6 +100,10 @@ function paintBill(screen: Screen, open: OpenBill, { bill, moneyBack, accountCau
   );
 }
 
+function isOverdue({ state, money: { due } }: BillDetail): boolean {
+  return !isOneOf(state, ['paid', 'filed', ...DROPPED_BILLS]) && Boolean(due && due < localDay());
+}
+
 function summary(bill: BillDetail): HTMLElement {
   const { money, payee } = bill;
   const trust = payreqBillChip(bill) ?? trustChip(bill);
@@ -107,6 +114,7 @@ function summary(bill: BillDetail): HTMLElement {
       { wrap: true },
       trust && chipOf(trust),
       money.due && chip(`Due ${dayWords(money.due)}`),
+      isOverdue(bill) && chipOf(OVERDUE),
       payee.iban && chip(mono(ibanGrouped(payee.iban))),
     ),
   );

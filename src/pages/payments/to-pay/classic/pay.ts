@@ -8,8 +8,7 @@ import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { field, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
-import { openSheet } from '#pages/kit/sheets';
-import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
+import { sheetNote } from '#pages/kit/sheets/card';
 import { formSheet, STAY_OPEN } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { openPaymentModal } from '#pages/payments/sheet/form';
@@ -17,9 +16,9 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { BillDetail } from '#shared/bills/detail';
 import { CHANGED_AFTER_APPROVAL, payeeWaitOf } from '#shared/bills/words';
 import { joinPresent } from '#shared/text';
-import { pickFiles } from '../add-files';
 import { payreqAssurance } from '../lanes';
 import { decideOnPaid } from '../paid-before';
+import { askHowPaid } from '../paid-otherwise';
 import { payNoteWords, payRefusedWords, qrLimitRemedy } from '../words/offer';
 import { rememberPayeeWait } from '../words/payee-waits';
 import { type AccountChoice, accountChoices } from './model';
@@ -126,32 +125,6 @@ export async function payWith(
 }
 
 export async function alreadyPaid(screen: Screen, bill: BillDetail): Promise<void> {
-  const [proof] = await pickFiles('The proof it was paid (the card slip, the bank confirmation)');
-  if (!proof && !bill.docs.some(({ role }) => role === 'proof')) {
-    return toast('Add the proof it was paid — the card slip or the bank’s confirmation.');
-  }
-  const method = await askHowPaid();
-  if (method) await payWith(screen, bill, method, proof);
-}
-
-/** Null when the person leaves the question, which must not mark the bill paid. */
-function askHowPaid(): Promise<'card' | 'outside' | null> {
-  return new Promise((resolve) => {
-    const answer = (method: 'card' | 'outside' | null) => () => {
-      sheet.close();
-      resolve(method);
-    };
-    const byCard = button('By card', { kind: 'primary', onClick: answer('card') });
-    const card = sheetCard({
-      title: 'Paid by card?',
-      note: 'Card: the receipt matcher links it to the card line. Otherwise it was paid outside Tolvik.',
-      footer: [
-        button('Cancel', { onClick: answer(null) }),
-        button('Outside Tolvik', { onClick: answer('outside') }),
-        byCard,
-      ],
-      width: 420,
-    });
-    const sheet = openSheet({ card, focus: byCard, onDismiss: answer(null) });
-  });
+  const how = await askHowPaid(bill);
+  if (how) await payWith(screen, bill, how.method, how.proofPath);
 }

@@ -63,6 +63,7 @@ export const VERDICT: Record<BillVerdict, Chip> = {
   stop: { text: 'AI: stop', tone: 'bad' },
 };
 
+export const OVERDUE = { text: 'Overdue', tone: 'bad' } as const;
 /** Of a bill that the service still calls paid. */
 export const CAME_BACK = { text: 'Money came back', tone: 'warn' } as const;
 

@@ -1,5 +1,5 @@
 /** The view of the year's charters and their advances. */
-import type { CharterYear } from '#core/budget/service/charters';
+import type { CharterCard, CharterYear } from '#core/budget/service/charters';
 import { invTopup } from '#pages/invoicing/new/top-up';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
@@ -31,29 +31,40 @@ export function chosenCharter({ charters }: Pick<CharterYear, 'charters'>, today
   );
 }
 
+/** Those whose advance has begun and is still to close. Without this list, one that ended in December would be found nowhere. */
+export function stillToClose({ charters }: Pick<CharterYear, 'charters'>): CharterCard[] {
+  return charters
+    .filter(({ apa }) => !isOneOf(apaState(apa), ['planned', 'closed']))
+    .sort((one, other) => compareText(one.period.starts_on, other.period.starts_on));
+}
+
 interface Shown {
   year: CharterYear;
+  /** Last year's, where `year` is this one. */
+  earlier: CharterCard[];
   chosen: CharterDetail | null;
   keptAt: string | null;
 }
 
 /** This year's charters; last year's while one of them is still under way or to come. */
-async function readYear({ mcId, st: { today } }: ApaContext): Promise<CharterYear> {
+async function readYear({ mcId, st: { today } }: ApaContext): Promise<Pick<Shown, 'year' | 'earlier'>> {
   const read = (year: number) => bridge.provTrips(mcId, year).catch(() => bridge.budget2Charters(mcId, year));
   const { year } = dayParts(today);
-  const current = await read(year);
-  if (current.charters.some(({ period }) => period.starts_on <= today)) return current;
-  const before = await read(year - 1).catch(() => null);
-  return before?.charters.some(({ period }) => period.ends_on >= today) ? before : current;
+  const [current, before] = await Promise.all([read(year), read(year - 1).catch(() => null)]);
+  const hasBegun = current.charters.some(({ period }) => period.starts_on <= today);
+  const isLastYears = !hasBegun && before?.charters.some(({ period }) => period.ends_on >= today);
+  return before && isLastYears
+    ? { year: before, earlier: [] }
+    : { year: current, earlier: before ? stillToClose(before) : [] };
 }
 
 async function readTrips(context: ApaContext): Promise<Shown> {
   const { mcId, st } = context;
-  const year = await readYear(context);
+  const { year, earlier } = await readYear(context);
   const charter = chosenCharter(year, st.today);
   const answer = charter && (await bridge.provCharter(mcId, charter.period.qzid).catch(() => null));
   const chosen = answer?.ok ? answer : null;
-  return { year, chosen: chosen?.detail ?? null, keptAt: year.from.kept_at ?? chosen?.kept_at ?? null };
+  return { year, earlier, chosen: chosen?.detail ?? null, keptAt: year.from.kept_at ?? chosen?.kept_at ?? null };
 }
 
 /** It outlives the frame's repaints, so that an open sheet keeps what was typed. */
@@ -65,9 +76,9 @@ function tripsView(context: ApaContext) {
 
   function paint(): void {
     if (!shown) return;
-    const { year, chosen, keptAt } = shown;
+    const { year, earlier, chosen, keptAt } = shown;
     const facts = factsOf(context, keptAt ?? nowIso(), keptAt !== null);
-    drawAdvance(context, 'trips', host, tripsScreen(facts, year, chosen, sheet), handlers);
+    drawAdvance(context, 'trips', host, tripsScreen(facts, year, chosen, sheet, earlier), handlers);
   }
 
   function open(next: TopupSheet | null): void {
@@ -118,7 +129,8 @@ const views = new WeakMap<ApaContext, ReturnType<typeof tripsView>>();
 
 export async function apaTrips(context: ApaContext): Promise<HTMLElement> {
   const trips = await readTrips(context);
-  if (trips.year.charters.length === 0) return emptyState({ text: trips.year.error ?? NO_CHARTER });
+  if (trips.year.charters.length + trips.earlier.length === 0)
+    return emptyState({ text: trips.year.error ?? NO_CHARTER });
   const view = views.get(context) ?? tripsView(context);
   views.set(context, view);
   view.show(trips);

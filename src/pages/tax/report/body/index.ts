@@ -19,6 +19,7 @@ import {
   byRate,
   type CurrencyTotals,
   computeTotalsByCurrency,
+  keptNote,
   netVat,
   reclaimableLines,
   reclaimableNote,
@@ -36,8 +37,7 @@ const DIRECTIONS: Record<VatRow['bucket'], [string, Tone]> = {
 function netLine(totals: CurrencyTotals): HTMLElement {
   const { currency, output, selfAssessed, input, deductible } = totals;
   const net = netVat(totals);
-  const netCell = (label: string, amount: number, tone?: Tone) =>
-    figure({ label, value: money(amount, currency), tone });
+  const netCell = (label: string, amount: number) => figure({ label, value: money(amount, currency) });
   return el(
     'div',
     { class: 'tax-net' },
@@ -49,7 +49,12 @@ function netLine(totals: CurrencyTotals): HTMLElement {
     }),
     netCell('Input paid', input),
     netCell('Deductible', deductible),
-    netCell(net.label, net.amount, net.amount === 0 || net.toPay ? undefined : 'ok'),
+    figure({
+      label: net.label,
+      value: money(net.amount, currency),
+      note: keptNote(totals),
+      tone: net.amount === 0 || net.toPay ? undefined : 'ok',
+    }),
   );
 }
 

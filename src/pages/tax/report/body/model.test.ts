@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { VatGroup, VatSummary } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { vatCsv } from './csv';
-import { computeTotalsByCurrency, directionMap, netVat, reclaimableLines } from './model';
+import { computeTotalsByCurrency, directionMap, keptNote, netVat, reclaimableLines } from './model';
 
 function group(...lines: [rate: number, tax: number, currency: string][]): VatGroup {
   const buckets = lines.map(([rate, tax, currency]) => ({
@@ -45,7 +45,14 @@ test('the net is that of the returns, currency by currency, beside all that supp
     purchases: { net: 1250, vat: 250 },
     output: 180,
   };
-  const totals = computeTotalsByCurrency({ summary: SUMMARY, positions: [{ ...position, netDue: -70 }] });
+  const totals = computeTotalsByCurrency({
+    summary: SUMMARY,
+    positions: [{ ...position, netDue: -70 }],
+    kept: [
+      { currency: 'EUR', netDue: 25 },
+      { currency: 'EUR', netDue: -30 },
+    ],
+  });
   expect(totals).toMatchObject([
     { output: 180, input: 400, deductible: 250 },
     { currency: 'GBP', input: -5 },
@@ -54,10 +61,16 @@ test('the net is that of the returns, currency by currency, beside all that supp
     { label: 'Net VAT to reclaim', amount: 70 },
     { label: 'Net VAT to pay', amount: 0 },
   ]);
+  expect(totals.map(keptNote)).toEqual([
+    '€5.00 to reclaim in the run that was kept: documents came or changed since',
+    null,
+  ]);
   expect(reclaimableLines(SUMMARY)[0]?.line).toBe(
     '€250.00 in the company’s own return · €150.00 by refund from other states',
   );
-  expect(computeTotalsByCurrency({ summary: EMPTY, positions: [] })).toMatchObject([{ currency: 'EUR', netDue: 0 }]);
+  expect(computeTotalsByCurrency({ summary: EMPTY, positions: [], kept: null })).toMatchObject([
+    { currency: 'EUR', netDue: 0 },
+  ]);
 });
 
 test('the CSV lists buckets by rate, a credit note with its minus, and adds no currency to another', () => {

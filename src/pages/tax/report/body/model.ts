@@ -12,6 +12,8 @@ import { money } from '../../words';
 export interface CurrencyTotals extends Pick<VatPosition, 'currency' | 'output' | 'selfAssessed' | 'netDue'> {
   input: number;
   deductible: number;
+  /** What the run that was kept comes to, where it has another figure. */
+  keptNetDue: number | null;
 }
 
 interface DirectedRow {
@@ -39,27 +41,37 @@ export function byRate(buckets: readonly VatBucket[]): VatBucket[] {
 export function computeTotalsByCurrency({
   summary,
   positions,
-}: Pick<PeriodVatReport, 'summary' | 'positions'>): CurrencyTotals[] {
+  kept,
+}: Pick<PeriodVatReport, 'summary' | 'positions' | 'kept'>): CurrencyTotals[] {
   const { output, input, claimableByCurrency } = summary;
   const met = [...output.buckets, ...input.buckets, ...positions].map(({ currency }) => currency);
   const currencies = unique([...met, ...Object.keys(claimableByCurrency)]);
   return (currencies.length > 0 ? currencies : ['EUR']).map((currency) => {
     const position = positions.find((own) => own.currency === currency);
+    const netDue = position?.netDue ?? 0;
+    const keptNetDue = kept && round2(sumBy(kept, (own) => (own.currency === currency ? own.netDue : 0)));
     return {
       currency,
       output: position?.output ?? 0,
       selfAssessed: position?.selfAssessed ?? 0,
       input: round2(sumBy(input.buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0))),
       deductible: position?.purchases.vat ?? 0,
-      netDue: position?.netDue ?? 0,
+      netDue,
+      keptNetDue: keptNetDue === netDue ? null : keptNetDue,
     };
   });
 }
 
 /** Only what the company's own return deducts offsets its output VAT: another state's VAT comes back by refund. */
-export function netVat({ netDue }: CurrencyTotals): { label: string; amount: number; toPay: boolean } {
+export function netVat({ netDue }: Pick<CurrencyTotals, 'netDue'>): { label: string; amount: number; toPay: boolean } {
   const toPay = netDue >= 0;
   return { label: toPay ? 'Net VAT to pay' : 'Net VAT to reclaim', amount: Math.abs(netDue), toPay };
+}
+
+export function keptNote({ currency, keptNetDue }: CurrencyTotals): string | null {
+  if (keptNetDue === null) return null;
+  const { amount, toPay } = netVat({ netDue: keptNetDue });
+  return `${money(amount, currency)} ${toPay ? 'to pay' : 'to reclaim'} in the run that was kept: documents came or changed since`;
 }
 
 export function reclaimableLines(summary: VatSummary): { line: string; pending: string | null }[] {

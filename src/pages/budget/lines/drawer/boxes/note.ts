@@ -32,6 +32,7 @@ function noteForm(ctx: YearContext, line: ReportLine, close: () => void): Conten
   const area = noteArea(line, `Why ${line.name} is off its plan`);
   async function save(): Promise<void> {
     const text = area.value;
+    if (!text.trim() && !line.variance_note) return close();
     if (!(await saved(bridge.budget2Note(ctx.mcId, ctx.fy, line.qzid, text, line.variance_note)))) return;
     close();
     await sayAndReload(ctx, text.trim() ? NOTE_SAVED : 'Note removed');

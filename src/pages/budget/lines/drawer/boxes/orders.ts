@@ -27,7 +27,7 @@ function orderRow(ctx: YearContext, order: LineOrder): HTMLElement {
     start: el('span', { class: 'b2-order-mark', title: 'An order' }, 'PO'),
     title: keepNumber(`${order.number ?? 'Not numbered yet'} · ${order.supplier?.name ?? 'no supplier'}`),
     subtitle: joinPresent([order.for?.label, orderCountingWords(order)]),
-    end: amountText(screenMoney2(order.on_line_minor, ctx.ccy())),
+    end: amountText(screenMoney2(order.on_line_minor, order.currency)),
     onOpen: ctx.flavor === 'thistlecomb' ? open : undefined,
   });
 }

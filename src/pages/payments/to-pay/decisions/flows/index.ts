@@ -3,7 +3,7 @@ import type { ActId } from '../models/detail/acts';
 import { billIn, liveView, type Screen } from '../screen/state';
 import { approveFlow, askFlow, fillInFlow, mailFlow, rejectFlow } from './decide';
 import { chooserFlow, linkTo } from './links';
-import { payFlow } from './pay';
+import { alreadyPaidFlow, payFlow } from './pay';
 
 export function startAct(screen: Screen, id: string, act: ActId): unknown {
   const live = liveView(screen);
@@ -23,6 +23,8 @@ export function startAct(screen: Screen, id: string, act: ActId): unknown {
       return rejectFlow(screen, bill);
     case 'ask':
       return askFlow(screen, bill, seat);
+    case 'already-paid':
+      return alreadyPaidFlow(screen, bill);
     case 'pay':
       return payFlow(screen, bill, live);
     case 'confirm-link':

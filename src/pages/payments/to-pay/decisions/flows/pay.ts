@@ -14,13 +14,14 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { cautionsOf } from '#shared/bills/cautions';
 import { payeeWaitOf } from '#shared/bills/words';
 import { decideOnPaid, payAgain } from '../../paid-before';
+import { askHowPaid } from '../../paid-otherwise';
 import type { Bill, Seat } from '../models/records';
 import { accountsFor, paySheet } from '../models/sheets';
 import { amountOf } from '../models/words';
 import { factsEl } from '../screen/parts';
 import type { Live, Screen } from '../screen/state';
 import { refusedStep } from './decide';
-import { openStep } from './sheet';
+import { fail, openStep } from './sheet';
 
 function openPayment({ mcId }: Screen, payment: OutgoingPayment, bill: Bill): void {
   const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
@@ -38,6 +39,19 @@ async function reopenPayment(screen: Screen, bill: Bill): Promise<void> {
 export function payFlow(screen: Screen, bill: Bill, { seat, accounts }: Live): unknown {
   if (bill.moneyBack) return payAgain(screen.mcId, bill.bill);
   return bill.state === 'paying' ? reopenPayment(screen, bill) : openPaySheet(screen, bill, seat, accounts);
+}
+
+export async function alreadyPaidFlow(screen: Screen, bill: Bill): Promise<void> {
+  const read = await orRefusal(bridge.billGet(screen.mcId, bill.bill));
+  if (!read.ok) return void fail(read);
+  const how = await askHowPaid(read.bill);
+  if (!how) return;
+  const what = `mark the bill of ${bill.payee || 'this payee'} for ${amountOf(bill)} as paid`;
+  const answer = await orRefusal(bridge.toPayPay(screen.mcId, bill.bill, { ...how, what, seen: bill.fingerprint }));
+  if (!answer.ok) return void refusedStep(screen, answer);
+  toast('Marked as paid');
+  screen.done = null;
+  await screen.reload();
 }
 
 function openPaySheet(screen: Screen, bill: Bill, seat: Seat, all: readonly PayFromAccount[]): void {

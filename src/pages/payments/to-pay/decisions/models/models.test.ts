@@ -90,6 +90,13 @@ describe('the list', () => {
     ]);
   });
 
+  test('adds up what is left of a bill that was paid in part', () => {
+    const { foot, groups } = listModel([{ ...APPROVED, restMinor: 40_000 }], [], SEAT);
+    expect(foot.total).toBe('1 bill · €400.00');
+    const sub = expect.stringContaining('· €400.00 still owed ·');
+    expect(groups).toMatchObject([{ rows: [{ amountMinor: 100_000, sub }] }]);
+  });
+
   test.each([
     ['who pays, with nothing to review', [APPROVED], PAYER, ['approved', 'paid', 'all']],
     ['who pays', [BILL], PAYER, ['review', 'approved', 'paid', 'all']],
@@ -209,6 +216,12 @@ describe('the acts', () => {
       { state: 'approved', issuerStatus: 'paid' },
       PAYER,
       { ask: null, reject: null, pay: expect.stringMatching(/^The supplier says this is paid/) },
+    ],
+    [
+      'let the payer say that it was paid elsewhere',
+      { state: 'approved', issuerStatus: 'paid', can: BILL.can && { ...BILL.can, already_paid: true } },
+      PAYER,
+      { ask: null, reject: null, 'already-paid': null, pay: expect.anything() },
     ],
     [
       'pay nothing in the view-only edition',

@@ -2,6 +2,7 @@
 
 import { joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
+import { OVERDUE } from '../../words';
 import type { Bill, Chip, Seat } from './records';
 import {
   approvedWords,
@@ -18,9 +19,9 @@ import {
   landedWords,
   levelChip,
   lineWords,
-  OVERDUE,
   ownOrder,
   paidElsewhere,
+  restWords,
   SAID_PAID,
   stateChip,
   todayOf,
@@ -86,6 +87,7 @@ function unpaidPieces(bill: Bill, seat: Seat): Pieces {
   const toReview = isToReview(bill);
   const approval = firstApproval(bill);
   return [
+    restWords(bill),
     issueDate && `${onTolvik ? 'issued' : 'dated'} ${dayLong(issueDate)}`,
     toReview && channel === 'mail' && receivedAt && `arrived by mail-in ${dayTime(receivedAt, seat.tz)}`,
     !toReview && approval && approvedWords(approval, seat),

@@ -28,7 +28,6 @@ const LEVELS: Partial<Record<string, Chip>> = {
 export const ADDS_NOTHING: Chip = { text: 'Adds nothing', tone: 'line' };
 export const SAID_PAID: Chip = { text: 'Supplier says paid', tone: 'warn' };
 export const UNKNOWN_SENDER: Chip = { text: 'Unknown sender', tone: 'bad' };
-export const OVERDUE: Chip = { text: 'Overdue', tone: 'bad' };
 
 const LANDED: Words = {
   freight: 'freight landed cost',
@@ -99,6 +98,10 @@ export function amountOf({ amountMinor, currency }: Bill): string {
   return money2(amountMinor, currency);
 }
 
+export function restWords({ restMinor, currency }: Bill): string | null {
+  return restMinor ? `${money2(restMinor, currency)} still owed` : null;
+}
+
 /** Null for a bill in whose file no amount has been read. */
 export function knownAmount(bill: Bill): number | null {
   return isToReview(bill) && bill.amountMinor === 0 ? null : bill.amountMinor;
@@ -113,7 +116,7 @@ export function sumWords(bills: readonly Bill[], currency: string): string {
   const currencies = currenciesOf(bills);
   const sumIn = (code: string) =>
     money2(
-      sumBy(bills, (bill) => (bill.currency === code ? bill.amountMinor : 0)),
+      sumBy(bills, (bill) => (bill.currency === code ? (bill.restMinor ?? bill.amountMinor) : 0)),
       code,
     );
   return (currencies.length > 0 ? currencies : [currency]).map(sumIn).join(' + ');

@@ -88,8 +88,11 @@ function openMore({ classic, openRecords }: Screen): void {
 async function addFiles(screen: Screen, paths: string[], channel: 'drop' | 'upload'): Promise<void> {
   if (paths.length === 0) return;
   const toShow = await addBills(screen.mcId, paths, channel);
-  if (toShow) screen.selected = toShow;
   await screen.reload();
+  if (!toShow) return;
+  // A read that was under way does not have the bill yet, and would choose another.
+  screen.selected = toShow;
+  screen.paint();
 }
 
 /** A read that fails leaves the last view on screen. */

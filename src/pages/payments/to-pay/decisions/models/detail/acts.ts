@@ -16,6 +16,7 @@ export type ActId =
   | 'ask'
   | 'reject'
   | 'approve'
+  | 'already-paid'
   | 'pay'
   | 'apa';
 
@@ -91,6 +92,7 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
   return [
     ...(can.ask ? [act('ask', 'Ask…')] : []),
     ...(can.deny ? [act('reject', decideWord('reject'), lock)] : []),
+    ...(can.already_paid && seat.canPay && !seat.lanternwick ? [act('already-paid', 'Already paid…')] : []),
     payAct(bill, seat, stop),
   ];
 }

@@ -15,6 +15,7 @@ import {
   knownAmount,
   payerOf,
   paysWords,
+  restWords,
   SAID_PAID,
   stateChip,
   UNKNOWN_SENDER,
@@ -67,9 +68,10 @@ function payeeLine(bill: Bill): string {
   return joinPresent([payee || 'The payee', !onTolvik && country !== 'France' && country]);
 }
 
-function statusOf({ state, due }: Bill, seat: Seat): string | null {
-  if (state !== 'approved') return null;
-  return joinPresent(['Approved', paysWords(seat), due && `due ${dayLong(due)}`]);
+function statusOf(bill: Bill, seat: Seat): string | null {
+  const { state, due } = bill;
+  if (state !== 'approved') return restWords(bill);
+  return joinPresent(['Approved', restWords(bill), paysWords(seat), due && `due ${dayLong(due)}`]);
 }
 
 /** The view-only edition says where the rest is done. */

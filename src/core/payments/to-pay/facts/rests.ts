@@ -1,0 +1,29 @@
+/** What is left of the bills that were paid in part: the service goes on with their full amounts. */
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import type { BillDetail } from '#shared/bills/detail';
+import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { toCents } from '#shared/money';
+import { isOneOf } from '#shared/values';
+import { paidForDocuments, restOf } from '../../earlier/find';
+import { minorOf } from './bill-facts';
+
+/** By bill, in hundredths. */
+export function restsOf(primary: number, bills: readonly BillDetail[]): Map<string, number> {
+  const open = bills.filter(({ state }) => !isOneOf(state, ['paid', 'filed', ...DROPPED_BILLS]));
+  const scope = scopeSql(primary);
+  const documents = sql<{ id: number; bill: string }>(`
+    SELECT id, external_ref AS bill FROM parsed_invoices
+    WHERE source = 'bill' AND external_ref IN (SELECT value FROM json_each(?)) AND ${scope.sql}
+  `).all(JSON.stringify(open.map(({ bill }) => bill)), ...scope.args);
+  const paid = paidForDocuments(documents.map(({ id }) => id));
+  const documentOf = new Map(documents.map(({ id, bill }) => [bill, id]));
+  return new Map(
+    open.flatMap(({ bill, money: { amount, currency } }) => {
+      const document = documentOf.get(bill);
+      const total = (minorOf(amount) ?? 0) / 100;
+      const rest = document ? restOf(total, currency ?? 'EUR', paid.get(document) ?? []) : 0;
+      return rest > 0 && rest < total ? [[bill, toCents(rest)] as const] : [];
+    }),
+  );
+}

@@ -1,0 +1,44 @@
+/** Asks how a bill was paid that was paid another way than from here. */
+import { button } from '#pages/kit/button';
+import { openSheet } from '#pages/kit/sheets';
+import { sheetCard } from '#pages/kit/sheets/card';
+import { toast } from '#pages/kit/toast';
+import type { BillDetail } from '#shared/bills/detail';
+import { pickFiles } from './add-files';
+
+interface PaidOtherwise {
+  method: 'card' | 'outside';
+  proofPath: string | null;
+}
+
+/** Null when the person has no proof or leaves the question, which must not mark the bill paid. */
+export async function askHowPaid({ docs }: BillDetail): Promise<PaidOtherwise | null> {
+  const [proofPath = null] = await pickFiles('The proof it was paid (the card slip, the bank confirmation)');
+  if (!proofPath && !docs.some(({ role }) => role === 'proof')) {
+    toast('Add the proof it was paid — the card slip or the bank’s confirmation.');
+    return null;
+  }
+  const method = await askMethod();
+  return method && { method, proofPath };
+}
+
+function askMethod(): Promise<PaidOtherwise['method'] | null> {
+  return new Promise((resolve) => {
+    const answer = (method: PaidOtherwise['method'] | null) => () => {
+      sheet.close();
+      resolve(method);
+    };
+    const byCard = button('By card', { kind: 'primary', onClick: answer('card') });
+    const card = sheetCard({
+      title: 'Paid by card?',
+      note: 'Card: the receipt matcher links it to the card line. Otherwise it was paid outside Tolvik.',
+      footer: [
+        button('Cancel', { onClick: answer(null) }),
+        button('Outside Tolvik', { onClick: answer('outside') }),
+        byCard,
+      ],
+      width: 420,
+    });
+    const sheet = openSheet({ card, focus: byCard, onDismiss: answer(null) });
+  });
+}
