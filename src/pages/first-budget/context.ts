@@ -2,10 +2,13 @@
 import type { LedgerFilter } from '#pages/navigation/ledger-link';
 import type { Edit, Report } from './model';
 
-/** An `open` figure is being typed, a `sent` one waits for the report that has it, and a `refused` one is no amount. */
+/**
+ * A `shown` figure stands in the focused field as it is planned, an `open` one is being typed, a `sent` one waits for the
+ * report that has it, and a `refused` one is no amount.
+ */
 interface TypedFigure {
   text: string;
-  state: 'open' | 'sent' | 'refused';
+  state: 'shown' | 'open' | 'sent' | 'refused';
 }
 
 export interface Panel {

@@ -5,7 +5,7 @@ import { amountInput, field, textInput } from '#pages/kit/field';
 import { swallow } from '#pages/kit/keys';
 import { row, spacer } from '#pages/kit/layout';
 import { type MenuEntry, moreButton } from '#pages/kit/menu';
-import { bind, fire } from '#pages/kit/screens/redraw';
+import { bind, fire, isBeingRedrawn } from '#pages/kit/screens/redraw';
 import { committing } from '#pages/kit/screens/timing';
 import { muted, strong, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
@@ -46,25 +46,35 @@ export function budgetInput(panel: Panel, { category }: CategoryFigures): HTMLIn
     placeholder: 'Set…',
     value: atRest(),
     attributes: { 'aria-invalid': typed.get(category)?.state === 'refused' ? 'true' : undefined },
-    onEnter: () => input.blur(),
+    onEnter: () => {
+      commit();
+      input.blur();
+    },
   });
+  const isOpen = () => typed.get(category)?.state === 'open';
+  // A field that took the place of the one that was typed in, or a window without the focus, says no "change" by itself.
+  function commit(): void {
+    if (isOpen()) committing(() => fire(input));
+  }
   reporting(input, `annual:${category}`, (text, final) => {
-    if (final) commitAnnual(panel, category, text);
-    else typed.set(category, { text, state: 'open' });
+    if (!final) typed.set(category, { text, state: 'open' });
+    else if (isOpen()) commitAnnual(panel, category, text);
   });
   input.addEventListener('focus', () => {
     // Digits typed between the commas would make another figure, or none.
     const cents = input.value ? typedCents(input.value) : null;
     if (cents === null) return;
     const text = plainFigure(cents);
-    typed.set(category, { text, state: 'open' });
+    typed.set(category, { text, state: isOpen() ? 'open' : 'shown' });
     input.value = text;
     // A field that is reached by Tab is selected, and a new value drops that: the next digits would join the old ones.
     input.select();
   });
   input.addEventListener('blur', () => {
+    if (isBeingRedrawn()) return;
+    commit();
     const entry = typed.get(category);
-    if (entry?.state === 'open') typed.delete(category);
+    if (entry?.state === 'shown') typed.delete(category);
     input.value = atRest();
     input.ariaInvalid = entry?.state === 'refused' ? 'true' : null;
   });

@@ -21,6 +21,9 @@ export function fire(control: HTMLElement, final = true): unknown {
   return isRedrawing ? undefined : reports.get(control)?.(control, final);
 }
 
+/** A field can lose the focus from inside a redraw, and its successor then gets it. */
+export const isBeingRedrawn = () => isRedrawing;
+
 export function redraw(host: HTMLElement, build: () => Content): void {
   const focused = document.activeElement;
   const returnFocus = focusPlace(host);
