@@ -44,6 +44,8 @@ function storeLedger(mcId: number, year: number): void {
     }),
   );
   upsertTransactions(mcId, txns);
+  // A real ledger's rows have their program ids, which the pass after a bank's first read writes.
+  sql(`UPDATE bank_transactions SET qzid = 'qz:txn:' || transfer_id`).run();
 }
 
 /** Three in four are paid. */

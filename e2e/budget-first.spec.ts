@@ -16,8 +16,19 @@ async function chooseFromLine(page: Page, category: string, item: string): Promi
 }
 
 test('a budget by category is filled from history, split by month, and opens the ledger', async ({ openDemo }) => {
-  const { app } = await openDemo({ company: 'holding', tab: 'budget' });
+  const { app, mcIdOf } = await openDemo({ company: 'holding', tab: 'budget' });
   const { page } = app;
+  const mcId = mcIdOf('holding');
+  // A colleague's new line puts its nought into a field that is already in use.
+  await annual(page, FEES).focus();
+  const opened = await app.bridge.budgetGetPlan(mcId, thisYear());
+  const line = { category: FEES, annualCents: 0, monthlyCents: null, note: null };
+  await app.bridge.budgetSavePlan(mcId, { ...opened, lines: [...opened.lines, line], opened });
+  await expect(annual(page, FEES)).toHaveValue('0');
+  await page.keyboard.type('300');
+  await page.keyboard.press('Enter');
+  await expect(status(page)).toHaveText(`Budget for ${FEES} set to €300.00`);
+
   await button(page, /Add category$/).click();
   await page.getByRole('menuitem', { name: RENT }).click();
   await expect(status(page)).toHaveText(`${RENT} added — type its annual figure`);

@@ -85,6 +85,7 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await save.click();
 
   await expect(page.getByText('Draft saved').first()).toBeVisible();
+  await expect(page.getByText('On · by e-mail with the PDF')).toBeVisible();
   await refresh.click();
   await expect(refresh).toBeEnabled();
   await page.getByRole('button', { name: 'Edit…' }).click();

@@ -153,7 +153,10 @@ test('on a new computer a company that still arrives is not known yet, and the o
   const { page } = app;
   await expect(page.getByText('is still arriving on this Mac')).toBeVisible();
   await expect(page.getByText('No bank connected yet')).toBeHidden();
+  await openTab(app, { tab: 'payroll' });
+  await expect(page.getByText('This page opens by itself once everything is here.')).toBeVisible();
   await openTab(app, { tab: 'budget' });
+  await button(page, 'Show what is here').click();
   await expect(page.getByText(/^The budget for \d+ is not known yet$/)).toBeVisible();
   history.release();
   await expect(page.getByText('Annual budget')).toBeVisible();

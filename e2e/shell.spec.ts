@@ -175,6 +175,16 @@ test('a crew seat routed to Banking is told to ask a manager', async ({ openDemo
   await expect(page.locator('#panel-portal')).toBeHidden();
 });
 
+test('a captain who becomes a deckhand loses the captain’s home at once', async ({ openDemo }) => {
+  const { app } = await openDemo({ empty: true, as: 'captain', company: null });
+  const pay = app.page.getByRole('button', { name: 'Pay someone' });
+  await expect(pay).toBeVisible();
+  app.sandbox.network.directory.addMember(DEMO_PEOPLE.captain, DEMO_COMPANIES.aurelia, 'crew');
+  await app.bridge.companiesRefresh();
+  await expect(app.page.locator('#tc-body')).toContainText('Your role does not include bank balances.');
+  await expect(pay).toHaveCount(0);
+});
+
 test('a company whose access ends becomes a read-only copy, which can be removed', async ({ openDemo }) => {
   const { app } = await openDemo({ empty: true, tab: 'bank' });
   const { page } = app;

@@ -1,15 +1,14 @@
 /** A second device: another core in a process of its own, on the same sandbox and the same clock. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { CoreEvents, EventName } from '#bridge/events';
 import type { Bridge } from '#bridge/page-bridge';
 import { decodeCoreMessage, decodePageMessage, encode } from '#bridge/wire';
 import { addonEnv } from '#sandbox/addon/env';
-import { getOrCreate } from '#shared/collections';
-import { bundleScript, LOCAL } from '../scripts/lib/bundle';
+import { scriptIn } from '../scripts/lib/bundle';
 import type { CoreOptions, World } from './core';
 import { layEmptyDatabase } from './database';
 import type { Connection, DeviceCommand, DeviceSetup, FromDevice, ToDevice } from './device-protocol';
@@ -39,7 +38,6 @@ export interface Device {
   restart(): Promise<void>;
 }
 
-const BUILDS = join(LOCAL, 'builds');
 const ENDED = 'The device has stopped.';
 const IDLE: Activity = { requests: 0, working: false, nextDue: Infinity };
 
@@ -122,28 +120,13 @@ function replaceFolder(folder: string, source: string): void {
   cpSync(source, folder, { recursive: true });
 }
 
-/** The devices of one test, known by their clock, share a bundle. */
-const bundles = new Map<World['clock'], Promise<string>>();
-
-/** Making a bundle and starting it is several times quicker than starting the sources. */
-async function bundleDevice(): Promise<string> {
-  mkdirSync(BUILDS, { recursive: true });
-  const folder = mkdtempSync(join(BUILDS, 'device-'));
-  onTestFinished(() => {
-    bundles.clear();
-    rmSync(folder, { recursive: true, force: true });
-  });
-  const bundle = join(folder, 'device.js');
-  await bundleScript('testing/device-process.ts', bundle);
-  return bundle;
-}
-
 /** It is killed when the test ends. One that crashes fails the test. */
 export async function startDevice(
   { sandbox, clock }: World,
   { jobs = false, env }: Omit<CoreOptions, 'now'> = {},
 ): Promise<Device> {
-  const bundle = await getOrCreate(bundles, clock, bundleDevice);
+  // Starting it is several times quicker than starting the sources.
+  const bundle = await scriptIn(process.env.DEVICE_BUILD ?? '', 'testing/device-process.ts');
   const folder = temporaryFolder();
   layEmptyDatabase(folder);
   const backup = join(folder, 'backup');

@@ -1,5 +1,6 @@
 /** Signed-in cores, by the real sign-in against the sandbox's demo people. */
-import { type DemoCompanyName, type DemoPersonName, seedPeople } from '#sandbox/demo/people';
+import { markHistoryEmpty } from '#core/sharing/arrival';
+import { DEMO_COMPANIES, type DemoCompanyName, type DemoPersonName, seedPeople } from '#sandbox/demo/people';
 import type { Sandbox } from '#sandbox/sandbox';
 import { type CoreOptions, startCore, type TestCore } from './core';
 import { type SignedInCompanies, signIn } from './password-sign-in';
@@ -29,5 +30,7 @@ export async function startSignedIn({
   await prepare?.(core.sandbox);
   const { mcIdOf } = await signIn(core, core.sandbox, as);
   await core.clock.settle();
+  // Without the jobs nobody asks the vault for what came before.
+  if (!options.jobs) for (const { uid } of Object.values(DEMO_COMPANIES)) markHistoryEmpty(uid);
   return Object.assign(core, { mcId: mcIdOf(companies?.[0] ?? 'aurelia'), mcIdOf });
 }

@@ -1,13 +1,14 @@
 /** One process's share of a test's time: its timers, and whether it is still at work. */
 import { subscribe } from 'node:diagnostics_channel';
 import { ClientRequest } from 'node:http';
+import { hasWorkUnderWay } from '#core/base/steps';
 import type { Cancel, Clock } from '#shared/clock';
 import { isRecord } from '#shared/values';
 
 export interface Activity {
   /** Requests that have no answer yet. */
   requests: number;
-  /** Whether files or an answer's body are still moving. */
+  /** Whether a pass is under way, or files or an answer's body are still moving. */
   working: boolean;
   /** When its next timer is due; Infinity when it has none. */
   nextDue: number;
@@ -76,7 +77,8 @@ export class ManualTimers implements Clock, Participant {
   }
 
   activity(): Activity {
-    const working = bodyMoved || process.getActiveResourcesInfo().some((kind) => /^(FSReq|CloseReq)/.test(kind));
+    const isMovingFiles = () => process.getActiveResourcesInfo().some((kind) => /^(FSReq|CloseReq)/.test(kind));
+    const working = bodyMoved || hasWorkUnderWay() || isMovingFiles();
     bodyMoved = false;
     return { requests: unanswered.size, working, nextDue: Math.min(...[...this.#timers].map(({ due }) => due)) };
   }

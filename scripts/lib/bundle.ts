@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   copyFileSync,
   existsSync,
@@ -5,10 +6,11 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild';
 import manifest from '../../package.json' with { type: 'json' };
 
@@ -39,6 +41,9 @@ export interface BundleOptions {
 
 const COMMON = { absWorkingDir: ROOT, bundle: true, logLevel: 'error' } satisfies BuildOptions;
 
+/** Every launch reads some six megabytes of code, so it is written without its white space. The maps tell its lines. */
+const OF_THE_APP = { ...COMMON, minifyWhitespace: true, sourcemap: true } satisfies BuildOptions;
+
 /** Every chunk of a page begins with it, so it acts only the first time. */
 function timeBanner(leadMs = 0): BuildOptions {
   const js = `if (!Date.realNow) { Date.realNow = Date.now; Date.now = () => Date.realNow() + ${leadMs}; }`;
@@ -65,7 +70,7 @@ const BUNDLED = { 'puppeteer-core': 'puppeteer-core/internal/puppeteer-core-brow
  */
 function bundleCore(folder: string, { core = 'src/main.ts', packaged, leadMs }: BundleOptions): Promise<unknown> {
   return build({
-    ...COMMON,
+    ...OF_THE_APP,
     ...timeBanner(leadMs),
     entryPoints: [{ in: core, out: 'main' }],
     outdir: folder,
@@ -77,7 +82,6 @@ function bundleCore(folder: string, { core = 'src/main.ts', packaged, leadMs }: 
     alias: BUNDLED,
     // An installed app carries the key that its updates are checked with, and takes no other from whoever starts it.
     define: packaged ? { 'process.env.TOLVIK_UPDATE_KEY': JSON.stringify(process.env.TOLVIK_UPDATE_KEY ?? '') } : {},
-    sourcemap: true,
   });
 }
 
@@ -85,6 +89,17 @@ function bundleCore(folder: string, { core = 'src/main.ts', packaged, leadMs }: 
 export function bundleScript(entry: string, outfile: string): Promise<unknown> {
   const external = Object.keys({ ...manifest.dependencies, ...manifest.devDependencies });
   return build({ ...COMMON, entryPoints: [entry], outfile, platform: 'node', format: 'esm', external });
+}
+
+/** Such a tool, made in the folder by whoever first needs it there. Several may at once. */
+export async function scriptIn(folder: string, entry: string): Promise<string> {
+  const script = join(folder, `${basename(entry, '.ts')}.js`);
+  if (!existsSync(script)) {
+    const draft = `${script}.${randomUUID()}.js`;
+    await bundleScript(entry, draft);
+    renameSync(draft, script);
+  }
+  return script;
 }
 
 /** A script that the host runs in a window. Its exports are under the global of its name. */
@@ -131,14 +146,13 @@ const ONE_START: Plugin = {
 /** What a page loads with `import()` becomes a chunk of its own. All of a page's styles land in its `main.css`. */
 async function bundlePages(folder: string, pages: Record<string, string>, leadMs?: number): Promise<void> {
   const { metafile } = await build({
-    ...COMMON,
+    ...OF_THE_APP,
     ...timeBanner(leadMs),
     plugins: [ONE_START],
     entryPoints: Object.entries(pages).map(([name, entry]) => ({ in: entry, out: `${name}/main` })),
     outdir: folder,
     format: 'esm',
     splitting: true,
-    sourcemap: true,
     publicPath: '/',
     metafile: true,
     chunkNames: 'chunks/[name]-[hash]',

@@ -268,6 +268,12 @@ const FIGURES: readonly (Rule & { what: string; pattern: RegExp })[] = [
     },
   },
   {
+    what: 'the documents answered for VAT',
+    pattern: /"typed":[1-9]/,
+    seats: ALL_BUT_CREW,
+    calls: { dashboardSummary: ({ bridge, id }) => bridge.dashboardSummary(id) },
+  },
+  {
     what: 'the payment of a note',
     pattern: SPENT.pattern,
     seats: ALL_BUT_CREW,

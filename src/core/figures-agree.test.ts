@@ -1,25 +1,36 @@
 /** One company with money of every kind. Whatever tells of her tells the same. */
 import { expect, test } from 'vitest';
-import { contextOf } from '#core/ask/records';
+import { contextOf, rowsFor } from '#core/ask/records';
 import { OWN } from '#core/ask/records/filter';
+import type { AskRow } from '#core/ask/records/row';
 import { runTool } from '#core/ask/tools';
 import { atOnce } from '#core/base/steps';
+import { aggregateSpend } from '#core/budget/by-category/spend';
+import { yearAsItStands } from '#core/budget/service/report';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
+import { flowSince } from '#core/ledger/figures';
 import { companyStatementRequest } from '#core/statements/company-statement';
 import { renderStatementHtml } from '#core/statements/export';
+import { buildDocument } from '#core/statements/export/steps';
+import { scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { glanceVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { ReportTotals } from '#shared/budget/report/records';
 import { cashSeries } from '#shared/chart-series/cash';
-import { isOwnMove } from '#shared/chart-series/spending';
-import { sumBy } from '#shared/collections';
+import { sum, sumBy } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
+import { isOwnMove, MARKED_OWN } from '#shared/spending';
+import { txnKey } from '#shared/txn-key';
 import { type JsonRecord, record, records } from '#shared/values';
+import { addLineOfEachKind } from '#testing/fixtures/bank-lines';
+import { startWithBudget } from '#testing/fixtures/budget';
 import { wordsOf } from '#testing/fixtures/statements';
 import { netDueByPlace } from '#testing/fixtures/vat-places';
 import { type WholeCompany as Company, DECEMBERS_PAY, startWholeCompany } from '#testing/fixtures/whole-company';
 import { AURELIA } from '#testing/sync-log';
 
+const APPROVED = { status: 'approved', version: 1, approved_version: 1 } as const;
 const YEARS = [2025, 2026, 2027];
 
 const brief = ({ budget_minor, spent_minor, committed_minor, projected_minor }: ReportTotals) => ({
@@ -94,7 +105,7 @@ function amountAfter(words: string, label: RegExp): number {
   return Number(written.replaceAll(',', ''));
 }
 
-const chartsOf = ({ mcId }: Company) => {
+const chartsOf = ({ mcId }: Pick<Company, 'mcId'>) => {
   const facts = atOnce(chartFactsOf(mcId));
   if (!facts) throw new Error('no charts');
   return facts;
@@ -289,4 +300,67 @@ test('so they do of a year from April in pounds, whose crew is paid in euros', a
   expect(await bridge.budget2State(mcId)).toMatchObject({ currentFy: 2026 });
   const wages = (await core.bridge.budget2Report(core.mcId, 2026))?.lines.find(({ head }) => head === 'P01');
   expect(wages?.committed_minor).toBe(845_820);
+});
+
+const WAYS = { in: 'received', out: 'spent', neutral: 'nothing' };
+
+test('each kind of bank line is the same thing everywhere', async () => {
+  const core = await startWithBudget({ P09: { annual_minor: 1_000_000 } }, APPROVED);
+  const { bridge, mcId, sandbox } = core;
+  const lines = await addLineOfEachKind(core);
+  const period = { from: '2026-01-01', to: '2026-06-15' };
+
+  const charts = chartsOf(core);
+  const { companies } = await bridge.roleHomeFacts('owner', { mcIds: [mcId], ranges: [period] });
+  const asked = new Map<string, AskRow>();
+  await rowsFor(await contextOf(mcId), { ownFunds: 'include' }, (row) => asked.set(row.key, row));
+  const placements = (await yearAsItStands(mcId, 2026))?.placements ?? [];
+  const accountHolder = { name: DEMO_COMPANIES.aurelia.name };
+  const paper = { managedClientId: mcId, format: 'csv', accountHolder, ...period, rangeLabel: 'spring' } as const;
+  const { artifact } = await core.clock.run(buildDocument(companyStatementRequest(paper)));
+  const written = artifact.kind === 'csv' ? artifact.text : '';
+
+  const told = lines.map(({ kind, counts, mcId: bank, txn }) => {
+    const [id, size] = [String(txn.id), Math.abs(txn.amount)];
+    const day = charts.days.find(({ d, b, c }) => d === txn.date && b === String(bank) && c === txn.currency);
+    const home = companies[0]?.txns.find(({ d, a, dir }) => d === txn.date && a === size && dir === txn.direction);
+    const row = asked.get(txnKey(bank, id));
+    const [isWritten, own] = new RegExp(`,${id},(Yes)?\\r?\\n`).exec(written) ?? [];
+    const placed = placements.find(({ m }) => m.open?.transferId === id);
+    const isBudgeted = txn.direction === 'out' || counts === 'given back';
+    return {
+      kind,
+      charts: day ? (day.in > 0 ? 'received' : day.out > 0 ? 'spent' : 'own') : 'nothing',
+      home: isOwnMove({ category: home?.cat, sameProfile: home?.own }) ? 'own' : WAYS[home?.dir ?? 'neutral'],
+      ask: row && isOwnMove(row) ? 'own' : WAYS[row?.direction ?? 'neutral'],
+      statement: own ? 'own' : WAYS[isWritten ? txn.direction : 'neutral'],
+      ...(isBudgeted && {
+        budget: placed ? (placed.global === 'excluded' ? 'own' : (placed.m.move ?? 'spent')) : 'nothing',
+      }),
+    };
+  });
+  const expected = lines.map(({ kind, counts }, index) => {
+    const isBack = counts === 'given back';
+    const places = everywhere(told[index], isBack ? 'received' : counts);
+    return { ...places, kind, ...(isBack && { budget: 'refund_in' }) };
+  });
+  expect(told).toEqual(expected);
+
+  const sumOf = (wanted: string) => sumBy(lines, ({ counts, txn }) => (counts === wanted ? Math.abs(txn.amount) : 0));
+  const [spent, back] = [sumOf('spent'), sumOf('given back')];
+  const flow = flowSince(scopeIds(mcId), period.from);
+  expect(flow).toEqual({ inByCcy: { EUR: sumOf('received') + back }, outByCcy: { EUR: spent } });
+  const { byCat } = await aggregateSpend(mcId, { fiscalYear: 2026, startMonth: 1 }, 'EUR');
+  expect(sumBy([...byCat.values()], ({ monthly }) => sum(monthly)) / 100).toBe(spent);
+  expect(sumBy(charts.spend, ({ a }) => a)).toBe(spent);
+  const served = sandbox.network.budget.reportOf(AURELIA, 2026, { basis: 'paid' });
+  const report = await bridge.budget2Report(mcId, 2026, { basis: 'paid' });
+  const paid = [served?.totals, report?.totals].map((totals) =>
+    totals ? totals.paid_minor + totals.unbudgeted_minor + totals.unaccounted_minor : null,
+  );
+  expect(paid).toEqual([(spent - back) * 100, (spent - back) * 100]);
+  const marked = sql<{ data: string; isOwn: number | null }>(
+    `SELECT data, ${MARKED_OWN} AS isOwn FROM bank_transactions`,
+  );
+  for (const { data, isOwn } of marked.all()) expect(Boolean(isOwn), data).toBe(isOwnMove(JSON.parse(data)));
 });

@@ -7,6 +7,9 @@
 const WITHOUT_DECIMALS = new Set('BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX UYI VND VUV XAF XOF XPF'.split(' '));
 const WITH_THREE_DECIMALS = new Set('BHD IQD JOD KWD LYD OMR TND'.split(' '));
 
+/** What is smaller than this is only the noise of a sum. */
+export const HALF_CENT = 0.005;
+
 /** Halves go up, so -0.125 becomes -0.12. Signed fingerprints depend on exactly this arithmetic. */
 export function roundTo(value: number, decimals: number): number {
   const scale = 10 ** decimals;

@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -15,7 +15,7 @@ import type { DemoPersonName } from '#sandbox/demo/people';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { errorCode } from '#shared/errors';
-import { bundleScript, LOCAL, ROOT } from '../../scripts/lib/bundle';
+import { LOCAL, ROOT, scriptIn } from '../../scripts/lib/bundle';
 import { identityOf } from '../../scripts/lib/run-app';
 import { leadMs } from '../as-of';
 import type { Preparation } from './prepare-process';
@@ -35,17 +35,6 @@ const KEPT_MS = 30 * MINUTE_MS;
 const HEAD_START_MS = { manager: 8 * MINUTE_MS, others: 2 * MINUTE_MS };
 const PREPARE_LIMIT_MS = 5 * MINUTE_MS;
 const POLL_MS = 100;
-
-/** The script lies with the build, so that every test of one run has the same demo. */
-async function scriptIn(build: string): Promise<string> {
-  const script = join(build, 'prepare-demo.js');
-  if (!existsSync(script)) {
-    const draft = `${script}.${process.pid}.js`;
-    await bundleScript(join(import.meta.dirname, 'prepare-process.ts'), draft);
-    renameSync(draft, script);
-  }
-  return script;
-}
 
 /** The script holds all of the core, the stand-ins and the demo's data, and nothing of the pages. */
 function cacheFolder(script: string): string {
@@ -120,6 +109,7 @@ async function demoIn(cache: string, script: string, as: DemoPersonName): Promis
 }
 
 export async function preparedDemo(build: string, as: DemoPersonName = 'manager'): Promise<PreparedDemo> {
-  const script = await scriptIn(build);
+  // It lies with the build, so that every test of one run has the same demo.
+  const script = await scriptIn(build, 'testing/demo/prepare-process.ts');
   return demoIn(cacheFolder(script), script, as);
 }

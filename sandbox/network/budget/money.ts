@@ -14,6 +14,7 @@ import { minorToHundredths, toCents } from '#shared/money';
 import { readOrder } from '#shared/provisioning/bodies';
 import { orderForDate } from '#shared/provisioning/order/budget-money';
 import { localDay } from '#shared/provisioning/zoned-time';
+import { isOwnMove } from '#shared/spending';
 import { joinPresent } from '#shared/text';
 import {
   integerOrNull,
@@ -159,9 +160,9 @@ function paymentsOf(
   );
   const placed = new Map([...log.states(companyUid, 'rec.alloc').values()].map((alloc) => [alloc.target, alloc]));
 
-  const supplierOf = ({ data }: BankLine) => nameKey(text(data.partnerName));
+  const supplierOf = ({ data }: BankLine) => nameKey(text(data.partnerName) || text(data.merchant));
   const bought = Map.groupBy(
-    lines.filter(({ data }) => data.direction === 'out'),
+    lines.filter((line) => line.data.direction === 'out' && supplierOf(line) !== ''),
     supplierOf,
   );
   const purchaseOf = (refund: BankLine) => {
@@ -170,8 +171,12 @@ function paymentsOf(
   };
   const isRefund = ({ state, data }: BankLine) => data.direction === 'in' && state.category === 'Refunds';
 
+  // A refund lies where its purchase does, be it of the year before.
+  const refunded = new Set(lines.filter((line) => isRefund(line) && isOfYear(line)).map(purchaseOf));
+
   return lines
-    .filter((line) => (line.data.direction === 'out' || isRefund(line)) && sizeOf(line) > 0 && isOfYear(line))
+    .filter((line) => (line.data.direction === 'out' || isRefund(line)) && sizeOf(line) > 0)
+    .filter((line) => isOfYear(line) || refunded.has(line))
     .sort((one, other) => Number(isRefund(one)) - Number(isRefund(other)))
     .flatMap((line) => {
       const purchase = isRefund(line) ? purchaseOf(line) : null;
@@ -180,7 +185,12 @@ function paymentsOf(
       const [partner, reference, narrative] = [data.partnerName, data.reference, data.narrative].map(textOrNull);
       const isOwn =
         state.category === 'Internal transfer' ||
-        crossesBanks(line, arrivals.get(sizeOf(line)) ?? [], directory.company(companyUid).name);
+        isOwnMove({
+          sameProfile: data.sameProfile === true,
+          isExchange: data.isExchange === true,
+          cardLast4: textOrNull(data.cardLast4),
+          crossBank: crossesBanks(line, arrivals.get(sizeOf(line)) ?? [], directory.company(companyUid).name),
+        });
       const toReserve = isOwn && Boolean(reserveNumber) && data.partnerAccount === reserveNumber;
       const item: Unconverted = {
         kind: 'txn',
@@ -190,7 +200,7 @@ function paymentsOf(
         amount_minor: toCents(sizeOf(line)),
         currency,
         category: textOrNull((purchase ?? line).state.category),
-        counterparty: partner,
+        counterparty: partner ?? textOrNull(data.merchant),
         refunds: purchase?.target,
         move: isRefund(line) ? 'refund_in' : null,
         text: joinPresent([partner, reference, narrative]),
@@ -277,10 +287,8 @@ function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyI
   const money = [
     ...owed.filter((bill) => bill.date <= year.to || concerns(year, bill)),
     ...paymentsOf(budgets, companyUid, plan, billPaidBy, billDays),
-    ...cashOf(budgets.network, companyUid, billPaidBy, billDays),
-  ]
-    .filter((item) => item.kind === 'bill' || concerns(year, item))
-    .map((item) => converted(item, plan));
+    ...cashOf(budgets.network, companyUid, billPaidBy, billDays).filter((move) => concerns(year, move)),
+  ].map((item) => converted(item, plan));
   costAsPaid(money);
   return money;
 }

@@ -16,6 +16,7 @@ import {
   trimmedOrNull,
 } from '#shared/values';
 import { Books, type Office } from '../provisioning/books';
+import { advanceIdOf } from '../provisioning/charters/account';
 import { refuse } from '../refusals';
 import { INVOICE_DOCUMENT_WORDS } from './document-words';
 import { linesOfOrder, ordersTo } from './orders';
@@ -195,7 +196,7 @@ export function topUpFor(office: Office, companyUid: string, period: string, amo
   const line = { name: `APA top-up, charter ${name} ${span0250(starts_on, ends_on)}`, amount_minor };
   return {
     client: addClient(office, companyUid, to),
-    currency: 'EUR',
+    currency: books.find('apa.charter', advanceIdOf(period))?.body.currency ?? 'EUR',
     issueDate: books.today(),
     dueDate: books.today(),
     note: null,

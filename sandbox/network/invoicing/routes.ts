@@ -164,8 +164,8 @@ export function invoicingRoutes(desk: Desk) {
     if (!isPositiveInteger(minor)) refuse(422, UNUSABLE, '');
     const made = () => topUpFor(office, company.uid, period, minor);
     if (!isOn(company.uid)) {
-      const { client, lines } = made();
-      return { text: `${client.name}: please pay EUR ${(minor / 100).toFixed(2)} for the ${lines[0]?.name}.` };
+      const { client, currency, lines } = made();
+      return { text: `${client.name}: please pay ${currency} ${(minor / 100).toFixed(2)} for the ${lines[0]?.name}.` };
     }
     const { invoice } = invoices.draft(company.uid, keyIn(body), by, made);
     const { existing } = await invoices.send(invoice, by);

@@ -1,6 +1,7 @@
 import { copyFileSync, readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { upsertTransactions } from '#core/ledger/transactions';
+import { forgetHistoryEmpty } from '#core/sharing/arrival';
 import { sql } from '#core/store/db';
 import { remove } from '#core/store/remove-client';
 import { pullVault } from '#core/sync/vault/pull';
@@ -15,6 +16,7 @@ import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
 import { startWithOwnKey } from '#testing/own-key';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { validateAnswer } from './answer';
 import { answerText } from './answer/record';
 import { contextOf } from './records';
@@ -334,6 +336,7 @@ describe('a question', () => {
   test('waits until the company has arrived, stays with the person who asked it, and goes with its company', async () => {
     const core = await startSignedIn();
     const { bridge, mcId, sandbox } = core;
+    forgetHistoryEmpty(AURELIA);
     const early = await bridge.askQuery(mcId, { question: 'Are we on budget?' });
     expect(early.errorText).toMatch(/ is still arriving on this Mac\. Ask again once it is here\.$/);
     await pullVault(mcId);

@@ -39,6 +39,8 @@ export function holdTurns(): () => void {
   return resolve;
 }
 
+export const hasWorkUnderWay = () => underWay().size > 0;
+
 async function drive<Result>(steps: Steps<Result>, pause: () => Promise<void>): Promise<Result> {
   const all = underWay().add(steps);
   try {

@@ -5,12 +5,13 @@
 import { primaryOf } from '#core/store/companies';
 import { isPayment, signedAmount } from '#shared/budget/engine/figures';
 import { APA_HEADS } from '#shared/budget/heads';
-import type { PlacedPart, Placement } from '#shared/budget/report/placement';
+import { belongsToYear, type PlacedPart, type Placement } from '#shared/budget/report/placement';
 import { sumBy } from '#shared/collections';
 import { compareText } from '#shared/text';
-import { isOneOf } from '#shared/values';
+import { isOneOf, isPresent } from '#shared/values';
 import { attempt } from './edits/gates';
 import { notInBudget } from './edits/save';
+import { windowOf } from './inputs';
 import { yearAsItStands } from './service/report';
 import { writeAlloc } from './store/writers';
 
@@ -22,12 +23,26 @@ export interface AdvanceCost {
   charged: boolean;
 }
 
+type Year = NonNullable<Awaited<ReturnType<typeof yearAsItStands>>>;
+
+/** The charter's year, and the next one where she is aboard over the turn of it. */
+async function yearsOf(mcId: number, fiscalYear: number, period: string): Promise<Year[]> {
+  const year = await yearAsItStands(mcId, fiscalYear);
+  if (!year) return [];
+  const charter = year.input.periods.find(({ qzid }) => qzid === period)?.body;
+  const goesOn = (charter?.ends_on ?? '') > windowOf(year.input.plan.body).to;
+  return [year, goesOn ? await yearAsItStands(mcId, fiscalYear + 1) : null].filter(isPresent);
+}
+
 /** An order says itself who pays for it, and a payment of a bill follows the bill. */
-function costsIn({ input, placements }: NonNullable<Awaited<ReturnType<typeof yearAsItStands>>>, period: string) {
+function costsIn({ input, placements }: Year, period: string): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
   const isOffered = ({ line, period: of, funding }: PlacedPart) =>
     of === period && funding !== 'reserve' && isOneOf(heads.get(line ?? ''), APA_HEADS);
-  return placements.filter(({ m, parts }) => isPayment(m) && !m.settles && !m.apa_box && parts.some(isOffered));
+  return placements.filter(
+    ({ m, parts }) =>
+      isPayment(m) && !m.settles && !m.apa_box && belongsToYear(input.plan.body, m) && parts.some(isOffered),
+  );
 }
 
 function costOf({ m, parts }: Placement): AdvanceCost {
@@ -45,8 +60,8 @@ function costOf({ m, parts }: Placement): AdvanceCost {
 
 /** The latest first. */
 export async function advanceCosts(mcId: number, fiscalYear: number, period: string): Promise<AdvanceCost[]> {
-  const year = await yearAsItStands(mcId, fiscalYear);
-  const costs = year ? costsIn(year, period).map(costOf) : [];
+  const years = await yearsOf(mcId, fiscalYear, period);
+  const costs = years.flatMap((year) => costsIn(year, period).map(costOf));
   return costs.sort((one, other) => compareText(other.on, one.on) || compareText(one.target, other.target));
 }
 
@@ -58,16 +73,18 @@ export async function chargeAdvance(
   targets: readonly string[],
   charged: boolean,
 ) {
-  const year = await yearAsItStands(mcId, fiscalYear);
-  const costs = year ? costsIn(year, period).filter(({ m }) => targets.includes(m.target)) : [];
-  if (!year || costs.length === 0) return notInBudget();
-  const heads = new Map(year.input.lines.map(({ qzid, body }) => [qzid, body.head]));
+  const costs = (await yearsOf(mcId, fiscalYear, period)).flatMap(({ input, ...year }) => {
+    const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
+    const chosen = costsIn({ input, ...year }, period).filter(({ m }) => targets.includes(m.target));
+    return chosen.map(({ m, parts }) => ({ m, parts, heads, currency: input.plan.body.currency }));
+  });
+  if (costs.length === 0) return notInBudget();
   return attempt(() => {
-    for (const { m, parts } of costs) {
+    for (const { m, parts, heads, currency } of costs) {
       writeAlloc(primaryOf(mcId), m.target, {
         v: 1,
         target: m.target,
-        currency: year.input.plan.body.currency,
+        currency,
         amount_minor: m.amount_minor,
         by: 'person',
         rule: 'person',

@@ -11,7 +11,7 @@ import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
 import { checkWords } from '#shared/budget/words/fill';
 import { now } from '#shared/clock';
-import { sumBy } from '#shared/collections';
+import { indexBy, sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
 import { bareBill } from '#shared/provisioning/ids';
 import { orderLine } from '#shared/provisioning/order/budget-money';
@@ -59,18 +59,27 @@ export interface BillBudget {
   order_open_minor?: number;
 }
 
-const orderMoney = perRun(() => new WeakMap<readonly MoneyItem[], readonly MoneyItem[]>());
+interface Papers {
+  bills: ReadonlyMap<string, Placement>;
+  orders: readonly MoneyItem[];
+}
 
-/** A year has few orders among its money, and each bill asks for one. */
-function ordersAmong(money: readonly MoneyItem[]): readonly MoneyItem[] {
-  const orders = orderMoney().get(money) ?? money.filter(({ kind }) => kind === 'order');
-  orderMoney().set(money, orders);
-  return orders;
+const papersOfYears = perRun(() => new WeakMap<readonly Placement[], Papers>());
+
+/** A year has few bills and orders among its money, and each check looks for one. */
+function papersAmong(placements: readonly Placement[]): Papers {
+  const known = papersOfYears().get(placements);
+  if (known) return known;
+  const bills = placements.filter(({ m }) => m.kind === 'bill');
+  const orders = placements.map(({ m }) => m).filter(({ kind }) => kind === 'order');
+  const papers = { bills: indexBy(bills, ({ m }) => m.target), orders };
+  papersOfYears().set(placements, papers);
+  return papers;
 }
 
 /** The owner's money that an order holds on a line. */
-function orderOpenOn(input: ReportInput, order: string, line: string): number {
-  const money = ordersAmong(input.money).filter(({ target }) => target === order || target.startsWith(`${order}#`));
+function orderOpenOn(input: ReportInput, orders: readonly MoneyItem[], order: string, line: string): number {
+  const money = orders.filter(({ target }) => target === order || target.startsWith(`${order}#`));
   const parts = placeMoney({ ...input, money }).flatMap((placement) => placement.parts);
   return sumBy(parts, (part) => (part.line === line && part.funding === 'owner' ? part.amount : 0));
 }
@@ -135,7 +144,8 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
     lines: candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket })),
     currency,
   };
-  const own = placements.find(({ m }) => m.target === `qz:bill:${bareBill(bill.id ?? '')}`);
+  const { bills, orders } = papersAmong(placements);
+  const own = bills.get(`qz:bill:${bareBill(bill.id ?? '')}`);
   // The charterer's money pays it, whatever line it would land on.
   if (own?.parts.length && own.parts.every(({ funding }) => funding === 'apa')) {
     return { ...answer, line: null, why: 'apa', check: null };
@@ -158,7 +168,7 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   const order = isOneOf(bill.landed, LANDED_KINDS) ? null : bill.order;
   const amount = amountOn(line.qzid, bill, own?.parts);
   const isCounted = COUNTED_BILLS.has(bill.state);
-  const open = order && !isCounted ? orderOpenOn(input, order, line.qzid) : 0;
+  const open = order && !isCounted ? orderOpenOn(input, orders, order, line.qzid) : 0;
   const check = checkOn(line, isCounted ? 0 : Math.max(0, amount - open), currency, order ? 'bill_order' : 'bill');
   return { ...answer, check, ...(order && { order, order_open_minor: open }) };
 }

@@ -35,8 +35,8 @@ type Unplaced = Paper & { payment: string | null };
 
 const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name`;
 
-/** Less than a month, as some suppliers write a customer's number on each bill. */
-const CORRECTED_WITHIN = 21;
+/** Days. Less than a month, as some suppliers write a customer's number on each bill. */
+export const CORRECTED_WITHIN = 21;
 
 /** What says most of a purchase comes first. Other papers, such as a delivery note, carry no VAT. */
 const TELLING_TYPES: readonly (string | null)[] = ['invoice', 'receipt'];

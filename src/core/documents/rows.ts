@@ -1,4 +1,5 @@
 /** The rows of the document store, and the words that their columns hold. */
+import { randomUUID } from 'node:crypto';
 import { sql } from '#core/store/db';
 import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
 
@@ -241,4 +242,12 @@ export function insertDocument(columns: DocumentColumns & { managed_client_id: n
 export function updateDocument(id: number, columns: DocumentColumns): void {
   const assignments = Object.keys(columns).map((name) => `${name} = @${name}`);
   sql(`UPDATE parsed_invoices SET ${assignments.join(', ')} WHERE id = @id`).run({ ...columns, id });
+}
+
+/** By which the other devices know the document. It else gets one when the company is next saved to the vault. */
+export function ensureVaultUid(id: number): string | null {
+  const update = sql<string>(
+    'UPDATE parsed_invoices SET vault_uid = coalesce(vault_uid, ?) WHERE id = ? RETURNING vault_uid',
+  );
+  return update.pluck().get(randomUUID(), id) ?? null;
 }

@@ -137,8 +137,11 @@ test('the fleet shows a payment until the owner has decided on it as it stands',
   askOwner('approved', { beneficiary_name: 'Changed since' });
   askOwner('question', { beneficiary_name: 'Asked about' });
   askOwner('declined', { beneficiary_name: 'Declined', approval_json: '[{"decision":"declined"}]' });
+  // What only waits in Wise has not made the payee known.
+  const unpaid = { partnerAccount: 'DE89370400440532013000', state: 'INCOMING_PAYMENT_WAITING' };
+  upsertTransactions(addBank({ label: 'Bluewater Ltd', bank_kind: 'wise' }), [bankTransaction(unpaid)]);
   const { companies } = await core.bridge.roleHomeFacts('fleet');
-  const waiting = companies[0]?.waitingOwner ?? [];
+  const waiting = companies.flatMap(({ waitingOwner }) => waitingOwner);
   expect(waiting.map(({ beneficiaryName }) => beneficiaryName)).toEqual([
     'Riviera Bunkers',
     'Changed since',
@@ -235,12 +238,15 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
   invoice('Nobody yet', '2026-07-30');
   invoice('Too far', '2026-07-31');
   invoice('Receipt', '2026-06-15', { document_type: 'receipt' });
-  const paid = (id: string, amount: number) => addPayment(mcId, id, amount, { partnerName: 'Somebody' });
+  const paid = (id: string, amount: number, state = 'COMPLETED') =>
+    addPayment(mcId, id, amount, { partnerName: 'Somebody', state });
   linkDocument(invoice('Matched', '2026-06-15'), paid('whole', 495));
-  linkDocument(invoice('Paid in part', '2026-06-15'), paid('part', 200));
+  linkDocument(invoice('Paid in part', '2026-06-15'), paid('part', 200), { allocatedAmount: 500 });
   invoice('Paid in cash', '2026-06-15', { parsed_json: '{"import":{"paid_with":"cash"}}' });
   pay({ source_invoice_id: invoice('Being paid', '2026-06-15'), amount: 500, status: 'awaiting_owner' });
   pay({ source_invoice_id: invoice('Payment failed', '2026-06-15'), status: 'failed' });
+  pay({ source_invoice_id: invoice('Asked in part', '2026-06-15'), amount: 200, status: 'awaiting_owner' });
+  linkDocument(invoice('Waits in Wise', '2026-06-15'), paid('waits', 500, 'INCOMING_PAYMENT_WAITING'));
   const sale = { managed_client_id: mcId, status: 'output', inputs_hash: '', engine_version: '', law_version: '' };
   insertRow('vat_determinations', {
     ...sale,
@@ -254,6 +260,8 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
     ['Acme Ltd', 510, 'amount'],
     ['Paid in part', 300, 'payee'],
     ['Payment failed', 500, 'payee'],
+    ['Asked in part', 500, 'payee'],
+    ['Waits in Wise', 500, 'payee'],
     ['Chandlery', 50, null],
     ['Nobody yet', 500, 'payee'],
   ]);

@@ -2,14 +2,14 @@
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { hasLeftSql } from '#core/store/has-left';
-import { MARKED_OWN } from '#core/store/marked-own';
+import { get } from '#core/store/managed-clients';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
-import { type Direction, type StoredDay, type TransactionFilter, UNFUNDED_STATE } from '#shared/bank-records';
-import { isOwnMove } from '#shared/chart-series/spending';
+import type { Direction, StoredDay, TransactionFilter } from '#shared/bank-records';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
+import { isOwnMove, MARKED_OWN } from '#shared/spending';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { list, records, text } from '#shared/values';
@@ -74,7 +74,6 @@ const WINDOW_DAYS = 90;
 const DEFAULT_CURRENCY = 'EUR';
 const BY_DEBIT_CARD = "iif(json_valid(data), data ->> 'cardSettlement', NULL) = 'debit'";
 const UNSORTED = 'Not sorted yet';
-const HAS_LEFT = `NOT instr(data, '"state":"${UNFUNDED_STATE}')`;
 
 const totalOf = (movements: Movement[]) => roundMoney(sumBy(movements, ({ size }) => size));
 const currencyCode = (written: unknown) => text(written).trim().toUpperCase();
@@ -85,7 +84,7 @@ function movementsOf(mcId: number, filter: TransactionFilter, condition = 'TRUE'
   return sql<Movement>(`
     SELECT substr(date, 1, 10) AS day, abs(amount) AS size, currency, category,
       coalesce(nullif(direction, ''), iif(amount > 0, 'in', iif(amount < 0, 'out', 'neutral'))) AS direction
-    FROM bank_transactions WHERE ${where} AND amount IS NOT NULL AND ${condition}
+    FROM bank_transactions WHERE ${where} AND amount IS NOT NULL AND ${condition}${hasLeftSql([mcId])}
   `).all(params);
 }
 
@@ -118,7 +117,7 @@ function accountMovements(
   scope: string,
   days: Pick<TransactionFilter, 'dateFrom' | 'dateTo'>,
 ): Movement[] {
-  const own = movementsOf(mcId, { accountNumber: scope, ...days }, HAS_LEFT);
+  const own = movementsOf(mcId, { accountNumber: scope, ...days });
   const bears = bearsDebitCards(mcId, scope);
   if (!bears) return own;
   const byCard = movementsOf(mcId, { walletKind: 'card', ...days }, BY_DEBIT_CARD);
@@ -127,11 +126,23 @@ function accountMovements(
 
 const signedSize = ({ direction, size }: Movement) => (direction === 'in' ? size : -size);
 
+/** Revolut takes its fee beside the amount that it books, and other banks within it. */
+function feesBeside(mcId: number, filter: TransactionFilter): number {
+  if (get(mcId)?.bank_kind !== 'revolut') return 0;
+  const { where, params } = buildFilter(mcId, filter);
+  const fees = sql<number>(
+    `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND json_valid(data)`,
+  );
+  return fees.pluck().get(params) ?? 0;
+}
+
 /** An account's balance at the end of a day, worked back from what it holds now. Null before the stored history. */
 export function balanceAtEndOf(mcId: number, scope: string, balance: number, day: string): number | null {
   const since = historyFrom(mcId, scope);
   if (since !== null && since > day) return null;
-  return roundMoney(balance - sumBy(accountMovements(mcId, scope, { dateFrom: addDays(day, 1) }), signedSize));
+  const later = { dateFrom: addDays(day, 1) };
+  const change = sumBy(accountMovements(mcId, scope, later), signedSize);
+  return roundMoney(balance - change + feesBeside(mcId, { accountNumber: scope, ...later }));
 }
 
 function accountStats(mcId: number, scope: string, today: string): AccountStats {

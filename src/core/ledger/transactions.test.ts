@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { sql } from '#core/store/db';
+import { update } from '#core/store/managed-clients';
 import { sumBalances } from '#shared/balances';
 import type { TransactionFilter } from '#shared/bank-records';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
@@ -196,6 +197,7 @@ test('a stored card gets its stored balance unless it has one', async () => {
 });
 
 test('what debit cards pay lowers the main account of their currency', async () => {
+  update(bank, { bank_kind: 'wise' });
   const accounts = [
     { number: '40012345', currency: 'EUR', master: true },
     { number: '400777', currency: 'EUR' },
@@ -217,6 +219,13 @@ test('what debit cards pay lowers the main account of their currency', async () 
   expect(stats.accounts.map(({ outMonth }) => outMonth)).toEqual([60, 0, 0]);
   expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-31')).toBe(600);
   expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-01')).toBeNull();
+
+  const revolut = addBank({ label: 'Sea Holly Ltd · Revolut', bank_kind: 'revolut' });
+  upsertTransactions(revolut, [
+    bankTransaction({ id: 'sale', date: '2026-05-30', amount: 600 }),
+    bankTransaction({ id: 'abroad', amount: -60, fee: { amount: 5, currency: 'EUR' } }),
+  ]);
+  expect(balanceAtEndOf(revolut, '40012345', 535, '2026-05-31')).toBe(600);
 });
 
 test('sums in dinar keep their thousandths', async () => {

@@ -11,14 +11,18 @@ import { perRun } from '#core/base/lifecycle';
 import { catchUp } from '#core/company/rules/source';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
+import { isYetToArrive } from '#core/sharing/arrival';
 import { markDirtyLazy } from '#core/sharing/changed';
+import { pausedCompanies, pulledSince } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
-import { isUntold } from '#core/sharing/outbox/hooks/payments';
+import { sharingCompany } from '#core/sharing/outbox/hooks';
+import { isHeard } from '#core/sharing/outbox/hooks/payments';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
 import { updateRequired } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
+import { steadyNow } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
@@ -51,9 +55,12 @@ import { type AttemptKind, awaitingBankOutcome, submitIntent } from './submit';
 const BEGUN_AT_ONCE =
   'A colleague began to pay this at the same moment, so nothing was sent from here — look under “Payments…” in Banking in a few minutes, before you pay it again';
 
-const LOG_IS_SILENT = `${SERVICE_NAME} is slow to answer, so a colleague could be paying the same from another bank without either of you seeing it. Nothing was sent — try again in a moment.`;
+const LOG_IS_SILENT = `${SERVICE_NAME} does not say just now what colleagues are paying, so the same could go out from another bank without either of you seeing it. Nothing was sent — try again in a few minutes.`;
 
-const APP_IS_OLD = `${SERVICE_NAME} takes no changes from this version of the app, so nobody would hear of this payment, and a colleague could pay the same from another bank. Nothing was sent — update the app first.`;
+const nobodyHears = (why: string, way: string) =>
+  `${SERVICE_NAME} ${why}, so nobody would hear of this payment, and a colleague could pay the same from another bank. Nothing was sent — ${way} first.`;
+const APP_IS_OLD = nobodyHears('takes no changes from this version of the app', 'update the app');
+const CODE_IS_WANTED = nobodyHears('waits for your authenticator code', 'enter it');
 
 const ENDED: readonly AppPayStatus[] = ['failed', 'cancelled'];
 
@@ -190,12 +197,20 @@ async function unlessCancelled(paymentId: number, outcome: PaymentOutcome): Prom
   return storedOutcome(paymentRow(paymentId) ?? row);
 }
 
-/** Whoever pays from the same bank is kept apart by its lease, so with a single bank nobody else must hear of it first. */
+/**
+ * Whoever pays from the same bank is kept apart by its lease, so with a single bank nobody else must hear of it first.
+ * While a company is still arriving, it may have banks that are not known here.
+ */
 async function toldColleagues(mcId: number, paymentId: number): Promise<boolean> {
+  const company = sharingCompany(mcId);
+  const since = steadyNow();
   for (let attempt = 1; attempt <= 2; attempt++) {
     await catchUp(primaryOf(mcId));
     const row = paymentRow(paymentId);
-    if (!row || scopeIds(mcId).length === 1 || !isUntold(row)) return true;
+    const hasOneBank = scopeIds(mcId).length === 1 && !isYetToArrive(mcId);
+    if (!row || !company || hasOneBank) return true;
+    // One that was recorded long ago may have been paid by a colleague since.
+    if (isHeard(row) && pulledSince(company, since)) return true;
   }
   return false;
 }
@@ -210,12 +225,13 @@ async function stoppedMeanwhile(
   told: PaymentResume['told'],
   kind: AttemptKind,
 ): Promise<PaymentOutcome | null> {
-  const isHeard = await toldColleagues(mcId, id);
+  const isTold = await toldColleagues(mcId, id);
   const row = paymentRow(id);
   if (row && row.status !== 'pending') return storedOutcome(row);
-  if (!isHeard) {
+  if (!isTold) {
     if (kind === 'new') markFailed(id, 'It was not sent: the log did not answer.');
-    return invalid(memory().registryRefused || updateRequired().required ? APP_IS_OLD : LOG_IS_SILENT);
+    if (memory().registryRefused || updateRequired().required) return invalid(APP_IS_OLD);
+    return invalid(pausedCompanies().has(sharingCompany(mcId) ?? '') ? CODE_IS_WANTED : LOG_IS_SILENT);
   }
   const verdict = begunMeanwhile(owedBy(mcId, draft, { idempotencyKey }), told);
   if (!verdict) return null;
@@ -245,7 +261,8 @@ async function send(
     return failed(errorText(error));
   }
   try {
-    const stopped = kind === 'retry' ? null : await stoppedMeanwhile(intent, draft, told, kind);
+    const row = paymentRow(intent.id);
+    const stopped = row && mayBeAtBank(row) ? null : await stoppedMeanwhile(intent, draft, told, kind);
     if (stopped) return stopped;
     const outcome = await submitIntent({ kind, intent, draft, verificationToken });
     await bringToDisk();

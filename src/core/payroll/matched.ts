@@ -1,10 +1,11 @@
 /** Payslips and settlements that were paid outside the app: their documents were matched to the bank's lines. */
-import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
+import { totalAsPaid } from '#core/documents/as-paid';
+import { type LedgerPayment, matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { namesNumber } from '#core/payments/earlier/same-invoice';
 import type { PaymentRow } from '#core/payments/records';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { isUnfunded, isVoidState } from '#shared/bank-records';
+import { hasComeBack, isUnfunded } from '#shared/bank-records';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
@@ -59,10 +60,21 @@ function matchablePay(table: Table, mcId: number): MatchedPay[] {
 type Match = ReturnType<typeof matchedTo>[number];
 
 const keyOf = ({ mcId, key }: Match) => txnKey(mcId, key);
-const lineCents = ({ txn, amount }: Match) => toCents(Math.abs(numberOr(txn.amount, amount)));
+const lineCents = ({ txn, amount }: LedgerPayment) => toCents(Math.abs(numberOr(txn.amount, amount)));
+
+/** The sum in the line's currency: the line's own where that nearly makes it, and null without a rate. */
+export function asPaidBy(
+  { cents, currency }: Pick<MatchedPay, 'cents' | 'currency'>,
+  line: LedgerPayment,
+): number | null {
+  const paid = lineCents(line) / 100;
+  return totalAsPaid({ total: cents / 100, currency, paid, paid_in: line.currency, paid_on: line.day });
+}
+
+type Payee = Pick<MatchedPay, 'payee' | 'iban'>;
 
 /** Whoever matched it may have picked the wrong line. What names another payee pays nobody here. */
-function isWith({ payee, iban }: MatchedPay, { partnerAccount, partnerName }: Match['txn']): boolean {
+export function isWith({ payee, iban }: Payee, { partnerAccount, partnerName }: LedgerPayment['txn']): boolean {
   const [wanted, account] = [compactIban(iban), compactIban(partnerAccount)];
   const [name, partner] = [payee, partnerName].map((each) => nameKey(text(each)));
   return hasIbanShape(wanted) && hasIbanShape(account) ? wanted === account : name !== '' && name === partner;
@@ -76,21 +88,45 @@ function isToldApart({ ref }: MatchedPay, { isPersons, txn }: Match): boolean {
 /** Later than this, what came back may be of the next month's pay. */
 const RETURNED_WITHIN_DAYS = 25;
 
-/** A payment also stands in the ledger when its money has not left or, less a fee, came back. */
-function hasStayedPaid(pay: MatchedPay, match: Match): boolean {
-  const { mcId, day, currency, txn } = match;
-  if (isVoidState(txn.state) || isUnfunded(txn.state)) return false;
-  const back = sql<string>(
-    `SELECT data FROM bank_transactions
-     WHERE managed_client_id = @mcId AND direction = 'in' AND date BETWEEN @day AND @until AND currency = @currency
-       AND amount * 200 > @cents AND (date > @day OR coalesce(time, '24') >= @time)`,
-  ).pluck();
-  const until = day && addDays(day, RETURNED_WITHIN_DAYS);
-  const paid = { mcId, day, until, currency, cents: lineCents(match), time: text(txn.time) };
-  return !back.all(paid).some((data) => {
-    const incoming: Match['txn'] = record(parseJson(data));
-    return isWith(pay, incoming) || (txn.bankReference && incoming.bankReference === txn.bankReference);
+/**
+ * A payment also stands in the ledger when its money has not left or, less a fee, came back. What came back is of the
+ * payment that it names, of one that the bank calls returned, or else of the last before it: somebody may have been paid
+ * twice.
+ */
+export function hasStayedPaid(pay: Payee, line: LedgerPayment): boolean {
+  const { mcId, key, day, currency, txn } = line;
+  if (isUnfunded(txn.state)) return false;
+  if (!day) return true;
+  const moves = sql<{ key: string; direction: string; cents: number; data: string }>(
+    `SELECT transfer_id AS key, direction, round(abs(amount) * 100) AS cents, data FROM bank_transactions
+     WHERE managed_client_id = @mcId AND date BETWEEN @since AND @until AND currency = @currency
+       AND direction IN ('in', 'out') AND abs(amount) * 200 > @cents AND abs(amount) * 50 < @cents
+     ORDER BY date, coalesce(time, iif(direction = 'in', '24', '')), direction = 'in', transfer_id`,
+  ).all({
+    ...{ mcId, currency, cents: lineCents(line) },
+    since: addDays(day, -RETURNED_WITHIN_DAYS),
+    until: addDays(day, RETURNED_WITHIN_DAYS),
   });
+  if (!moves.some(({ direction }) => direction === 'in')) return true;
+
+  const payees = [pay, { payee: text(txn.partnerName), iban: text(txn.partnerAccount) }];
+  const stayed: { key: string; cents: number; told: typeof txn }[] = [];
+  for (const { data, direction, ...move } of moves) {
+    const told = record(parseJson(data)) as typeof txn;
+    const isTheirs = move.key === key || payees.some((payee) => isWith(payee, told));
+    if (direction === 'out') {
+      if (isTheirs) stayed.push({ ...move, told });
+      continue;
+    }
+    const { bankReference } = told;
+    const fitting = stayed.filter(({ cents }) => isTheirs && move.cents <= cents && cents < move.cents * 2);
+    const returned =
+      stayed.find((payment) => bankReference && payment.told.bankReference === bankReference) ??
+      fitting.findLast((payment) => hasComeBack(payment.told.state)) ??
+      fitting.at(-1);
+    if (returned) stayed.splice(stayed.indexOf(returned), 1);
+  }
+  return stayed.some((payment) => payment.key === key);
 }
 
 /** The lines that pay it, as far as they have not paid something else; none while they don't cover it. */
@@ -99,10 +135,12 @@ function paying(pay: MatchedPay, matches: readonly Match[], used: Map<string, nu
   let owed = pay.cents;
   for (const match of matches) {
     const left = lineCents(match) - (used.get(keyOf(match)) ?? 0);
-    const cents = Math.min(owed, left, toCents(match.amount));
-    if (cents <= 0) continue;
+    // One in another currency pays it whole or not at all.
+    const isExchanged = match.currency !== pay.currency;
+    const cents = isExchanged ? left : Math.min(owed, left, toCents(match.amount));
+    if (owed === 0 || cents <= 0) continue;
     taken.set(match, cents);
-    owed -= cents;
+    owed = isExchanged ? 0 : owed - cents;
   }
   if (owed > 0) return [];
   for (const [match, cents] of taken) used.set(keyOf(match), (used.get(keyOf(match)) ?? 0) + cents);
@@ -130,14 +168,14 @@ function linesFor(mcId: number, pay: readonly MatchedPay[]) {
   // What another device took for its payment stays that, also where the app's own payment has not arrived yet.
   const isPaying = (each: MatchedPay, match: Match) =>
     match.documentId === each.documentId &&
-    match.currency === each.currency &&
+    (match.currency === each.currency || toCents(asPaidBy(each, match) ?? 0) === lineCents(match)) &&
     (match.key === each.paidBy || isPay(each, match)) &&
     hasStayedPaid(each, match);
   return {
     payingLines: (each: MatchedPay) => outside.filter((match) => isPaying(each, match)),
     isAllKnown: (each: MatchedPay) =>
       matched.every(
-        (match) => match.documentId !== each.documentId || (match.isHere && match.currency === each.currency),
+        (match) => match.documentId !== each.documentId || (match.isHere && asPaidBy(each, match) !== null),
       ),
   };
 }

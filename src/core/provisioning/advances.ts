@@ -45,17 +45,21 @@ function toldFigures(data: RecordData, told: CharterDetail, orders: readonly Ord
   const excepted = counted.has(except) ? orders.find(({ qzid }) => qzid === except) : null;
   const added = estimateOf(data, since);
   const without = estimateOf(data, excepted ? [excepted] : []);
-  if (added === null || without === null) return null;
+  // The service tells all of an advance in its own currency.
+  const toldIn = told.apa?.currency || data.currency;
+  const toPlan = (minor: unknown) => data.toPlan(whole(minor), toldIn, data.today)?.[0] ?? null;
+  if (added === null || without === null || toPlan(1) === null) return null;
+  const inPlan = (minor: unknown) => toPlan(minor) ?? 0;
   const taken = [
     ...told.open_orders.filter(({ order }) => order === excepted?.qzid),
     ...told.lines.filter(({ target }) => isPresent(target) && target === excepted?.qzid),
   ];
   return {
-    received_minor: whole(figures.received_minor),
-    topups_minor: whole(figures.topups_minor),
-    spent_minor: whole(figures.spent_minor),
-    committed_minor: whole(figures.committed_minor) + added - sumBy(taken, ({ amount_minor }) => whole(amount_minor)),
-    used_minor: whole(figures.allowance_used_minor) + added - without,
+    received_minor: inPlan(figures.received_minor),
+    topups_minor: inPlan(figures.topups_minor),
+    spent_minor: inPlan(figures.spent_minor),
+    committed_minor: inPlan(figures.committed_minor) + added - sumBy(taken, ({ amount_minor }) => inPlan(amount_minor)),
+    used_minor: inPlan(figures.allowance_used_minor) + added - without,
   };
 }
 

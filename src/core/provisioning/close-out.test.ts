@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
 import { toPlan } from '#core/budget/network/rates';
+import { txnQzidOf } from '#core/ledger/bank-ids';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { allocQzid } from '#core/sharing/program-ids';
+import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
 import { seedBills } from '#sandbox/demo/bills';
 import { CHARTERERS } from '#sandbox/demo/books/traders';
 import { seedBudgets } from '#sandbox/demo/budget';
@@ -7,12 +11,15 @@ import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { seedProvisioning } from '#sandbox/demo/provisioning';
 import type { Bill } from '#sandbox/network/bills/bills';
 import { advanceIdOf } from '#sandbox/network/provisioning/charters/account';
+import type { Category } from '#shared/categories';
 import { unique } from '#shared/collections';
 import { type CharterAccount, checklistOf, draftOf } from '#shared/provisioning/charter';
 import { ORDER_ENDS, ORDER_STATES } from '#shared/provisioning/order/states';
 import { text } from '#shared/values';
-import { logForAurelia } from '#testing/fixtures/budget';
+import { logForAurelia, logPlan } from '#testing/fixtures/budget';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
+import { bankTransaction } from '#testing/ledger';
+import { orderBody } from '#testing/order-rows';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 
@@ -116,8 +123,66 @@ test('a credit note and the charterers’ cash leave the same of an advance here
   expect((await clock.run(bridge.provHome(mcId))).next_trip).toMatchObject({ apa: { left_minor: 925_000 } });
 });
 
-test('an advance in dollars counts in the plan’s euros, and its statement tells the charterer of dollars', async () => {
+test('what was bought in January during a charter over New Year can be put on its advance', async () => {
   const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  logPlan(sandbox, { O03: { annual_minor: 1_000_000 } }, { fiscal_year: 2025 });
+  aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2025-12-27', ends_on: '2026-01-03' });
+  await sync();
+  const wise = addBankConnection(mcId, 'wise');
+  for (const date of ['2025-12-28', '2026-01-02']) {
+    upsertTransactions(wise.id, [bankTransaction({ id: date, date, amount: -500 })]);
+    setCategory(wise.id, date, 'Provisions & supplies', 'manual');
+  }
+  const costs = () => clock.run(bridge.budget2AdvanceCosts(mcId, 2025, TRIP));
+  const targets = (await costs()).map(({ target }) => target);
+  expect(await clock.run(bridge.budget2ChargeAdvance(mcId, 2025, TRIP, targets, true))).toEqual({ ok: true });
+  expect(await costs()).toMatchObject([
+    { on: '2026-01-02', charged: true },
+    { on: '2025-12-28', charged: true },
+  ]);
+});
+
+test('what a supplier gives back in January of a December charter goes to the charterer', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  const { O03: line } = logPlan(sandbox, { O03: { annual_minor: 1_000_000 } }, { fiscal_year: 2025 });
+  aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2025-12-12', ends_on: '2025-12-19' });
+  aboard('captain').payIn(TRIP, { minor: 1_000_000 });
+  const wise = addBankConnection(mcId, 'wise');
+  const book = (partnerName: string, date: string, amount: number, category: Category) => {
+    const id = `${partnerName} ${date}`;
+    const data = bankTransaction({ id, date, amount, direction: amount < 0 ? 'out' : 'in', partnerName });
+    upsertTransactions(wise.id, [data]);
+    setCategory(wise.id, id, category, 'manual');
+    const [target = '', transfer_id] = [txnQzidOf(wise.id, id) ?? '', networkTransferId(wise.id, id)];
+    logForAurelia(sandbox, 'txn', target, { transfer_id, data, category, category_source: 'manual' });
+    return target;
+  };
+  for (const [partner, funding] of Object.entries({ Grocer: 'apa', Baker: 'owner', Butcher: 'apa' })) {
+    const target = book(partner, '2025-12-13', -900, 'Provisions & supplies');
+    const place = { line, funding, period: TRIP };
+    if (partner === 'Butcher') {
+      const money = { amount: '90000', currency: 'EUR', issue_date: '2025-12-13' };
+      const bill = { state: 'paid', money, budget: place, payment: { txn: target } };
+      logForAurelia(sandbox, 'bill', 'qz:bill:butcher', bill);
+    } else {
+      const parts = [60_000, 30_000].map((amount_minor) => ({ ...place, amount_minor }));
+      const alloc = { v: 1, target, currency: 'EUR', amount_minor: 90_000, by: 'person', rule: 'person', parts };
+      logForAurelia(sandbox, 'rec.alloc', allocQzid(target), alloc);
+    }
+    book(partner, '2026-01-08', 100, 'Refunds');
+  }
+  await sync();
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  expect(detail).toMatchObject({ draft: { spent_minor: 160_000, due_back_minor: 840_000 } });
+  // Only the baker's is the owner's.
+  const totals = { paid_minor: -10_000, unbudgeted_minor: 0 };
+  expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({ totals });
+  expect(sandbox.network.budget.reportOf(AURELIA, 2026)).toMatchObject({ totals });
+});
+
+test('an advance in dollars counts in the plan’s euros, and its own page is all in dollars', async () => {
+  const core = await startProvisioning('manager');
+  const { bridge, mcId, clock, sandbox, aboard, sync } = core;
   aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-12', ends_on: '2026-06-19' });
   const received = [{ on: '2026-06-10', minor: 1_000_000 }];
   logForAurelia(sandbox, 'apa.charter', advanceIdOf(TRIP), { period: TRIP, state: 'open', currency: 'USD', received });
@@ -128,21 +193,35 @@ test('an advance in dollars counts in the plan’s euros, and its statement tell
     box: 'qz:box:guests',
     category: 'Provisions & supplies',
   });
+  const ordered = { state: 'sent', currency: 'GBP', funding: 'apa', for: { period: TRIP } } as const;
+  logForAurelia(sandbox, 'prov.order', 'qz:prov:tea', orderBody(20_000, { ...ordered, number: 'AUR-GAL-0001' }));
   await sync();
   await bridge.budget2Report(mcId, 2026);
-  const [received_minor = 0] = toPlan(1_000_000, 'USD', 'EUR', '2026-06-10') ?? [];
+  const worth = (minor: number, from: string, to: string, day: string) => toPlan(minor, from, to, day)?.[0] ?? 0;
+  const received_minor = worth(1_000_000, 'USD', 'EUR', '2026-06-10');
   expect(received_minor).toBeLessThan(1_000_000);
+  const committed = worth(20_000, 'GBP', 'EUR', '2026-06-15');
   const home = await clock.run(bridge.provHome(mcId));
-  expect(home.next_trip).toMatchObject({ apa: { received_minor, left_minor: received_minor - 100_000 } });
+  const left_minor = received_minor - 100_000 - committed;
+  expect(home.next_trip).toMatchObject({ apa: { received_minor, left_minor } });
   expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { apa: { received_minor } } });
 
-  const [spent_minor = 0] = toPlan(100_000, 'EUR', 'USD', '2026-06-14') ?? [];
+  const spent_minor = worth(100_000, 'EUR', 'USD', '2026-06-14');
+  const committed_minor = worth(20_000, 'GBP', 'USD', '2026-06-15');
   const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  const balance_minor = 1_000_000 - spent_minor - committed_minor;
   expect(detail).toMatchObject({
     apa: { received_minor: 1_000_000 },
-    figures: { received_minor, balance_minor: received_minor - 100_000 },
+    orders: [{ est_minor: committed_minor }],
+    figures: { received_minor: 1_000_000, committed_minor, balance_minor },
     draft: { currency: 'USD', received_minor: 1_000_000, spent_minor, due_back_minor: 1_000_000 - spent_minor },
   });
+  const asked = succeeded(await clock.run(bridge.invTopup(mcId, TRIP, 50_000)));
+  expect(asked.invoice).toMatchObject({ currency: 'USD', total_minor: 50_000 });
+  // Whoever is not sent the bank's transactions knows of it only what the service tells.
+  await signIn(core, sandbox, 'chef');
+  const theirs = (await clock.run(bridge.provHome(mcId))).next_trip;
+  expect(theirs?.apa).toMatchObject({ left_minor: worth(balance_minor, 'USD', 'EUR', '2026-06-15') });
 });
 
 test('the chef, who orders for the charters, reads their advances but not what they earn', async () => {

@@ -81,10 +81,15 @@ export function firstAppliedAt(uid: string): string | null {
 
 /** Whether the company's log was read since the launch, or there is no use in waiting for that. */
 export function pulledOnceNow(uid: string): boolean {
-  const { started, needsSignIn, pulledSession } = memory();
+  const { started, needsSignIn, pulledAt } = memory();
   if (!started || !syncLogEnabled() || needsSignIn) return true;
   const companyUid = uid.toLowerCase();
-  return pulledSession.has(companyUid) || !isSound(cursorOf(companyUid));
+  return pulledAt.has(companyUid) || !isSound(cursorOf(companyUid));
+}
+
+/** Whether the company's log was read since then, by the steady clock, or there is nothing to read. */
+export function pulledSince(uid: string, time: number): boolean {
+  return (memory().pulledAt.get(uid) ?? Number.NEGATIVE_INFINITY) >= time || !isSound(cursorOf(uid));
 }
 
 /** Lets what other devices have done arrive before this one does it again. False when the wait ran out. */

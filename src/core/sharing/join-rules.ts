@@ -82,6 +82,8 @@ const RULES: Readonly<Record<string, JoinRules>> = {
     ],
     inner: ['plan', 'profile', 'use', 'done'],
     lists: { lines: 'category' },
+    // A line is added first, and its figure typed then.
+    blanks: { annualCents: 0 },
     stamps: AUTHORSHIP,
   },
   'rec.budget_line': { inner: ['match'], together: [LINE_FIGURES, ['bucket', 'head', 'category', 'parent']] },

@@ -27,6 +27,8 @@ export interface JoinRules {
   lists?: Readonly<Record<string, string>>;
   /** Those of the lists whose order is somebody's choice too. */
   ordered?: readonly string[];
+  /** What a field holds before anybody has filled it in, which is as good as none. */
+  blanks?: Readonly<JsonRecord>;
   /** What only tells of a change, such as who made it and when. It is joined too, but nobody is told of it. */
   stamps?: readonly string[];
   /** To delete the row is a choice like any other, and can lose or stand like one. Elsewhere an edit undoes a deletion. */
@@ -127,8 +129,10 @@ function joinValues(field: string, values: Values, rules: JoinRules, first: Firs
 
 function joinFields(seen: Row, mine: JsonRecord, theirs: JsonRecord, rules: JoinRules, first: First): JsonRecord {
   const joined: JsonRecord = { ...theirs };
+  const filledIn = (side: Row, field: string) => (side?.[field] === rules.blanks?.[field] ? null : side?.[field]);
   for (const group of groupsOf([mine, theirs], rules)) {
-    const isChanged = (side: JsonRecord) => group.some((field) => !isSame(seen?.[field], side[field]));
+    const isChanged = (side: JsonRecord) =>
+      group.some((field) => !isSame(filledIn(seen, field), filledIn(side, field)));
     if (!isChanged(mine)) continue;
     const isContested = isChanged(theirs);
     for (const field of group) {

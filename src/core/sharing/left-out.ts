@@ -6,6 +6,7 @@ import { rowOfCompany } from '#core/identity/access-rows';
 import { GENESIS_HASH } from '#core/network/chain';
 import { minBy } from '#shared/collections';
 import { integerOrNull, isRecord, parseJson, record, text, texts } from '#shared/values';
+import { unreadMark } from './arrival';
 import { allCursors, type Cursor, cursorOf, saveCursor } from './cursors';
 import { memory } from './memory';
 import { syncState } from './state';
@@ -64,8 +65,8 @@ export function readWith(uid: string, abilities: readonly string[]): void {
   readingState(uid).set(JSON.stringify({ abilities, known: from, places: Object.fromEntries(places) }));
   if (!from || from.seq >= seq) return;
   saveCursor(uid, from);
-  memory().firstRead.add(uid);
-  memory().pulledSession.delete(uid);
+  unreadMark(uid).set('1');
+  memory().pulledAt.delete(uid);
 }
 
 /** The person is leaving. What is read before the next one's access is known counts as read by nobody. */

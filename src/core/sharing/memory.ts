@@ -35,10 +35,8 @@ interface EngineMemory {
   beingBrought: Set<string>;
   historyAsked: Set<string>;
   historyWaiting: Set<string>;
-  /** Companies being read from their first entry. Their activity stays quiet. */
-  firstRead: Set<string>;
-  /** Companies that were sound at the end of a pull of this run. */
-  pulledSession: Set<string>;
+  /** When each company was last sound at the end of a pull of this run, by the steady clock. */
+  pulledAt: Map<string, number>;
 }
 
 export const memory = perRun<EngineMemory>(() => ({
@@ -60,6 +58,5 @@ export const memory = perRun<EngineMemory>(() => ({
   beingBrought: new Set(),
   historyAsked: new Set(),
   historyWaiting: new Set(),
-  firstRead: new Set(),
-  pulledSession: new Set(),
+  pulledAt: new Map(),
 }));

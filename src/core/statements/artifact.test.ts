@@ -45,14 +45,7 @@ describe('own movements', () => {
     [{ sameProfile: true }, true],
     [{ category: 'Internal transfer' }, true],
     [{ isExchange: true, partnerName: 'Sea Holly Limited, USD' }, true],
-    [{ typeLabel: 'Card top-up' }, true],
-    [{ type: 'TOPUP', direction: 'in' }, true],
-    [{ type: 'TOPUP', direction: 'in', partnerName: 'Pelican Bay Charters LLC' }, false],
-    [{ type: 'TOPUP', direction: 'in', partnerName: 'SEA HOLLY LIMITED' }, true],
-    [{ type: 'TOPUP', direction: 'in', partnerName: 'Θάλασσα' }, false],
-    [{ type: 'INTERNAL', narrative: 'Between my accounts' }, true],
-    [{ type: 'INTERNAL', narrative: 'own funds', partnerName: 'Someone' }, false],
-    [{ type: 'INTERNAL', narrative: 'unknown funds' }, false],
+    [{ isExchange: true, cardLast4: '4417', partnerName: 'Market' }, false],
   ])('by its own facts: %o', (fields, own) => {
     expect(ownIds([statementTxn('t', -5, fields)])).toHaveLength(own ? 1 : 0);
   });

@@ -5,6 +5,7 @@ import { atOnce } from '#core/base/steps';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
+import { update } from '#core/store/managed-clients';
 import { freezeVatRun } from '#core/vat/frozen-runs';
 import { saveVatProfile } from '#core/vat/profile';
 import { glanceVatRun, prepareVatRun } from '#core/vat/runs';
@@ -115,6 +116,7 @@ test('what comes after a run was kept is in the next one, or is named there', as
 
 test('a statement of a past period has its own closing balance, and the spending that the charts and Ask have', async () => {
   const { mcId } = await startQuarter();
+  update(mcId, { bank_kind: 'wise' });
   const [main, savings] = ['40012345', '40067890'];
   saveWalletAccounts(mcId, [
     walletAccount({ number: main, amount: 9000 }),

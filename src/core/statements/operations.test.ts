@@ -3,9 +3,11 @@ import { basename, dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
+import { forgetHistoryEmpty } from '#core/sharing/arrival';
 import { db } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { statementRequest, wordsOf } from '#testing/fixtures/statements';
@@ -178,6 +180,20 @@ describe('issuing', () => {
     expect(await bridge.exportHistory({ ...request, docType: 'vat', transactions: [] })).toEqual(refused);
     expect(await bridge.periodCloseBundle(request)).toEqual(refused);
     await expect(bridge.taxesPrepareBundle(mcId, MAY)).rejects.toThrow(words);
+  });
+
+  test('nothing is signed or kept for good while the company is still arriving', async () => {
+    const { core, bridge, mcId, request, folder } = await startMay();
+    forgetHistoryEmpty(DEMO_COMPANIES.aurelia.uid);
+    core.host.answers.saveFile.push(join(folder, 'all.pdf'));
+    const words = 'still arriving on this Mac';
+    const refused = { ok: false, error: expect.stringContaining(words) };
+    expect(await bridge.statementsIssue({ company: request })).toEqual(refused);
+    await expect(bridge.taxesPrepareBundle(mcId, MAY)).rejects.toThrow(words);
+    const run = await bridge.vatRunPrepare(mcId, MAY.from, MAY.to);
+    if (!run.ok) throw new Error(run.error);
+    expect(await bridge.vatRunFreeze(mcId, run.preview.summary.inputsHash)).toEqual(refused);
+    expect(readdirSync(folder)).toEqual([]);
   });
 
   test('a label never leads out of the folder', async () => {

@@ -6,8 +6,8 @@ import type { IssuerDetails } from '#core/identity/statement-keys/issuer';
 import type { PeriodVatReport } from '#core/vat/summary';
 import type { VatReport } from '#core/vat/summary/compute';
 import type { BankTransaction, ComplianceStatus } from '#shared/bank-records';
-import type { CategoryAmount } from '#shared/chart-series/spending';
 import type { Contract, Payslip, Provider, Settlement } from '#shared/payroll/records';
+import type { CategoryAmount } from '#shared/spending';
 import type { PrintedTaxPack } from './tax-pack/records';
 import type { VatReturnWorksheet } from './vat-return';
 

@@ -1,14 +1,14 @@
 /** Transactions become statement rows: joined with their documents, marked, and put in order. */
 import { namesCompanyTest, normCompanyName } from '#core/store/own-transfers';
-import { isOwnMove } from '#shared/chart-series/spending';
 import { getOrCreate, minBy } from '#shared/collections';
 import { DAY_MS, dayStart } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
+import { isOwnMove } from '#shared/spending';
 import { compareText, joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import type { StatementData, StatementRequest, StatementRow, StatementTransaction } from './records';
-import { absoluteAmount, byCurrency, currencyOf, isCompany, OWN_FUNDS_RE, txnRef } from './vocabulary';
+import { absoluteAmount, byCurrency, currencyOf, isCompany, txnRef } from './vocabulary';
 
 /** Money in and money out, both without sign. */
 export interface Flow {
@@ -36,22 +36,6 @@ export function enrichRow(data: StatementData, txn: StatementTransaction, key: s
     internal: false,
     compliance: lookUp(data.complianceByTransfer) ?? null,
   };
-}
-
-function isHolder(name: string, holder: StatementRequest['accountHolder']): boolean {
-  const compared = normCompanyName(name);
-  return compared !== '' && [holder?.name, holder?.companyName].some((own) => normCompanyName(own) === compared);
-}
-
-/** Whether the transaction's own facts say that the money stayed with the holder. */
-export function isOwnMovementRow(txn: StatementTransaction, holder: StatementRequest['accountHolder']): boolean {
-  if (isOwnMove(txn)) return true;
-  const partner = text(txn.partnerName).trim();
-  const isTopUp = /TOP_?UP/i.test(text(txn.type)) || /top[ -]up/i.test(text(txn.typeLabel));
-  // Revolut calls every payment that it receives a top-up, also a charterer's.
-  if (isTopUp && (txn.direction !== 'in' || !partner || isHolder(partner, holder))) return true;
-  if (!/INTERNAL/i.test(text(txn.type)) || partner) return false;
-  return OWN_FUNDS_RE.test([txn.narrative, txn.reference, txn.typeLabel].map(text).join(' '));
 }
 
 interface Leg {
@@ -113,7 +97,7 @@ export function markInternalMovements(
 ): void {
   const betweenBanks = new Set(ownBankKeys);
   for (const row of rows) {
-    row.internal = isOwnMovementRow(row.txn, request.accountHolder) || betweenBanks.has(txnRef(request, row.txn));
+    row.internal = isOwnMove({ ...row.txn, crossBank: betweenBanks.has(txnRef(request, row.txn)) });
   }
   markPairs(unmarkedLegs(rows, request));
 }

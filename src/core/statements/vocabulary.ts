@@ -14,9 +14,6 @@ import type { DocType, StatementAccount, StatementRequest, StatementTransaction 
 /** Stands for an empty figure, and for the currency of an amount that has none. */
 export const DASH = '—';
 
-export const OWN_FUNDS_RE =
-  /\b(own funds|own transfer|between (own |my )?accounts|internal transfer|to (my )?own account|card top[- ]?up|top[- ]?up card)\b/i;
-
 export type DocumentKind = DocType | 'cash_book';
 
 const NEVER_CASH_BOOKS: readonly DocType[] = [

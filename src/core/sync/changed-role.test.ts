@@ -51,6 +51,30 @@ test('a captain who becomes a deckhand, and then a captain again', async () => {
   expect(await seen()).toEqual(expect.arrayContaining(['Written as captain', 'Not sent yet']));
 });
 
+test('a captain who was a deckhand for so short a time that his Mac never heard of it', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], as: 'captain' });
+  const { bridge, clock, events, mcId, sandbox } = core;
+  const device = await startDevice(core);
+  const colleague = await signIn(device, sandbox, 'manager');
+  const { uid } = sandbox.network.directory.membership(captain, aurelia);
+  const setRole = (role: Role) => device.bridge.peopleCall('update', uid, { role });
+  await clock.run(bridge.companiesRefresh());
+  await clock.run(bridge.syncLogNow(null));
+
+  await setRole('crew');
+  await device.bridge.notesAdd(colleague.mcId, 't-1', 'Not for deckhands');
+  await device.bridge.syncLogNow(null);
+  await clock.run(bridge.syncLogNow(null));
+  await setRole('captain');
+  await clock.run(bridge.companiesRefresh());
+  expect(await bridge.isYetToArrive(mcId)).toBe(true);
+  const told = events('networkSyncChanged').length;
+  await clock.run(bridge.syncLogNow(null));
+  expect(await bridge.isYetToArrive(mcId)).toBe(false);
+  expect(events('networkSyncChanged').length, 'the windows hear that all is here').toBeGreaterThan(told);
+  expect(await bridge.notesList(mcId, 't-1')).toMatchObject([{ body: 'Not for deckhands' }]);
+});
+
 test('a manager who was removed and is added again', async () => {
   const core = await startSignedIn({ companies: ['aurelia', 'boreas'], as: 'manager' });
   const { bridge, clock, mcId, sandbox } = core;

@@ -1,6 +1,4 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { readYearAhead } from '#core/budget/service/report';
-import { readChartsAhead } from '#core/company/overview/chart-facts';
 import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
 import { idOf, idOrNull } from '#shared/values';
@@ -11,6 +9,7 @@ import { letLostGo, sendLostAgain } from './lost-changes';
 import { syncOverview } from './overview';
 import { syncNow as runPassNow } from './pass';
 import { push } from './push';
+import { readAhead } from './read-ahead';
 import { readCompanies } from './refresh/steps';
 import { broadcastSyncLog, syncLogStatus } from './status';
 
@@ -24,8 +23,7 @@ export const syncOperations = {
   syncLogStatus: (_sender: Sender) => syncLogStatus(),
   syncLogPrefer: (_sender: Sender, id: number | null) => {
     setPreferred(idOrNull(id));
-    readYearAhead(idOrNull(id));
-    readChartsAhead(idOrNull(id));
+    readAhead(idOrNull(id));
   },
 
   async syncLogNow(_sender: Sender, id: number | null) {

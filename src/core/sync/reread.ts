@@ -1,6 +1,6 @@
 /**
  * The service can ask every device to read its companies' logs again from the first entry. Each request is
- * honoured once. Also here: what is known of the history that a company has in its vault, before its log.
+ * honoured once. Also here: when the history that a company has in its vault, before its log, may be asked for again.
  */
 
 import { GENESIS_HASH } from '#core/network/chain';
@@ -14,7 +14,6 @@ import { parseJson, record, text, texts, trimmedOrNull } from '#shared/values';
 
 const REWIND_DONE = 'sync:rewind';
 const REWIND_PENDING = 'sync:rewind:pending';
-const HISTORY_EMPTY = 'vault:history-empty:';
 
 const REWIND_ID = /^[\w.-]{1,64}$/;
 const UTC_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/;
@@ -116,27 +115,6 @@ export function rewindSnapshot(): boolean {
 /** The id of the last re-read that finished. */
 export function rewindDone(): string | null {
   return syncState(REWIND_DONE).get();
-}
-
-export function historyState(uid: string): 'merged' | 'empty' | 'never' {
-  try {
-    if (sql('SELECT 1 FROM vault_state WHERE company_uid = ? AND merged_version_id IS NOT NULL').get(uid))
-      return 'merged';
-    return syncState(HISTORY_EMPTY + uid).get() === null ? 'never' : 'empty';
-  } catch {
-    // Nothing is to be fetched into a database that cannot be read.
-    return 'merged';
-  }
-}
-
-/** The first time stays. */
-export function markHistoryEmpty(uid: string): void {
-  const mark = syncState(HISTORY_EMPTY + uid);
-  if (mark.get() === null) mark.set(nowIso());
-}
-
-export function forgetHistoryEmpty(uid: string): void {
-  syncState(HISTORY_EMPTY + uid).clear();
 }
 
 export function logReadBefore(uid: string): boolean {

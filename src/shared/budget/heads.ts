@@ -1,7 +1,7 @@
 /** The 24 heads that a yacht's budget is laid out in, and the way from a bank line's category to its head. */
 import { CATEGORIES, type Category } from '#shared/categories';
-import { NOT_SPENDING } from '#shared/chart-series/spending';
 import { indexBy } from '#shared/collections';
+import { NOT_SPENDING } from '#shared/spending';
 import { isKeyOf, isOneOf } from '#shared/values';
 
 export const DEPARTMENTS = ['galley', 'interior', 'deck', 'engineering', 'bridge'] as const;

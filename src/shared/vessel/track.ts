@@ -31,8 +31,9 @@ export const MAX_VOYAGE_DAYS = 200;
 const LIVE_MS = 45 * MINUTE_MS;
 const R_NM = 3440.065;
 
-export function isLive(fix: { ts: string } | null): boolean {
-  return fix !== null && now() - Date.parse(fix.ts) < LIVE_MS;
+/** `isKept`: of a read-only copy, whose track nobody follows any more. */
+export function isLive({ latest, isKept }: { latest: { ts: string } | null; isKept?: boolean }): boolean {
+  return latest !== null && !isKept && now() - Date.parse(latest.ts) < LIVE_MS;
 }
 
 export function radians(degrees: number): number {

@@ -2,7 +2,7 @@
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
 import { placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
-import { sumBy, unique } from '#shared/collections';
+import { sumBy, uniqueBy } from '#shared/collections';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import {
   type Advance,
@@ -23,8 +23,8 @@ import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { Bill } from '../../bills/bills';
+import { daysOf } from '../../budget/budgets';
 import { inCurrency } from '../../budget/money';
-import { yearOn } from '../../cash-forecast/flows';
 import { hashHex } from '../../crypto';
 import { refuse } from '../../refusals';
 import type { Books } from '../books';
@@ -62,14 +62,13 @@ function planCurrencyOf(books: Books): string {
   return books.office.budget.inputOf(books.company.uid, books.year())?.plan.body.currency ?? 'EUR';
 }
 
-/** An order's amounts in the plan's currency. What has no rate is left out, as in the budget. */
-function reckoner(books: Books) {
-  const plan = planCurrencyOf(books);
+/** An order's amounts in one currency, by default the plan's. What has no rate is left out, as in the budget. */
+function reckoner(books: Books, wanted = planCurrencyOf(books)) {
   return (minor: number, { body }: OrderRow, currency = body.currency) =>
     inCurrency(
       minor,
       currency,
-      plan,
+      wanted,
       orderDay(body, (time) => books.dayOf(time), books.today()),
     ) ?? 0;
 }
@@ -108,13 +107,13 @@ function standsForItself(item: MoneyItem): boolean {
   return isPayment(item) && !item.settles;
 }
 
-/** The bank lines, the cash and the bills that the budget places on this charter's advance, also over the turn of a year. */
-function otherLines(books: Books, period: string, { starts_on, ends_on }: Days): SpendLine[] {
-  const years = books.office.budget.years(books.company.uid);
-  const ofCharter = [starts_on, ends_on].map((day) => yearOn(years, day)?.plan.body.fiscal_year).filter(isPresent);
-  const [first = [], next = []] = unique(ofCharter).map((year) => linesOfYear(books, period, year));
-  const counted = new Set(first.map(({ target }) => target));
-  return [...first, ...next.filter(({ target }) => !counted.has(target))];
+/** The bank lines, the cash and the bills that the budget places on this charter's advance, also what came back a year later. */
+function otherLines(books: Books, period: string, { starts_on }: Days): SpendLine[] {
+  const years = books.office.budget.years(books.company.uid).filter(({ plan }) => starts_on <= daysOf(plan.body).to);
+  const ofYears = years.map(({ plan }) => linesOfYear(books, period, plan.body.fiscal_year));
+  // Each payment may have several lines, and two years may know it.
+  const payments = ofYears.flatMap((lines) => [...Map.groupBy(lines, ({ target }) => target)]);
+  return uniqueBy(payments, ([target]) => target).flatMap(([, lines]) => lines);
 }
 
 function linesOfYear(books: Books, period: string, fiscalYear: number): SpendLine[] {
@@ -158,14 +157,22 @@ export function accountOf(books: Books, period: string, except: string | null = 
   };
 }
 
-function figuresOfAccount(books: Books, account: CharterAccount, except: string | null): ApaFigures {
+/** In the account's own `currency`. */
+function figuresOfAccount(
+  books: Books,
+  account: CharterAccount,
+  currency: string,
+  except: string | null = null,
+): ApaFigures {
   const { period, apa, lines, open_orders } = account;
   const total = (amounts: readonly SpendLine[]) => sumBy(amounts, ({ amount_minor }) => amount_minor ?? 0);
   const estimated = total(lines.filter(({ evidence }) => evidence === 'estimate'));
-  const reckon = reckoner(books);
-  const plan = planCurrencyOf(books);
+  const reckon = reckoner(books, currency);
   const paidIn = (payments: readonly ApaReceipt[] = []) =>
-    sumBy(payments, ({ minor, on }) => inCurrency(minor, apa?.currency ?? plan, plan, on ?? books.today()) ?? 0);
+    sumBy(
+      payments,
+      ({ minor, on }) => inCurrency(minor, apa?.currency ?? currency, currency, on ?? books.today()) ?? 0,
+    );
   const counting = ordersOnAdvance(books, period.qzid).filter(
     ({ qzid, body }) => qzid !== except && body.state !== 'closed',
   );
@@ -180,21 +187,28 @@ function figuresOfAccount(books: Books, account: CharterAccount, except: string 
   });
 }
 
+function currencyOfAdvance(books: Books, { apa }: CharterAccount): string {
+  return apa?.currency ?? planCurrencyOf(books);
+}
+
 /** In the money that the charterer paid in, and is paid back. */
-export function draftFor(books: Books, account: CharterAccount, holdbackMinor?: number): Statement {
-  const plan = planCurrencyOf(books);
-  const currency = account.apa?.currency ?? plan;
-  const inTheirs = <Entry extends { amount_minor?: number; on?: string | null }>(entry: Entry) => {
+function inTheirs(books: Books, account: CharterAccount): CharterAccount {
+  const [plan, currency] = [planCurrencyOf(books), currencyOfAdvance(books, account)];
+  const converted = <Entry extends { amount_minor?: number; on?: string | null }>(entry: Entry) => {
     const amount_minor = inCurrency(entry.amount_minor ?? 0, plan, currency, entry.on ?? books.today()) ?? 0;
     return { ...entry, amount_minor };
   };
-  const [lines, open_orders] = [account.lines.map(inTheirs), account.open_orders.map(inTheirs)];
-  return draftOf({ ...account, lines, open_orders }, holdbackMinor);
+  return { ...account, lines: account.lines.map(converted), open_orders: account.open_orders.map(converted) };
 }
 
-/** Null for an unknown period. */
+export function draftFor(books: Books, account: CharterAccount, holdbackMinor?: number): Statement {
+  return draftOf(inTheirs(books, account), holdbackMinor);
+}
+
+/** In the plan's currency. Null for an unknown period. */
 export function figuresOf(books: Books, period: string, except: string | null): ApaFigures | null {
-  return books.find('rec.period', period) && figuresOfAccount(books, accountOf(books, period, except), except);
+  const account = books.find('rec.period', period) && accountOf(books, period, except);
+  return account && figuresOfAccount(books, account, planCurrencyOf(books), except);
 }
 
 export function statementsOf(books: Books, period: string): Statement[] {
@@ -232,9 +246,12 @@ export function lateOf(books: Books, statement: Statement) {
   return { estimates, late_bills, true_up_due };
 }
 
+/** All of it in the advance's own currency. */
 export function charterAnswer(books: Books, period: string): CharterDetail {
-  const account = accountOf(books, period);
-  const figures = figuresOfAccount(books, account, null);
+  const account = inTheirs(books, accountOf(books, period));
+  const currency = currencyOfAdvance(books, account);
+  const figures = figuresOfAccount(books, account, currency);
+  const reckon = reckoner(books, currency);
   const statements = statementsOf(books, period);
   const [statement = null] = statements;
   const { late_bills = [], true_up_due = null } = statement ? lateOf(books, statement) : {};
@@ -250,19 +267,22 @@ export function charterAnswer(books: Books, period: string): CharterDetail {
     apa,
     figures,
     refund: apa?.refund ?? null,
-    orders: ordersFor(books, period).map(({ qzid, body }) => ({
-      order: qzid,
-      number: body.number ?? null,
-      supplier: supplierOf(books, body),
-      dept: body.dept,
-      state: body.state,
-      funding: body.funding,
-      est_minor: body.est_minor,
-      received_minor: body.received_minor ?? null,
-    })),
+    orders: ordersFor(books, period).map((order) => {
+      const { qzid, body } = order;
+      return {
+        order: qzid,
+        number: body.number ?? null,
+        supplier: supplierOf(books, body),
+        dept: body.dept,
+        state: body.state,
+        funding: body.funding,
+        est_minor: reckon(body.est_minor, order),
+        received_minor: isPresent(body.received_minor) ? reckon(body.received_minor, order) : null,
+      };
+    }),
     statement,
     statements,
-    draft: statement ? null : draftFor(books, account),
+    draft: statement ? null : draftOf(account),
     checklist: checklistOf(account),
   };
 }

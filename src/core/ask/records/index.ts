@@ -1,13 +1,13 @@
 /** The assistant's view of a company's bank lines: the whole history, at all its banks. Nothing here writes. */
 import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
-import { primaryOf, scopeIds } from '#core/store/companies';
+import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { bankName } from '#shared/bank-kinds';
-import { isOwnMove } from '#shared/chart-series/spending';
 import { uniqueBy } from '#shared/collections';
+import { isOwnMove, MARKED_OWN } from '#shared/spending';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
 import { isPresent } from '#shared/values';
 import { type AskFilter, type Condition, whereOf } from './filter';
@@ -32,8 +32,20 @@ export function bankNames(mcId: number): Map<number, string> {
   return new Map(clients.map((client) => [client.id, bankName(reportedKind(client))]));
 }
 
+/** Those within one bank, as it says itself. An exchange usually has its own category. */
+function movesWithinBanks(mcId: number): string[] {
+  const scope = scopeSql(mcId);
+  return sql<string>(`
+    SELECT managed_client_id || ':' || transfer_id FROM bank_transactions
+    WHERE ${scope.sql} AND direction IN ('in', 'out') AND ${MARKED_OWN} AND category IS NOT 'FX'
+  `)
+    .pluck()
+    .all(...scope.args);
+}
+
 export async function contextOf(mcId: number): Promise<AskContext> {
-  return { mcId, ownMoves: await readPromptly(ownTransferSteps(mcId)), banks: bankNames(mcId) };
+  const betweenBanks = await readPromptly(ownTransferSteps(mcId));
+  return { mcId, ownMoves: new Set([...betweenBanks, ...movesWithinBanks(mcId)]), banks: bankNames(mcId) };
 }
 
 /**

@@ -1,9 +1,9 @@
 /** One bank line as the assistant sees it. */
 import { stationCategory } from '#core/ledger/categorize/rules';
 import { STATION_SOURCE } from '#shared/categories';
-import { categoryParts } from '#shared/chart-series/spending';
 import { sumBy } from '#shared/collections';
 import { exactCents, roundMoney } from '#shared/money';
+import { categoryParts } from '#shared/spending';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isOneOf, isPresent, list, oneOf, parseJson, records, text, trimmedOrNull } from '#shared/values';

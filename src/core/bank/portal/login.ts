@@ -133,8 +133,15 @@ function outcomeOfRefusal(httpStatus: number, body: JsonRecord, step: LoginStep)
     const isLocked = httpStatus === 429 || LOCK_WORDS.test(message);
     return { status: 'failed', httpStatus, error: isLocked ? LOCKED_WORDS : WRONG_CODE_WORDS };
   }
-  const fallback = httpStatus === 401 ? 'Incorrect username or password.' : `Login failed (HTTP ${httpStatus}).`;
-  return { status: 'failed', httpStatus, error: message || fallback };
+  return { status: 'failed', httpStatus, error: message || silentRefusal(httpStatus) };
+}
+
+/** For an answer in which the bank gives no reason. */
+function silentRefusal(httpStatus: number): string {
+  if (httpStatus === 401) return 'Incorrect username or password.';
+  return httpStatus >= 500
+    ? `The bank could not sign you in just now (HTTP ${httpStatus}). Your password may well be right — try again in a few minutes.`
+    : `The bank refused the sign-in without a reason (HTTP ${httpStatus}). Check the username and the password, or sign in on the bank’s own site.`;
 }
 
 function logDiagnostic(mcId: number, step: LoginStep, httpStatus: number, message: string): void {

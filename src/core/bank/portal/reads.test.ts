@@ -73,6 +73,8 @@ describe('history', () => {
       { ...row, id: 5, amount: -30, partnerName: 'Yard', raw: { payment_state: 'RETURNED' } },
       { ...row, id: 6, amount: 30, partnerName: 'Yard', date: '2026-06-05' },
       { ...row, id: 7, amount: -90, raw: { payment_state: 'PARTIALLY_REFUNDED' } },
+      // What came back is of the later payment alone.
+      { ...row, id: 8, amount: -30, partnerName: 'Yard', date: '2026-06-02', raw: { payment_state: 'REJECTED' } },
     ]);
     await run(router.syncBankHistory(id));
     expect(flowSince([id], '2026-06-01')).toEqual({ inByCcy: { EUR: 100 }, outByCcy: { EUR: 690 } });

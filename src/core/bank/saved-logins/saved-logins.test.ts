@@ -53,7 +53,10 @@ test('a third code that the bank left unanswered is not called a wrong one', asy
   await start();
   for (const code of ['1', '2']) await finish(code);
   core.sandbox.failNext('/api/client/token', { status: 503 });
-  expect(await finish(PORTAL_CODE)).toMatchObject({ error: 'Login failed (HTTP 503).', closed: true });
+  expect(await finish(PORTAL_CODE)).toMatchObject({
+    error: expect.stringContaining('could not sign you in just now'),
+    closed: true,
+  });
 });
 
 test('a late code never reaches the bank', async () => {

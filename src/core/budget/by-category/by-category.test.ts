@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { listLost } from '#core/sharing/lost-changes';
 import { budgetLineQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
 import { betaPace, evenSplit } from '#shared/budget/by-category';
@@ -135,6 +136,9 @@ test('a first budget reaches a second device, whose open page then keeps it', as
     lines: [{ qzid: budgetLineQzid(AURELIA, 2026, FUEL.category), body: { head: 'O01', annual_minor: 1_200_000 } }],
   });
 
+  const added = { ...PLAN, lines: [{ ...FUEL, annualCents: 0 }], opened: { ...PLAN, lines: [] } };
+  expect((await core.bridge.budgetSavePlan(core.mcId, added)).lines).toEqual([FUEL]);
+  expect(listLost()).toEqual([]);
   const insurance = { ...FUEL, category: 'Insurance' };
   const ofOpenPage = { ...PLAN, lines: [insurance], opened: { ...PLAN, lines: [] } };
   expect((await device.bridge.budgetSavePlan(mcId, ofOpenPage)).lines).toEqual([FUEL, insurance]);

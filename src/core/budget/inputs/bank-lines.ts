@@ -11,7 +11,7 @@ import { rhu } from '#shared/budget/engine/exact';
 import { billDayOf, concerns, globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
-import { maxBy, sumBy } from '#shared/collections';
+import { maxBy, sumBy, uniqueBy } from '#shared/collections';
 import { addDays, addMonths, isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
@@ -72,40 +72,42 @@ function tiedTo(refund: MoneyItem, parts: readonly MoneyItem[]): MoneyItem[] {
   );
 }
 
-/** A refund names no purchase, so it goes with the last one from the same supplier, be it of the year before. */
-function* tieRefunds(
-  primary: number,
-  { from }: MoneyWindow,
+const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKey(counterparty ?? '');
+/** Some banks name a card's merchant apart. */
+const partnerOf = ({ partnerName, merchant }: PaymentOut['txn']) => partnerName || merchant || null;
+
+/** A refund names no purchase, so it goes with the last one from the same supplier. */
+function tieRefunds(
   refunds: readonly MoneyItem[],
   purchases: readonly MoneyItem[],
   isPlaced: (refund: MoneyItem) => boolean,
-): Steps<MoneyItem[]> {
-  const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKey(counterparty ?? '');
-  const known = new Set(refunds.map(supplierOf));
+): MoneyItem[] {
+  if (refunds.length === 0) return [];
+  const known = new Set(refunds.map(supplierOf).filter(Boolean));
   const bought = Map.groupBy(
     purchases.filter((item) => known.has(supplierOf(item))),
     supplierOf,
   );
-  const untied: MoneyItem[] = [];
-  const tied = refunds.flatMap((refund) => {
+  return refunds.flatMap((refund) => {
     const before = (bought.get(supplierOf(refund)) ?? []).filter(({ date }) => date <= refund.date);
     const last = maxBy(before, ({ date }) => dayOf(date));
-    if (!last) {
-      untied.push(refund);
-      return [refund];
-    }
+    if (!last) return [refund];
     const parts = before.filter(({ target }) => wholeOf(target) === wholeOf(last.target));
     return tiedTo(refund, isPlaced(refund) ? [last] : parts);
   });
-  if (untied.length === 0) return tied;
-  const earlier = new Map<string, Pick<MoneyItem, 'date' | 'category'>>();
-  yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, ({ row, txn }) => {
-    const supplier = nameKey(txn.partnerName ?? '');
+}
+
+/** The last purchase of the year before from each supplier of these refunds. */
+function* boughtBefore(primary: number, { from }: MoneyWindow, refunds: readonly MoneyItem[]): Steps<PaymentOut[]> {
+  const wanted = new Set(refunds.map(supplierOf).filter(Boolean));
+  const last = new Map<string, PaymentOut>();
+  yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, (payment) => {
+    const supplier = nameKey(partnerOf(payment.txn) ?? '');
     // The company's banks come one after the other.
-    if (row.date >= (earlier.get(supplier)?.date ?? '')) earlier.set(supplier, row);
+    const isLast = payment.row.date >= (last.get(supplier)?.row.date ?? '');
+    if (wanted.has(supplier) && isLast) last.set(supplier, payment);
   });
-  for (const refund of untied) refund.category = earlier.get(supplierOf(refund))?.category ?? refund.category;
-  return tied;
+  return [...last.values()];
 }
 
 /** `boxed` are the withdrawals that went into a cash box. */
@@ -115,16 +117,17 @@ export function* txnsOf(
   billPaidBy: BillPaidBy,
   boxed: ReadonlySet<string>,
 ): Steps<MoneyItem[]> {
-  const allocs = allocsOf(primary);
+  const allocs = new Map(Object.entries(allocsOf(primary)));
   // Of a payment that its documents split, each part may be placed by itself.
-  const placed = new Set(Object.keys(allocs).map(wholeOf));
+  const placed = new Set([...allocs.keys()].map(wholeOf));
   const reserve = reserveNumbers(primary, window.reserve?.body.account);
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
   const wages = wageDays(primary, window);
   const unseen = paymentsNamed(window, billPaidBy, wages);
   const items: MoneyItem[] = [];
-  const take = ({ mcId, row, txn, stayedInCompany, split }: PaymentOut, move?: 'refund_in') => {
+  const take = (payment: PaymentOut, { move, isBefore }: { move?: 'refund_in'; isBefore?: boolean } = {}) => {
+    const { mcId, row, txn, stayedInCompany, split } = payment;
     const currency = (row.currency || window.currency).toUpperCase();
     const amount = toCents(Math.abs(row.amount ?? 0));
     if (amount === 0 || !isDay(row.date)) return;
@@ -136,10 +139,10 @@ export function* txnsOf(
     const target = ids.find((id) => placed.has(id)) ?? current;
     const isOwn = stayedInCompany || row.category === 'Internal transfer';
     const toReserve = isOwn && reserve.has(compactIban(text(txn.partnerAccount)));
-    // A bill names its payment by the program id, or by what the bank called the transfer when it was sent.
+    // Bills name their payment by the program id, or by what the bank called the transfer when it was sent.
     const names = [...ids, networkIdOf(mcId, transferId), transferId, transfer];
-    const name = names.find((id) => billPaidBy.txn.has(id)) ?? transferId;
-    const bills = billPaidBy.txn.get(name) ?? [];
+    const told = names.filter((id) => billPaidBy.txn.has(id)).flatMap((id) => billPaidBy.txn.get(id) ?? []);
+    const bills = uniqueBy(told, ({ settles }) => settles);
     const whole: MoneyItem = {
       kind: 'txn',
       type: 'txn',
@@ -147,7 +150,7 @@ export function* txnsOf(
       date: row.date,
       amount_minor: amount,
       category: row.category,
-      counterparty: txn.partnerName ?? null,
+      counterparty: partnerOf(txn),
       text: joinPresent([txn.partnerName, txn.reference, txn.narrative]),
       what: joinPresent([txn.partnerName, txn.reference || txn.narrative]) || 'Bank line',
       settles: bills[0]?.settles ?? null,
@@ -159,7 +162,7 @@ export function* txnsOf(
       open: { transferId },
     };
     // A person may have placed the whole payment before its documents split it, or only its first part since.
-    const isPlaced = allocs[target]?.amount_minor === amount;
+    const isPlaced = allocs.get(target)?.amount_minor === amount;
     const isWhole = isOwn || whole.cash_topup || isPlaced;
     // Then it stays with the first of its bills, and nothing is owed of the others.
     const shares = isPlaced ? bills.map((bill, index) => ({ ...bill, cents: index === 0 ? 1 : 0 })) : bills;
@@ -168,8 +171,8 @@ export function* txnsOf(
       item.for_date =
         billDayOf(item, billPaidBy.billDays) ??
         (globalOf(item) ? null : (wages.get(transferId) ?? wages.get(transfer) ?? null));
-      if (!concerns(window, item)) continue;
-      unseen.delete(name);
+      if (!isBefore && !concerns(window, item)) continue;
+      for (const name of names) unseen.delete(name);
       if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
       else items.push(...splitInto(item, isWhole || bills.length > 1 ? [] : split));
     }
@@ -179,9 +182,13 @@ export function* txnsOf(
   for (const span of spansBeside(primary, window, [...unseen])) {
     yield* eachPaymentOut(primary, span, (payment) => take(payment));
   }
-  const purchases = [...items];
-  yield* eachPaymentOut(primary, { ...window, refunds: true }, (refund) => take(refund, 'refund_in'));
-  const refunds = items.slice(purchases.length);
-  const isPlaced = ({ target, amount_minor }: MoneyItem) => allocs[target]?.amount_minor === amount_minor;
-  return [...purchases, ...(yield* tieRefunds(primary, window, refunds, purchases, isPlaced))];
+  const count = items.length;
+  yield* eachPaymentOut(primary, { ...window, refunds: true }, (refund) => take(refund, { move: 'refund_in' }));
+  const refunds = items.splice(count);
+  const isPlaced = ({ target, amount_minor }: MoneyItem) => allocs.get(target)?.amount_minor === amount_minor;
+  const tied = tieRefunds(refunds, items, isPlaced);
+  const untied = tied.filter((refund) => !refund.refunds);
+  if (untied.length === 0) return [...items, ...tied];
+  for (const payment of yield* boughtBefore(primary, window, untied)) take(payment, { isBefore: true });
+  return [...items, ...tieRefunds(refunds, items, isPlaced)];
 }

@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest';
 import { rememberMeBanking } from '#core/bank/ownership/banking';
+import { linkDocument } from '#core/documents/links';
+import { documentRow } from '#core/documents/rows';
 import { KEY_STEP_WORDS } from '#core/identity/payment-key';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { markExecuted, markGivenBack, recordIntent } from '#core/payments/intents';
 import { budgetQzid, mintQzid } from '#core/sharing/program-ids';
+import { sql } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
 import { recordShadow } from '#core/sync/vault/shadow';
 import type { BankTransaction } from '#shared/bank-records';
@@ -11,6 +15,8 @@ import type { Category } from '#shared/categories';
 import type { JsonRecord } from '#shared/values';
 import { setUpPaymentKey } from '#testing/addon';
 import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
+import { addDocument } from '#testing/fixtures/documents';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { insertRow } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
 import type { SignedInCore } from '#testing/sign-in';
@@ -53,6 +59,7 @@ test('the report agrees with the ledger: a paid bill counts once, and dropped bi
   pay(core, 'oslo', 'Insurance', { amount: -70, currency: 'NOK' });
   pay(core, 'atm', 'Cash & ATM', { amount: -200 });
   pay(core, 'own', 'Internal transfer', { amount: -5000 });
+  pay(core, 'pocket', 'Other', { amount: -3000, sameProfile: true, partnerName: 'Savings (own account)' });
 
   const bills = (await moneyOf(core)).filter(({ kind }) => kind === 'bill');
   expect(bills.map(({ what }) => what).sort()).toEqual(['Yard · earlier', 'Yard · open', 'Yard · paid']);
@@ -114,15 +121,16 @@ test('nothing is owed any more of a bill that was paid less a discount or a cred
 test('bills that were paid outside the app count once, be it less a discount or several by one transfer', async () => {
   const core = await startWithBudget(LINES);
   const { mcId } = core;
-  const payments = { less: ['discount'], both: ['one', 'other'] };
-  for (const [transfer_id, bills] of Object.entries(payments)) {
-    pay(core, transfer_id, REPAIRS, { amount: -980 * bills.length });
+  const payOutside = (transfer_id: string, amount: number, state: string, ...bills: string[]) => {
+    pay(core, transfer_id, REPAIRS, { amount });
     for (const id of bills) {
-      logBill(core, id, 'paid', '2026-06-01', { payment: { method: 'outside' } });
+      logBill(core, id, state, '2026-06-01', { payment: { method: 'outside' } });
       const invoice_id = insertRow('parsed_invoices', { managed_client_id: mcId, source: 'bill', external_ref: id });
       insertRow('document_links', { managed_client_id: mcId, invoice_id, transfer_id, status: 'active' });
     }
-  }
+  };
+  payOutside('less', -980, 'paid', 'discount');
+  payOutside('both', -1960, 'paid', 'one', 'other');
   await core.sync();
   const totals = { paid_minor: 3 * 98_000, committed_minor: 0 };
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals });
@@ -132,6 +140,40 @@ test('bills that were paid outside the app count once, be it less a discount or 
   expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals, lines });
   const movements = Object.values(core.ids).map((line) => core.bridge.budget2Movements(mcId, 2026, line));
   expect((await Promise.all(movements)).map((line) => line.movements.length)).toEqual([1, 1]);
+
+  // Nobody has marked this one as paid yet.
+  payOutside('part', -400, 'approved', 'matched');
+  logBill(core, 'in cash', 'approved', '2026-06-01');
+  const doc = documentRow(addDocument(mcId, { source: 'bill', external_ref: 'in cash' }))?.qzid;
+  const spent = { kind: 'expense', state: 'posted', currency: 'EUR', date: '2026-06-02', amount_minor: -30_000, doc };
+  logForAurelia(core.sandbox, 'cash.move', 'qz:cash:part', spent);
+  await core.sync();
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({
+    totals: { paid_minor: totals.paid_minor + 40_000 + 30_000, committed_minor: 60_000 + 70_000 },
+  });
+
+  payOutside('sent back', -1000, 'approved', 'returned');
+  const paperOf = sql<number>('SELECT id FROM parsed_invoices WHERE external_ref = ?').pluck();
+  const sourceInvoiceId = paperOf.get('returned');
+  const { id } = recordIntent(mcId, { ...FUEL_PAYMENT, amount: 1000, sourceInvoiceId, billId: 'returned' }, 'x');
+  markExecuted(id, 'sent back');
+  markGivenBack(id, 'The account is closed');
+  await core.sync();
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({
+    totals: { committed_minor: 60_000 + 70_000 + 100_000 },
+  });
+  pay(core, 'anew', REPAIRS, { amount: -1000 });
+  linkDocument(sourceInvoiceId ?? 0, 'anew');
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { committed_minor: 60_000 + 70_000 } });
+
+  // To Pay has nothing more to pay of these, whatever the service calls them.
+  payOutside('less again', -980, 'approved', 'less a discount');
+  payOutside('by hand', -500, 'approved', 'half here');
+  const half = { ...FUEL_PAYMENT, amount: 500, sourceInvoiceId: paperOf.get('half here'), billId: 'half here' };
+  markExecuted(recordIntent(mcId, half, 'half').id, 'by the app');
+  pay(core, 'by the app', REPAIRS, { amount: -500 });
+  await core.sync();
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { committed_minor: 60_000 + 70_000 } });
 });
 
 test('a budget kept in yen counts hundredths too, whatever it was paid in', async () => {

@@ -2,6 +2,9 @@
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { transfersForBills } from '#core/payments/bills/money-back';
+import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
+import { type PaymentRow, wasReturned } from '#core/payments/records';
+import { restsOf } from '#core/payments/to-pay/facts/rests';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
@@ -101,16 +104,21 @@ function transfersForParts(primary: number): Map<string, string[]> {
   return new Map([...byBill].map(([bill, parts]) => [bill, parts.map(({ transfer }) => transfer)]));
 }
 
-/** The bank lines that a bill's document was matched to. The service ties only a line of the bill's very sum to it. */
+/**
+ * The bank lines that a bill's document was matched to, and whose money did not come back. The service ties only a line of
+ * the bill's very sum to it.
+ */
 function linesMatched(primary: number): (bill: string) => string[] {
-  const scope = scopeSql(primary, 'document.managed_client_id');
-  const lines = sql<string>(`
-    SELECT link.transfer_id FROM parsed_invoices AS document JOIN document_links AS link ON link.invoice_id = document.id
-    JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
-    WHERE document.external_ref = ? AND ${scope.sql}
-      AND document.source = 'bill' AND link.status = 'active' AND txn.direction = 'out'
-  `).pluck();
-  return (bill) => lines.all(bill, ...scope.args);
+  const scope = scopeSql(primary);
+  const documents = sql<number>(
+    `SELECT id FROM parsed_invoices WHERE external_ref = ? AND source = 'bill' AND ${scope.sql}`,
+  ).pluck();
+  const failed = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${scope.sql}`);
+  const returned = failed.all(...scope.args).filter(wasReturned);
+  return (bill) =>
+    withoutOwn(matchedTo(documents.all(bill, ...scope.args)), [], returned)
+      .filter(({ isHere }) => isHere)
+      .map(({ key }) => key);
 }
 
 /**
@@ -127,25 +135,46 @@ export function* billsOf(
   const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map(), settledOrders: new Set() };
   const uid = companyUidOf(primary);
   const [transfers, parts] = [transfersForBills(primary), transfersForParts(primary)];
-  const matchedTo = linesMatched(primary);
-  yield* eachInSteps(uid ? keptStates(uid, 'bill') : [], STATES_PER_STEP, ({ object, state }) => {
+  const matchedLines = linesMatched(primary);
+  const logged = uid ? keptStates(uid, 'bill') : [];
+  const rests = restsOf(
+    primary,
+    logged.map(({ object, state }) => ({
+      bill: object.replace(BILL, ''),
+      state: text(state.state),
+      money: moneyOf(record(state.money)),
+    })),
+  );
+  yield;
+  yield* eachInSteps(logged, STATES_PER_STEP, ({ object, state }) => {
     const bill = billItem(object, state, window, periodStarts, dayOfOrder);
     if (!bill) return;
+    const id = object.replace(BILL, '');
+    // The service may not know yet of what paid it, nor of a discount or a credit note.
+    if (COUNTED_BILLS.has(bill.state) && rests.get(id) === 0) bill.state = 'paid';
     if (bill.date <= window.to || concerns(window, bill)) bills.push(bill);
     if (COUNTED_BILLS.has(bill.state)) {
       billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
       if (bill.order && !bill.landed) billPaidBy.settledOrders.add(bill.order);
     }
     const { txn, cash_move } = record(state.payment);
-    const id = object.replace(BILL, '');
-    const isPaid = isOneOf(bill.state, ['paid', 'filed']);
-    const payments = transfers.get(id) ?? (txn ? [text(txn)] : isPaid ? matchedTo(id) : []);
-    for (const payment of new Set([...payments, ...(parts.get(id) ?? [])])) {
+    const told = transfers.get(id) ?? (txn ? [text(txn)] : []);
+    for (const payment of new Set([...told, ...matchedLines(id), ...(parts.get(id) ?? [])])) {
       getOrCreate(billPaidBy.txn, payment, () => []).push({ settles: object, cents: bill.amount_minor });
     }
     if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
   });
   return { bills, billPaidBy };
+}
+
+/** By document, the bill that a cash move with this receipt pays, although it names only the receipt. */
+function billsOfPapers(primary: number): Map<string, string> {
+  const scope = scopeSql(primary);
+  const papers = sql<{ paper: string; bill: string }>(`
+    SELECT qzid AS paper, external_ref AS bill FROM parsed_invoices
+    WHERE ${scope.sql} AND external_ref NOTNULL AND source = 'bill' AND qzid NOTNULL
+  `).all(...scope.args);
+  return new Map(papers.map(({ paper, bill }) => [paper, `${BILL}${bill}`]));
 }
 
 /** A move is signed as it changes the box. What left the box is spending; a count that found more is spending undone. */
@@ -164,8 +193,9 @@ export function* cashMovesOf(
   const uid = companyUidOf(primary);
   const boxes = uid ? keptStates(uid, 'cash.box') : [];
   const charterers = new Set(boxes.filter(({ state }) => state.kind === 'charter_apa').map(({ object }) => object));
+  const papers = billsOfPapers(primary);
   yield* eachInSteps(postedMoves(primary), STATES_PER_STEP, (move) => {
-    const { id, kind, date, what, bill, txn, order } = move;
+    const { id, kind, date, what, bill, txn, order, doc } = move;
     if (kind === 'top_up' && txn) boxed.add(txn.toLowerCase());
     // What a sale brings in is income, and no cost of any line.
     if (kind === 'sale' || move.amountMinor === 0 || !isDay(date)) return;
@@ -180,7 +210,7 @@ export function* cashMovesOf(
       category: move.category,
       text: what,
       what,
-      settles: ownBill ?? order ?? billPaidBy.cashMove.get(id) ?? null,
+      settles: ownBill ?? order ?? billPaidBy.cashMove.get(id) ?? papers.get(text(doc)) ?? null,
       move: kind,
       apa_box: charterers.has(move.box),
     };

@@ -1,22 +1,21 @@
 /** What the company's banks paid out in a span of days, as both budgets read it, and what suppliers gave back. */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { isOwnAccountMove } from '#core/ledger/categorize/rules';
 import { ledgerIdsOf } from '#core/payments/booked';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { hasLeftSql } from '#core/store/has-left';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { BankTransaction } from '#shared/bank-records';
-import type { SplitPart } from '#shared/chart-series/spending';
 import { splitNetworkId } from '#shared/connection-uid';
+import { isOwnMove, type SplitPart } from '#shared/spending';
 import { txnKey } from '#shared/txn-key';
 
 const ROWS_PER_STEP = 1000;
 
 /** The database picks them out of the payment's record, as a JSON list in this order. Parsing it whole costs far more. */
 const FACTS = [
-  ...['partnerName', 'partnerAccount', 'reference', 'narrative'],
-  ...['cardLast4', 'sameProfile', 'type', 'typeLabel'],
+  ...['partnerName', 'merchant', 'partnerAccount', 'reference', 'narrative'],
+  ...['cardLast4', 'sameProfile', 'isExchange'],
 ];
 
 interface PaymentRow {
@@ -40,7 +39,7 @@ export interface PaymentOut {
   mcId: number;
   row: PaymentRow;
   txn: Partial<BankTransaction>;
-  /** It went to another account of the company, at this bank or another. */
+  /** It went to another account of the company, at this bank or another. Its category may say so too. */
   stayedInCompany: boolean;
   /** What its documents say it bought, the largest part first. Empty where a person's category overrules them. */
   split: SplitPart[];
@@ -48,8 +47,9 @@ export interface PaymentOut {
 
 function factsOf(json: string | null): Partial<BankTransaction> {
   if (json === null) return {};
-  const [partnerName, partnerAccount, reference, narrative, cardLast4, sameProfile, type, typeLabel] = JSON.parse(json);
-  return { partnerName, partnerAccount, reference, narrative, cardLast4, sameProfile, type, typeLabel };
+  const [partnerName, merchant, partnerAccount, reference, narrative, cardLast4, sameProfile, isExchange] =
+    JSON.parse(json);
+  return { partnerName, merchant, partnerAccount, reference, narrative, cardLast4, sameProfile, isExchange };
 }
 
 function splitOf(json: string): SplitPart[] {
@@ -90,7 +90,7 @@ export function* eachPaymentOut(
       const txn = factsOf(row.facts);
       const split = splitOf(row.split);
       const overruled = row.category_source === 'manual' && split[0]?.category !== row.category;
-      const stayedInCompany = isOwnAccountMove(txn) || betweenBanks.has(txnKey(mcId, row.transfer_id));
+      const stayedInCompany = isOwnMove({ ...txn, crossBank: betweenBanks.has(txnKey(mcId, row.transfer_id)) });
       take({ mcId, row, txn, stayedInCompany, split: overruled ? [] : split });
     });
   }

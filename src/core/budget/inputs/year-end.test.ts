@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest';
+import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { markExecuted, recordIntent } from '#core/payments/intents';
 import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
+import type { BankTransaction } from '#shared/bank-records';
 import { range, sumBy } from '#shared/collections';
 import { addDays, dayParts } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { insertRow } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
@@ -220,4 +223,68 @@ test('wages stay in the year of their run when they are paid after it, and count
   // A captain's computer has no payroll.
   for (const table of ['payslips', 'settlements', 'runs']) sql(`DELETE FROM payroll_${table}`).run();
   expect(await totals()).toEqual(inTheYearOfTheRun);
+});
+
+test('pay that was sent outside the app counts once, and in its own year, before anybody has said so', async () => {
+  const lines = { P01: { annual_minor: 10_000_000 } };
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(lines);
+  logPlan(sandbox, lines, { fiscal_year: 2025 });
+  await sync();
+  const own = { managed_client_id: mcId };
+  const paper = (total: number) => addDocument(mcId, { document_type: 'payslip', total });
+  const [matched, inPart] = [paper(3000), paper(2000)];
+  for (const [run_id, period] of ['2025-12', '2026-01'].entries()) {
+    insertRow('payroll_runs', { ...own, id: run_id + 1, period, status: 'approved' });
+  }
+  const [notYet, withGil, advanced] = [paper(700), paper(800), paper(1000)];
+  const people: [string, number, number | null][] = [
+    ['Ana', 3000, matched],
+    ['Bo', 2000, inPart],
+    ['Cy', 1000, null],
+    ['Di', 4000, null],
+    ['Ed', 700, notYet],
+    ['Fay', 300, null],
+    ['Gil', 900, null],
+    ['Hal', 800, withGil],
+    ['Ina', 1000, advanced],
+  ];
+  for (const [index, [employee_name, net, document_id]] of people.entries()) {
+    insertRow('payroll_contracts', { ...own, id: index + 1, employee_name, monthly_amount: net });
+    const slip = { ...own, contract_id: index + 1, net_cents: net * 100, currency: 'EUR', status: 'issued' };
+    insertRow('payroll_payslips', { ...slip, run_id: 1, period: '2025-12', document_id });
+    insertRow('payroll_payslips', { ...slip, run_id: 2, period: '2026-01' });
+  }
+  const pay = (id: string, partnerName: string, amount: number, date: string, more?: Partial<BankTransaction>) => {
+    upsertTransactions(mcId, [bankTransaction({ id, partnerName, amount: -amount, date, ...more })]);
+    setCategory(mcId, id, amount > 0 ? 'Payroll & crew' : 'Refunds', 'manual');
+  };
+  pay('to Ana', 'ANA HORVAT', 2990, '2026-01-02');
+  pay('part', 'Bo', 500, '2026-01-02');
+  const withFee = { fee: { amount: 2, currency: 'EUR' } };
+  for (const day of ['02', '30']) pay(`to Cy ${day}`, 'Cy', 1002, `2026-01-${day}`, withFee);
+  pay('boots', 'Cy', 80, '2026-01-05');
+  linkDocument(matched, 'to Ana', { by: 'auto' });
+  linkDocument(inPart, 'part', { by: 'auto' });
+  pay('to Di', 'Di', 4000, '2026-01-02');
+  pay('back', 'Di', -4000, '2026-01-05');
+  // January's, as a person says.
+  pay('early', 'Ed', 700, '2026-01-02');
+  linkDocument(notYet, 'early', { by: 'auto' });
+  unlinkAllForInvoice(notYet);
+  pay('in dollars', 'Fay', 330, '2026-01-02', { currency: 'USD' });
+  linkDocument(paper(300), 'in dollars', { role: 'payment_proof' });
+  pay('advance', 'Ina', 110, '2026-01-02', { currency: 'USD' });
+  linkDocument(advanced, 'advance');
+  pay('both', 'Crew', 1700, '2026-01-02');
+  linkDocument(withGil, 'both', { by: 'auto' });
+  sql("UPDATE payroll_payslips SET status = 'paid', transfer_id = 'both' WHERE contract_id = 7 AND run_id = 1").run();
+
+  const totals = [2025, 2026].map(async (year) => {
+    const report = await bridge.budget2Report(mcId, year, { basis: 'paid' });
+    return [report?.totals.paid_minor, report?.totals.committed_minor];
+  });
+  expect(await Promise.all(totals)).toEqual([
+    [299_000 + 50_000 + 100_200 + 30_454 + 10_151 + 170_000, 150_000 + 400_000 + 70_000 + 89_849],
+    [100_200 + 8000 + 70_000, 300_000 + 200_000 + 400_000 + 30_000 + 170_000 + 100_000],
+  ]);
 });

@@ -1,14 +1,11 @@
 /** A year's report, built from this Mac's own tables. */
-import { backgroundAfter } from '#core/base/background';
-import { perRun } from '#core/base/lifecycle';
 import { promptly, type Steps } from '#core/base/steps';
 import { accessOf } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { usualBasis } from '#shared/budget/engine/figures';
 import type { Placement } from '#shared/budget/report/placement';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
-import type { Cancel } from '#shared/clock';
-import { dayParts, localDay, SECOND_MS } from '#shared/days';
+import { dayParts, localDay } from '#shared/days';
 import { mayReadBudget } from '../access';
 import { inputOf, type ReportOptions } from '../inputs';
 import { dayOfOrders } from '../inputs/money';
@@ -16,11 +13,6 @@ import { placementsOf, reportOf } from '../inputs/placements';
 import { untilDataChanges } from '../inputs/shared-reads';
 import { pilotOn } from '../network/pilot';
 import { kindOf } from '../store';
-
-/** By then the tab that the person opened has read what it needs. */
-const READ_AHEAD_MS = 1.5 * SECOND_MS;
-
-const ahead = perRun<{ cancel?: Cancel }>(() => ({}));
 
 /** Null when the year has no plan. */
 export async function report(
@@ -57,14 +49,10 @@ export function yearAsItStands(mcId: number, fiscalYear: number): Promise<Year |
   });
 }
 
-/** Most tabs of a company look at its year, so it is read while the person looks at the first one. */
-export function readYearAhead(mcId: number | null): void {
-  ahead().cancel?.();
-  if (mcId === null || !pilotOn(mcId) || !mayReadBudget(mcId)) return;
-  ahead().cancel = backgroundAfter(READ_AHEAD_MS, '[budget] the year ahead', async () => {
-    const { year } = dayParts(localDay());
-    await yearAsItStands(mcId, year);
-    // The budget's own tab sets it against the last one.
-    await yearAsItStands(mcId, year - 1);
-  });
+export async function readYearAhead(mcId: number): Promise<void> {
+  if (!pilotOn(mcId) || !mayReadBudget(mcId)) return;
+  const { year } = dayParts(localDay());
+  await yearAsItStands(mcId, year);
+  // The budget's own tab sets it against the last one.
+  await yearAsItStands(mcId, year - 1);
 }

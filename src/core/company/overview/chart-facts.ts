@@ -1,6 +1,4 @@
 /** Two years of a company's bank history, summed by day for its charts. */
-import { backgroundAfter } from '#core/base/background';
-import { perRun } from '#core/base/lifecycle';
 import { eachInSteps, promptly, type Steps } from '#core/base/steps';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { mayStillRead } from '#core/identity/access';
@@ -11,34 +9,30 @@ import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import { hasLeftSql } from '#core/store/has-left';
-import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
 import { NOT_CATEGORISED } from '#shared/categories';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
+import { now } from '#shared/clock';
+import { getOrCreate, maxBy } from '#shared/collections';
+import { addDays, addMonths, localDay, startOfMonth } from '#shared/days';
+import type { ManagedClient } from '#shared/managed-client';
+import { roundMoney } from '#shared/money';
 import {
   type CategoryAmount,
   categoryParts,
   isOwnMove,
   isSpending,
+  MARKED_OWN,
   type SplitPart,
-} from '#shared/chart-series/spending';
-import { type Cancel, now } from '#shared/clock';
-import { getOrCreate, maxBy } from '#shared/collections';
-import { addDays, addMonths, localDay, SECOND_MS, startOfMonth } from '#shared/days';
-import type { ManagedClient } from '#shared/managed-client';
-import { roundMoney } from '#shared/money';
+} from '#shared/spending';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 
 export const FACTS_DAYS = 730;
 
 const ROWS_PER_STEP = 500;
-/** After the budget's year, which more tabs wait for. */
-const READ_AHEAD_MS = 3 * SECOND_MS;
-
-const ahead = perRun<{ cancel?: Cancel }>(() => ({}));
 
 interface MoveRow extends Pick<TransactionRow, 'managed_client_id' | 'transfer_id' | 'category' | 'category_source'> {
   day: string;
@@ -213,9 +207,7 @@ export function sharedChartFacts(mcId: number): Promise<ChartFacts | null> {
   return untilDataChanges(['charts', primary, localDay()], () => promptly(fromSnapshot(chartFactsOf(primary))));
 }
 
-/** The charts are most of what the Overview waits for, so they are read while the person looks at another tab. */
-export function readChartsAhead(mcId: number | null): void {
-  ahead().cancel?.();
-  if (mcId === null || !mayStillRead(mcId, 'txn.read')) return;
-  ahead().cancel = backgroundAfter(READ_AHEAD_MS, '[overview] the charts ahead', () => sharedChartFacts(mcId));
+/** The charts are most of what the Overview waits for. */
+export async function readChartsAhead(mcId: number): Promise<void> {
+  if (mayStillRead(mcId, 'txn.read')) await sharedChartFacts(mcId);
 }

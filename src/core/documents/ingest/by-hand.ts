@@ -20,8 +20,9 @@ import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { transaction } from '#core/store/db';
+import { buildLines, sharedOut } from '#core/vat/lines/build';
 import { isDay } from '#shared/days';
-import { round2 } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { type JsonRecord, numberOrNull, record, recordOrNull, text, trimmedOrNull } from '#shared/values';
 import { parseAndStore } from './index';
 import { getInvoice, type StoredDocument } from './stored';
@@ -61,19 +62,31 @@ function typeOf(total: number, earlier: ParsedDocument): DocumentType {
   return earlier.documentType === 'unknown' || (hadMinus && total > 0) ? 'invoice' : earlier.documentType;
 }
 
-/**
- * Only what no longer fits the typed total is forgotten of an earlier reading: of a single item, what it is still does. The VAT
- * bears the sign of its total.
- */
+/** What was bought, each with its share of the typed sums. */
+function itemsWorth(sums: { net: number; vat: number }, currency: string, earlier: ParsedDocument) {
+  const [only, ...others] = earlier.lineItems;
+  // What a single item costs may stand only in the totals.
+  const lineItems = only && others.length === 0 ? [{ ...only, total: only.total || 1 }] : earlier.lineItems;
+  const lines = buildLines({ ...earlier, lineItems }).filter(({ line }) => line.description !== null);
+  return sharedOut(sums, lines).map(({ line: { description, category }, net, vat }) => {
+    return { description, category, total: roundMoney(net, currency), vatAmount: roundMoney(vat, currency) };
+  });
+}
+
+/** Only what no longer fits the typed total is forgotten of an earlier reading. The VAT bears the sign of its total. */
 function readingWith({ vendor, total, vatAmount, ...figures }: TypedFigures, earlier: ParsedDocument): ParsedDocument {
   const isSameMoney = earlier.total === total && earlier.vatAmount === vatAmount;
   const vat = vatAmount && Math.sign(total) * Math.abs(vatAmount);
-  const subtotal = round2(total - (vat ?? 0));
-  const only = earlier.lineItems.length === 1 ? earlier.lineItems : [];
-  const lineItems = only.map(({ description, category }) => ({ description, category, total: subtotal }));
+  const subtotal = roundMoney(total - (vat ?? 0), figures.currency);
   const money = isSameMoney
     ? { subtotal: earlier.subtotal ?? subtotal }
-    : { subtotal, vatAmount: vat, vatRate: null, vatLines: [], lineItems };
+    : {
+        subtotal,
+        vatAmount: vat,
+        vatRate: null,
+        vatLines: [],
+        lineItems: itemsWorth({ net: subtotal, vat: vat ?? 0 }, figures.currency, earlier),
+      };
   return validate({
     ...earlier,
     ...figures,

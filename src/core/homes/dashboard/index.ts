@@ -169,10 +169,11 @@ function comingTo(mcId: number, coming: readonly ComingItem[]): ComingItem[] {
 /** The pieces of which the person's role sees nothing, as if they could not be read. */
 function withheld(mcId: number): Partial<DashboardSummary> {
   const money = { charts: null, balance: null };
-  const moves = { month: null, flow: null, spend: null, vat: null, needs: null };
+  const moves = { month: null, flow: null, spend: null, vat: null, needs: null, documentation: null, taxGaps: null };
   return {
     ...(!mayStillRead(mcId, 'bank.read') && { ...money, cash: null }),
     ...(!mayStillRead(mcId, 'txn.read') && { ...money, ...moves }),
+    ...(!mayStillRead(mcId, 'docs.read') && { today: null, documentsTotal: 0 }),
     ...(!mayStillRead(mcId, 'budget.read') && { budget: null }),
     ...(!mayRead(mcId, 'payroll.read') && { payroll: null }),
   };

@@ -2,10 +2,10 @@
 import { oldestBankAnswered } from '#core/bank/entity/answered';
 import { isInactive, mayRead } from '#core/identity/access';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
+import { isYetToArrive } from '#core/sharing/arrival';
 import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
-import { isYetToArrive } from '#core/sync/pass/companions/history';
 import { sumBalances, walletBalances } from '#shared/balances';
 import { companyUidOf } from '#shared/managed-client';
 import { isPresent } from '#shared/values';

@@ -3,7 +3,7 @@
 import { hasFiledBills } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
-import { paidForDocuments, restOf } from '#core/payments/earlier/find';
+import { paidForDocuments, restOf, stillOwed } from '#core/payments/earlier/find';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
@@ -49,11 +49,12 @@ export function openInvoices(
     for (let offset = 0; open.length < atMost; offset += LOOKED_AT_TOGETHER) {
       const due = sql<OpenInvoice>(query).all(...ids, from, until, returned, LOOKED_AT_TOGETHER, offset);
       const paid = paidForDocuments(due.map(({ id }) => id));
-      const withRests = due.map((each) => ({
-        ...each,
-        total: restOf(each.total, each.currency, paid.get(each.id) ?? []),
-      }));
-      open.push(...withRests.filter(({ total }) => total > 0));
+      for (const each of due) {
+        const { id, total, currency } = each;
+        const payments = paid.get(id) ?? [];
+        // Where payments for all of it wait or are under way, nobody has to make another.
+        if (restOf(total, currency, payments) > 0) open.push({ ...each, total: stillOwed(total, currency, payments) });
+      }
       if (due.length < LOOKED_AT_TOGETHER) break;
     }
     return open.slice(0, atMost);

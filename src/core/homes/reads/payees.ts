@@ -5,6 +5,8 @@
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
+import { hasLeftSql } from '#core/store/has-left';
+import { list as managedClients } from '#core/store/managed-clients';
 import { getOrCreate, maxBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
 import { list, parseJson, textOrNull } from '#shared/values';
@@ -48,7 +50,7 @@ function* eachPaid(mcIds: readonly number[] | null, payee: string, take: (paid: 
   const rows = sql<PaidRow>(`
     SELECT managed_client_id AS mcId, iif(json_valid(data), ${payee}, NULL) AS payee, category,
       abs(coalesce(amount, 0)) AS amount
-    FROM bank_transactions WHERE ${scope} direction = 'out'
+    FROM bank_transactions WHERE ${scope} direction = 'out'${hasLeftSql(mcIds ?? managedClients().map(({ id }) => id))}
   `);
   yield* eachInSteps(rows.iterate(...(mcIds ?? [])), ROWS_PER_STEP, take);
 }

@@ -1,16 +1,17 @@
 import { expect, test } from 'vitest';
 import { sql } from '#core/store/db';
+import type { VatLineItem } from '#core/vat/document';
 import { startOfflineCore } from '#testing/core';
 import { addBank, bankTransaction } from '#testing/ledger';
 import { getStoredOne, setCategory, upsertTransactions } from '../transactions';
 import { onBankWrite } from '../write-notices';
 import { recomputeAllAllocations, scheduleAllocation } from './index';
-import { lineCategory, type SplitLine, splitByLines } from './split';
+import { lineCategory, splitByLines } from './split';
 
 const FUEL = 'Fuel & bunkering';
 const BERTH = 'Berthing & port';
 const STORES = 'Provisions & supplies';
-const line = (description: string, total: number, vatRate?: number): SplitLine => ({ description, total, vatRate });
+const line = (description: string, total: number, vatRate?: number): VatLineItem => ({ description, total, vatRate });
 
 test.each([
   ['Gas-oil 400 l', FUEL],
@@ -34,7 +35,7 @@ test("the reader's category comes first, and a station's other lines are fuel", 
   expect(lineCategory({ description: 'Coffee' }, 'INA d.d.')).toEqual({ category: FUEL, source: 'station' });
 });
 
-test.each<[string, SplitLine[], number | null, number, [string, number][] | undefined]>([
+test.each<[string, VatLineItem[], number | null, number, [string, number][] | undefined]>([
   [
     'unknown lines join the largest',
     [line('fuel', 70, 25), line('provisions', 20), line('misc', 10)],
@@ -46,7 +47,17 @@ test.each<[string, SplitLine[], number | null, number, [string, number][] | unde
     ],
   ],
   ['less than half known', [line('fuel', 40), line('misc', 60)], null, 10000, undefined],
-  ['exactly half known', [line('fuel', 50), line('misc', -50)], null, 10000, [[FUEL, 10000]]],
+  ['exactly half known', [line('fuel', 50), line('misc', 50)], null, 10000, [[FUEL, 10000]]],
+  [
+    'a discount is no purchase, but lowers what it is taken off',
+    [line('berth', 200), line('fuel', 100), { ...line('Discount', -60), category: 'Other' }],
+    null,
+    24000,
+    [
+      [BERTH, 16000],
+      [FUEL, 8000],
+    ],
+  ],
   [
     'the odd cent goes to the first',
     [line('berth', 1), line('fuel', 1), line('groceries', 1)],
@@ -69,11 +80,24 @@ test.each<[string, SplitLine[], number | null, number, [string, number][] | unde
     ],
   ],
 ])('%s', (_name, lines, vatAmount, paid, expected) => {
-  const split = splitByLines([{ lines, vatLines: [], vatAmount, weight: paid, vendor: null }], paid);
+  const split = splitByLines([{ reading: { lineItems: lines, vatAmount }, weight: paid }], paid);
   expect(split?.map(({ category, cents }) => [category, cents])).toEqual(expected);
 });
 
-function linkDocument(bank: number, role: string, total: number, lineItems: SplitLine[]): void {
+test('a payment is shared out over what was bought, and not over the deposit that was paid for it', () => {
+  const lineItems = [
+    line('berth', 1000, 18),
+    line('groceries', 500, 18),
+    { ...line('Deposit', -1770), category: 'Other' },
+  ];
+  const reading = { lineItems, subtotal: 1500, vatAmount: 270, total: 1770 };
+  expect(splitByLines([{ reading, weight: 1770 }], 177000)).toMatchObject([
+    { category: BERTH, cents: 118000 },
+    { category: STORES, cents: 59000 },
+  ]);
+});
+
+function linkDocument(bank: number, role: string, total: number, lineItems: VatLineItem[]): void {
   const { lastInsertRowid } = sql(
     'INSERT INTO parsed_invoices (managed_client_id, total, parsed_json) VALUES (?, ?, ?)',
   ).run(bank, total, JSON.stringify({ lineItems }));

@@ -9,14 +9,15 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { inTurns } from '#core/base/steps';
 import { sql, transaction, writeInSteps } from '#core/store/db';
+import { vatFactsOf } from '#core/vat/stored-reading';
 import type { CategoryShare } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { after } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
-import { type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
+import { parseJson, record } from '#shared/values';
 import { categoriesWritten, type TransactionRow } from '../transactions';
-import { type SplitDocument, type SplitEntry, type SplitLine, splitByLines } from './split';
+import { type SplitDocument, type SplitEntry, splitByLines } from './split';
 
 interface Payment {
   mcId: number;
@@ -62,26 +63,10 @@ function evidenceOf(payment: Payment): LinkedDocument[] {
   return primary.length > 0 ? primary : linked.filter(({ role }) => role === 'proforma');
 }
 
-const figure = (value: unknown) => (typeof value === 'number' ? value : null);
-
-function splitLine(line: JsonRecord): SplitLine {
-  return {
-    description: text(line.description),
-    total: figure(line.total),
-    vatRate: figure(line.vatRate),
-    vatAmount: figure(line.vatAmount),
-    category: textOrNull(line.category),
-  };
-}
-
 function splitDocument(linked: LinkedDocument): SplitDocument {
-  const reading = record(parseJson(linked.parsed_json));
   return {
-    lines: records(reading.lineItems).map(splitLine),
-    vatLines: records(reading.vatLines).map(({ tax }) => ({ tax: figure(tax) ?? 0 })),
-    vatAmount: figure(reading.vatAmount),
+    reading: vatFactsOf(record(parseJson(linked.parsed_json))),
     weight: Math.abs(linked.allocated_amount ?? linked.total ?? 1),
-    vendor: textOrNull(record(reading.vendor).name),
   };
 }
 

@@ -1,5 +1,6 @@
 /** Shares a paid amount out over categories. The documents' amounts serve only as proportions, so currencies need not agree. */
-import type { LineItem, VatLine } from '#core/ai/reading/record';
+import type { FiscalDocument, VatLineItem } from '#core/vat/document';
+import { buildLines } from '#core/vat/lines/build';
 import { type Category, isCategory } from '#shared/categories';
 import { sum, sumBy } from '#shared/collections';
 import { roundTo } from '#shared/money';
@@ -7,15 +8,10 @@ import { text } from '#shared/values';
 import { stationCategory } from '../categorize/rules';
 import { categoryByWords } from './line-words';
 
-export type SplitLine = Partial<Pick<LineItem, 'description' | 'total' | 'vatRate' | 'vatAmount' | 'category'>>;
-
 export interface SplitDocument {
-  lines: SplitLine[];
-  vatLines: Partial<Pick<VatLine, 'tax'>>[];
-  vatAmount: number | null;
+  reading: FiscalDocument;
   /** How much of the payment this document stands for, against the others. */
   weight: number;
-  vendor: string | null;
 }
 
 export interface SplitEntry {
@@ -36,9 +32,8 @@ interface Part {
 
 /** With less of the value accounted for, a split would be a guess. */
 const MIN_KNOWN_SHARE = 0.5;
-const HALF_A_CENT = 0.005;
 
-export function lineCategory(line: SplitLine, vendor?: string | null): LineCategory {
+export function lineCategory(line: VatLineItem, vendor?: string | null): LineCategory {
   if (isCategory(line.category) && line.category !== 'Internal transfer') {
     return { category: line.category, source: 'reader' };
   }
@@ -48,34 +43,13 @@ export function lineCategory(line: SplitLine, vendor?: string | null): LineCateg
   return station ? { category: station.category, source: 'station' } : { category: null, source: null };
 }
 
-const netOf = (line: SplitLine) => Math.abs(line.total ?? 0);
-const rateOf = (line: SplitLine) => Math.max(0, line.vatRate ?? 0);
-
-function ownVatOf(line: SplitLine): number {
-  return typeof line.vatAmount === 'number' ? Math.abs(line.vatAmount) : (netOf(line) * rateOf(line)) / 100;
-}
-
-/** Each line with its VAT. What the document charges beyond the lines' own VAT falls on the taxed lines, or on all. */
-function grossLines(document: SplitDocument): { line: SplitLine; gross: number }[] {
-  const lines = document.lines.filter((line) => Number.isFinite(line.total) && line.total !== 0);
-  const documentVat = Math.abs(document.vatAmount ?? sumBy(document.vatLines, ({ tax }) => Math.abs(tax ?? 0)));
-  const rest = documentVat - sumBy(lines, ownVatOf);
-  const taxed = lines.filter((line) => rateOf(line) > 0);
-  const bearers = new Set(taxed.length > 0 ? taxed : lines);
-  const bearersNet = sumBy(bearers, netOf);
-  return lines.map((line) => {
-    const spread = rest > HALF_A_CENT && bearers.has(line) ? (rest * netOf(line)) / bearersNet : 0;
-    return { line, gross: netOf(line) + (ownVatOf(line) + spread) };
-  });
-}
-
-function partsOf(document: SplitDocument): Part[] {
-  if (document.weight <= 0) return [];
-  const lines = grossLines(document);
-  const documentGross = sumBy(lines, ({ gross }) => gross);
-  return lines.map(({ line, gross }) => ({
-    category: lineCategory(line, document.vendor).category,
-    weight: (gross / documentGross) * document.weight,
+function partsOf({ reading, weight }: SplitDocument): Part[] {
+  if (weight <= 0 || !reading.lineItems?.length) return [];
+  const lines = buildLines(reading);
+  const documentGross = sumBy(lines, ({ net, vat }) => net + vat);
+  return lines.map(({ line, net, vat }) => ({
+    category: lineCategory(line, reading.vendor?.name).category,
+    weight: ((net + vat) / documentGross) * weight,
   }));
 }
 

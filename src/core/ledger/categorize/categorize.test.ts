@@ -62,7 +62,9 @@ test("the sweeps mend older guesses once, and never a person's choice", async ()
     bankTransaction({ id: 'chosen', sameProfile: true }),
     bankTransaction({ id: 'abroad', isExchange: true, cardLast4: '4417', merchant: 'Harrods' }),
     bankTransaction({ id: 'station', merchant: 'OMV Split' }),
+    bankTransaction({ id: 'refund', amount: 20, cardLast4: '4417', merchant: 'Harrods' }),
   ]);
+  setCategory(bank, 'refund', 'Shopping & retail', 'cache');
   for (const key of ['own', 'abroad', 'station']) setCategory(bank, key, 'FX', 'ai');
   setCategory(bank, 'station', 'Other', 'ai');
   setCategory(bank, 'chosen', 'FX', 'manual');
@@ -73,6 +75,7 @@ test("the sweeps mend older guesses once, and never a person's choice", async ()
     chosen: 'FX (manual)',
     abroad: 'null (null)',
     station: 'Fuel & bunkering (rule:station)',
+    refund: 'Refunds (structural)',
   });
 
   setCategory(bank, 'station', 'Other', 'ai');

@@ -8,19 +8,19 @@ import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { inTurns, type Steps } from '#core/base/steps';
 import { queueCategoryChoice } from '#core/sharing/outbox/hooks';
+import { companyNameOf } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { appMeta } from '#core/store/settings';
-import type { BankTransaction } from '#shared/bank-records';
 import { type CategorySource, STATION_SOURCE, TAXONOMY_VERSION } from '#shared/categories';
 import { uniqueBy } from '#shared/collections';
-import { categoryOf, clearCategory, getUncategorized, setCategory } from '../transactions';
+import { categoryOf, clearCategory, getUncategorized, type KeyedTransaction, setCategory } from '../transactions';
 import { classifyMerchants, isSettled, type PassOptions } from './classify';
 import { assertCategory, getCached, invoiceVendors, knownMerchants, type MerchantRow, setCached } from './merchants';
 import { broadcast } from './notice';
 import { type MerchantItem, merchantItem } from './prompt';
 import { merchantKeyOf, stationOf, structuralCategory } from './rules';
-import { sweepCardFx, sweepStations, sweepStructuralInternal } from './sweeps';
+import { sweepCardFx, sweepStations, sweepStructural } from './sweeps';
 
 export interface PassResult {
   /** How many rows were given a category. */
@@ -46,11 +46,16 @@ const ROWS_PER_READ = 5000;
 
 const state = perRun(() => ({ running: new Set<number>() }));
 
-function decide(txn: BankTransaction, vendor: string | undefined, merchants: Map<string, MerchantRow>): Verdict | null {
-  const structural = structuralCategory(txn);
-  // A payment with a supplier's invoice left the company, whatever the bank calls it.
-  if (structural && !(vendor && structural === 'Internal transfer'))
-    return { category: structural, source: 'structural' };
+interface Known {
+  company: string;
+  vendors: Map<string, string>;
+  merchants: Map<string, MerchantRow>;
+}
+
+function decide({ key: transfer, txn }: KeyedTransaction, { company, vendors, merchants }: Known): Verdict | null {
+  const vendor = vendors.get(transfer);
+  const structural = structuralCategory(txn, { company, vendor });
+  if (structural) return { category: structural, source: 'structural' };
   const key = merchantKeyOf(txn, vendor);
   if (!key) return { category: 'Other', source: 'structural' };
   const known = merchants.get(key);
@@ -64,11 +69,12 @@ function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; o
   const rows = getUncategorized(mcId, ROWS_PER_READ, offset);
   if (rows.length === 0) return { decided: [], open: [] };
   const vendors = invoiceVendors(mcId);
-  const merchants = knownMerchants(mcId);
+  const known = { company: companyNameOf(mcId), vendors, merchants: knownMerchants(mcId) };
   const decided: DecidedRow[] = [];
   const open: OpenRow[] = [];
-  for (const { key, txn } of rows) {
-    const verdict = decide(txn, vendors.get(key), merchants);
+  for (const row of rows) {
+    const { key, txn } = row;
+    const verdict = decide(row, known);
     if (verdict) decided.push({ key, ...verdict });
     else open.push({ key, merchant: merchantItem(txn, vendors.get(key)) });
   }
@@ -135,7 +141,7 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
 async function runPass(mcId: number, options: PassOptions): Promise<PassResult> {
   const taxonomy = appMeta('category_taxonomy_version');
   if (!taxonomy.get()) taxonomy.set(TAXONOMY_VERSION);
-  sweepStructuralInternal(mcId);
+  await inTurns(sweepStructural(mcId));
   sweepCardFx(mcId);
   sweepStations(mcId);
 

@@ -22,8 +22,16 @@ test.each<[Partial<BankTransaction>, string | null]>([
   [{ type: 'INTERNAL_OUTGOING', narrative: 'Between my accounts' }, 'Internal transfer'],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'own funds', partnerName: 'Lav' }, null],
   [{ type: 'INTERNAL_OUTGOING', narrative: 'town funds' }, null],
+  [{ typeLabel: 'Card top-up', direction: 'out', partnerName: 'Callum Reid' }, 'Internal transfer'],
+  [{ type: 'TOPUP', direction: 'in' }, 'Internal transfer'],
+  [{ type: 'TOPUP', direction: 'in', partnerName: 'SEA HOLLY LIMITED' }, 'Internal transfer'],
+  [{ type: 'TOPUP', direction: 'in', partnerName: 'Pelican Bay Charters LLC' }, null],
+  [{ type: 'TOPUP', direction: 'in', partnerName: 'Θάλασσα' }, null],
+  [{ type: 'TOPUP_RETURN', direction: 'out', partnerName: 'Pelican Bay Charters LLC' }, null],
+  [{ typeLabel: 'Sepa Incoming (returned)', direction: 'in', partnerName: 'Lav' }, 'Refunds'],
+  [{ cardLast4: '4417', direction: 'in', merchant: 'Lav' }, 'Refunds'],
 ])('%o is by its own fields %s', (txn, category) => {
-  expect(structuralCategory(txn)).toBe(category);
+  expect(structuralCategory(txn, { company: 'Sea Holly Ltd' })).toBe(category);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 /** What a transaction's own fields say of its category, without asking anyone. */
+import { normCompanyName } from '#core/store/own-transfers';
 import type { BankTransaction } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { collapseSpaces } from '#shared/text';
@@ -17,7 +18,9 @@ const MERCHANT_KEY_LENGTH = 60;
 /** "atm" only as a word of its own: a boatman is no cash machine. */
 const CASH_WORDS = /(?<!\p{L})atm(?!\p{L})|cash withdrawal|cash advance/iu;
 const OWN_FUNDS_WORDS =
-  /\b(transfer own funds|own funds|own transfer|between (own |my )?accounts|internal transfer|to (my )?own account)\b/i;
+  /\b(transfer own funds|own funds|own transfer|between (own |my )?accounts|internal transfer|to (my )?own account|card top[- ]?up|top[- ]?up card)\b/i;
+const TOP_UP_WORDS = /top[ _-]?up/i;
+const GIVEN_BACK_WORDS = /refund|return|revers|charge_?back/i;
 
 const TOKEN_START = String.raw`(?<![\p{L}\p{N}])`;
 const TOKEN_END = String.raw`(?![\p{L}\p{N}])`;
@@ -46,7 +49,16 @@ export function merchantKeyOf(txn: Facts, vendor?: string | null): string {
   return normString(vendor || txn.merchant || txn.partnerName || txn.narrative);
 }
 
-export function isOwnAccountMove(txn: Facts): boolean {
+/** Revolut calls all that it receives a top-up, also a charterer's money, and what goes back to them its return. */
+function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, company: string): boolean {
+  if (!TOP_UP_WORDS.test([type, typeLabel].join(' '))) return false;
+  const isToOwnCard = direction === 'out' && !/return/i.test(type ?? '');
+  const partner = normCompanyName(partnerName);
+  return isToOwnCard || !partnerName || (partner !== '' && partner === normCompanyName(company));
+}
+
+export function isOwnAccountMove(txn: Facts, company = ''): boolean {
+  if (isOwnTopUp(txn, company)) return true;
   if (txn.partnerName) return false;
   if (txn.sameProfile || /own account/i.test(txn.typeLabel ?? '')) return true;
   return (
@@ -54,13 +66,28 @@ export function isOwnAccountMove(txn: Facts): boolean {
   );
 }
 
-export function structuralCategory(txn: Facts): Category | null {
+/** Its merchant is known for what one buys there, and this is not bought. */
+function isRefund({ direction, type, typeLabel, cardLast4, cardSettlement }: Facts): boolean {
+  const isOnCard = Boolean(cardLast4 || cardSettlement);
+  return direction === 'in' && (isOnCard || GIVEN_BACK_WORDS.test([type, typeLabel].join(' ')));
+}
+
+interface Parties {
+  /** The name of the account's holder. */
+  company?: string;
+  /** The supplier by the payment's invoice. */
+  vendor?: string;
+}
+
+export function structuralCategory(txn: Facts, { company, vendor }: Parties = {}): Category | null {
   const type = txn.type?.toUpperCase() ?? '';
   if (type.includes('FEE') || txn.feeName) return 'Banking fees';
   // A card payment abroad is converted too, but it is still a purchase.
   if (!txn.cardLast4 && (txn.isExchange || type.includes('EXCHANGE'))) return 'FX';
   if (txn.cardLast4 && CASH_WORDS.test([txn.typeLabel, txn.narrative].join(' '))) return 'Cash & ATM';
-  return isOwnAccountMove(txn) ? 'Internal transfer' : null;
+  // A payment with a supplier's invoice left the company, whatever the bank calls it.
+  if (!vendor && isOwnAccountMove(txn, company)) return 'Internal transfer';
+  return isRefund(txn) ? 'Refunds' : null;
 }
 
 export function stationCategory(name: string | null | undefined): StationGuess | null {

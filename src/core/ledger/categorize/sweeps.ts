@@ -1,16 +1,21 @@
 /** Repairs of categories that older rules got wrong. Each runs once for a managed client, and again with a new version. */
 import { log } from '#core/base/log';
+import type { Steps } from '#core/base/steps';
+import { companyNameOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
 import { STATION_SOURCE } from '#shared/categories';
-import { clearCategory, type KeyedTransaction, parseStoredOrNull, setCategory } from '../transactions';
+import { chunk } from '#shared/collections';
+import { isOneOf } from '#shared/values';
+import { clearCategory, type KeyedTransaction, parseStoredOrNull, setCategory, storedRecordOf } from '../transactions';
 import { invoiceVendors, knownMerchants } from './merchants';
 import { broadcast } from './notice';
-import { isOwnAccountMove, merchantKeyOf, stationOf, structuralCategory } from './rules';
+import { merchantKeyOf, stationOf, structuralCategory } from './rules';
 
-const INTERNAL_SWEEP_VERSION = '2026-09-02-ownfunds-v1';
+const STRUCTURAL_SWEEP_VERSION = '2026-12-28-refunds-v1';
 const CARD_FX_VERSION = '2026-09-25-card-fx-v1';
 const STATION_SWEEP_VERSION = '2026-10-03-stations-v1';
+const ROWS_PER_STEP = 500;
 
 /** The readable transactions that meet a condition of our own, never one from outside. */
 export function transactionsWhere(mcId: number, condition: string): KeyedTransaction[] {
@@ -35,12 +40,6 @@ function sweepOnce(settingKey: string, version: string, find: () => KeyedTransac
   });
 }
 
-function unmarkedOwnMoves(mcId: number): KeyedTransaction[] {
-  const vendors = invoiceVendors(mcId);
-  const rows = transactionsWhere(mcId, "category IS NOT 'Internal transfer' AND category_source IS NOT 'manual'");
-  return rows.filter(({ key, txn }) => isOwnAccountMove(txn) && !vendors.has(key));
-}
-
 function purchasesMarkedFx(mcId: number): KeyedTransaction[] {
   const rows = transactionsWhere(mcId, "category = 'FX' AND category_source IS NOT 'manual'");
   return rows.filter(({ txn }) => structuralCategory(txn) !== 'FX');
@@ -55,15 +54,33 @@ function unmarkedStations(mcId: number): KeyedTransaction[] {
   );
 }
 
-export function sweepStructuralInternal(mcId: number): void {
-  const changed = sweepOnce(
-    `internal_sweep:${mcId}`,
-    INTERNAL_SWEEP_VERSION,
-    () => unmarkedOwnMoves(mcId),
-    (key) => setCategory(mcId, key, 'Internal transfer', 'structural'),
-  );
+/** Own moves and refunds that were taken for what the merchant sells. It reads nearly the whole ledger, so it takes turns. */
+export function* sweepStructural(mcId: number): Steps {
+  const marker = textSetting(`internal_sweep:${mcId}`);
+  if (marker.get() === STRUCTURAL_SWEEP_VERSION) return;
+  const company = companyNameOf(mcId);
+  const vendors = invoiceVendors(mcId);
+  // What a colleague or an invoice says of a line stands.
+  const keys = sql<string>(`
+    SELECT transfer_id FROM bank_transactions WHERE managed_client_id = ?
+      AND category NOT IN ('Internal transfer', 'Refunds') AND category_source IN ('structural', 'ai', 'cache')
+  `).pluck();
+  let changed = 0;
+  for (const some of chunk(keys.all(mcId), ROWS_PER_STEP)) {
+    changed += transaction(() => {
+      const wrong = some.flatMap((key) => {
+        const txn = storedRecordOf(mcId, key);
+        const category = txn && structuralCategory(txn, { company, vendor: vendors.get(key) });
+        return category && isOneOf(category, ['Internal transfer', 'Refunds']) ? { key, category } : [];
+      });
+      for (const { key, category } of wrong) setCategory(mcId, key, category, 'structural');
+      return wrong.length;
+    });
+    yield;
+  }
+  marker.set(STRUCTURAL_SWEEP_VERSION);
   if (changed === 0) return;
-  log.info(`[categorize] own-account sweep mc=${mcId}: ${changed} row(s) → Internal transfer`);
+  log.info(`[categorize] own-account sweep mc=${mcId}: ${changed} row(s) → Internal transfer or Refunds`);
   broadcast(mcId);
 }
 

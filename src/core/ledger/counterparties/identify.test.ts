@@ -10,6 +10,7 @@ test.each([
     { localKey: 'merchant:CAFE DEL PORTO|IT', city: 'PORTOFINO' },
   ],
   [card('POS BAR SPORT MLT'), { name: 'BAR SPORT', country: 'MT' }],
+  [{ ...card('Refund BAR SPORT MLT'), direction: 'in' as const }, { name: 'BAR SPORT' }],
   [card('POS BAR SPORT XYZ'), { localKey: 'merchant:BAR SPORT XYZ|' }],
   [{ partnerAccount: 'mt84 malt 0110 0001 2345' }, { localKey: 'iban:MT84MALT011000012345', country: 'MT' }],
   [

@@ -4,7 +4,7 @@ import { ALPHA_2_BY_ALPHA_3 } from '#shared/countries';
 import { compactIban } from '#shared/iban';
 import { collapseSpaces } from '#shared/text';
 import { clippedOrNull } from '#shared/values';
-import { isOwnAccountMove, normString, structuralCategory } from '../categorize/rules';
+import { normString, structuralCategory } from '../categorize/rules';
 import type { CounterpartyIdentity } from './records';
 
 /** A row rebuilt from the network's columns may lack any field. */
@@ -115,7 +115,8 @@ function transferIdentity(txn: Facts): CounterpartyIdentity | null {
 
 /** Null when there is no outside party: a fee, an exchange, cash, or a move between own accounts. */
 export function identify(txn: Facts): CounterpartyIdentity | null {
-  if (isOwnAccountMove(txn) || structuralCategory(txn)) return null;
+  const category = structuralCategory(txn);
+  if (category && category !== 'Refunds') return null;
   const isCardPayment = txn.cardLast4 || txn.merchant || txn.type?.toUpperCase() === 'CARD';
   return isCardPayment ? merchantIdentity(txn) : transferIdentity(txn);
 }

@@ -1,5 +1,6 @@
 /** Searches the safety copies, newest first, for what thin rows and overwritten category sources have lost. */
 import { sql } from '#core/store/db';
+import { HALF_CENT } from '#shared/money';
 import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import type { TransactionRow } from '../transactions';
 import { isThin, type Restore, restoreFrom } from './restore';
@@ -18,8 +19,6 @@ export interface OverwrittenSource extends RowKey {
   isDecided?: true;
   earlierSource?: string;
 }
-
-const HALF_A_CENT = 0.005;
 
 export function thinRowsOf(mcId: number): ThinRow[] {
   const query = "SELECT * FROM bank_transactions WHERE managed_client_id = ? AND instr(data, 'restoredFromColumns')";
@@ -40,7 +39,7 @@ export function overwrittenSourcesOf(mcId: number): OverwrittenSource[] {
 
 /** The bank's own record is trusted over a thin row's currency and direction, so there only the amount has to agree. */
 function isSameMovement(row: ThinRow, copied: CopiedRow, copiedRecord: JsonRecord): boolean {
-  const isSameAmount = Math.abs((row.amount ?? Number.NaN) - (copied.amount ?? Number.NaN)) < HALF_A_CENT;
+  const isSameAmount = Math.abs((row.amount ?? Number.NaN) - (copied.amount ?? Number.NaN)) < HALF_CENT;
   return (
     isSameAmount && (!isThin(copiedRecord) || (row.currency === copied.currency && row.direction === copied.direction))
   );

@@ -193,7 +193,13 @@ test('the owner approves on one device what the operator then sends from another
   const operator = await startDevice(owner, { jobs: true });
   const { mcId } = await signIn(operator, owner.sandbox, 'operator');
   await signInToBank(owner, operator, mcId, holder);
+  await owner.clock.run(owner.bridge.syncLogNow(null));
+  const { length: before } = owner.events('recordsChanged');
   await operator.bridge.paymentAskOwner(mcId, FUEL_PAYMENT);
+  await owner.clock.run(operator.bridge.syncLogNow(null));
+  await owner.clock.run(owner.bridge.syncLogNow(null));
+  // An open home is told at once.
+  expect(owner.events('recordsChanged').slice(before)).toContainEqual([owner.mcId, '*']);
   const [asked] = await operator.bridge.approvalsList(mcId);
   if (!asked) throw new Error('Nothing was asked.');
 

@@ -3,8 +3,10 @@ import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import type { PaymentOutcome } from '#core/payments/records';
+import { saveCursor } from '#core/sharing/cursors';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { ANSWER_CODES } from '#shared/answer-codes';
 import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { startDevice } from '#testing/device';
@@ -175,7 +177,8 @@ test('an invoice that a colleague began to pay a moment ago is not paid from ano
   expect(sent()).toEqual([]);
 });
 
-test('of two people who pay one invoice at two banks within a second, one pays', async () => {
+/** The core's company pays from Revolut, and a colleague's device from the portal bank. */
+async function startAtTwoBanks() {
   const core = await startSignedIn({ companies: ['aurelia'] });
   const { holder } = await addCompanyHolder(core);
   const { business } = addCompanyBusiness(core);
@@ -183,16 +186,50 @@ test('of two people who pay one invoice at two banks within a second, one pays',
   const device = await startDevice(core);
   const { mcId } = await signIn(device, core.sandbox, 'operator');
   await signInToBank(core, device, mcId, holder);
-
   const invoice = { ...FUEL_PAYMENT, reference: 'Invoice RB-2026/17' };
+  return { core, holder, business, revolut, device, mcId, invoice };
+}
+
+test('of two people who pay one invoice at two banks within a second, one pays', async () => {
+  const { core, holder, business, revolut, device, mcId, invoice } = await startAtTwoBanks();
   const atBank = core.sandbox.hold('POST /v2/transfer/outgoing');
-  const first = pay(core, device, mcId, invoice);
+  // From then on only the second payment moves the time, or the first one's bank would seem not to answer.
+  const clock = {
+    async run<Value>(call: Promise<Value>): Promise<Value> {
+      await core.clock.run(Promise.race([call, atBank.arrived]));
+      return call;
+    },
+  };
+  const first = pay({ clock }, device, mcId, invoice);
   await atBank.arrived;
   const second = await pay(core, core, revolut, { ...invoice, fromAccount: REVOLUT_IBAN });
   atBank.release();
-  await first;
+  await core.clock.run(first);
   expect(holder.state.transfers).toHaveLength(1);
   expect(second).toMatchObject({ status: 'invalid' });
+  expect(business.state.transactions).toEqual([]);
+});
+
+test('what a colleague paid while the log took this payment is read before the bank hears of it', async () => {
+  const { core, business, revolut, device, mcId, invoice } = await startAtTwoBanks();
+  const log = core.sandbox.hold(({ path, body }) => path.endsWith('/entries') && body.includes('qz:pay'));
+  const paying = core.bridge.paymentExecute(revolut, { ...invoice, fromAccount: REVOLUT_IBAN });
+  await core.clock.run(log.arrived);
+  expect(await pay(core, device, mcId, invoice)).toMatchObject({ status: 'executed' });
+  core.sandbox.failNext('GET /changes', { status: 500 });
+  log.release();
+  expect(await core.clock.run(paying)).toMatchObject({ problems: [expect.stringContaining('at the same moment')] });
+  expect(business.state.transactions).toEqual([]);
+});
+
+test('a payment that was recorded before the app stopped is not sent while the log is silent', async () => {
+  const { core, business, revolut, device, mcId, invoice } = await startAtTwoBanks();
+  const draft = { ...invoice, fromAccount: REVOLUT_IBAN };
+  const { idempotencyKey } = recordIntent(revolut, draft, 'recorded');
+  expect(await pay(core, device, mcId, invoice)).toMatchObject({ status: 'executed' });
+  core.sandbox.failNext('GET /changes', { status: 500, times: 99 });
+  const refused = { problems: [expect.stringContaining('Nothing was sent')] };
+  expect(await pay(core, core, revolut, draft, idempotencyKey)).toMatchObject(refused);
   expect(business.state.transactions).toEqual([]);
 });
 
@@ -232,6 +269,34 @@ test('with a second bank, nothing is sent before the log has heard of it', async
   core.sandbox.failNext('POST /entries', { status: 409, body, times: 9 });
   const tooOld = { problems: [expect.stringContaining('update the app')] };
   expect(await pay(core, core, id, { ...invoice, amount: 9 })).toMatchObject(tooOld);
+});
+
+test('with a second bank, nothing is sent before the log was read, though it has heard of the payment', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  await connectBank(core);
+  const { business } = addCompanyBusiness(core);
+  const id = await connectRevolut(core, core.mcId, business);
+  core.sandbox.failNext('GET /changes', { status: 500, times: 9 });
+  const refused = { problems: [expect.stringContaining('Nothing was sent')] };
+  expect(await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN })).toMatchObject(refused);
+  expect(business.state.transactions).toEqual([]);
+
+  saveCursor(DEMO_COMPANIES.aurelia.uid, { paused: ANSWER_CODES.stepUpNeeded });
+  const needsCode = { problems: [expect.stringContaining('authenticator code')] };
+  expect(await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN })).toMatchObject(needsCode);
+});
+
+test('a new computer that the log has not answered yet sends nothing, though it knows of one bank only', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { holder } = await addCompanyHolder(core);
+  const device = await startDevice(core);
+  const { mcId } = await signIn(device, core.sandbox, 'operator');
+  await signInToBank(core, device, mcId, holder);
+  const log = core.sandbox.hold('GET /changes');
+  expect(await pay(core, device, mcId)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
+  expect(holder.state.transfers).toEqual([]);
+  log.release();
+  expect(await pay(core, device, mcId)).toMatchObject({ status: 'executed' });
 });
 
 test('an invoice whose payment waits for the bank’s code is not paid anew beside it', async () => {

@@ -6,10 +6,11 @@ import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { isUnfunded } from '#shared/bank-records';
 import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { addDays, utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { fromMinor, round2 } from '#shared/money';
+import { fromMinor, roundMoney } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
 import { payingBankName, paymentRowOfKey } from '../intents';
@@ -89,8 +90,10 @@ export function ofRow(row: PaymentRow): EarlierPayment {
   return { id: `payment ${id} ${status}`, standing: standingOf(row), amount, currency, day, how, readySince };
 }
 
-function ofLedger({ mcId, key, amount, currency, day }: LedgerPayment): EarlierPayment {
-  return { id: `transaction ${mcId} ${key}`, standing: 'paid', amount, currency, day, how: fromBank(mcId) };
+/** What waits in Wise to be paid for is in the ledger, and may be paid any moment. */
+function ofLedger({ mcId, key, amount, currency, day, txn }: LedgerPayment): EarlierPayment {
+  const standing = isUnfunded(txn.state) ? 'unheard' : 'paid';
+  return { id: `transaction ${mcId} ${key} ${standing}`, standing, amount, currency, day, how: fromBank(mcId) };
 }
 
 function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
@@ -218,9 +221,7 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
 }
 
 /** What was paid, or is being paid, for each of many documents. */
-export function paidForDocuments(
-  documentIds: readonly number[],
-): Map<number, Pick<EarlierPayment, 'amount' | 'currency'>[]> {
+export function paidForDocuments(documentIds: readonly number[]): Map<number, EarlierPayment[]> {
   const rows = sql<PaymentRow & { source_invoice_id: number }>(
     'SELECT * FROM outgoing_payments WHERE source_invoice_id IN (SELECT value FROM json_each(?))',
   ).all(JSON.stringify(documentIds));
@@ -236,8 +237,10 @@ export function paidForDocuments(
     documents.map(({ id, qzid }) => {
       const own = ownOf.get(id) ?? [];
       const live = own.filter(isLive);
-      const byHand = withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone));
-      return [id, [...live, ...byHand, ...(creditsOf.get(id) ?? []), ...(cashOf.get(text(qzid)) ?? [])]];
+      const byHand = withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone)).map(ofLedger);
+      const credits = (creditsOf.get(id) ?? []).map(ofCredit);
+      const known = [...live.map(ofRow), ...byHand, ...credits, ...(cashOf.get(text(qzid)) ?? [])];
+      return [id, known.filter(({ standing }) => standing !== 'unheard')];
     }),
   );
 }
@@ -249,6 +252,15 @@ export function restOf(
   paid: readonly Pick<EarlierPayment, 'amount' | 'currency'>[],
 ): number {
   if (paid.some((each) => each.currency !== currency)) return 0;
-  const rest = round2(total - sumBy(paid, ({ amount }) => amount));
+  const rest = roundMoney(total - sumBy(paid, ({ amount }) => amount), currency);
   return rest > total * NEGLIGIBLE_REST ? rest : 0;
+}
+
+/** What waits for somebody, or is on its way, is owed until its bank has taken it. */
+export function stillOwed(total: number, currency: string, payments: readonly EarlierPayment[]): number {
+  return restOf(
+    total,
+    currency,
+    payments.filter(({ standing }) => standing === 'paid'),
+  );
 }

@@ -7,7 +7,16 @@ import { isOneOf } from '#shared/values';
 import { paymentRowOfKey } from '../intents';
 import { mayBeAtBank, type PaidBefore, type PaymentRow, toOutgoing } from '../records';
 import { fatesOf } from './cancelled';
-import { type EarlierPayment, ELSEWHERE, earlierPayments, type Owed, ofRow, readySinceOf, restOf } from './find';
+import {
+  type EarlierPayment,
+  ELSEWHERE,
+  earlierPayments,
+  type Owed,
+  ofRow,
+  readySinceOf,
+  restOf,
+  stillOwed,
+} from './find';
 import { isSameSum } from './same-invoice';
 import { earlierWords, moneyWords } from './words';
 
@@ -35,8 +44,11 @@ function ask(
   if (ids.every((id) => told.includes(id))) return null;
   const total = totalOf(owed);
   const rest = restOf(total, owed.currency, payments);
-  const isPart = rest > 0 && rest < total;
-  const left = isPart && `${moneyWords(rest, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
+  const open = stillOwed(total, owed.currency, payments);
+  const left =
+    open > 0 &&
+    open < total &&
+    `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
   const earlier = `${joinPresent([earlierWords(payments), why, left], '. ')}.`;
   return { earlier, rest, told: unique([...told, ...ids]) };
 }

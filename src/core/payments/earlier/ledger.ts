@@ -1,7 +1,7 @@
 /** What the banks show as paid for an invoice, by this app or by hand. */
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import type { BankTransaction } from '#shared/bank-records';
+import { type BankTransaction, isVoidState } from '#shared/bank-records';
 import { round2 } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { isPresent, parseJson, record, text } from '#shared/values';
@@ -25,8 +25,13 @@ type MatchedPayment = LedgerPayment & { documentId: number; isHere: boolean; isP
 const COLUMNS = `txn.managed_client_id AS mcId, txn.transfer_id AS key, -txn.amount AS amount, txn.currency,
   txn.date AS day, txn.data`;
 
-function paymentOf<Row extends LedgerRow>({ data, ...row }: Row) {
-  return { ...row, txn: record(parseJson(data)) as Partial<BankTransaction> };
+/** Without those that the bank never made, or that came back. */
+function paymentsOf<Row extends LedgerRow>(rows: readonly Row[]) {
+  const payments = rows.map(({ data, ...row }) => ({
+    ...row,
+    txn: record(parseJson(data)) as Partial<BankTransaction>,
+  }));
+  return payments.filter(({ txn }) => !isVoidState(txn.state));
 }
 
 /**
@@ -34,18 +39,18 @@ function paymentOf<Row extends LedgerRow>({ data, ...row }: Row) {
  * known that it pays the document.
  */
 export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
-  return sql<LedgerRow & { documentId: number; isHere: number; isPersons: number }>(
+  const rows = sql<LedgerRow & { documentId: number; isHere: number; isPersons: number }>(
     `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.created_by = 'manual' AS isPersons,
-       link.managed_client_id AS mcId, link.transfer_id AS key, coalesce(link.allocated_amount, -txn.amount, document.total, 0) AS amount,
+       link.managed_client_id AS mcId, link.transfer_id AS key,
+       coalesce(min(link.allocated_amount, -txn.amount), link.allocated_amount, -txn.amount, document.total, 0) AS amount,
        coalesce(txn.currency, document.currency, '') AS currency, txn.date AS day, coalesce(txn.data, '{}') AS data
      FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
      JOIN document_links AS link ON link.invoice_id = document.id
      LEFT JOIN bank_transactions AS txn
        ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
      WHERE link.status = 'active' AND link.role <> 'payment_proof' AND coalesce(txn.amount, -1) < 0`,
-  )
-    .all(JSON.stringify(documentIds))
-    .map((row) => ({ ...paymentOf(row), isHere: row.isHere === 1 }));
+  ).all(JSON.stringify(documentIds));
+  return paymentsOf(rows).map((row) => ({ ...row, isHere: row.isHere === 1 }));
 }
 
 export interface Credit {
@@ -72,14 +77,21 @@ export function creditsWith(documentIds: readonly number[]): Credit[] {
   ).all(JSON.stringify(documentIds));
 }
 
+/** A company's payments out that meet a condition on `txn`. */
+export function paymentsWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
+  const scope = scopeSql(mcId, 'txn.managed_client_id');
+  return paymentsOf(
+    sql<LedgerRow>(
+      `SELECT ${COLUMNS} FROM bank_transactions AS txn WHERE ${scope.sql} AND txn.direction = 'out' AND ${condition}`,
+    ).all(...scope.args, ...args),
+  );
+}
+
 /** What went to the payee under the invoice's number, matched or not. */
 export function namingInvoice(mcId: number, owed: Paying): LedgerPayment[] {
-  const scope = scopeSql(mcId, 'txn.managed_client_id');
-  const ofSameSum = sql<LedgerRow>(
-    `SELECT ${COLUMNS} FROM bank_transactions AS txn
-     WHERE ${scope.sql} AND txn.direction = 'out' AND txn.currency = ? AND round(txn.amount, 2) = ?`,
-  ).all(...scope.args, owed.currency, -round2(owed.amount));
-  return ofSameSum.map(paymentOf).filter(({ amount, currency, txn }) => {
+  const isOfSum = 'txn.currency = ? AND round(txn.amount, 2) = ?';
+  const ofSameSum = paymentsWhere(mcId, isOfSum, owed.currency, -round2(owed.amount));
+  return ofSameSum.filter(({ amount, currency, txn }) => {
     const reference = joinPresent([txn.narrative, txn.reference]);
     return isSameInvoice(owed, { amount, currency, reference, beneficiaryIban: txn.partnerAccount });
   });

@@ -85,7 +85,7 @@ export interface ToPayBill {
   invoice: string | null;
   poNumber: string | null;
   amountMinor: number;
-  /** What is still owed of one that was paid in part. */
+  /** What is still owed of one that was paid, in part or whole. */
   restMinor?: number | null;
   currency: string;
   issueDate: string | null;

@@ -5,7 +5,7 @@ import { sql } from '#core/store/db';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Bill, NewBill } from '#sandbox/network/bills/bills';
 import { lockRows } from '#sandbox/network/budget/locks';
-import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { connectBank } from '#testing/fixtures/bank';
 import { logPlan } from '#testing/fixtures/budget';
@@ -53,6 +53,11 @@ describe('the view', () => {
     const core = await startProvisioning('manager');
     const { bridge, mcId, sandbox, clock } = core;
     const bill = receive(core);
+    await clock.run(bridge.toPaySummary([mcId], true));
+    await bridge.syncLogPrefer(mcId);
+    await clock.advance(2 * SECOND_MS);
+    // While the person looked at another tab.
+    expect(sandbox.requests(`GET /bills/${bill.id}`)).toHaveLength(1);
     const read = () => clock.run(bridge.toPayView(mcId, true));
     expect(await read()).toMatchObject({
       seat: { company: 'Aurelia Yachting Ltd', companyKind: 'Vessel', canPay: true, payerName: 'Odile Ferrand' },
@@ -83,18 +88,23 @@ describe('the view', () => {
     });
   });
 
-  test('tells what is left of a bill that was paid in part', async () => {
+  test('tells what is left of a bill that was paid in part, or whole', async () => {
     const core = await startProvisioning('manager');
-    const [part, lessCredit, whole] = [receive(core), receive(core), receive(core, '5000')];
-    for (const [{ id }, amount] of [[part, 500] as const, [lessCredit, 1098] as const]) {
+    const [part, lessCredit, exchanged, open] = [receive(core), receive(core), receive(core), receive(core, '5000')];
+    for (const [{ id }, amount, currency] of [
+      [part, 500, 'EUR'],
+      [lessCredit, 1098, 'EUR'],
+      [exchanged, 500, 'USD'],
+    ] as const) {
       const paper = { source: 'bill', external_ref: id, total: 1298 } as const;
-      linkDocument(addDocument(core.mcId, paper), addPayment(core.mcId, id, amount));
+      linkDocument(addDocument(core.mcId, paper), addPayment(core.mcId, id, amount, { currency }));
     }
     linkDocument(addDocument(core.mcId, { document_type: 'credit_note', total: -200 }), lessCredit.id);
-    const { open } = await core.clock.run(core.bridge.toPayView(core.mcId, true));
-    expect(open.find(({ bill }) => bill === part.id)).toMatchObject({ amountMinor: 129_800, restMinor: 79_800 });
-    for (const { id } of [lessCredit, whole])
-      expect(open.find(({ bill }) => bill === id)).toMatchObject({ restMinor: null });
+    const view = await core.clock.run(core.bridge.toPayView(core.mcId, true));
+    const rests = [part, lessCredit, exchanged, open].map(
+      ({ id }) => view.open.find(({ bill }) => bill === id)?.restMinor,
+    );
+    expect(rests).toEqual([79_800, 0, null, null]);
   });
 
   test('does not wait for one bill before it asks for the next', async () => {

@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { combineRows } from '#core/bank/portal/combine';
 import { backgroundIdle } from '#core/base/background';
 import { payrollRunsOf } from '#core/budget/inputs/payroll';
+import { keep as keepRates } from '#core/budget/network/rates';
 import { linksOf } from '#core/documents/links';
 import { listInvoices } from '#core/documents/lists';
 import { upsertTransactions } from '#core/ledger/transactions';
@@ -298,6 +299,8 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
       { ...hers, id: 'taxi', amount: -45 },
       { id: 'stranger', amount: -4500, partnerAccount: 'DE89370400440532013000' },
       { id: 'his', amount: -4500, partnerName: 'BO' },
+      { id: 'in dollars', amount: -5100, currency: 'USD', partnerName: 'BO' },
+      { id: 'advance', amount: -500, currency: 'USD', partnerName: 'BO' },
     ];
     for (const line of lines) upsertTransactions(mcId, combineRows([bankTransaction(line)], null));
     const statuses = async () => {
@@ -322,6 +325,11 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
       { payslips: [{ status: 'paid' }, { status: 'issued' }] },
     ]);
     expect(owed()).toEqual([450_000]);
+    keepRates({ latest: null, tables: { '2026-06-10': { USD: '1.13' } } });
+    await bridge.docLinksCreate(bo, 'advance');
+    expect(await statuses()).toEqual(['paid', 'issued']);
+    await bridge.docLinksCreate(bo, 'in dollars');
+    expect(await statuses()).toEqual(['paid', 'paid']);
   });
 
   test('a line of the bank pays no two salaries, unless it is their sum, and parts count together', async () => {
@@ -391,10 +399,21 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(await paid()).toEqual(['Ana', 'Bo', 'Cy', 'Di']);
     add({ id: 'back', partnerName: 'Bo', amount: 4688, date: '2026-06-24' });
     add({ id: 'Di', partnerName: 'Di', amount: -5100, date: '2026-06-20', state: 'RETURNED' });
+    // Ana gives back only what she was paid a second time.
+    add({ id: 'twice', partnerName: 'Ana', amount: -4500, date: '2026-06-22' });
+    add({ id: 'given back', partnerName: 'Ana', amount: 4500, date: '2026-06-24' });
     expect(await paid()).toEqual(['Ana', 'Cy']);
     add({ id: 'anew', partnerName: 'Bo', amount: -4700, date: '2026-06-24', time: '15:00' });
     await bridge.docLinksCreate(issued[1]?.documentId ?? 0, 'anew');
     expect(await paid()).toEqual(['Ana', 'Bo', 'Cy']);
+    // Cy's next salary came back, which cost no fee as his first one did.
+    add({ id: 'next', partnerName: 'Cy', amount: -4895, date: '2026-07-10' });
+    add({ id: 'next back', partnerName: 'Cy', amount: 4895, date: '2026-07-12' });
+    // Di was paid anew before the bank had booked what came back.
+    add({ id: 'Di anew', partnerName: 'Di', amount: -5100, date: '2026-06-22' });
+    add({ id: 'Di back', partnerName: 'Di', amount: 5100, date: '2026-06-23' });
+    await bridge.docLinksCreate(issued[3]?.documentId ?? 0, 'Di anew');
+    expect(await paid()).toEqual(['Ana', 'Bo', 'Cy', 'Di']);
   });
 
   test('a payslip that is computed again during its print is not issued with other figures than it says', async () => {

@@ -26,7 +26,7 @@ import { whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
 import { quotesOf } from '../store/records';
 import { writeOrder } from '../store/writer';
-import { CODES, demand, sendWaiting, storedOrder, syncSoon, whileOn } from './guards';
+import { CODES, demand, demandComingDelivery, sendWaiting, storedOrder, syncSoon, whileOn } from './guards';
 
 export interface ApproveChoice {
   /** The fingerprint of the order that the approver saw. */
@@ -118,6 +118,7 @@ export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoic
     const { elevated, role } = whoOf(mcId);
     demand(!elevated, 'Tolvik never approves an order', CODES.notYours);
     assertStep(body, 'approve');
+    if (body.state === 'submitted' && body.submitted?.send_when_approved) demandComingDelivery(mcId, body);
     const edits = lineEditsOf(choice.lines);
     const changed = withEdits(body, edits);
     demand(changed.lines.length > 0, 'An order keeps at least one line — reject it instead');

@@ -14,14 +14,17 @@ import { state, whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
 import { orderOf, pendingProv, suppliersOf } from '../store/records';
 import { writeOrder } from '../store/writer';
-import { CODES, demand, orRefusal, storedOrder, synced, whileOn } from './guards';
+import { CODES, demand, demandComingDelivery, orRefusal, storedOrder, synced, whileOn } from './guards';
 
 type DraftLine = Omit<OrderLine, 'n' | 'est_minor' | 'status' | 'received_milli' | 'maint'>;
 
 export type Draft = Pick<OrderBody, 'dept' | 'kind' | 'funding'> &
-  Partial<Pick<OrderBody, 'for' | 'supplier' | 'language' | 'currency' | 'deliver' | 'pay_by' | 'fees_minor'>> & {
-    lines: DraftLine[];
-  };
+  Partial<
+    Pick<
+      OrderBody,
+      'for' | 'supplier' | 'language' | 'currency' | 'deliver' | 'pay_by' | 'fees_minor' | 'send_on_approve'
+    >
+  > & { lines: DraftLine[] };
 
 /** An order that names no author is everybody's. */
 function assertAuthor(mcId: number, body: OrderBody): void {
@@ -65,6 +68,7 @@ function bodyOf(mcId: number, draft: Partial<Draft>, stored: OrderBody | undefin
     ...priced({ lines: list(draft.lines).map((line) => lineOf(record(line))), fees_minor }),
     fees_minor,
     pay_by: draft.pay_by ?? (supplier?.terms === 'on_account' ? 'on_account' : null),
+    send_on_approve: draft.send_on_approve ?? stored?.send_on_approve,
     // It was of the lines as they were submitted.
     check: null,
     made: stored?.made ?? { by: stored?.by ?? whoOf(mcId).uid, at: stored?.created_at ?? nowSeconds() },
@@ -119,7 +123,8 @@ async function submitHere(mcId: number, qzid: string, send_when_approved: boolea
 
 export function submit(mcId: number, qzid: string, send_when_approved: boolean) {
   return whileOn(mcId, async () => {
-    submittable(mcId, qzid);
+    const draft = submittable(mcId, qzid);
+    if (send_when_approved) demandComingDelivery(mcId, draft);
     if (isOnline()) await synced(mcId);
     // The service submits the draft as it has it. While a change to it still waits here, the submission follows that.
     if (isOnline() && !pendingProv(mcId).orders.has(qzid)) {

@@ -4,9 +4,10 @@ import { signals } from '#core/base/signals';
 import { type BudgetRefusal, refuse } from '#core/budget/refusal';
 import { isOnline } from '#core/network/installation';
 import { withTimeout } from '#shared/async';
+import { isDeliveryPast } from '#shared/provisioning/order/rules';
 import { OrderError } from '#shared/provisioning/order/states';
-import type { OrderRow } from '#shared/provisioning/records';
-import { offRefusal } from '../state';
+import type { OrderBody, OrderRow } from '#shared/provisioning/records';
+import { offRefusal, todayOf, zoneOf } from '../state';
 import { orderOf, pendingProv } from '../store/records';
 
 export const CODES = {
@@ -47,6 +48,12 @@ export function storedOrder(mcId: number, qzid: string): OrderRow {
   const order = orderOf(mcId, qzid);
   demand(order, 'No such order', CODES.notFound);
   return order;
+}
+
+/** For an order that its approval sends. One that is only written down afterwards may name a day gone by. */
+export function demandComingDelivery(mcId: number, order: OrderBody): void {
+  const isLate = isDeliveryPast(order, { today: todayOf(mcId), tz: zoneOf(mcId) });
+  demand(!isLate, 'The delivery day has passed — change it, or don’t have the order sent once it is approved');
 }
 
 /** With minutes, and a zone. */

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { requeueRefused } from '#core/sharing/outbox/refused';
 import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
 import { fingerprintOf } from '#sandbox/network/bills/bills';
-import { MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { temporaryFolder } from '#testing/folder';
 import { readPdf } from '#testing/pdf';
@@ -308,6 +308,22 @@ test('an order is expected until its bill is linked, billed when that is approve
     { state: 'denied' },
     { number: 'GM-1', adds_minor: 1000, approved: { name: 'Helena Voss' }, paid: { name: 'Callum Reid' } },
   ]);
+});
+
+test('no order is sent for a delivery day that has passed, though one may be written down afterwards', async () => {
+  const { bridge, mcId, clock, draft, order, secondDevice } = await startProvisioning('chef');
+  const [past, soon] = [{ from: '2026-06-14T08:00:00Z' }, { from: '2026-06-16T08:00:00Z' }];
+  const late = await draft(1000, { deliver: past });
+  const submit = (send_when_approved: boolean) => clock.run(bridge.provSubmit(mcId, late, { send_when_approved }));
+  expect(await submit(true)).toMatchObject({ ok: false, error: expect.stringContaining('has passed') });
+  expect(await submit(false)).toMatchObject({ ok: true });
+
+  const waited = await order(600_000, { deliver: soon });
+  await clock.jump(3 * DAY_MS);
+  const captain = await secondDevice('captain');
+  const { answer } = (await captain.bridge.provOrder(captain.mcId, waited)) ?? {};
+  const approval = captain.bridge.provApprove(captain.mcId, waited, { seen: answer?.fingerprint ?? '' });
+  expect(await approval).toMatchObject({ ok: false, error: expect.stringContaining('has passed') });
 });
 
 test('sharing gives a message, and opens a readable PDF and an e-mail that holds it', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { attempt } from '#core/base/background';
 import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
+import { assertHasArrived } from '#core/sharing/arrival';
 import { entityMcIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { freezeVatRun, listVatRuns } from '#core/vat/frozen-runs';
@@ -159,6 +160,7 @@ export async function prepareBundle(mcId: number, args: BundleArguments): Promis
   const client = managed.get(mcId);
   if (!client) throw new Error('Unknown client');
   assertSeesTransactions(mcId);
+  assertHasArrived(mcId);
   // The pack refuses anything but two days, so they are safe in the folder's name.
   const pack = await buildTaxPack(mcId, args.from, args.to, text(args.rangeLabel));
   const label = safeLabel(pack.rangeLabel);

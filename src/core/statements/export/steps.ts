@@ -6,6 +6,7 @@ import { attempt } from '#core/base/background';
 import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
 import { mayStillRead } from '#core/identity/access';
+import { assertHasArrived } from '#core/sharing/arrival';
 import { bringToDisk } from '#core/store/on-disk';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { buildStatementArtifacts } from '../artifact';
@@ -57,6 +58,7 @@ export function assertSeesTransactions(mcId: number): void {
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
   // The page has no rows for whoever may not see them, and the signed statement would say that there were none.
   if (SHOWS_TRANSACTIONS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
+  assertHasArrived(asked.managedClientId);
   const request = asBooked({ ...asked, format: formatFor(asked, asked.format) });
   const data = await gatherExportData(request);
   return { request, data, artifact: await buildStatementArtifacts(request, data) };

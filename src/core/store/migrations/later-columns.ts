@@ -1,5 +1,5 @@
+import { MARKED_OWN } from '#shared/spending';
 import type { Connection } from '../db';
-import { MARKED_OWN } from '../marked-own';
 import { addColumns, type Columns, repairOnce } from './guards';
 import { NOTICES_TABLE, RECORD_AND_ACCESS_TABLES } from './later-tables';
 import { migrateDocumentLinksPerBank } from './links-per-bank';
@@ -104,10 +104,12 @@ const TRANSACTION_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_bank_txns_compliance
     ON bank_transactions (managed_client_id, compliance_status, date, amount, transfer_id)
     WHERE compliance_status IS NOT NULL;
-  -- Whoever adds up years of moves finds all that it needs here, and reads no row. Earlier indexes held less.
+  -- Whoever adds up years of moves finds all that it needs here, and reads no row. Earlier indexes held less,
+  -- or took card payments abroad for exchanges.
   DROP INDEX IF EXISTS idx_bank_txns_direction;
   DROP INDEX IF EXISTS idx_bank_txns_moves;
-  CREATE INDEX IF NOT EXISTS idx_bank_txns_sums ON bank_transactions (
+  DROP INDEX IF EXISTS idx_bank_txns_sums;
+  CREATE INDEX IF NOT EXISTS idx_bank_txns_flows ON bank_transactions (
     managed_client_id, direction, date DESC, time DESC, amount, currency, category, category_source, transfer_id,
     ${MARKED_OWN}
   );

@@ -4,6 +4,7 @@
  */
 
 import { entryAt, type LogEntry } from '#core/network/entry';
+import { unreadMark } from '#core/sharing/arrival';
 import { allCursors, cursorOf, firstAppliedAt } from '#core/sharing/cursors';
 import { forgetReading } from '#core/sharing/left-out';
 import { memory } from '#core/sharing/memory';
@@ -50,9 +51,10 @@ export function resetCompanyLog(uid: string): void {
   transaction(() => {
     for (const table of LOG_TABLES) sql(`DELETE FROM ${table} WHERE company_uid = ?`).run(uid);
     forgetReading(uid);
+    unreadMark(uid).clear();
   });
-  const { historyAsked, firstRead, pulledSession } = memory();
-  for (const companies of [historyAsked, firstRead, pulledSession]) companies.delete(uid);
+  const { historyAsked, pulledAt } = memory();
+  for (const companies of [historyAsked, pulledAt]) companies.delete(uid);
 }
 
 /** The company has left this Mac, and what was kept of its log goes with it. */

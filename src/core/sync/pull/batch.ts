@@ -9,6 +9,7 @@ import type { LogEntry } from '#core/network/entry';
 import { settleFromLedger } from '#core/payments/settle';
 import { type CompanyContext, ctxOf, shortUid } from '#core/sharing/context';
 import { type Cursor, saveCursor } from '#core/sharing/cursors';
+import { readWith } from '#core/sharing/left-out';
 import { transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -16,6 +17,7 @@ import { applyEntry } from '../apply';
 import { replayHeld } from '../apply/held';
 import { type AppliedEntry, BANK_WINS_SKIP, wasSkippedAs } from '../apply/result';
 import { activityAfterBatch } from '../consumers/activity';
+import { mayBeOwnMembership } from '../consumers/activity/me-refresh';
 import { docsAfterBatch } from '../consumers/documents';
 import { importsAfterBatch } from '../consumers/imports';
 import { receiptsAfterBatch } from '../consumers/receipts';
@@ -47,7 +49,7 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
   if (primaryId === null) return;
   const types = new Set(entries.map(({ type }) => type));
   if (types.has('rec.note')) emit('notesChanged', primaryId, null);
-  if (types.values().some((type) => type.startsWith('rec.') && type !== 'rec.note')) {
+  if (types.values().some((type) => type === 'pay' || (type.startsWith('rec.') && type !== 'rec.note'))) {
     emit('recordsChanged', primaryId, '*');
   }
   if (BANK_ROW_TYPES.some((type) => types.has(type))) {
@@ -122,6 +124,8 @@ export function applyBatch(
       result: applyEntry(ctx, entry, entry.prev ?? cursor.hash, hooks),
     }));
     saveCursor(uid, cursorAfter(cursor, walk, verified.at(-1)));
+    // With which role this page was read is known once the service names the abilities again.
+    if (!quiet && verified.some(mayBeOwnMembership)) readWith(uid, []);
     return applied;
   });
   if (!walk.ok) {

@@ -8,7 +8,7 @@ import { shortUid, shortUids } from '#core/sharing/context';
 import { cursorOf, isBroken, isSound } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { now } from '#shared/clock';
+import { now, steadyNow } from '#shared/clock';
 import { checkAhead } from '../apply';
 import { companiesMoved } from '../consumers/activity/me-refresh';
 import { applyHooks, deps, mayCallService } from '../engine/deps';
@@ -78,12 +78,13 @@ function tallyText([uid, { from, to, applied, skipped, failed, notes }]: [string
 }
 
 function finishRead(companies: readonly string[], tallies: Tallies, reason: string): void {
-  const { historyWaiting, pulledSession } = memory();
+  const { historyWaiting, pulledAt } = memory();
   ranThrough();
   for (const uid of companies) {
-    if (pulledSession.has(uid) || !isSound(cursorOf(uid))) continue;
-    pulledSession.add(uid);
-    background('[vault] what waited for the log', () => placeWhatWaitsFor(uid));
+    if (!isSound(cursorOf(uid))) continue;
+    const isFirst = !pulledAt.has(uid);
+    pulledAt.set(uid, steadyNow());
+    if (isFirst) background('[vault] what waited for the log', () => placeWhatWaitsFor(uid));
   }
   if (tallies.values().some(({ applied }) => applied > 0)) companiesMoved('changes');
   const per = tallies.size > 0 ? `: ${[...tallies].map(tallyText).join(' · ')}` : ' — nothing new';

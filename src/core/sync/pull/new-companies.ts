@@ -2,6 +2,7 @@
 import { inThisRun, perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
+import { unreadMark } from '#core/sharing/arrival';
 import { shortUid } from '#core/sharing/context';
 import { cursorOf } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
@@ -42,6 +43,7 @@ export async function bringNewCompanies(companies: readonly string[], reason: st
   for (const uid of fresh) {
     for (const marked of [engine.historyAsked, engine.historyWaiting, engine.beingBrought]) marked.add(uid);
     forgetAbsent(uid);
+    if (cursorOf(uid).last_changes_at === null) unreadMark(uid).set('1');
     waiters().set(uid, firstIn.resolve);
   }
   engine.bringing = { total: (engine.bringing?.total ?? 0) + fresh.length, done: engine.bringing?.done ?? 0 };

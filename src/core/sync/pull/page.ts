@@ -2,9 +2,11 @@
 import { log } from '#core/base/log';
 import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
-import { shortUid } from '#core/sharing/context';
+import { unreadMark } from '#core/sharing/arrival';
+import { ctxOf, shortUid } from '#core/sharing/context';
 import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
+import { tellWindows } from '#core/sharing/pass/state';
 import { nowIso } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { hashAt } from '../apply/outcomes';
@@ -59,14 +61,14 @@ function tallyOf(tallies: Tallies, { company_uid, seq }: Cursor): Tally {
 
 function applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, tally: Tally): void {
   const uid = cursor.company_uid;
-  const { firstRead } = memory();
   const isRereading = rewindPending().has(uid);
   if (snapshot) {
     const why = isRereading ? 'the one-time re-read' : 'the log is long';
     log.info(`[sync] ${shortUid(uid)}: a snapshot of ${entries.length} objects (${why})`);
   }
-  if (cursor.seq === 0 || isRereading) firstRead.add(uid);
-  const batch = applyBatch(uid, cursor, entries, { quiet: firstRead.has(uid) });
+  const unread = unreadMark(uid);
+  if (cursor.seq === 0 && !isRereading) unread.set('1');
+  const batch = applyBatch(uid, cursor, entries, { quiet: isRereading || unread.get() !== null });
   const { seq, broken_seq } = cursorOf(uid);
   tally.applied += batch.applied;
   tally.skipped += batch.skipped;
@@ -78,7 +80,13 @@ function applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, tal
 /** `reached` is the service's own position. It lies past our last entry when those after it are not sent to us. */
 function endRead(before: Cursor, reached: number, tallies: Tallies): void {
   const uid = before.company_uid;
-  memory().firstRead.delete(uid);
+  const { primaryId } = ctxOf(uid);
+  const unread = unreadMark(uid);
+  if (unread.get() !== null) {
+    unread.clear();
+    // What waited for the whole company is drawn now.
+    if (primaryId !== null) tellWindows(primaryId);
+  }
   countAsBrought(uid);
   const cursor = cursorOf(uid);
   if (isBroken(cursor)) return;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { forgetHistoryEmpty } from '#core/sharing/arrival';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { startOfflineCore } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
@@ -39,13 +40,18 @@ test('whatever syncs all companies brings one that was opened elsewhere', async 
 });
 
 test('until a company is read for the first time, the homes and its Overview say that it still arrives', async () => {
-  const { bridge, clock, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const { bridge, clock, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  forgetHistoryEmpty(AURELIA);
   const told = async () => {
     const { companies } = await bridge.roleHomeFacts('close');
     return [companies[0]?.isArriving, (await bridge.dashboardSummary(mcId)).isArriving];
   };
   expect(await told()).toEqual([true, true]);
   await clock.run(pullVault(mcId));
+  sandbox.failNext('GET /changes', { status: 500, times: 2 });
+  await clock.run(bridge.syncLogNow(null));
+  expect(await told(), 'with its history, but not its log').toEqual([true, true]);
+  await clock.run(bridge.syncLogNow(null));
   expect(await told()).toEqual([undefined, undefined]);
 });
 

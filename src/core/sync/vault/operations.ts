@@ -1,8 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { isYetToArrive } from '#core/sharing/arrival';
 import { idOf } from '#shared/values';
 import { setPreferred } from '../engine/preferred';
 import { vaultLookFirst } from '../pass';
-import { isYetToArrive } from '../pass/companions/history';
 import { vaultFocus } from './downloads';
 import { vaultProgressOf } from './progress';
 

@@ -13,6 +13,7 @@ import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
+import { forgetHistoryEmpty, isYetToArrive } from '#core/sharing/arrival';
 import { companyBanks } from '#core/store/companies';
 import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
@@ -514,8 +515,11 @@ describe('a service that', () => {
   test('keeps no vault is left alone for six hours', async () => {
     const { core, mcId, uid, vault, pull } = await startVaultDevices();
     vault.settings.notKept.add(uid);
+    forgetHistoryEmpty(uid);
+    expect(isYetToArrive(mcId)).toBe(true);
     const notKept = { ran: false, reason: 'not on Tolvik Online yet' };
     expect(await pull()).toEqual(notKept);
+    expect(isYetToArrive(mcId)).toBe(false);
     vault.settings.notKept.clear();
     expect(await pullVault(mcId)).toEqual(notKept);
     await core.clock.jump(6 * HOUR_MS);

@@ -20,4 +20,8 @@ test('what a person said of a line follows it through new readings, and never pa
   expect(naturesNow(said, { ...items(['Berth', 100], ['Discount', -10]), total: 90 })).toEqual({ 0: 'repair' });
   const several = items(['Berth', 60], ['Fuel', 40], ['Discount', -10]);
   expect(naturesNow(said, several)).toEqual({ 0: 'repair', 1: 'repair' });
+  expect(naturesNow(said.replace('|', 'berth|'), several)).toEqual({ 0: 'repair', 1: 'repair' });
+  // Nor did a line always bear its share of a discount that only the totals tell.
+  const discounted = { ...items(['Item 7', 100], ['Item 8', 50]), subtotal: 120, vatAmount: 24, vatRate: 20 };
+  expect(naturesNow('{"0":"repair","lines":{"0":"item 7|100.00"}}', discounted)).toEqual({ 0: 'repair' });
 });

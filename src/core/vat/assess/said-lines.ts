@@ -4,13 +4,14 @@
  */
 import { sumBy } from '#shared/collections';
 import { isOneOf, parseJson, record, recordOrNull, text } from '#shared/values';
+import { abs } from '../amounts';
 import type { FiscalDocument } from '../document';
 import { type BuiltLine, buildLines } from '../lines/build';
 import { type KnownNature, NATURES } from '../natures';
 
-function markOf({ line, net }: BuiltLine): string {
+function markOf({ line, net }: BuiltLine, amount = net): string {
   const words = (line.description ?? '').toLowerCase().replace(/\s+/g, ' ').trim();
-  return `${words}|${net.toFixed(2)}`;
+  return `${words}|${amount.toFixed(2)}`;
 }
 
 /** Another reading may word a line otherwise, "Diesel" as "Diesel fuel, 80 l", or name one that had no words. */
@@ -40,12 +41,14 @@ export function naturesNow(stored: string | null, document: FiscalDocument): Rec
   const indexNow = (index: string) => {
     if (!(index in marks)) return [Number(index)];
     const mark = text(marks[index]);
-    const alike = lines.filter((line) => markOf(line) === mark).map((line) => line.index);
+    // Of a line that was less a discount, its item's own amount may have been kept.
+    const isAlike = (line: BuiltLine) => markOf(line) === mark || markOf(line, abs(line.line.total)) === mark;
+    const alike = lines.filter(isAlike).map((line) => line.index);
     if (alike.length > 0) return alike.includes(Number(index)) ? [Number(index)] : alike.slice(0, 1);
     const reworded = lines.filter((line) => isReworded(markOf(line), mark)).map((line) => line.index);
     if (reworded.length === 1) return reworded;
     // It was said of one line that stood for all of them.
-    return mark === markOfAll ? lines.map((line) => line.index) : [];
+    return mark.endsWith(markOfAll) ? lines.map((line) => line.index) : [];
   };
   return Object.fromEntries(
     Object.entries(said).flatMap(([index, nature]) =>

@@ -60,7 +60,7 @@ function sumOf(tiers: readonly VatTier[], field: 'taxable' | 'tax'): number {
   return sumBy(tiers, (tier) => cents(tier[field]) ?? 0);
 }
 
-function tierProblems(tier: VatTier): string[] {
+export function tierProblems(tier: VatTier): string[] {
   const taxable = cents(tier.taxable);
   const tax = cents(tier.tax);
   if (taxable === null || tax === null || !isFigure(tier.rate)) return [];

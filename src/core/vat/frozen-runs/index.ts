@@ -2,10 +2,12 @@
 
 import { randomUUID } from 'node:crypto';
 import { log } from '#core/base/log';
+import { ensureVaultUid } from '#core/documents/rows';
 import { getStatementPublicKey, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { uidOf } from '#core/network/company-calls';
 import { verifyB64 } from '#core/network/ed25519';
 import { handOffFrozenRun } from '#core/payments/bills/filing';
+import { assertHasArrived } from '#core/sharing/arrival';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql, transaction } from '#core/store/db';
@@ -71,6 +73,7 @@ function signedIfPossible(run: FrozenRunSummary): FrozenRunSummary {
 /** Once it resolves, the run outlives a power cut. */
 export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: string | null): Promise<FrozenRunSummary> {
   const primary = primaryOf(mcId);
+  assertHasArrived(primary);
   const createdAt = nowIso();
   const runId = `VR-${createdAt.slice(0, 10).replaceAll('-', '')}-${randomUUID().slice(0, 8).toUpperCase()}`;
   const run = signedIfPossible({
@@ -88,7 +91,10 @@ export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: str
     VALUES (:runId, :mcId, :from, :to, :createdAt, :createdBy, :summary, :items, :inputsHash, :signature, :signerKey)
   `);
   transaction(() => {
-    insert.run({ ...run, summary: JSON.stringify(run), items: JSON.stringify(preview.items) });
+    const documents = preview.items.documents.map((document) => {
+      return { ...document, ref: document.ref || ensureVaultUid(document.invoiceId) };
+    });
+    insert.run({ ...run, summary: JSON.stringify(run), items: JSON.stringify({ ...preview.items, documents }) });
     tellOfRun(runId);
   });
   markDirtyLazy(primary, 'vat-run');

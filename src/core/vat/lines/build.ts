@@ -1,15 +1,18 @@
-/** Cuts a document into the lines on which its VAT is judged. */
-import { sumBy } from '#shared/collections';
-import { round2 } from '#shared/money';
-import { isPresent } from '#shared/values';
+/**
+ * Cuts a document into the lines on which its VAT is judged. The items say what was bought, and the document's own sums what
+ * was charged for it.
+ */
+import { minBy, sumBy } from '#shared/collections';
+import { currencyDecimals, round2 } from '#shared/money';
 import { abs, isFigure, rounderFor } from '../amounts';
 import type { FiscalDocument, VatLineItem } from '../document';
-import { natureByCategory, natureByWords } from '../natures';
+import { tierProblems } from '../fiscal-validity/sums';
+import { lessDiscounts, type PricedItem } from './discounts';
 
 /** Amounts are never negative, even on a credit note: the sign belongs to the whole document. */
 export interface BuiltLine {
   index: number;
-  /** Without a description where the line stands for items of several kinds, or for none. */
+  /** Without a description where the document lists no items. */
   line: VatLineItem;
   net: number;
   vat: number;
@@ -18,81 +21,54 @@ export interface BuiltLine {
   derived: boolean;
 }
 
-type PricedItem = VatLineItem & { total: number };
+interface Amounts {
+  net: number;
+  vat: number;
+}
 
-const HALF_CENT = 0.005;
+interface Charged extends Amounts {
+  index: number;
+  item: PricedItem;
+}
 
 /** From the line items where they serve, else from the VAT tiers, else one line for the whole document. */
 export function buildLines(document: FiscalDocument): BuiltLine[] {
   const items = (document.lineItems ?? []).filter((item): item is PricedItem => abs(item.total) > 0);
-  const mixedSigns = hasBothSigns(items.map(({ total }) => total));
-  const priced = mixedSigns ? lessDiscounts(items) : items;
-  if (priced.length > 0) return linesOfItems(document, priced);
-  if (hasBothSigns((document.vatLines ?? []).map(({ taxable, tax }) => taxable || tax || 0))) {
-    return [lineOfWhole(withTotalsOfTiers(document), items)];
-  }
-  const tiers = linesOfTiers(document, items);
-  if (tiers.length > 0) return tiers;
-  return [lineOfWhole(mixedSigns ? withTotalsOfItems(document, items) : document, items)];
-}
-
-/** Lines have no sign of their own, so a discount made into a line would be added to what it reduces. */
-function hasBothSigns(amounts: readonly number[]): boolean {
-  return amounts.some((amount) => amount > 0) && amounts.some((amount) => amount < 0);
-}
-
-function natureOf({ description, category }: VatLineItem) {
-  return natureByWords(description) ?? natureByCategory(category);
-}
-
-function bySide(items: readonly PricedItem[]): { charged?: PricedItem[]; taken?: PricedItem[] } {
-  const sign = Math.sign(sumBy(items, ({ total }) => total));
-  return Object.groupBy(items, (item) => (Math.sign(item.total) === sign ? 'charged' : 'taken'));
-}
-
-/** What a discount is taken off: the items of the kind that it names, of those the ones at its rate. */
-function reducedBy(discount: PricedItem, items: readonly PricedItem[]): readonly PricedItem[] {
-  const matching = (pool: readonly PricedItem[], isMatch: (item: PricedItem) => boolean) => {
-    const found = pool.filter(isMatch);
-    return found.length > 0 ? found : pool;
-  };
-  const kind = natureOf(discount);
-  const ofItsKind = kind ? matching(items, (item) => natureOf(item) === kind) : items;
-  return matching(ofItsKind, ({ vatRate }) => vatRate === discount.vatRate);
+  const charged = chargedItems(document, items);
+  if (charged.length > 0) return linesOfItems(document, charged);
+  // Lines have no sign of their own, so a discount made into a line would be added to what it reduces.
+  const signs = (document.vatLines ?? []).map(({ taxable, tax }) => Math.sign(taxable || tax || 0));
+  if (signs.includes(1) && signs.includes(-1)) return [lineOfWhole(withTotalsOfTiers(document))];
+  const tiers = linesOfTiers(document);
+  return tiers.length > 0 ? tiers : [lineOfWhole(document)];
 }
 
 /**
- * Items of several kinds, each less its share of the discounts: on one line, a meal's VAT would be deducted with the
- * berth's. Empty where one line can stand for all, or where a discount leaves nothing of what it is taken off.
+ * An amount that goes against the others is a discount, or a payment that lowers only what is left to pay. The items come
+ * nearest to the document's own sum without the payments.
  */
-function lessDiscounts(items: readonly PricedItem[]): PricedItem[] {
-  const { charged = [], taken = [] } = bySide(items);
-  if (new Set(charged.map(natureOf)).size < 2) return [];
-  let left = charged;
-  for (const discount of taken) {
-    const reduced = reducedBy(discount, left);
-    const share = 1 + discount.total / sumBy(reduced, (item) => item.total);
-    if (share <= 0) return [];
-    left = left.map((item) =>
-      reduced.includes(item)
-        ? { ...item, total: item.total * share, vatAmount: isFigure(item.vatAmount) ? item.vatAmount * share : null }
-        : item,
-    );
-  }
-  return left;
-}
-
-/** What a line that stands for these items is: what each of them is, but for discounts. */
-function itemFor(items: readonly PricedItem[]): VatLineItem {
-  const { charged = [], taken = [] } = bySide(items);
-  const natures = new Set([...charged.map(natureOf), ...taken.map(natureOf).filter(isPresent)]);
-  const [first] = charged;
-  if (!first || natures.size > 1 || !natureOf(first)) return { description: null };
-  return { description: first.description, category: first.category };
+function chargedItems(document: FiscalDocument, items: readonly PricedItem[]): PricedItem[] {
+  const net = netOf(document);
+  const sign = Math.sign(document.subtotal || document.total || sumBy(items, ({ total }) => total));
+  const ofItsSign = items.filter(({ total }) => Math.sign(total) === sign);
+  const bought = ofItsSign.length > 0 ? ofItsSign : items;
+  const taken = items.filter((item) => !bought.includes(item));
+  const readings = [items, ...taken.map((payment) => items.filter((item) => item !== payment)), bought];
+  const distance = (own: readonly PricedItem[]) => {
+    const sum = abs(sumBy(own, ({ total }) => total));
+    return Math.min(...[0, documentVat(document)].map((vat) => Math.abs(sum - (net ?? 0) - vat)));
+  };
+  return lessDiscounts((net && minBy(readings, distance)) || items);
 }
 
 function documentVat({ vatAmount, vatLines }: FiscalDocument): number {
   return abs(isFigure(vatAmount) ? vatAmount : sumBy(vatLines ?? [], ({ tax }) => tax || 0));
+}
+
+function netOf(document: FiscalDocument): number | null {
+  const { subtotal, total } = document;
+  if (isFigure(subtotal)) return abs(subtotal);
+  return isFigure(total) ? Math.max(0, abs(total) - documentVat(document)) : null;
 }
 
 function printedRate(item: VatLineItem): number {
@@ -104,10 +80,9 @@ function computedRate(net: number, vat: number): number | null {
 }
 
 /** Till receipts print their items with VAT, invoices without; the items' sum tells which. */
-function itemsIncludeVat(document: FiscalDocument, itemsSum: number): boolean {
-  const { total, subtotal } = document;
-  if (!isFigure(total) || !isFigure(subtotal) || documentVat(document) === 0) return false;
-  return Math.abs(itemsSum - abs(total)) < Math.abs(itemsSum - abs(subtotal));
+function includeVat(items: readonly PricedItem[], document: FiscalDocument): boolean {
+  const [net, vat] = [netOf(document), documentVat(document)];
+  return Boolean(net && vat) && sumBy(items, ({ total }) => abs(total)) > (net ?? 0) + vat / 2;
 }
 
 function ownVat(item: PricedItem, gross: boolean): number {
@@ -117,34 +92,74 @@ function ownVat(item: PricedItem, gross: boolean): number {
 }
 
 function linesOfItems(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine[] {
-  const itemsSum = sumBy(items, ({ total }) => abs(total));
-  const gross = itemsIncludeVat(document, itemsSum);
-  // VAT that no item accounts for goes to the items with a rate, or to all when none has one.
-  const unassigned = documentVat(document) - sumBy(items, (item) => ownVat(item, gross));
-  const someHaveRates = items.some((item) => printedRate(item) > 0);
-  const weightOf = (item: PricedItem) => (someHaveRates && printedRate(item) === 0 ? 0 : abs(item.total));
-  const wholeWeight = sumBy(items, weightOf);
-
+  const gross = includeVat(items, document);
+  const priced = items.map((item, index): Charged => {
+    const vat = ownVat(item, gross);
+    return { index, item, net: Math.max(0, abs(item.total) - (gross ? vat : 0)), vat };
+  });
   const rounded = rounderFor(document.currency);
-  return items.map((item, index) => {
-    const vat = ownVat(item, gross) + (unassigned > HALF_CENT ? (unassigned * weightOf(item)) / wholeWeight : 0);
-    const net = Math.max(0, abs(item.total) - (gross ? vat : 0));
+  return asCharged(document, priced).map(({ index, item, net, vat }) => {
     const rate = isFigure(item.vatRate) ? item.vatRate : (computedRate(net, vat) ?? 0);
     return { index, line: item, net: rounded(net), vat: rounded(vat), rate, derived: !isFigure(item.vatRate) };
   });
 }
 
-function linesOfTiers(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine[] {
+const totalOf = (amounts: readonly Amounts[]): Amounts => ({
+  net: sumBy(amounts, ({ net }) => net),
+  vat: sumBy(amounts, ({ vat }) => vat),
+});
+
+/** The sums that the document prints for its rates, where they are sound. */
+function sumsByRate({ vatLines }: FiscalDocument): Map<number | null, Amounts> {
+  const tiers = Map.groupBy(vatLines ?? [], ({ rate }) => rate ?? null);
+  const sums = [...tiers].map(([rate, own]) => {
+    const [taxable, tax] = [abs(sumBy(own, (tier) => tier.taxable || 0)), abs(sumBy(own, (tier) => tier.tax || 0))];
+    const isSound = isFigure(rate) && taxable > 0 && tierProblems({ rate, taxable, tax }).length === 0;
+    return [rate, isSound ? { net: taxable, vat: tax } : null] as const;
+  });
+  return new Map(sums.flatMap(([rate, sum]) => (sum ? [[rate, sum]] : [])));
+}
+
+/** What the whole document charges. What it does not say is taken from its items. */
+function wholeOf(document: FiscalDocument, items: Amounts): Amounts {
+  const net = netOf(document) ?? items.net;
+  const isVatKnown = isFigure(document.vatAmount) || Boolean(document.vatLines?.length);
+  return { net, vat: isVatKnown ? documentVat(document) : items.net && (items.vat * net) / items.net };
+}
+
+/** By the amounts that they have. VAT goes to the parts with VAT, or to all when none has any. */
+export function sharedOut<Part extends Amounts>(sum: Amounts, parts: readonly Part[]): Part[] {
+  const own = totalOf(parts);
+  return parts.map((part) => {
+    const share = own.net > 0 ? part.net / own.net : 1 / parts.length;
+    return { ...part, net: sum.net * share, vat: sum.vat * (own.vat > 0 ? part.vat / own.vat : share) };
+  });
+}
+
+/** The items of a rate share the sum printed for it, and the others what is left of the whole. */
+function asCharged(document: FiscalDocument, items: readonly Charged[]): Charged[] {
+  const whole = wholeOf(document, totalOf(items));
+  const sums = sumsByRate(document);
+  const someHaveRates = items.some(({ item }) => printedRate(item) > 0);
+  const groups = Map.groupBy(items, ({ item }) => {
+    const rate = item.vatRate ?? (someHaveRates ? 0 : null);
+    return sums.has(rate) ? rate : null;
+  });
+  const told = totalOf([...groups.keys()].flatMap((rate) => sums.get(rate) ?? []));
+  const rest = { net: whole.net - told.net, vat: whole.vat - told.vat };
+  const rounding = items.length * 10 ** -currencyDecimals(document.currency);
+  const addsUp = groups.has(null) ? rest.net > 0 && rest.vat > -rounding : Math.abs(rest.vat) <= rounding;
+  if (!addsUp) return sharedOut(whole, items);
+  return [...groups].flatMap(([rate, own]) => sharedOut(sums.get(rate) ?? rest, own)).sort((a, b) => a.index - b.index);
+}
+
+function linesOfTiers(document: FiscalDocument): BuiltLine[] {
   const rounded = rounderFor(document.currency);
-  const itemsAt = (rate: number | null | undefined) => {
-    const own = items.filter(({ vatRate }) => vatRate === rate);
-    return own.length > 0 ? own : items;
-  };
   return (document.vatLines ?? [])
     .filter(({ taxable, tax }) => abs(taxable) > 0 || abs(tax) > 0)
     .map(({ taxable, tax, rate }, index) => ({
       index,
-      line: itemFor(itemsAt(rate)),
+      line: { description: null },
       net: rounded(abs(taxable)),
       vat: rounded(abs(tax)),
       rate: isFigure(rate) ? rate : null,
@@ -152,15 +167,14 @@ function linesOfTiers(document: FiscalDocument, items: readonly PricedItem[]): B
     }));
 }
 
-function lineOfWhole(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine {
-  const { subtotal, total, vatRate } = document;
-  const vat = documentVat(document);
+function lineOfWhole(document: FiscalDocument): BuiltLine {
+  const { vatRate } = document;
+  const [net, vat] = [netOf(document) ?? 0, documentVat(document)];
   const rounded = rounderFor(document.currency);
-  const net = isFigure(subtotal) ? abs(subtotal) : Math.max(0, abs(total) - vat);
   const rate = isFigure(vatRate) ? vatRate : computedRate(net, vat);
   return {
     index: 0,
-    line: itemFor(items),
+    line: { description: null },
     net: rounded(net),
     vat: rounded(vat),
     rate,
@@ -171,14 +185,4 @@ function lineOfWhole(document: FiscalDocument, items: readonly PricedItem[]): Bu
 function withTotalsOfTiers(document: FiscalDocument): FiscalDocument {
   if (isFigure(document.subtotal) || isFigure(document.total)) return document;
   return { ...document, subtotal: sumBy(document.vatLines ?? [], ({ taxable }) => taxable || 0) };
-}
-
-/** Supplies the totals that the document does not print from its items, each with its sign. */
-function withTotalsOfItems(document: FiscalDocument, items: readonly PricedItem[]): FiscalDocument {
-  const hasAmount = isFigure(document.subtotal) || isFigure(document.total);
-  return {
-    ...document,
-    subtotal: hasAmount ? document.subtotal : sumBy(items, ({ total }) => total),
-    vatAmount: document.vatAmount ?? sumBy(items, (item) => Math.sign(item.total) * ownVat(item, false)),
-  };
 }

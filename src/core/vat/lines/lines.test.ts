@@ -43,7 +43,7 @@ test.each<[string, FiscalDocument, unknown[][]]>([
     { lineItems: discounted, total: 108, vatAmount: 18, vatRate: 20 },
     [[90, 18, 20, false]],
   ],
-  ['a discount without totals', { lineItems: discounted }, [[90, 18, 20, true]]],
+  ['a discount without totals', { lineItems: discounted }, [[90, 18, 20, false]]],
   [
     'a discount that stands as a tier of its own',
     {
@@ -53,21 +53,95 @@ test.each<[string, FiscalDocument, unknown[][]]>([
         { rate: 20, taxable: -10, tax: -2 },
       ],
     },
-    [[90, 18, 20, true]],
+    [[90, 18, 20, false]],
+  ],
+  [
+    'a discount that only the totals tell',
+    { lineItems: [{ total: 100, vatRate: 20 }], subtotal: 80, vatAmount: 16, vatRate: 20, total: 96 },
+    [[80, 16, 20, false]],
+  ],
+  [
+    'a discount that only the tiers place',
+    {
+      lineItems: [{ total: 200, vatRate: 25 }, { total: 100, vatRate: 13 }, { total: -30 }],
+      vatAmount: 55.5,
+      vatLines: [
+        { rate: 25, taxable: 170, tax: 42.5 },
+        { rate: 13, taxable: 100, tax: 13 },
+      ],
+    },
+    [
+      [170, 42.5, 25, false],
+      [100, 13, 13, false],
+    ],
+  ],
+  [
+    'several rates, of which the VAT alone tells a discount',
+    {
+      lineItems: [
+        { total: 200, vatRate: 25 },
+        { total: 100, vatRate: 10 },
+      ],
+      vatAmount: 54,
+    },
+    [
+      [200, 45, 25, false],
+      [100, 9, 10, false],
+    ],
+  ],
+  [
+    'a deposit that was paid for all of it',
+    {
+      lineItems: [{ total: -187.5 }, { total: 100, vatRate: 25 }, { total: 50, vatRate: 25 }],
+      subtotal: 150,
+      vatAmount: 37.5,
+      vatRate: 25,
+      total: 187.5,
+    },
+    [
+      [100, 25, 25, false],
+      [50, 12.5, 25, false],
+    ],
+  ],
+  [
+    'a deposit that was paid for all of it, less a discount that only the totals tell',
+    {
+      lineItems: [{ total: 100, vatRate: 25 }, { total: 50, vatRate: 25 }, { total: -180 }],
+      subtotal: 144,
+      vatAmount: 36,
+      vatRate: 25,
+      total: 180,
+    },
+    [
+      [96, 24, 25, false],
+      [48, 12, 25, false],
+    ],
+  ],
+  [
+    'items with their VAT, several rates and a discount that only the totals tell',
+    {
+      lineItems: [
+        { total: 125, vatRate: 25 },
+        { total: 110, vatRate: 10 },
+      ],
+      subtotal: 180,
+      vatAmount: 31.5,
+      total: 211.5,
+    },
+    [
+      [90, 22.5, 25, false],
+      [90, 9, 10, false],
+    ],
+  ],
+  [
+    'a discount under reverse charge, where no rate is printed',
+    { lineItems: [{ total: 1000 }], subtotal: 900, vatAmount: 0, total: 900 },
+    [[900, 0, 0, true]],
   ],
   ['totals only', { subtotal: 80, vatAmount: 20 }, [[80, 20, 25, true]]],
   ['nothing', {}, [[0, 0, null, true]]],
 ])('lines of %s', (_name, document, expected) => {
   expect(buildLines(document).map(({ net, vat, rate, derived }) => [net, vat, rate, derived])).toEqual(expected);
-});
-
-test.each([
-  [{ Berth: 100, Discount: -10 }, 'Berth'],
-  [{ Berth: 100, 'Returned spare parts': -10 }, null],
-  [{ 'Item 7': 100, Discount: -10 }, null],
-])('one line stands for %j, and is %s', (amounts, description) => {
-  const lineItems = Object.entries(amounts).map(([name, total]) => ({ description: name, total }));
-  expect(buildLines({ lineItems, total: 90 })).toMatchObject([{ line: { description } }]);
 });
 
 test.each([

@@ -54,6 +54,12 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'came after the run of an earlier period was kept — prepare that period again, keep it and correct its return.',
     ),
     ...counted(
+      documents.filter(({ late }) => late === 'corrected').length,
+      'document has',
+      'documents have',
+      'other VAT than in the kept run of an earlier period — prepare that period again, keep it and correct its return.',
+    ),
+    ...counted(
       documents.filter(({ late }) => late === 'counted-elsewhere').length,
       'document is',
       'documents are',

@@ -31,7 +31,7 @@ function* storedInput(
   invoiceIds = documentsFor(primary, from, to),
 ): Steps<RunInput> {
   const profile = getVatProfile(primary);
-  const placed = yield* placeLate(primary, { from, to }, yield* loadDeterminations(invoiceIds, { asks: true }));
+  const placed = yield* placeLate(primary, { from, to }, yield* loadDeterminations(invoiceIds));
   return {
     mcId: primary,
     from,

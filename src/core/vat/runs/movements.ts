@@ -1,6 +1,6 @@
 /** A period's bank rows, summed by what they are for VAT. */
 import { groupsOf } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { HALF_CENT, round2 } from '#shared/money';
 import { compareText } from '#shared/text';
 import type { VatType } from '#shared/vat-words';
 import type { TxnVatClassification } from '../bank-rows/record';
@@ -25,8 +25,6 @@ const FLOW_TYPES: ReadonlySet<VatType> = new Set([
   'insurance_claim',
   'unknown',
 ]);
-
-const HALF_CENT = 0.005;
 
 const currencyOf = (row: Row) => row.currency ?? MISSING;
 const counterpartyOf = (row: Row) => row.counterparty ?? MISSING;

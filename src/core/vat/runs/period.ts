@@ -1,12 +1,12 @@
 /** Which documents a period's run counts. */
 import { perRun } from '#core/base/lifecycle';
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { normInvoiceNo } from '#core/documents/consolidate/keys';
-import { type Repetition, repeatedPapers } from '#core/documents/repeats';
+import { normInvoiceNo, normVendor } from '#core/documents/consolidate/keys';
+import { CORRECTED_WITHIN, type Repetition, repeatedPapers } from '#core/documents/repeats';
 import { scopeSql } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
-import { getOrCreate, sumBy } from '#shared/collections';
-import { addDays } from '#shared/days';
+import { getOrCreate, sumBy, uniqueBy } from '#shared/collections';
+import { addDays, daysBetween } from '#shared/days';
 import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
 import { parseDetermination } from '../determinations';
@@ -85,7 +85,7 @@ function settledByPeople(documents: readonly Judged[]): Set<number> {
   return new Set(sql<number>(query).pluck().all(JSON.stringify(ids)));
 }
 
-function onceEach<Document extends Judged>(documents: readonly Document[], asks: boolean): Document[] {
+function onceEach<Document extends Judged>(documents: readonly Document[]): Document[] {
   const repeated = repeatedPapers(documents.map(({ invoiceId }) => invoiceId));
   const settled = settledByPeople(documents.filter(({ invoiceId }) => repeated.has(invoiceId)));
   return documents.flatMap((document) => {
@@ -93,25 +93,24 @@ function onceEach<Document extends Judged>(documents: readonly Document[], asks:
     const question = repetition && QUESTIONS[repetition];
     if (!repetition || (question && settled.has(document.invoiceId))) return document;
     const isClaim = isOneOf(document.status, ['claimable', 'refund', 'review']);
-    return asks && question && isClaim ? { ...document, status: 'review', review: [question] } : [];
+    return question && isClaim ? { ...document, status: 'review', review: [question] } : [];
   });
 }
 
 /** The stored answers that a query finds, as far as they can be read. */
-function* readAnswers(rows: Iterable<Names & { body: string }>, { asks = false } = {}): Steps<RunDocument[]> {
+function* readAnswers(rows: Iterable<Names & { body: string }>): Steps<RunDocument[]> {
   const documents: RunDocument[] = [];
   yield* eachInSteps(rows, ANSWERS_PER_STEP, ({ body, ...names }) => {
     const answer = parseDetermination(body);
     if (answer) documents.push({ ...answer, ...names });
   });
   // To sort them in the query, SQLite would read every answer before it gives the first.
-  return onceEach(documents, asks).sort((a, b) => a.invoiceId - b.invoiceId);
+  return onceEach(documents).sort((a, b) => a.invoiceId - b.invoiceId);
 }
 
-/** With `asks`, those that may repeat another are among them, for a person to decide. */
-export function* loadDeterminations(invoiceIds: number[], options?: { asks: boolean }): Steps<RunDocument[]> {
+export function* loadDeterminations(invoiceIds: number[]): Steps<RunDocument[]> {
   const rows = sql<Names & { body: string }>(`${ANSWERS} WHERE v.invoice_id IN (SELECT value FROM json_each(?))`);
-  return yield* readAnswers(rows.iterate(JSON.stringify(invoiceIds)), options);
+  return yield* readAnswers(rows.iterate(JSON.stringify(invoiceIds)));
 }
 
 function* datedAnswers(primary: number, { from, to }: Period): Steps<RunDocument[]> {
@@ -123,54 +122,145 @@ function* datedAnswers(primary: number, { from, to }: Period): Steps<RunDocument
 /** The stored answers of the documents that some days hold. */
 type AnswersOf = (days: Period) => Steps<RunDocument[]>;
 
-/** One for each period: the last that was kept stands for it. */
+/** The newest first, and of each period only that. */
 function keptRuns(primary: number): KeptRun[] {
   const runs = sql<KeptRun>(`
     SELECT run_id AS runId, period_from AS "from", period_to AS "to" FROM vat_runs WHERE managed_client_id = ?
-    ORDER BY created_at, rowid
+    ORDER BY created_at DESC, rowid DESC
   `).all(primary);
-  return [...new Map(runs.map((run) => [`${run.from} ${run.to}`, run])).values()];
+  return uniqueBy(runs, ({ from, to }) => `${from} ${to}`);
 }
 
 const isOf = (period: Period, run: KeptRun) => run.from === period.from && run.to === period.to;
 
-/** Names a document in a run that another device kept, or whose copy has been folded into another since. */
-function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): string {
-  const seller = (vendor ?? '').toLowerCase();
-  const invoiceNo = normInvoiceNo(number);
-  // Many suppliers begin their numbers anew each year. Credit notes may all bear their invoice's number.
-  const own =
-    invoiceNo && sign > 0
-      ? `${invoiceNo}|${date?.slice(0, 4) ?? ''}`
-      : [invoiceNo, date, totals.vat, round2(sumBy(lines, ({ net }) => net))].join('|');
-  return `${seller}|${sign}|${own}`;
+type Facts = Record<'seller' | 'invoiceNo' | 'date' | 'amounts', string | null>;
+
+/**
+ * What tells that one paper took the place of another, the surest first: one fact of the four may have been misread, or an
+ * invoice issued again with another day and sum.
+ */
+const TELLING: readonly (keyof Facts)[][] = [
+  ['seller', 'invoiceNo', 'date', 'amounts'],
+  ['seller', 'invoiceNo', 'date'],
+  ['seller', 'invoiceNo', 'amounts'],
+  ['invoiceNo', 'date', 'amounts'],
+  ['seller', 'date', 'amounts'],
+  ['seller', 'invoiceNo'],
+];
+
+/** In the order of `TELLING`; null where a fact is missing. */
+function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): (string | null)[] {
+  const facts: Facts = {
+    seller: normVendor(vendor),
+    invoiceNo: normInvoiceNo(number),
+    date,
+    amounts: `${totals.vat} ${round2(sumBy(lines, ({ net }) => net))}`,
+  };
+  return TELLING.map((names) => {
+    const told = names.map((name) => facts[name]);
+    return told.every(Boolean) ? JSON.stringify([sign, names, told]) : null;
+  });
 }
 
 /** Names a document that had no vault uid when its run was kept, on the device that kept it. */
 const hereOf = ({ invoiceId, vendor }: RunDocument) => `#${invoiceId} ${(vendor ?? '').toLowerCase()}`;
 
+interface KeptDocument extends Pick<RunDocument, 'ref' | 'invoiceId' | 'vendor' | 'number' | 'date'> {
+  name: string;
+  run: KeptRun;
+  tax: number;
+}
+
+/** Only what the document itself decides. Whether it is deducted may change with the company's profile, and not for the past. */
+const taxOf = ({ totals }: RunDocument) => totals.vat + totals.selfAssessedOutput;
+
+/** Less is rounding, which another release may do otherwise. */
+const CORRECTION = 1;
+
 interface KeptDocuments {
-  /** All that the run holds, by their refs and their traits. */
-  held: Set<string>;
-  /** Those among them that came late and are of earlier days. */
-  late: Set<string>;
+  byName: Map<string, KeptDocument>;
+  byTraits: Map<string, KeptDocument[]>;
 }
 
 const keptDocuments = perRun(() => new Map<string, KeptDocuments>());
 
 /** A kept run never changes, and holds an answer of some pages for each document. */
-function documentsOf({ runId, from }: KeptRun): KeptDocuments {
-  return getOrCreate(keptDocuments(), runId, () => {
+function documentsOf(run: KeptRun): KeptDocuments {
+  return getOrCreate(keptDocuments(), run.runId, () => {
     // What was still to be read or decided is in the run, but none of its figures.
-    const counted = (getVatRun(runId)?.items.documents ?? []).filter(({ status }) => !isOneOf(status, UNDECIDED));
-    const keysOf = (documents: RunDocument[]) =>
-      new Set(documents.flatMap((document) => [document.ref || hereOf(document), traitsOf(document)]));
-    return { held: keysOf(counted), late: keysOf(counted.filter(({ date }) => date && date < from)) };
+    const counted = (getVatRun(run.runId)?.items.documents ?? []).filter(({ status }) => !isOneOf(status, UNDECIDED));
+    const documents: KeptDocuments = { byName: new Map(), byTraits: new Map() };
+    for (const document of counted) {
+      const { ref, invoiceId, vendor, number, date } = document;
+      const name = ref || hereOf(document);
+      const kept = { name, ref, invoiceId, vendor, number, date, run, tax: taxOf(document) };
+      documents.byName.set(name, kept);
+      for (const traits of traitsOf(document)) if (traits) getOrCreate(documents.byTraits, traits, () => []).push(kept);
+    }
+    return documents;
   });
 }
 
-const isAmong = (keys: Set<string>, document: RunDocument) =>
-  keys.has(document.ref ?? '') || keys.has(traitsOf(document));
+/** Another device's document of that id may be from the same supplier, but tells another number and day. */
+const isItself = (kept: KeptDocument, { number, date }: RunDocument) => kept.number === number || kept.date === date;
+
+function isStillHere(primary: number, { ref, ...kept }: KeptDocument): boolean {
+  const scope = scopeSql(primary);
+  const [condition, values] = ref
+    ? ['vault_uid = ?', [ref]]
+    : [
+        'id = ? AND vendor_name IS ? AND (invoice_number IS ? OR issue_date IS ?)',
+        [kept.invoiceId, kept.vendor, kept.number, kept.date],
+      ];
+  return Boolean(
+    sql(`SELECT 1 FROM parsed_invoices WHERE ${scope.sql} AND ${condition}`).get(...scope.args, ...values),
+  );
+}
+
+/** What the first of these runs that has it holds of a document, whatever was corrected in it since. */
+function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => KeptDocument | undefined {
+  const held = runs.map(documentsOf);
+  return (document) => {
+    const here = hereOf(document);
+    for (const { byName } of held) {
+      const ofThatId = byName.get(here);
+      const own = byName.get(document.ref ?? '') ?? (ofThatId && isItself(ofThatId, document) ? ofThatId : null);
+      if (own) return own;
+    }
+    return undefined;
+  };
+}
+
+/**
+ * The kept papers that are gone, by the id of the one that took their place, as a better scan does. Each stands for one only, and
+ * next month's bill for none, though it may bear the same number.
+ */
+function replacedBy(
+  primary: number,
+  runs: readonly KeptRun[],
+  documents: readonly RunDocument[],
+): Map<number, KeptDocument> {
+  const held = runs.map(documentsOf);
+  const newcomers = documents
+    .filter(({ direction, late }) => direction !== 'none' && late !== 'corrected')
+    .map((document) => ({ ...document, traits: traitsOf(document) }));
+  const free = new Map<string, boolean>();
+  const isFree = (kept: KeptDocument) => getOrCreate(free, kept.name, () => !isStillHere(primary, kept));
+  const replaced = new Map<number, KeptDocument>();
+  for (const rank of TELLING.keys()) {
+    for (const { invoiceId, date, traits } of newcomers) {
+      if (replaced.has(invoiceId)) continue;
+      const alike = held.flatMap(({ byTraits }) => byTraits.get(traits[rank] ?? '') ?? []);
+      const gone = alike.find(
+        (kept) => Math.abs(daysBetween(kept.date ?? '', date ?? '')) <= CORRECTED_WITHIN && isFree(kept),
+      );
+      if (!gone) continue;
+      replaced.set(invoiceId, gone);
+      free.set(gone.name, false);
+    }
+  }
+  return replaced;
+}
 
 /**
  * A purchase is deducted once its invoice is held, so one that came after the run of its days was kept goes into the next
@@ -180,59 +270,72 @@ function* lateDocuments(period: Period, runs: readonly KeptRun[], answersOf: Ans
   const earlier = runs.filter(({ to }) => to < period.from);
   if (!earlier.some(({ to }) => addDays(to, 1) === period.from)) return [];
   // What a run that begins in the period has counted late is the period's, too: a year has all of its quarters.
-  const others = runs.filter(({ from }) => from < period.from || from > period.to);
+  const keptOf = keptIn(runs.filter(({ from }) => from < period.from || from > period.to));
   const found = new Map<number, RunDocument>();
   for (const run of earlier) {
     for (const document of yield* answersOf(run)) {
-      const isHeld = document.direction === 'none' || others.some((kept) => isAmong(documentsOf(kept).held, document));
-      if (!isHeld) found.set(document.invoiceId, document);
+      const late = document.direction === 'none' ? null : latenessOf(document, keptOf(document));
+      if (late) found.set(document.invoiceId, { ...document, late });
     }
     yield;
   }
-  return [...found.values()].map((document) => ({ ...document, late: isOwed(document) ? 'to-correct' : 'counted' }));
+  return [...found.values()];
+}
+
+function latenessOf(document: RunDocument, kept: KeptDocument | undefined): RunDocument['late'] {
+  if (!kept) return isOwed(document) ? 'to-correct' : 'counted';
+  const isCorrected = Math.abs(taxOf(document) - kept.tax) >= CORRECTION && !isOneOf(document.status, UNDECIDED);
+  return isCorrected ? 'corrected' : undefined;
 }
 
 function isOwed({ direction, totals }: RunDocument): boolean {
   return direction === 'sale' || totals.selfAssessedOutput !== 0;
 }
 
-/** Whether the run of some other days holds it, from before a person gave it the period's date. */
-function heldElsewhere({ from, to }: Period, runs: readonly KeptRun[]): (document: RunDocument) => boolean {
-  const apart = runs.filter((run) => run.to < from || run.from > to);
-  return (document) => {
-    // A run looks at more documents than those of its days.
-    if (!document.date || document.date < from || document.date > to) return false;
-    const names = [document.ref ?? '', hereOf(document)];
-    return apart.some((run) => names.some((name) => documentsOf(run).held.has(name)));
-  };
-}
+const isApart = (period: Period) => (run: KeptRun) => run.to < period.from || run.from > period.to;
 
-/** Joins the documents of the period's days with those that came late, and marks what a later run has counted already. */
+/** Joins the documents of the period's days with those that came late, and marks what another run has counted already. */
 export function* placeLate(primary: number, period: Period, dated: RunDocument[]): Steps<RunDocument[]> {
   // A run of the same days is only an earlier state of this one.
   const runs = keptRuns(primary).filter((run) => !isOf(period, run));
   if (runs.length === 0) return dated;
   const late = yield* lateDocuments(period, runs, (days) => datedAnswers(primary, days));
   const lateIds = new Set(late.map(({ invoiceId }) => invoiceId));
-  const later = runs.filter(({ from }) => from > period.to).map((run) => documentsOf(run).late);
-  const isHeldElsewhere = heldElsewhere(period, runs);
-  const own = dated
-    .filter(({ invoiceId }) => !lateIds.has(invoiceId))
-    .map((document): RunDocument => {
-      if (later.some((keys) => isAmong(keys, document))) return { ...document, late: 'counted-later' };
-      return isHeldElsewhere(document) ? { ...document, late: 'counted-elsewhere' } : document;
-    });
-  return [...own, ...late];
+  const own = dated.filter(({ invoiceId }) => !lateIds.has(invoiceId));
+  const apart = runs.filter(isApart(period));
+  const keptOf = keptIn(apart);
+  // A run looks at more documents than those of its days.
+  const ofItsDays = own.filter(({ date }) => date && date >= period.from && date <= period.to);
+  const kept = new Map(ofItsDays.map((document) => [document.invoiceId, keptOf(document)]));
+  const unheld = ofItsDays.filter(({ invoiceId }) => !kept.get(invoiceId));
+  const replaced = replacedBy(primary, apart, [...late, ...unheld]);
+  const placed = own.map((document): RunDocument => {
+    const held = kept.get(document.invoiceId) ?? replaced.get(document.invoiceId);
+    if (!held) return document;
+    const isLater = held.run.from > period.to && held.date && held.date < held.run.from;
+    return { ...document, late: isLater ? 'counted-later' : 'counted-elsewhere' };
+  });
+  return [...placed, ...stillLate(late, replaced)];
+}
+
+/** Without those that took the place of a paper with the same VAT. */
+function stillLate(late: readonly RunDocument[], replaced: ReadonlyMap<number, KeptDocument>): RunDocument[] {
+  return late.flatMap((document) => {
+    const gone = replaced.get(document.invoiceId);
+    const lateness = gone ? latenessOf(document, gone) : document.late;
+    return lateness ? { ...document, late: lateness } : [];
+  });
 }
 
 /** Marks the purchases that came after the period's run was kept. The next run takes them, unless this one is kept again. */
 export function markInNextRun(primary: number, period: Period, counted: RunDocument[]): RunDocument[] {
   const runs = keptRuns(primary);
   if (!runs.some((run) => isOf(period, run))) return counted;
-  return counted.map((document) => {
-    const isHeld = isOwed(document) || runs.some((run) => isAmong(documentsOf(run).held, document));
-    return isHeld ? document : { ...document, inNextRun: true };
-  });
+  const keptOf = keptIn(runs);
+  const unheld = counted.filter((document) => !isOwed(document) && !keptOf(document));
+  const replaced = replacedBy(primary, runs, unheld);
+  const inNextRun = new Set(unheld.filter(({ invoiceId }) => !replaced.has(invoiceId)));
+  return counted.map((document) => (inNextRun.has(document) ? { ...document, inNextRun: true } : document));
 }
 
 /** The stored answers of the documents that the period's run counts. */
@@ -251,17 +354,15 @@ export function* countUndecided(primary: number, period: Period): Steps<number> 
   const judged = sql<Pick<Judged, 'invoiceId' | 'status'>>(
     `SELECT v.invoice_id AS invoiceId, v.status FROM vat_determinations v WHERE ${inDays}`,
   ).all(...scope.args, period.from, period.to);
-  const dated = onceEach(
-    judged.map((document) => ({ ...document, review: [] })),
-    true,
-  );
+  const dated = onceEach(judged.map((document) => ({ ...document, review: [] })));
   yield;
   const open = sql<Names & { body: string }>(`${ANSWERS} WHERE ${inDays} AND v.status IN (${placeholders(UNDECIDED)})`);
   const runs = keptRuns(primary).filter((run) => !isOf(period, run));
   const late = yield* lateDocuments(period, runs, ({ from, to }) =>
     readAnswers(open.iterate(...scope.args, from, to, ...UNDECIDED)),
   );
-  return [...dated, ...late.filter((document) => document.late === 'counted')].filter(({ status }) =>
-    isOneOf(status, UNDECIDED),
+  const replaced = replacedBy(primary, runs.filter(isApart(period)), late);
+  return [...dated, ...stillLate(late, replaced).filter((document) => document.late === 'counted')].filter(
+    ({ status }) => isOneOf(status, UNDECIDED),
   ).length;
 }

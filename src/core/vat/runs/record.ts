@@ -52,8 +52,8 @@ export interface RunDocument extends VatDetermination {
   ref: string | null;
   vendor: string | null;
   number: string | null;
-  /** Set where its date does not decide: it came after the run of its own days was kept, or was given another date since. */
-  late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct';
+  /** Set where its date does not decide: it came after the run of its own days was kept, or was corrected since. */
+  late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'corrected';
   /** Set where the next run deducts it too, unless this period's is kept again. */
   inNextRun?: boolean;
 }

@@ -132,6 +132,70 @@ test('a credit note that came after its quarter was kept counts in the next, als
   expect(await next()).toMatchObject([{ country: 'HR', vat: -15 }]);
 });
 
+test('a late bill counts though others bore its contract’s number, and a paper in the place of another does not', async () => {
+  const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const add = (uid: string, issueDate: string, invoiceNumber: string) => {
+    const id = addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate, invoiceNumber });
+    sql('UPDATE parsed_invoices SET vault_uid = ? WHERE id = ?').run(uid, id);
+  };
+  add('april', '2026-04-30', 'C-77');
+  add('may', '2026-05-31', 'C-77');
+  add('scan', '2026-06-30', '2026-114');
+  add('blurred scan', '2026-06-15', '2026-174');
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  sql("DELETE FROM parsed_invoices WHERE vault_uid = 'may' OR vault_uid LIKE '%scan'").run();
+  for (const [month, day] of Object.entries({ june: '2026-06-20', july: '2026-07-31' })) add(month, day, 'C-77');
+  add('may again', '2026-05-31', 'C-77');
+  add('better scan', '2026-07-01', '2026-114');
+  add('sharp scan', '2026-06-15', '2026-114/2');
+  expect((await prepareVatRun(mcId, ...third)).summary).toMatchObject({
+    returns: [{ netDue: -360 }],
+    gaps: expect.arrayContaining([expect.stringMatching(/^1 document is in the kept run of another period/)]),
+  });
+});
+
+test('the next run says that an amount was corrected after its return, until that is corrected, too', async () => {
+  const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+  const id = addReadInvoice(mcId);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  core.clock.jump(60 * SECOND_MS);
+  const corrected = { vendor: 'Marina Jadran', invoiceNumber: '2026-114', issueDate: '2026-05-12', currency: 'EUR' };
+  setFigures(id, { ...corrected, total: 125, vatAmount: 25 });
+  const next = async () => (await prepareVatRun(mcId, ...third)).summary;
+  const gaps = [expect.stringMatching(/^1 document has other VAT than in the kept run of an earlier period/)];
+  expect(await next()).toMatchObject({ refunds: [], gaps });
+  core.clock.jump(60 * SECOND_MS);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  expect(await next()).toMatchObject({ refunds: [], gaps: [] });
+});
+
+test('a paper that had no vault uid when its return was kept is the same one on another device', async () => {
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const [backedUp, fresh] = ['2026-114', '2026-115'].map((invoiceNumber) =>
+    addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, invoiceNumber }),
+  );
+  sql("UPDATE parsed_invoices SET vault_uid = 'first' WHERE id = ?").run(backedUp);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  sql('DELETE FROM vat_determinations').run();
+  sql("UPDATE parsed_invoices SET id = 50, vault_uid = coalesce(vault_uid, 'second') WHERE id = ?").run(fresh);
+  sql('UPDATE parsed_invoices SET id = ? WHERE id = ?').run(fresh, backedUp);
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns).toEqual([]);
+});
+
+test('a run that an older release kept without vault uids holds its papers, and none that has their ids here', async () => {
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const bill = { vendor, line: 'Repairs', rate: 18 };
+  const id = addReadInvoice(mcId, { ...bill, issueDate: '2026-06-10', invoiceNumber: '2026-114' });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  sql("UPDATE vat_runs SET items = json_set(items, '$.documents[0].ref', NULL)").run();
+  sql('DELETE FROM vat_determinations').run();
+  sql("UPDATE parsed_invoices SET id = 50, vault_uid = 'june' WHERE id = ?").run(id);
+  const other = addReadInvoice(mcId, { ...bill, net: 100, issueDate: '2026-07-10', invoiceNumber: '2026-120' });
+  sql("UPDATE parsed_invoices SET id = ?, vault_uid = 'july' WHERE id = ?").run(id, other);
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns).toMatchObject([{ netDue: -18 }]);
+});
+
 test('a purchase that came late counts as it was corrected, at once', async () => {
   addReadInvoice(mcId, { issueDate: '2026-05-01' });
   await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
@@ -180,6 +244,23 @@ test('a corrected invoice still tells what it was for', async () => {
   const corrected = { vendor: 'Marina Jadran', invoiceNumber: '2026-114', issueDate: '2026-05-12', currency: 'EUR' };
   setFigures(id, { ...corrected, total: 125, vatAmount: 25 });
   expect(await summaryOfYear()).toMatchObject({ refunds: [{ vat: 25 }], review: [] });
+});
+
+test('once a person has corrected its total, a marina’s invoice still deducts no meal', async () => {
+  const lineItems = [
+    { description: 'Berth', total: 1000, vatRate: 18 },
+    { description: 'Dinner at the restaurant', total: 500, vatRate: 18 },
+    { description: 'Discount on the berth', total: -250, vatRate: 18 },
+    { description: 'Deposit paid', total: -1475 },
+  ];
+  const vendor = { name: 'Sliema Marina', countryCode: 'MT', vatId: 'MT15121333' };
+  const id = addReadInvoice(mcId, { vendor, net: 1250, rate: 18, lineItems });
+  const due = async () => (await summaryOfYear()).returns.map(({ netDue }) => netDue);
+  expect(await due()).toEqual([-135]);
+  core.clock.jump(60 * SECOND_MS);
+  const corrected = { vendor: vendor.name, invoiceNumber: '2026-114', issueDate: '2026-05-12', currency: 'EUR' };
+  setFigures(id, { ...corrected, total: 1180, vatAmount: 180 });
+  expect(await due()).toEqual([-108]);
 });
 
 test('only readings are asked to be made again, and not what a person typed', async () => {

@@ -1,4 +1,5 @@
 /** Where she is now, or why that is not known. */
+import { isFrozen } from '#core/identity/access';
 import { SERVICE_NAME } from '#shared/addresses';
 import { factValue } from '#shared/vessel/facts';
 import type { VesselPosition } from '#shared/vessel/track';
@@ -11,6 +12,8 @@ import { type TrackState, trackState } from './positions';
 export interface TrackHead {
   mmsi: string | null;
   latest: VesselPosition | null;
+  /** The company is a read-only copy. */
+  isKept?: true;
   recordingSince: string | null;
   fetchedAt: string | null;
   /** Why there is no fix. */
@@ -34,7 +37,7 @@ export function trackHead(mcId: number): TrackHead {
   const words = latest
     ? { ...nameFix(latest, placesNear(latest)), note: null }
     : { place: null, state: null, note: whyNoFix(mmsi, stored) };
-  return { mmsi, latest, recordingSince, fetchedAt, ...words };
+  return { mmsi, latest, recordingSince, fetchedAt, ...(isFrozen(mcId) && { isKept: true }), ...words };
 }
 
 /** Her time zone, which is the one at her latest fix. */

@@ -54,7 +54,7 @@ function describeDays({ from, to, head, zone, positions, rows, places }: Facts):
   const rowsByDay = Map.groupBy(rows, ({ date }) => date);
   const placesByName = indexByName(places);
   const recordedFrom = recordingDay(head, zone);
-  const liveDay = isLive(head.latest) ? dayIn(nowIso(), zone) : null;
+  const liveDay = isLive(head) ? dayIn(nowIso(), zone) : null;
   let next = 0;
 
   /** Asked for each day in turn, so that one walk over the positions serves them all. */
@@ -95,7 +95,7 @@ function* buildVoyage(mcId: number, { from, to }: DayRange): Steps<{ voyage: Voy
   const text = charterText(rows);
   yield;
   const nm = positions.length > 1 ? Math.round(trackNm(track)) : null;
-  const ports = portsOf(stops, head.latest, zone);
+  const ports = portsOf(stops, head, zone);
   const charter = text ? { text } : null;
   return { voyage: { head, from, to, positions: track, days, stops, ports, charter, nm }, unnamed };
 }

@@ -3,6 +3,7 @@
 import { MINUTE_MS } from '#shared/days';
 import { haversineNm, isLive, meanPoint, type Point, type VesselPosition } from '#shared/vessel/track';
 import { shortWeekdayName } from '#shared/written-days';
+import type { TrackHead } from '../track/head';
 import { isStationary } from '../track/thinning';
 import { dayIn } from '../zones';
 
@@ -52,7 +53,11 @@ export function stopsOf(positions: readonly VesselPosition[]): Stop[] {
   return stops;
 }
 
-export function portsOf(stops: readonly VoyageStop[], latest: VesselPosition | null, zone?: string): VoyagePort[] {
+export function portsOf(
+  stops: readonly VoyageStop[],
+  head: Pick<TrackHead, 'latest' | 'isKept'>,
+  zone?: string,
+): VoyagePort[] {
   const ports: Omit<VoyagePort, 'days'>[] = [];
   for (const { place, from, to, lat, lon } of stops) {
     const previous = ports.at(-1);
@@ -62,7 +67,7 @@ export function portsOf(stops: readonly VoyageStop[], latest: VesselPosition | n
   const weekday = (iso: string) => shortWeekdayName(dayIn(iso, zone));
   return ports.map((port) => {
     const first = weekday(port.from);
-    const last = port.to === latest?.ts && isLive(latest) ? 'now' : weekday(port.to);
+    const last = port.to === head.latest?.ts && isLive(head) ? 'now' : weekday(port.to);
     return { ...port, days: first === last ? first : `${first} – ${last}` };
   });
 }

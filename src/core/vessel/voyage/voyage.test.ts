@@ -3,6 +3,7 @@ import { buildLanternwickSnapshot } from '#core/archive/owner-view/snapshot';
 import { atOnce } from '#core/base/steps';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { pushLocalRecords } from '#core/sharing/records/local/sync';
+import { sql } from '#core/store/db';
 import { seedVoyage } from '#sandbox/demo/voyage';
 import { YACHTS } from '#sandbox/model/samples/papers';
 import { nowIso } from '#shared/clock';
@@ -150,6 +151,10 @@ test('the voyage tells heard, silent and estimated days, and the anchorage gains
   expect((await bridge.vesselTrack(mcId, { from: daysAgo(249), to: TODAY }))?.days).toHaveLength(200);
   const { vessel } = await buildLanternwickSnapshot(mcId, nowIso());
   expect(vessel?.track).toMatchObject({ mmsi: YACHTS.aurelia.mmsi, places: [{ name: 'Agay' }] });
+
+  // Nobody follows her in a copy that is only read.
+  sql("UPDATE account_access SET state = 'frozen'").run();
+  expect((await bridge.vesselTrack(mcId, range))?.days.at(-1)?.sourceLine).toMatch(/^AIS · \d+ positions? that day$/);
 });
 
 test('over a season, every anchorage keeps its name', async () => {

@@ -8,6 +8,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import { type ChipAction, chipActions } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME } from '#shared/addresses';
+import { TAKE_OVER, takeOver } from '../connect/take-over';
 import { openEditManagedClient } from '../connections';
 import { bankRights } from '../rights';
 import { rosterRow } from './company';
@@ -45,14 +46,27 @@ const RUN: Record<ChipAction, (target: Target) => unknown> = {
 };
 
 export function chipMenu(target: Target): MenuEntry[] {
-  const actions = chipActions(toConn(target.bank, target.overview.canAdd), bankRights());
+  const { bank, overview } = target;
+  const rights = bankRights();
+  const actions = chipActions(toConn(bank, overview.canAdd), rights);
+  // With the keys that the service keeps, a bank is live on every Mac, and only the one that holds it can pay.
+  const canTakeOver = rights.mayHold && bank.state === 'connected' && bank.lease === 'held-elsewhere';
   const isDangerous = (action: ChipAction) => action === 'disconnect' || action === 'remove';
   const entries = actions.flatMap((action): MenuEntry[] => [
     action === actions.find(isDangerous) && 'separator',
     { label: ACTION_WORDS[action], danger: isDangerous(action), onSelect: () => RUN[action](target) },
   ]);
   const nothing = entries.length === 0 && { heading: `From ${SERVICE_NAME} — nothing to do here` };
-  return [{ heading: target.bank.bankName }, nothing, ...entries];
+  const takeover = canTakeOver && { label: TAKE_OVER, onSelect: () => takeOverHere(target) };
+  return [{ heading: bank.bankName }, nothing, takeover, ...entries];
+}
+
+async function takeOverHere({ source, bank }: Target): Promise<void> {
+  const answer = await takeOver(bank.mcId, bank.label);
+  if (!answer) return;
+  if (answer.ok) toast('The bank connection is now on this Mac');
+  else toastError(answer.error, 'Could not take over');
+  await source.changed();
 }
 
 async function connect(target: Target): Promise<unknown> {

@@ -7,6 +7,7 @@ import { endActivity, setActivity } from '#pages/sync/activity';
 import type { StoredTransaction } from '#shared/bank-records';
 import { sleep } from '#shared/clock';
 import { localDay } from '#shared/days';
+import { HALF_CENT } from '#shared/money';
 import { bankState, inScopeId, rowMc } from '../state';
 import { refreshBank } from './refresh';
 
@@ -14,7 +15,6 @@ type Payment = PageEvents['quendrill:payment-executed'];
 
 /** The bank needs a moment before it lists a payment. */
 const POSTING_MS = 2500;
-const HALF_CENT = 0.005;
 
 export async function followPayment(payment: Payment): Promise<void> {
   const id = payment.managedClientId;

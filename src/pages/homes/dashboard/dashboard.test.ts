@@ -52,7 +52,7 @@ test('widgets that would stay empty for the person are neither usual, nor offere
   expect(idsOf(editor.layout)).toEqual(['docs']);
   expect(WIDGETS.filter(editor.offers).map(({ id }) => id)).not.toContain('payroll');
   expect(editor.finish().body.known).not.toContain('payroll');
-  expect(idsOf(usualFor('vessel', ['crew.read', 'prov.request']))).toEqual(['coming', 'auto']);
+  expect(idsOf(usualFor('vessel', ['crew.read', 'prov.request']))).toEqual(['coming']);
   expect(usualFor('vessel', null)).toEqual(defaultsFor('vessel'));
   expect(idsOf(usualFor('personal', null))).not.toContain('budget');
 });

@@ -79,14 +79,18 @@ const DEFAULTS: Record<KindKey, Record<string, WidgetSize>> = {
 /** Whoever has none of a widget's abilities would find it empty. */
 const SHOWN_TO: Partial<Record<string, readonly Ability[]>> = {
   cash: ['bank.read'],
+  consolidated: ['bank.read'],
   needs: ['txn.read'],
   where: ['txn.read'],
   flow: ['txn.read'],
   spend: ['txn.read'],
   month: ['txn.read'],
   tax: ['txn.read'],
+  documentation: ['txn.read'],
   docs: ['docs.read'],
+  auto: ['docs.read'],
   budget: ['budget.read'],
+  budgets: ['budget.read'],
   payroll: ['payroll.read'],
   payments: ['payments.draft', 'payments.execute', 'payments.approve'],
 };

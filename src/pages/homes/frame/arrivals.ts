@@ -1,4 +1,4 @@
-/** Keeps a home true while its companies still arrive on this Mac, and says which do. */
+/** Keeps a home true to what arrives on this Mac, and says which companies are still arriving. */
 import { CloudDownload } from 'lucide';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
@@ -32,6 +32,7 @@ export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: (
   until(
     signal,
     bridge.onRecordsChanged(() => soon()),
+    bridge.onBillsChanged(() => soon()),
     bridge.onNetworkSyncChanged(() => soon()),
     bridge.onComplianceChanged(() => soon()),
     bridge.onRestoreProgress(() => soon()),

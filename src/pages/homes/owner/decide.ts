@@ -8,19 +8,22 @@ import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
+import { coalesced, until } from '#pages/kit/lifetime';
 import { mono, muted, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { noteBox } from '#pages/payments/approval-cards';
 import { isOpenApproval } from '#pages/payments/approval-cards/words';
 import { SERVICE_NAME } from '#shared/addresses';
-import { getOrCreate } from '#shared/collections';
+import { getOrCreate, sumBy } from '#shared/collections';
 import { DAY_MS, localDay, localTime } from '#shared/days';
+import type { AppFlavor } from '#shared/edition';
+import type { BadgeRow } from '#shared/seats';
 import { isoUtc } from '#shared/stamps';
 import { capitalize, compareText, joinPresent } from '#shared/text';
 import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
 import { card, chip } from '../blocks/pieces';
-import { isArriving } from '../frame/arrivals';
-import { bankWaitChip, destinationWords } from './words/decide';
+import { followArrivals, isArriving } from '../frame/arrivals';
+import { bankWaitChip, destinationWords, type Elsewhere, elsewhereWords } from './words/decide';
 
 type Decision = Extract<DecisionWord, 'approved' | 'declined' | 'question'>;
 
@@ -35,8 +38,9 @@ const STATE_LINES: Partial<Record<ApprovalItem['state'], string>> = {
   changed: 'Changed since you approved it — decide again',
 };
 
-const NOTHING =
-  'Nothing waits for your decision. When an operator asks you about a payment, or a bank holds one for your approval, it appears here.';
+const NOTHING = 'Nothing waits for your decision.';
+const WHAT_APPEARS =
+  'When an operator asks you about a payment, or a bank holds one for your approval, it appears here.';
 
 const NOT_KNOWN = 'What waits for your decision is not known yet: companies are still arriving on this Mac.';
 
@@ -48,16 +52,18 @@ interface Asked extends ApprovalItem {
 interface DecideOptions {
   facts: OwnerHomeFacts;
   now: number;
+  app: AppFlavor;
   signal: AbortSignal;
-  /** How many payments wait; null while they are being read. */
-  onCount(count: number | null): void;
+  /** How many payments wait, and what else does; null while that is not known. */
+  onCount(waiting: { payments: number; elsewhere: Elsewhere } | null): void;
 }
 
 /** Fills the host now, again once the asked payments are read, and after every decision. */
 export function decideSection(host: HTMLElement, options: DecideOptions): void {
-  const { facts, now, signal, onCount } = options;
+  const { facts, now, app, signal, onCount } = options;
   const waits = facts.companies.flatMap(({ label, bankWaits }) => bankWaits.map((wait) => bankWaitCard(wait, label)));
   let asked: Asked[] | null = facts.companies.length > 0 ? null : [];
+  let elsewhere: Elsewhere | null = null;
   const areArriving = facts.companies.some(isArriving);
 
   // A card stays while its payment does, with the note that is being written in it.
@@ -67,12 +73,18 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
       decide(item, decision, note),
     );
 
+  const totalOf = () => asked && asked.length + waits.length;
+
+  function tell(): void {
+    const payments = totalOf();
+    const isKnown = payments !== null && (payments > 0 || !areArriving);
+    onCount(isKnown && elsewhere ? { payments, elsewhere } : null);
+  }
+
   function paint(): void {
-    const total = asked && asked.length + waits.length;
+    const total = totalOf();
     const isUnknown = total === 0 && areArriving;
-    let quiet: string | null = null;
-    if (asked === null) quiet = 'Looking for the payments that wait for you…';
-    else if (total === 0) quiet = isUnknown ? NOT_KNOWN : NOTHING;
+    const quiet = total ? null : quietWords(total, elsewhere, areArriving);
     fill(
       host,
       el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', isUnknown ? null : total?.toString()])),
@@ -80,7 +92,7 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
       (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
       waits,
     );
-    onCount(isUnknown ? null : total);
+    tell();
   }
 
   /** Answers whether the decision was taken. */
@@ -112,15 +124,48 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
     paint();
   }
 
-  async function read(): Promise<void> {
+  const read = coalesced(async () => {
     const lists = await Promise.all(facts.companies.map(({ mcId, label }) => waitingOf(mcId, label)));
     if (signal.aborted) return;
-    asked = lists.flat().sort((one, other) => compareText(askedAt(one), askedAt(other)));
+    const shown = new Map(asked?.map((item) => [JSON.stringify(item), item]));
+    const found = lists.flat().sort((one, other) => compareText(askedAt(one), askedAt(other)));
+    const next = found.map((item) => shown.get(JSON.stringify(item)) ?? item);
+    if (asked?.length === next.length && next.every((item) => asked?.includes(item))) return;
+    asked = next;
     paint();
-  }
+  });
+
+  const readElsewhere = coalesced(async () => {
+    elsewhere = await waitingElsewhere(app);
+    if (signal.aborted) return;
+    // A note may be being written in a card.
+    if (asked?.length) tell();
+    else paint();
+  });
 
   paint();
-  if (asked === null) void read();
+  void readElsewhere();
+  until(signal, bridge.onSeatsChanged(readElsewhere));
+  if (facts.companies.length === 0) return;
+  void read();
+  followArrivals(host, signal, read);
+}
+
+/** What stands in place of the cards. */
+function quietWords(total: number | null, elsewhere: Elsewhere | null, areArriving: boolean): string {
+  if (total === null || !elsewhere) return 'Looking for the payments that wait for you…';
+  return areArriving ? NOT_KNOWN : `${elsewhereWords(elsewhere) ?? NOTHING} ${WHAT_APPEARS}`;
+}
+
+/** Only the workspace has Approvals, which shows a company's bills too. */
+async function waitingElsewhere(app: AppFlavor): Promise<Elsewhere> {
+  const seats = await bridge.seatsState().catch(() => null);
+  const rows = Object.values(seats?.badges ?? {});
+  const inApprovals = (row: BadgeRow) => (app === 'thistlecomb' ? row.approvals : 0);
+  return {
+    approvals: sumBy(rows, inApprovals),
+    toPay: sumBy(rows, (row) => (inApprovals(row) > 0 ? 0 : row.to_pay)),
+  };
 }
 
 /** Those on which the person can decide. */

@@ -11,7 +11,6 @@ import { coalesced } from '#pages/kit/lifetime';
 import type { Surface } from '#pages/kit/surfaces';
 import { DOWNLOADS_URL } from '#shared/addresses';
 import { now } from '#shared/clock';
-import { sumBy } from '#shared/collections';
 import type { AppFlavor } from '#shared/edition';
 import { joinPresent, plural } from '#shared/text';
 import { card } from '../blocks/pieces';
@@ -40,8 +39,11 @@ const NO_BREAK_SPACE = '\u00a0';
 
 export async function drawOwnerHome({ root }: Surface, context: HomeContext): Promise<void> {
   let areArriving = false;
+  let drawing = new AbortController();
   const redraw = coalesced(async () => {
-    areArriving = await drawPage(root, context);
+    drawing.abort();
+    drawing = new AbortController();
+    areArriving = await drawPage(root, { ...context, signal: AbortSignal.any([context.signal, drawing.signal]) });
   });
   followArrivals(root, context.signal, async () => {
     if (areArriving) await redraw();
@@ -55,7 +57,6 @@ async function drawPage(root: HTMLElement, context: HomeContext): Promise<boolea
   const week = sinceMonday(at);
   const month = monthBefore(at);
   const ranges: DaySpan[] = [week.window, week.lastYear, { from: month.from, to: month.to }];
-  const elsewhere = waitingInApprovals(context.app);
   const [facts, person] = await Promise.all([
     bridge.roleHomeFacts('owner', { mcIds: context.mcIds, ranges }).catch(() => null),
     personName(),
@@ -66,7 +67,7 @@ async function drawPage(root: HTMLElement, context: HomeContext): Promise<boolea
     return false;
   }
 
-  const page = ownerPage(facts, { person, elsewhere }, at, context);
+  const page = ownerPage(facts, person, at, context);
   const openLetter = linkButton(`Read ${month.name} as a one-page letter →`, () => {
     const letter = monthLetter(facts.companies, month, person, at);
     const back = linkButton('‹ Back', () => {
@@ -82,20 +83,7 @@ async function drawPage(root: HTMLElement, context: HomeContext): Promise<boolea
   return areArriving || facts.companies.some(({ vat }) => vat?.isBeingJudged);
 }
 
-/** Only the workspace has that screen. */
-async function waitingInApprovals(app: AppFlavor): Promise<number> {
-  if (app !== 'thistlecomb') return 0;
-  const seats = await bridge.seatsState().catch(() => null);
-  return sumBy(Object.values(seats?.badges ?? {}), ({ approvals }) => approvals);
-}
-
-interface Owner {
-  person: string | null;
-  /** How much waits for them in Approvals. The page does not wait for the answer. */
-  elsewhere: Promise<number>;
-}
-
-function ownerPage(facts: OwnerHomeFacts, { person, elsewhere }: Owner, at: number, context: HomeContext): HTMLElement {
+function ownerPage(facts: OwnerHomeFacts, person: string | null, at: number, context: HomeContext): HTMLElement {
   const { companies } = facts;
   const across = cashAcross(companies, at);
   const stale = new Map(across.lines.map(({ mcId, stale: words }) => [mcId, words]));
@@ -117,9 +105,9 @@ function ownerPage(facts: OwnerHomeFacts, { person, elsewhere }: Owner, at: numb
     facts,
     now: at,
     signal: context.signal,
-    async onCount(waiting) {
-      const words = waiting === null ? NO_BREAK_SPACE : ownerLead(waiting, notToday, await elsewhere);
-      lead?.replaceChildren(words);
+    app: context.app,
+    onCount(waiting) {
+      lead?.replaceChildren(waiting ? ownerLead(waiting.payments, notToday, waiting.elsewhere) : NO_BREAK_SPACE);
     },
   });
   const target = across.lines.find(({ amount }) => amount !== null) ?? companies[0];

@@ -91,6 +91,8 @@ test('three companies are told of, the busiest first, and a quiet week says so',
   expect(quiet(txn(10, { cat: 'Other', d: '2026-06-12' }), receipt(20, { d: '2026-06-12' }))).toEqual([
     '1 payment went out and 1 came in since last Monday — none of them large.',
   ]);
+  const unread = company('A', [], { ledgerFrom: null });
+  expect(inWords([unread], WEDNESDAY)).toEqual(['No bank of your companies has been read yet.']);
   const arriving = company('Boreas', [], { isArriving: true });
   expect(inWords([company('A', []), arriving], WEDNESDAY)).toEqual([expect.stringContaining('is not known yet')]);
   expect(inWords([crewOf('A', 10), arriving], WEDNESDAY)[0]).toMatch(/^A paid the crew/);
@@ -138,8 +140,9 @@ test('the money across the companies says which bank was read longest ago', () =
 
 test('the lead and the line under a payment say what an owner asks first', () => {
   expect(ownerLead(0, [])).toBe('Nothing waits for you. Everything else is in order.');
-  expect(ownerLead(0, [], 1)).toBe('One decision waits in Approvals.');
-  expect(ownerLead(2, ['Aurelia'], 17)).toBe(
+  expect(ownerLead(0, [], { approvals: 1, toPay: 0 })).toBe('One decision waits in Approvals.');
+  expect(ownerLead(0, [], { approvals: 0, toPay: 1 })).toBe('One bill waits in To Pay.');
+  expect(ownerLead(2, ['Aurelia'], { approvals: 17, toPay: 0 })).toBe(
     'Two payments wait for you. 17 decisions wait in Approvals. Aurelia’s bank was not read today.',
   );
   expect(ownerLead(1, ['Boreas'])).toBe('One payment waits for you. Boreas’s bank was not read today.');

@@ -124,13 +124,20 @@ function isTyped(element: Element): element is HTMLInputElement | HTMLTextAreaEl
   return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
 }
 
-type Caret = [start: number, end: number | null] | null;
+/** "all" when what is typed next takes the place of the whole text. */
+type Caret = 'all' | [start: number, end: number | null] | null;
 
 /** Dates, e-mail addresses and ticks have none that can be read or set. */
 function caretOf(element: Element): Caret {
-  return isTyped(element) && element.selectionStart !== null ? [element.selectionStart, element.selectionEnd] : null;
+  if (!isTyped(element) || element.selectionStart === null) return null;
+  const { selectionStart: start, selectionEnd: end, value, dataset } = element;
+  // A figure that arrives in an empty field must not join the one that is typed next.
+  const isAll = start === 0 && end === value.length && (value !== '' || 'amount' in dataset);
+  return isAll ? 'all' : [start, end];
 }
 
 function setCaret(element: Element, caret: Caret): void {
-  if (caret && isTyped(element) && caretOf(element)) element.setSelectionRange(...caret);
+  if (!caret || !isTyped(element) || !caretOf(element)) return;
+  if (caret === 'all') element.select();
+  else element.setSelectionRange(...caret);
 }

@@ -34,7 +34,7 @@ const CARDS: readonly { bucket: Bucket; title: string; empty?: string }[] = [
     bucket: 'toDo',
     title: 'To approve or send',
     empty:
-      'Nothing is waiting for you — drafts, pending payments and payments the owner approved appear here until they are sent or cancelled.',
+      'Nothing to send — drafts, pending payments and payments the owner approved appear here until they are sent or cancelled.',
   },
   { bucket: 'withOwner', title: 'Asked of the owner' },
   { bucket: 'atBank', title: 'At the bank' },

@@ -1,7 +1,7 @@
 import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
 import { type AppPayStatus, isSent } from '#shared/payment-states';
-import { capitalize } from '#shared/text';
+import { capitalize, joinPresent } from '#shared/text';
 import type { ChipWords } from '../approval-cards/words';
 
 export type Bucket = 'toDo' | 'withOwner' | 'atBank' | 'history';
@@ -72,8 +72,12 @@ export function payBuckets(
 
 export function paymentsHeadline({ toDo, withOwner, atBank }: Buckets): string {
   if (toDo.length > 0) return `${toDo.length} to approve or send`;
-  const waiting = withOwner.length + atBank.length;
-  return waiting > 0 ? `nothing for you · ${waiting} waiting on others` : 'nothing waiting';
+  // Whoever reads this may be the owner, or the one who finishes a payment in the bank.
+  const waiting = [
+    withOwner.length > 0 && `${withOwner.length} asked of the owner`,
+    atBank.length > 0 && `${atBank.length} at the bank`,
+  ];
+  return joinPresent(waiting) || 'nothing waiting';
 }
 
 export function statusWords(status: AppPayStatus, bankName: string, checking: boolean): ChipWords {

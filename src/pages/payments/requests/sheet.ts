@@ -146,7 +146,7 @@ function attachments(mcId: number): { element: HTMLElement; files(): PayreqAttac
   const zone = dropZone({
     title: 'Drop the bill here, or choose a file',
     onFiles: (files) => attachPaths(files.map((file) => bridge.getPathForFile(file))),
-    onChoose: async () => attachPaths(await bridge.billPickFiles('Attach the bill').catch(() => [])),
+    onChoose: async () => attachPaths(await bridge.billPickFiles('Attach the bill')),
   });
   void offerStored();
   return {

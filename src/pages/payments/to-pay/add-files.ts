@@ -5,10 +5,6 @@ import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
 
-export function pickFiles(title: string): Promise<string[]> {
-  return bridge.billPickFiles(title).catch(() => []);
-}
-
 export function pathsOf(files: readonly File[]): string[] {
   return files.map(bridge.getPathForFile).filter(Boolean);
 }

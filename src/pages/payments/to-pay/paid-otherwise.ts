@@ -1,10 +1,10 @@
 /** Asks how a bill was paid that was paid another way than from here. */
+import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
 import type { BillDetail } from '#shared/bills/detail';
-import { pickFiles } from './add-files';
 
 interface PaidOtherwise {
   method: 'card' | 'outside';
@@ -13,7 +13,7 @@ interface PaidOtherwise {
 
 /** Null when the person has no proof or leaves the question, which must not mark the bill paid. */
 export async function askHowPaid({ docs }: BillDetail): Promise<PaidOtherwise | null> {
-  const [proofPath = null] = await pickFiles('The proof it was paid (the card slip, the bank confirmation)');
+  const [proofPath = null] = await bridge.billPickFiles('The proof it was paid (the card slip, the bank confirmation)');
   if (!proofPath && !docs.some(({ role }) => role === 'proof')) {
     toast('Add the proof it was paid — the card slip or the bank’s confirmation.');
     return null;

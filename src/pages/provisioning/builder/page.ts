@@ -112,7 +112,8 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   const check = checkCard(ctx, facts);
   const saver = orderSaver(ctx, cur?.answer.order.qzid ?? null, () => {
     const choices = fields.read();
-    return draftOf(choices, table.lines(), draftFacts(facts, choices.dept));
+    const draft = draftOf(choices, table.lines(), draftFacts(facts, choices.dept));
+    return { ...draft, send_on_approve: check.sendsWhenApproved() };
   });
   const isSound = () => fields.isSound() && table.isSound();
   const saveNow = async () => isSound() && (await saver.save());

@@ -3,6 +3,7 @@ import { FileDown, Mail, MessageCircle, Send } from 'lucide';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { ShareFormat } from '#core/provisioning/orders/share';
 import { iconTile } from '#pages/kit/avatar';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { field, fieldGrid, select, textArea, textInput } from '#pages/kit/field';
@@ -13,6 +14,7 @@ import { sheetCard } from '#pages/kit/sheets/card';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { docLanguageChoice, docLanguagesOn, firstDocLang } from '#shared/provisioning/document-languages';
+import { isDeliveryPast } from '#shared/provisioning/order/rules';
 import { joinPresent, plural } from '#shared/text';
 import { dayTime } from '#shared/written-days';
 import type { ProvContext } from '../frame/context';
@@ -141,6 +143,9 @@ export function openShare(ctx: ProvContext, page: OrderDetail, actions: OrderAct
       ]),
       body: [
         docLanguageChoice() && field('Language', languages, { hint: `${supplier?.name ?? 'The supplier'}’s language` }),
+        isToMark &&
+          isDeliveryPast(order, { today: ctx.st.today, tz: ctx.tz() }) &&
+          banner({ tone: 'warn', text: 'Its delivery day has passed: agree on another with the supplier.' }),
         list(ways, markRow),
         order.kind === 'parts' && muted('Parts orders have no WhatsApp text: the PDF and the e-mail only.'),
       ],

@@ -33,7 +33,9 @@ export function paintBankingTabs(company: number, subs: readonly SubTab[], curre
   const { row, tabs, note, viewOnly } = bankingParts();
   // No manager changes the owner's role.
   viewOnly.textContent =
-    accessFor(company)?.role === 'owner' ? 'View only' : 'View only — ask a manager to change your role';
+    accessFor(company)?.role === 'owner'
+      ? 'View only — a manager or an operator connects the bank'
+      : 'View only — ask a manager to change your role';
   const isShown = subs.length >= 2;
   const hadFocus = tabs.contains(document.activeElement);
   row.hidden = !isShown;

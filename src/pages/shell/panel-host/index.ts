@@ -28,7 +28,7 @@ import { ensureEyebrows, groupHeadTools, initHeadFit, setHeaderMeta, setTitle } 
 import { setHeaderKind } from '../frame/kind-eyebrow';
 import { initHeadRefresh, setHeadRefresh } from '../header-refresh';
 import { onSeats } from '../seats';
-import { followArrival } from './arrival';
+import { followArrival, heldBackState, isHeldBack, untilHere } from './arrival';
 import { bankingParts, paintBankingTabs } from './banking';
 import { applyMarks, panelMarks } from './marks';
 import { type Plan, planOf } from './plan';
@@ -66,8 +66,8 @@ export function initHost(): void {
   });
 }
 
-function rightsOf({ panel, grant, subs }: Plan): string {
-  return JSON.stringify([panel, panelMarks(grant), panel === 'bank' && subs]);
+function rightsOf({ panel, grant, parts, subs }: Plan): string {
+  return JSON.stringify([panel, panelMarks(grant), parts, panel === 'bank' && subs]);
 }
 
 /** A screen must not go on offering what the person has just lost, nor refusing what they have gained. */
@@ -87,8 +87,11 @@ async function mount(route: Route, origin: Origin): Promise<void> {
   bridge.syncLogPrefer(mcId).catch(() => null);
   if (mcId !== null) after(LOAD_OTHERS_AFTER_MS, () => void loadWhenIdle(companyModules(mcId)));
 
-  if (visit.panel === 'colleagues') showColleagues(visit);
-  else if (visit.panel === 'refused') showRefusal(visit);
+  if (visit.panel === 'colleagues') return showColleagues(visit);
+  if (visit.panel === 'refused') return showRefusal(visit);
+  const isEarly = mcId !== null && (await isHeldBack(route));
+  if (getRoute() !== route) return;
+  if (isEarly) await showHeldBack(mcId, visit);
   else if (visit.panel === 'bank' && mcId !== null) await showBanking(mcId, visit);
   else await showModule(visit);
 }
@@ -171,6 +174,19 @@ function showColleagues({ route }: Visit): void {
   const text = 'It came to this Mac when somebody else signed in.';
   fill(surface.root, emptyState({ icon: Lock, title: NOT_LISTED, text, actions }));
   bridge.companiesRefresh().then(reloadIdentity, () => null);
+}
+
+async function showHeldBack(company: number, visit: Visit): Promise<void> {
+  const { route, origin, kind } = visit;
+  dressPanels({ ...visit, panel: 'module' });
+  const { surface } = activateModulePanel(route, () => companyLabelOf(company));
+  surface.setTitle(moduleFor(route.module, kind)?.title ?? 'Banking');
+  fill(
+    surface.root,
+    heldBackState(company, () => navigate(route, origin)),
+  );
+  await untilHere(route);
+  if (getRoute() === route) await mount(route, origin);
 }
 
 async function showBanking(company: number, visit: Visit): Promise<void> {

@@ -1,7 +1,7 @@
 /** What a route comes to for this person, worked out before anything is drawn. */
 import type { AccessRecord } from '#core/identity/access';
 import { isColleagues } from '#pages/account/identity';
-import { accessFor } from '#pages/companies/access';
+import { accessFor, allAccess } from '#pages/companies/access';
 import { companyModules, entityTypeFor } from '#pages/companies/known';
 import { bankingSubTabs, moduleFor } from '#pages/companies/tabs';
 import { isTopLevel, type Route } from '#pages/navigation/routes';
@@ -11,6 +11,8 @@ import { budgetV2For } from '../seats';
 export interface Plan {
   kind: CompanyKind | null;
   grant: AccessRecord | null;
+  /** The person's part in each company, where a screen covers them all. */
+  parts: string[];
   subs: ('bank' | 'cash')[];
   /** The module to open in place of the one asked for. */
   instead: string | undefined;
@@ -32,6 +34,7 @@ export function planOf(route: Route): Plan {
   return {
     kind,
     grant,
+    parts: mcId === null ? allAccess().map(({ companyUid, role, state }) => `${companyUid} ${role} ${state}`) : [],
     subs,
     instead: substitute(module, ids),
     panel: panelOf({ isTheirs, isRefused, isBanking }),

@@ -76,7 +76,7 @@ export function dayLine({ date, source, state, lastFix }: VoyageDay, { head }: V
   return joinPresent([
     longWeekdayText(date),
     state ?? (isEarly && 'before recording began'),
-    date === today && lastFix && isLive(head.latest) && `AIS ${clockOf(lastFix)}`,
+    date === today && lastFix && isLive(head) && `AIS ${clockOf(lastFix)}`,
   ]);
 }
 

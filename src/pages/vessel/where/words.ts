@@ -10,7 +10,7 @@ export function whereLines({ head, charter }: VoyageTrack): [string, string] {
   if (!latest || !place) {
     return ['Not seen on AIS yet', note ?? `Tolvik records her AIS on ${SERVICE_NAME} from the day she was added.`];
   }
-  const isFresh = isLive(latest);
+  const isFresh = isLive(head);
   const details = joinPresent([
     state && capitalize(state),
     latest.sog !== null && `${latest.sog.toFixed(1)} kn`,

@@ -53,7 +53,7 @@ function thumbnails(view: YachtView, shown: VesselPhoto | undefined): HTMLElemen
 }
 
 function pills({ mcId, track, marineTrafficUrl }: VesselProfile): HTMLElement {
-  const dot = el('span', { class: 'yp-dot', 'data-live': flag(isLive(track.latest)) });
+  const dot = el('span', { class: 'yp-dot', 'data-live': flag(isLive(track)) });
   const title = 'Her page on MarineTraffic (opens in the browser — their photos and data are theirs)';
   return row(
     { wrap: true },

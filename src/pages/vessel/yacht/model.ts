@@ -151,14 +151,16 @@ function clockWhen(iso: string): string {
   return localDay(Date.parse(iso)) === localDay() ? clockOf(iso) : `${shortDayOf(iso)} ${clockOf(iso)}`;
 }
 
-export function placePill({ latest, place }: TrackHead): string {
+export function placePill(head: TrackHead): string {
+  const { latest, place } = head;
   if (!latest || !place) return 'Where she is — open the voyage';
-  return `${place} · ${isLive(latest) ? 'now' : `last seen ${clockWhen(latest.ts)}`}`;
+  return `${place} · ${isLive(head) ? 'now' : `last seen ${clockWhen(latest.ts)}`}`;
 }
 
-export function whereWords({ latest, place, state, note }: TrackHead): { title: string; line: string } {
+export function whereWords(head: TrackHead): { title: string; line: string } {
+  const { latest, place, state, note } = head;
   if (!latest) return { title: 'Where she is', line: note ?? `Her AIS track is recorded on ${SERVICE_NAME}` };
-  const live = isLive(latest);
+  const live = isLive(head);
   return {
     title: live ? 'Where she is' : 'Where she was last seen',
     line: joinPresent([place, state, `AIS ${live ? clockOf(latest.ts) : clockWhen(latest.ts)}`]),

@@ -47,7 +47,7 @@ export type Settled = ReadonlyMap<string, number>;
 export type Counts = 'apa' | 'reserve' | 'paid' | 'incurred' | 'awaiting' | 'ordered';
 
 type Placing = {
-  allocs: PlacementInput['allocs'];
+  allocs: ReadonlyMap<string, AllocBody>;
   lines: ReadonlySet<string | null>;
   periodKinds: ReadonlyMap<string, string>;
   byDefault: (movement: Movement) => DefaultPlacement;
@@ -65,17 +65,20 @@ export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
   yield;
   const placing = placingOf(input);
   const converted = input.money.filter((item) => !item.unconverted);
-  const { costs = [], settling = [] } = Object.groupBy(converted, (item) => (followedBy(item) ? 'settling' : 'costs'));
+  const costs = converted.filter((item) => !followedBy(item));
+  const settling = converted.filter(followedBy);
+  const causes = new Set(settling.map(followedBy));
 
   const placed: Placement[] = [];
   const byTarget = new Map<string, Placement>();
   function keep(placement: Placement): void {
     placed.push(placement);
-    byTarget.set(placement.m.target, placement);
+    if (causes.has(placement.m.target)) byTarget.set(placement.m.target, placement);
   }
   yield* eachInSteps(costs, ITEMS_PER_STEP, (item) => keep(byPerson(item, placing) ?? byRule(item, placing)));
   yield* eachInSteps(settling, ITEMS_PER_STEP, (item) => {
-    const followed = following(item, byTarget.get(followedBy(item) ?? ''));
+    const cause = byTarget.get(followedBy(item) ?? '');
+    const followed = item.refunds && cause?.parts.every(isUnplaced) ? null : following(item, cause);
     const chosen = followed && isOnOtherPlan(item, placing) ? null : byPerson(item, placing);
     keep(chosen ?? followed ?? byRule(item, placing));
   });
@@ -87,7 +90,7 @@ function placingOf({ lines, periods, allocs }: PlacementInput): Placing {
     .filter(({ body }) => body.bucket !== 'reserve' || body.head === 'P11')
     .map(({ qzid, body }) => ({ id: qzid, head: body.head, match: body.match }));
   return {
-    allocs,
+    allocs: new Map(Object.entries(allocs)),
     lines: new Set(lines.map((line) => line.qzid)),
     periodKinds: new Map(periods.map(({ qzid, body }) => [qzid, body.kind])),
     byDefault: defaultPlacer(
@@ -125,7 +128,7 @@ function splitByPositive(amount: number, weights: readonly number[]): number[] |
  */
 function byPerson(item: MoneyItem, placing: Placing): Placement | null {
   if (item.cash_topup) return null;
-  const chosen = placing.allocs[item.target]?.parts;
+  const chosen = placing.allocs.get(item.target)?.parts;
   if (!chosen?.length) return null;
   const own = chosen.map((part) => part.amount_minor);
   const amounts = sum(own) === item.amount_minor || sum(own) === 0 ? own : splitByPositive(item.amount_minor, own);
@@ -144,7 +147,12 @@ function byPerson(item: MoneyItem, placing: Placing): Placement | null {
 
 /** A person may have put a payment on the plan of the year in which it was made, and its bill is of another. */
 function isOnOtherPlan({ target }: MoneyItem, { allocs, lines }: Placing): boolean {
-  return allocs[target]?.parts?.every(({ line }) => line && !lines.has(line)) ?? false;
+  return allocs.get(target)?.parts?.every(({ line }) => line && !lines.has(line)) ?? false;
+}
+
+/** The owner's, and on no line, as a purchase is whose line was the year before's. */
+function isUnplaced({ line, funding }: PlacedPart): boolean {
+  return line === null && funding === 'owner';
 }
 
 function following(payment: MoneyItem, paid: Placement | undefined): Placement | null {
@@ -207,8 +215,8 @@ function defaultPart(item: MoneyItem, answer: DefaultPlacement, funding: Funding
   const chosen = followsNamed ? fundingOf(answer.head, namedKind) : funding;
   return {
     line: answer.line,
-    // What comes out of the charterer's cash box is the charterer's.
-    funding: item.apa_box ? 'apa' : chosen,
+    // What comes out of the charterer's cash box is the charterer's, and so is a bill on their advance, whatever its line.
+    funding: item.apa_box || item.link?.funding === 'apa' ? 'apa' : chosen,
     period: isOrder && item.period !== undefined ? item.period : item.period || answer.period,
     amount: item.amount_minor,
     why: answer.why,
@@ -339,6 +347,5 @@ export function concerns(
   { from, to }: { from: string; to: string },
   { date, for_date }: Pick<MoneyItem, 'date' | 'for_date'>,
 ): boolean {
-  const holds = (day: string) => from <= day && day <= to;
-  return holds(date) || Boolean(for_date && holds(for_date));
+  return (from <= date && date <= to) || Boolean(for_date && from <= for_date && for_date <= to);
 }

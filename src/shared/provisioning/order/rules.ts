@@ -4,7 +4,9 @@ import { valueMilli } from '#shared/budget/rules/advance-and-stock';
 import { sumBy } from '#shared/collections';
 import { LARGEST } from '#shared/tidy';
 import { isOneOf, isPresent } from '#shared/values';
+import type { TimeZone } from '#shared/zones';
 import type { OrderBody, OrderLine } from '../records';
+import { localDay } from '../zoned-time';
 import { ORDER_ENDS, ORDER_STATES, OrderError } from './states';
 
 export const MAX_ORDER_LINES = 250;
@@ -76,4 +78,10 @@ export function validateOrder(body: OrderBody): void {
     demand(areInRange(qty_milli, est_minor, price_minor ?? 0), `Line ${n}: the quantity or the price is too large`);
   }
   demand(areInRange(body.est_minor, body.fees_minor ?? 0), 'The order’s amount is too large');
+}
+
+/** Whether the day on which the goods were to come is over on board. */
+export function isDeliveryPast({ deliver }: Pick<OrderBody, 'deliver'>, on: { today: string; tz: TimeZone }): boolean {
+  const last = deliver?.to || deliver?.from;
+  return last ? localDay(last, on.tz) < on.today : false;
 }

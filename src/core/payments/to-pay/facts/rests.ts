@@ -1,15 +1,20 @@
-/** What is left of the bills that were paid in part: the service goes on with their full amounts. */
+/** What is left of the bills that were paid, in part or outside the app: the service goes on with their full amounts. */
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { toCents } from '#shared/money';
 import { isOneOf } from '#shared/values';
-import { paidForDocuments, restOf } from '../../earlier/find';
+import { paidForDocuments, stillOwed } from '../../earlier/find';
 import { minorOf } from './bill-facts';
 
+interface OwedBill extends Pick<BillDetail, 'bill'> {
+  state: string;
+  money: Pick<BillDetail['money'], 'amount' | 'currency'>;
+}
+
 /** By bill, in hundredths. */
-export function restsOf(primary: number, bills: readonly BillDetail[]): Map<string, number> {
+export function restsOf(primary: number, bills: readonly OwedBill[]): Map<string, number> {
   const open = bills.filter(({ state }) => !isOneOf(state, ['paid', 'filed', ...DROPPED_BILLS]));
   const scope = scopeSql(primary);
   const documents = sql<{ id: number; bill: string }>(`
@@ -22,8 +27,11 @@ export function restsOf(primary: number, bills: readonly BillDetail[]): Map<stri
     open.flatMap(({ bill, money: { amount, currency } }) => {
       const document = documentOf.get(bill);
       const total = (minorOf(amount) ?? 0) / 100;
-      const rest = document ? restOf(total, currency ?? 'EUR', paid.get(document) ?? []) : 0;
-      return rest > 0 && rest < total ? [[bill, toCents(rest)] as const] : [];
+      const payments = (document && paid.get(document)) || [];
+      // Nobody can say how much of it was paid in another currency.
+      const isKnown = payments.every((payment) => payment.currency === (currency ?? 'EUR'));
+      const rest = isKnown ? stillOwed(total, currency ?? 'EUR', payments) : total;
+      return rest < total ? [[bill, toCents(rest)] as const] : [];
     }),
   );
 }

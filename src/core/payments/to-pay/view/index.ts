@@ -14,6 +14,7 @@ import { isOneOf } from '#shared/values';
 import { dayOf } from '#shared/zones';
 import { getBill, listEveryBill, mailAddress } from '../../bills/client';
 import { companyPeople } from '../../bills/client/people';
+import { toPayOn } from '../../bills/client/remembered';
 import type { Failure, Result } from '../../bills/client/transport';
 import { billsGivenBack } from '../../bills/money-back';
 import { payFromAccounts } from '../facts/accounts';
@@ -80,6 +81,21 @@ async function listPaid(primary: number): Promise<Result<Pick<BillsPage, 'bills'
   const today = dayOf(nowIso(), zoneOf(primary));
   const listed = await listEveryBill(primary, { state: 'paid', from: startOfMonth(today), to: today });
   return listed.ok || listed.offline ? listed : { ok: true, bills: [], cursor: null };
+}
+
+/** Each bill is a request of its own, so a first visit would wait for dozens of them. */
+export async function readBillsAhead(mcId: number): Promise<void> {
+  const primary = primaryOf(mcId);
+  const viewer = viewerOf(primary);
+  if (!toPayOn(primary)) return;
+  const listed = await listEveryBill(primary, { state: 'open' });
+  const paid = holds(accessOf(primary), 'payments.execute') ? await listPaid(primary) : null;
+  const rows = [listed, paid].flatMap((list) => (list?.ok ? list.bills : []));
+  await detailsOf(
+    primary,
+    viewer,
+    indexBy(rows, ({ bill }) => bill),
+  );
 }
 
 async function addressFor({ mailAddress: listed }: BillsPage, primary: number): Promise<string | null> {

@@ -23,6 +23,7 @@ import {
   storedPayState,
 } from '#shared/payment-states';
 import { isOneOf, type JsonRecord, parseJson, record, text, textOrNull } from '#shared/values';
+import { cursorOf, isSound } from '../../cursors';
 import { loggedObject, priorState } from '../../objects';
 import { payQzid } from '../../program-ids';
 import { PAY_OMIT, sharedColumns } from '../../records/columns';
@@ -126,16 +127,21 @@ export function isSharedFromHere(row: PaymentKey): boolean {
   return find.get(companyUid, payQzid(recordId)) !== undefined;
 }
 
-/** Whether the log has yet to hear of the payment, so that no colleague can know of it. */
-export function isUntold(row: PaymentKey): boolean {
+/**
+ * Whether the log holds the payment, and was read up to it. Of two payments for one thing, the later one in the log then
+ * knows of the other.
+ */
+export function isHeard(row: PaymentKey): boolean {
   const companyUid = sharingCompany(row.managed_client_id);
   const recordId = companyUid && paymentRecordIdOf(row);
-  if (!companyUid || !recordId) return false;
+  if (!companyUid || !recordId) return true;
+  const cursor = cursorOf(companyUid);
+  const readTo = isSound(cursor) ? cursor.seq : Number.MAX_SAFE_INTEGER;
   const find = sql(
     `SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = ? AND object = ? AND status = 'queued'`,
+     WHERE company_uid = ? AND object = ? AND (status = 'queued' OR seq > ?)`,
   );
-  return find.get(companyUid, payQzid(recordId)) !== undefined;
+  return find.get(companyUid, payQzid(recordId), readTo) === undefined;
 }
 
 /** The states that the log holds for a payment, or may hold by now. */

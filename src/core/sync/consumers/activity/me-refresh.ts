@@ -27,7 +27,8 @@ export function startMeRefresh(): void {
 }
 
 /** A delete or an unnamed membership may be anyone's. */
-function mayBeOwnMembership(entry: LogEntry): boolean {
+export function mayBeOwnMembership(entry: LogEntry): boolean {
+  if (entry.type !== 'rec.membership') return false;
   const me = currentPersonUid()?.toLowerCase();
   const person = text(stateOf(entry)?.person).toLowerCase();
   return Boolean(me) && (entry.op === 'delete' || ['', me, `qz:person:${me}`].includes(person));
@@ -40,7 +41,7 @@ export function meReason(
   for (const { entry, result } of results) {
     if (result.applied !== 'applied' || entry.device === ownDevice) continue;
     if (entry.type === 'rec.company_rules') return 'company rules';
-    if (entry.type === 'rec.membership' && mayBeOwnMembership(entry)) return 'membership';
+    if (mayBeOwnMembership(entry)) return 'membership';
   }
   return null;
 }

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { recordExport } from '#core/archive/statements';
 import { updateSession } from '#core/identity/session-store';
+import { forgetHistoryEmpty, historyState } from '#core/sharing/arrival';
 import { keysForConnectSheet, keysNow } from '#core/sharing/pass/companions/keys';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
-import { historyState } from '../../reread';
 import { markDirty } from '../dirty';
 import { resumeAfterSignIn, startNetworkSync } from '../index';
 import { historyFirst } from './history';
@@ -17,6 +17,7 @@ const LATEST = '/vault/latest';
 /** The accountant holds no bank, so this Mac does not write the readers' copy. */
 async function startCompanions() {
   const core = await startSignedIn({ as: 'accountant', companies: ['aurelia'] });
+  forgetHistoryEmpty(AURELIA);
   startNetworkSync();
   return core;
 }

@@ -2,7 +2,7 @@
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
-import { memory as firstReads } from '#core/sharing/memory';
+import { forgetHistoryEmpty, historyState } from '#core/sharing/arrival';
 import { companyUidOf } from '#core/sharing/outbox';
 import { shortVersion, tagOfUid } from '#core/sharing/pass/companions/companies';
 import { memory } from '#core/sharing/pass/state';
@@ -12,7 +12,7 @@ import { mapConcurrently, withTimeout } from '#shared/async';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { forgetHistoryEmpty, HistoryRetry, historyState, logReadBefore } from '../../reread';
+import { HistoryRetry, logReadBefore } from '../../reread';
 import { type PullResult, pullVault } from '../../vault/pull';
 import { vaultEligible } from '../capabilities';
 
@@ -23,13 +23,6 @@ const state = perRun(() => ({ asked: new Set<string>(), pending: new Set<string>
 
 export function historyUnderWay(mcId: number): boolean {
   return state().pending.has(companyUidOf(mcId) ?? '');
-}
-
-/** Whether the company is new on this Mac, which does not know yet what lies in its vault and its log. */
-export function isYetToArrive(mcId: number): boolean {
-  const uid = companyUidOf(mcId);
-  if (!uid || !syncLogEnabled() || !vaultEligible(mcId)) return false;
-  return historyState(uid) === 'never' || firstReads().firstRead.has(uid);
 }
 
 /** The company has left this Mac. When it is back, its history comes first again. */

@@ -18,6 +18,7 @@ import {
   vaultCtx,
 } from '#core/network/vault/state';
 import { type Latest, networkTransport, type VaultTransport } from '#core/network/vault/transport';
+import { markHistoryEmpty } from '#core/sharing/arrival';
 import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nextTurn } from '#shared/async';
@@ -27,7 +28,6 @@ import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { formatCount } from '#shared/written-money';
 import { adoptRetiredConnectionIds, repairDuplicateBanks } from '../../merge-banks';
-import { markHistoryEmpty } from '../../reread';
 import { learnAliases } from '../aliases';
 import { applyParts, type IncomingPart, rebankPart } from '../apply';
 import { type ApplyReport, wroteRows } from '../apply/merge';
@@ -211,6 +211,7 @@ export async function pullVault(
     return await once(ctx.uid, () => pullInner(ctx.primaryId, transport ?? networkTransport(ctx.primaryId), known));
   } catch (error) {
     if (noteUnsupported(ctx.uid, error)) {
+      markHistoryEmpty(ctx.uid);
       if (hasProgress(ctx)) restProgress(ctx);
       return { ran: false, reason: NOT_KEPT };
     }

@@ -4,15 +4,16 @@ import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { cashMoney } from '#pages/kit/surfaces/money';
-import { CATEGORIES, type Category } from '#shared/categories';
+import { CATEGORIES, type Category, FUNDING_CATEGORIES } from '#shared/categories';
 import { localDay } from '#shared/days';
 import { hundredthsToMinor } from '#shared/money';
+import { OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { peopleOf } from '../people';
 import { type BoxDesk, cashSheet, moneyInput, send } from './form';
 
-const NO_SPENDING: readonly Category[] = ['Internal transfer', 'Cash & ATM', 'FX', 'Owner funding', 'Shareholder loan'];
+const NO_SPENDING: readonly Category[] = [...OWN_MOVE_CATEGORIES, ...FUNDING_CATEGORIES, 'Cash & ATM'];
 const CHOOSE = { value: '', label: 'Choose…' };
 const NOBODY = { value: '', label: 'Nobody to pick — ask a manager to add the crew in People' };
 

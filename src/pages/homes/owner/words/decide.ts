@@ -7,16 +7,30 @@ import { categoryWords, spelled } from '../../rules/words';
 
 const WHOLE_IBAN = 12;
 
-/**
- * `staleCompanies` are those whose bank was not read today. `elsewhere` counts what waits in Approvals: orders, bills and
- * moves, none of which is a payment yet.
- */
-export function ownerLead(waiting: number, staleCompanies: readonly string[], elsewhere = 0): string {
-  const decisions = `${spelled(elsewhere)} ${pluralWord(elsewhere, 'decision waits', 'decisions wait')} in Approvals.`;
+/** How much waits for the owner beside the payments: orders, bills and moves, none of which is a payment yet. */
+export interface Elsewhere {
+  approvals: number;
+  /** Of companies that have nothing in Approvals. A yacht's funding request is such a bill. */
+  toPay: number;
+}
+
+const NOTHING_ELSEWHERE: Elsewhere = { approvals: 0, toPay: 0 };
+
+export function elsewhereWords({ approvals, toPay }: Elsewhere): string | null {
   const sentences = [
-    (waiting > 0 || elsewhere === 0) && waitingWords(waiting),
-    elsewhere > 0 && decisions,
-    staleWords(staleCompanies) ?? (elsewhere === 0 && 'Everything else is in order.'),
+    approvals > 0 && `${spelled(approvals)} ${pluralWord(approvals, 'decision waits', 'decisions wait')} in Approvals.`,
+    toPay > 0 && `${spelled(toPay)} ${pluralWord(toPay, 'bill waits', 'bills wait')} in To Pay.`,
+  ];
+  return joinPresent(sentences, ' ') || null;
+}
+
+/** `staleCompanies` are those whose bank was not read today. */
+export function ownerLead(waiting: number, staleCompanies: readonly string[], elsewhere = NOTHING_ELSEWHERE): string {
+  const others = elsewhereWords(elsewhere);
+  const sentences = [
+    (waiting > 0 || !others) && waitingWords(waiting),
+    others,
+    staleWords(staleCompanies) ?? (!others && 'Everything else is in order.'),
   ];
   return joinPresent(sentences, ' ');
 }

@@ -2,13 +2,15 @@
 import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { type Balances, sumBalances } from '#shared/balances';
+import { FUNDING_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
+import { isOwnMove, OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { byLargest } from '../../rules/words';
 
 export const CREW_PAY = 'Payroll & crew';
 
-/** These categories never count as spending. */
-const NOT_SPEND = ['Internal transfer', 'FX', 'Owner funding', 'Shareholder loan', CREW_PAY, 'Other'];
+/** The sentences tell of the crew's pay apart, and nothing of what is not sorted. */
+const NOT_SPEND: readonly string[] = [...OWN_MOVE_CATEGORIES, ...FUNDING_CATEGORIES, CREW_PAY, 'Other'];
 
 /** A receipt of this many major units, whatever the currency, is worth a sentence. */
 const LARGE_RECEIPT = 5000;
@@ -19,7 +21,7 @@ export interface Spending extends HomeTxn {
 
 /** Whether money entered or left the company. */
 function isMoving({ own, cat }: HomeTxn): boolean {
-  return !own && cat !== 'Internal transfer' && cat !== 'FX';
+  return !isOwnMove({ category: cat, sameProfile: own });
 }
 
 export function movingIn({ txns }: Pick<OwnerCompanyFacts, 'txns'>, { from, to }: DaySpan): HomeTxn[] {

@@ -112,6 +112,7 @@ export function inWords(all: readonly Company[], now: number): string[] {
 }
 
 function quietWeek(companies: readonly Company[], { label, window }: Week): string {
+  if (companies.every(({ ledgerFrom }) => !ledgerFrom)) return 'No bank of your companies has been read yet.';
   const since = label.replace('Since', 'since');
   const txns = companies.flatMap((company) => movingIn(company, window));
   if (txns.length === 0) return `Nothing moved in your companies’ banks ${since}.`;

@@ -70,6 +70,11 @@ function mayChange(): boolean {
   return docWriteMode() === 'full';
 }
 
+/** The crew only send receipts. What these say is for those who keep the books. */
+function mayCorrect({ managedClientId }: StoredDocument): boolean {
+  return mayChange() && can(managedClientId, 'docs.add');
+}
+
 function mayPay(): boolean {
   const mcId = getSelectedManagedClient();
   return can(mcId, 'payments.execute') || can(mcId, 'payments.draft');
@@ -81,9 +86,9 @@ function headActions(doc: StoredDocument, refresh: Refresh): Content {
   return [
     doc.readingOlder && chip('Older reading', 'warn', { title: older }),
     chip(text, tone),
-    mayChange() && readAgainButton(doc.id, refresh),
-    mayChange() && doc.aiCheckStatus && checkAgainButton(doc.id, refresh),
-    mayChange() &&
+    mayCorrect(doc) && readAgainButton(doc.id, refresh),
+    mayCorrect(doc) && doc.aiCheckStatus && checkAgainButton(doc.id, refresh),
+    mayCorrect(doc) &&
       doc.total !== null &&
       button('Correct…', {
         size: 'small',
@@ -100,9 +105,11 @@ async function correct(doc: StoredDocument, refresh: Refresh): Promise<void> {
 /** No payment can be found for a document without an amount. */
 function withoutAmount(doc: StoredDocument, refresh: Refresh): Child {
   if (doc.total !== null || !mayChange()) return null;
+  const title = 'Its amount could not be read';
+  if (!mayCorrect(doc)) return banner({ tone: 'warn', title, text: 'Whoever keeps the company’s books types it.' });
   return banner({
     tone: 'warn',
-    title: 'Its amount could not be read',
+    title,
     text: 'Type what the document says, and its payment can be found.',
     actions: button('Add its figures…', { kind: 'primary', onClick: () => correct(doc, refresh) }),
   });
@@ -179,7 +186,7 @@ function linkedLine(doc: StoredDocument, refresh: Refresh): Child {
     chip('Linked', 'ok'),
     truncated(`Linked to transaction ${linkedTransferId}`),
     spacer(),
-    mayChange() && button('Unlink', { size: 'small', attributes: { id: 'inv-unlink' }, onClick }),
+    mayCorrect(doc) && button('Unlink', { size: 'small', attributes: { id: 'inv-unlink' }, onClick }),
   );
 }
 

@@ -1,5 +1,6 @@
 /** The drop zone over the board's lanes. */
 import { Upload } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
 import { runAction } from '#pages/kit/button';
 import { copyButton } from '#pages/kit/copy-button';
 import { acceptDrops } from '#pages/kit/drop-zone';
@@ -7,12 +8,12 @@ import { el } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { mono } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { addBills, pathsOf, pickFiles } from '../add-files';
+import { addBills, pathsOf } from '../add-files';
 import { setMode } from './aside';
 import type { Screen } from './screen';
 
 export async function chooseFiles(screen: Screen): Promise<void> {
-  await addFiles(screen, await pickFiles('Add a bill'), 'upload');
+  await addFiles(screen, await bridge.billPickFiles('Add a bill'), 'upload');
 }
 
 export function billDropZone(screen: Screen): HTMLElement {

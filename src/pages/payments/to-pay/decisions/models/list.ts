@@ -161,7 +161,7 @@ function accountsOf(bills: readonly Bill[], seat: Seat, before = ''): string {
 }
 
 function withTouchId(bills: readonly Bill[]): number {
-  return bills.filter(({ paid }) => paid?.via === 'touch_id').length;
+  return bills.filter((bill) => bill.paid?.via === 'touch_id' && !paidElsewhere(bill)).length;
 }
 
 function paidGroup({ seat, paidOperating }: Listed): Group {
@@ -186,7 +186,7 @@ function paidTodayWords(bill: Bill, { now, tz }: Seat): string {
     isReferred && ' with its QZ- reference',
     due && paid?.on && paid.on < due && ', before its due date',
   ];
-  const how = paid?.on && paid.on === due ? 'on its due date' : joinPresent(when, '');
+  const how = paidElsewhere(bill) ?? (paid?.on && paid.on === due ? 'on its due date' : joinPresent(when, ''));
   return collapseSpaces(joinPresent([payee || 'a bill', invoice, amountOf(bill), how], ' '));
 }
 

@@ -91,10 +91,13 @@ describe('the list', () => {
   });
 
   test('adds up what is left of a bill that was paid in part', () => {
-    const { foot, groups } = listModel([{ ...APPROVED, restMinor: 40_000 }], [], SEAT);
-    expect(foot.total).toBe('1 bill · €400.00');
-    const sub = expect.stringContaining('· €400.00 still owed ·');
-    expect(groups).toMatchObject([{ rows: [{ amountMinor: 100_000, sub }] }]);
+    const whole = { ...APPROVED, bill: 'b9', restMinor: 0 };
+    const { foot, groups } = listModel([{ ...APPROVED, restMinor: 40_000 }, whole], [], SEAT);
+    expect(foot.total).toBe('2 bills · €400.00');
+    const rows = ['· €400.00 still owed ·', '· paid, not marked as paid yet ·'].map((words) => ({
+      sub: expect.stringContaining(words),
+    }));
+    expect(groups).toMatchObject([{ rows }]);
   });
 
   test.each([
@@ -131,6 +134,13 @@ describe('the list', () => {
     const { groups, side } = listModel([], [PAID, returned], PAYER);
     expect(groups[0]?.rows.map(({ chips }) => chips.at(-1)?.text)).toContain('Money came back');
     expect(side?.rows[0]).toMatchObject({ value: expect.stringContaining('1 bill') });
+  });
+
+  test('whoever marks a bill paid outside has not paid it', () => {
+    const marked = bill({ ...PAID, onTolvik: true, paid: PAID.paid && { ...PAID.paid, with: 'outside' } });
+    expect(listModel([], [marked], PAYER).side?.note).toMatch(/^Paid today: .* €1,000.00 paid outside Tolvik\./);
+    const { facts } = detailModel(marked, PAYER);
+    expect(facts).toContainEqual({ label: 'Paid', value: 'Mon 19 Oct 10:00 · paid outside Tolvik' });
   });
 
   test('names whoever paid, and calls nothing approved that waits for a decision', () => {

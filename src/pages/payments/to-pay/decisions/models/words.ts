@@ -99,6 +99,7 @@ export function amountOf({ amountMinor, currency }: Bill): string {
 }
 
 export function restWords({ restMinor, currency }: Bill): string | null {
+  if (restMinor === 0) return 'paid, not marked as paid yet';
   return restMinor ? `${money2(restMinor, currency)} still owed` : null;
 }
 

@@ -15,7 +15,7 @@ import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
-import { addBills, pathsOf, pickFiles } from '../../add-files';
+import { addBills, pathsOf } from '../../add-files';
 import { startAct } from '../flows';
 import { paintLinks, paintOrder } from '../order-pages';
 import { paintSupplier } from '../supplier-page';
@@ -50,7 +50,7 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
 }
 
 function headActions(screen: Screen): Content {
-  const addBill = async () => addFiles(screen, await pickFiles('Add a bill'), 'upload');
+  const addBill = async () => addFiles(screen, await bridge.billPickFiles('Add a bill'), 'upload');
   return [
     button('Add a bill', { icon: Plus, onClick: addBill }),
     button('More…', {

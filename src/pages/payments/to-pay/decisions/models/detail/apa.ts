@@ -9,7 +9,7 @@ import { joinPresent } from '#shared/text';
 import { dayIn, dayLong, dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import type { Bill, Fact, Seat } from '../records';
-import { accountWords, factsOf, firstApproval, isPaid, isToReview, payerOf } from '../words';
+import { accountWords, factsOf, firstApproval, isPaid, isToReview, paidElsewhere, payerOf } from '../words';
 import { type Section, section } from './sections';
 
 type Statement = NonNullable<Bill['apa']>;
@@ -35,9 +35,13 @@ export function draftedWords({ kind, createdAt, apa }: Bill, seat: Seat): string
 }
 
 /** When it was paid, by whom and how. */
-export function paidFact({ paid }: Bill, seat: Seat): string | null {
+export function paidFact(bill: Bill, seat: Seat): string | null {
+  const { paid } = bill;
   if (!paid) return null;
   const when = paid.at ? dayTime(paid.at, seat.tz) : paid.on && dayLong(paid.on);
+  const elsewhere = paidElsewhere(bill);
+  // Whoever marked it paid has not paid it.
+  if (elsewhere) return joinPresent([when, elsewhere]);
   const by = paid.byMe ? 'by you' : paid.byName && `by ${paid.byName}`;
   return joinPresent([when, by, paid.via === 'touch_id' && 'with Touch ID']);
 }

@@ -69,9 +69,9 @@ function payeeLine(bill: Bill): string {
 }
 
 function statusOf(bill: Bill, seat: Seat): string | null {
-  const { state, due } = bill;
+  const { state, due, restMinor } = bill;
   if (state !== 'approved') return restWords(bill);
-  return joinPresent(['Approved', restWords(bill), paysWords(seat), due && `due ${dayLong(due)}`]);
+  return joinPresent(['Approved', restWords(bill), restMinor !== 0 && paysWords(seat), due && `due ${dayLong(due)}`]);
 }
 
 /** The view-only edition says where the rest is done. */

@@ -1,4 +1,4 @@
-/** Which movements the charts count as spending. */
+/** Which bank lines are money spent, and which only moved within the company. All screens and papers follow this. */
 import { type Category, FUNDING_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
 import { fromMinor, toMinor } from '#shared/money';
@@ -16,6 +16,7 @@ export const NOT_SPENDING: readonly Category[] = [
 interface Move {
   category?: string | null;
   isExchange?: boolean;
+  cardLast4?: string | null;
   /** The bank marks both sides as the same customer. */
   sameProfile?: boolean;
   /** It went between two of the company's own banks. */
@@ -33,10 +34,18 @@ export interface CategoryAmount {
   amount: number;
 }
 
-/** Whether the money stayed in the company. */
-export function isOwnMove({ category, isExchange, sameProfile, crossBank }: Move): boolean {
-  return Boolean(isExchange || sameProfile || crossBank) || isOneOf(category, OWN_MOVE_CATEGORIES);
+/** Whether the money stayed in the company. A bank may call a card payment abroad an exchange too, which is a purchase. */
+export function isOwnMove({ category, isExchange, cardLast4, sameProfile, crossBank }: Move): boolean {
+  const isExchanged = isExchange && !cardLast4;
+  return Boolean(isExchanged || sameProfile || crossBank) || isOneOf(category, OWN_MOVE_CATEGORIES);
 }
+
+/**
+ * The same of a stored transaction by the bank's marks alone, in SQL. An index holds the answer for the queries that ask
+ * in these very words.
+ */
+export const MARKED_OWN = `iif(json_valid(data),
+  data ->> 'isExchange' AND coalesce(data ->> 'cardLast4', '') = '' OR data ->> 'sameProfile', NULL)`;
 
 export function isSpending(move: Move): boolean {
   return !isOwnMove(move) && !isOneOf(move.category, NOT_SPENDING);

@@ -1,0 +1,49 @@
+/** Whether a company is all here. On a new Mac its history comes from its vault, once, before its log is read. */
+import { isInactive, signedInAccount } from '#core/identity/access';
+import { syncLogEnabled } from '#core/network/registry';
+import { sql } from '#core/store/db';
+import { nowIso } from '#shared/clock';
+import { cursorOf, isSound } from './cursors';
+import { companyUidOf } from './outbox';
+import { syncState } from './state';
+
+const HISTORY_EMPTY = 'vault:history-empty:';
+
+export function historyState(uid: string): 'merged' | 'empty' | 'never' {
+  try {
+    if (sql('SELECT 1 FROM vault_state WHERE company_uid = ? AND merged_version_id IS NOT NULL').get(uid))
+      return 'merged';
+    return syncState(HISTORY_EMPTY + uid).get() === null ? 'never' : 'empty';
+  } catch {
+    // Nothing is to be fetched into a database that cannot be read.
+    return 'merged';
+  }
+}
+
+/** The first time stays. */
+export function markHistoryEmpty(uid: string): void {
+  const mark = syncState(HISTORY_EMPTY + uid);
+  if (mark.get() === null) mark.set(nowIso());
+}
+
+export function forgetHistoryEmpty(uid: string): void {
+  syncState(HISTORY_EMPTY + uid).clear();
+}
+
+/** Kept until entries that this Mac lacks have been read to the end of the company's log, also over a restart. */
+export const unreadMark = (uid: string) => syncState(`log:unread:${uid}`);
+
+/** Whether this Mac does not know yet all that the company has in its vault and its log, being new or after a raised role. */
+export function isYetToArrive(mcId: number): boolean {
+  const uid = companyUidOf(mcId);
+  if (!uid || !syncLogEnabled() || !signedInAccount(mcId) || isInactive(mcId)) return false;
+  return historyState(uid) === 'never' || (unreadMark(uid).get() !== null && isSound(cursorOf(uid)));
+}
+
+/** What is signed or kept for good must rest on all that the company has. */
+export function assertHasArrived(mcId: number): void {
+  if (!isYetToArrive(mcId)) return;
+  throw new Error(
+    'This company is still arriving on this Mac, so its figures are not complete yet. Try again once it is here.',
+  );
+}

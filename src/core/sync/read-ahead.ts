@@ -1,0 +1,24 @@
+/** What most tabs of a company wait for, read while the person looks at the first one. */
+import { attempt, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { readYearAhead } from '#core/budget/service/report';
+import { readChartsAhead } from '#core/company/overview/chart-facts';
+import { readBillsAhead } from '#core/payments/to-pay/view';
+import type { Cancel } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
+
+/** By then the tab that the person opened has read what it needs. */
+const READ_AHEAD_MS = 1.5 * SECOND_MS;
+
+const next = perRun<{ cancel?: Cancel }>(() => ({}));
+
+/** The budget's year goes first, since most tabs wait for it. */
+export function readAhead(mcId: number | null): void {
+  next().cancel?.();
+  if (mcId === null) return;
+  next().cancel = backgroundAfter(READ_AHEAD_MS, '[sync] reading ahead', async () => {
+    await attempt('[budget] the year ahead', () => readYearAhead(mcId));
+    await attempt('[overview] the charts ahead', () => readChartsAhead(mcId));
+    await attempt('[bills] those to pay ahead', () => readBillsAhead(mcId));
+  });
+}
