@@ -13,10 +13,10 @@ function ledger(distinctAmounts: number): Move[] {
   return range(ROWS / 2).flatMap((index): Move[] => {
     const date = addDays('2022-01-01', (index * 7919) % DAYS);
     const shared = { id: `t${index}`, cents: 100 + (index % distinctAmounts), currency: 'EUR' };
-    const party = index % 10 === 0 ? 'TRANSFER TO AURORA YACHTING' : `HARBOUR SUPPLIES INVOICE ${index}`;
+    const narrative = index % 10 === 0 ? 'TRANSFER TO AURORA YACHTING' : `HARBOUR SUPPLIES INVOICE ${index}`;
     return [
-      { ...shared, mc: 1 + (index % 3), direction: 'out', date, party },
-      { ...shared, mc: 1 + ((index + 1) % 3), direction: 'in', date: addDays(date, index % 4), party: '' },
+      { ...shared, mc: 1 + (index % 3), direction: 'out', date, party: { narrative } },
+      { ...shared, mc: 1 + ((index + 1) % 3), direction: 'in', date: addDays(date, index % 4), party: {} },
     ];
   });
 }

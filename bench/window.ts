@@ -23,23 +23,31 @@ const WATCHED_MS = 2 * MINUTE_MS;
 /** The engine hands memory back only once it has seen the process idle for a while. */
 const LONG_REST_SECONDS = 40;
 
-function timeLaunch(app: AppWindow): Promise<number> {
-  return timeOnce(async () => {
-    await app.start();
-    await shellBooted(app);
-  });
+async function launch(app: AppWindow): Promise<void> {
+  await app.start();
+  await shellBooted(app);
+}
+
+/**
+ * As on any day after the first. During the first launch this process, which also plays the service, still clears away
+ * what it has prepared, and lets the app wait.
+ */
+async function timeLaterLaunch(app: AppWindow): Promise<number> {
+  await app.stop();
+  return timeOnce(() => launch(app));
 }
 
 async function measurePlain(app: AppWindow) {
-  const launch = await timeLaunch(app);
-  return { launch, tabs: await timeTabs(app), memory: memoryNow(app) };
+  await launch(app);
+  const figures = { tabs: await timeTabs(app), memory: memoryNow(app) };
+  return { ...figures, launch: await timeLaterLaunch(app) };
 }
 
 async function measureLarge(app: AppWindow) {
   growCompany(app.userData, app.sandbox);
   const [launchedAt, logBefore] = [performance.now(), app.logText().length];
-  const launch = await timeLaunch(app);
-  await pause(WATCHED_MS - launch);
+  await launch(app);
+  await pause(launchedAt + WATCHED_MS - performance.now());
   const pauses = {
     time: longest(readings(app, 'pause'), WATCHED_MS),
     work: longest(readings(app, 'work'), WATCHED_MS),
@@ -54,7 +62,8 @@ async function measureLarge(app: AppWindow) {
   const budget = await timeBudget(app, mcId);
   const provisioning = await timeProvisioning(app, mcId);
   const laterPause = longest(readings(app, 'pause').slice(pausesBefore));
-  return { launch, memory, pauses, laterPause, vault, tabs, change, budget, provisioning };
+  const figures = { memory, pauses, laterPause, vault, tabs, change, budget, provisioning };
+  return { ...figures, launch: await timeLaterLaunch(app) };
 }
 
 export const run: Benchmark = async (): Promise<Figure[]> => {

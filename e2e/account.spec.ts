@@ -74,15 +74,23 @@ test('with an expired sign-in the person reads on, and an order they write outli
   await expect(banner).toContainText('Your sign-in has expired');
   await openTab(app, { tab: 'budget' });
   await expect(page.getByText('Annual budget')).toBeVisible();
+  await openTab(app, { tab: 'bank' });
+  await page.locator('#bank-manage').click();
+  // The banner covers no drawer's head.
+  await page.locator('.bank-drawer').getByRole('heading', { name: AURELIA }).click();
 
   await openTab(app, { tab: 'provisioning', params: { view: 'orders' } });
   await press(page, 'New order');
   await page.getByRole('radio', { name: 'Free text' }).click();
   await page.getByLabel('What to order').fill('Ice for the tender');
   await page.keyboard.press('Enter');
+  // An open sheet leaves the banner within reach.
+  await page.locator('#btn-settings').click();
   await banner.getByRole('button', { name: 'Sign in…' }).click();
   await signInByPassword(app, captain);
   await expect(banner).toBeHidden();
+  await expect(page.getByRole('dialog')).toContainText(captain.email);
+  await press(page, 'Done');
   await expect(page.getByRole('cell', { name: 'Ice for the tender', exact: true })).toBeVisible();
 });
 

@@ -71,7 +71,7 @@ test('a document that the reader refuses gets its figures by hand, wherever it c
   await form.getByLabel('Date').fill('2027-10-04');
   await form.getByLabel('Amount').fill('1.240,5');
   await form.getByRole('button', { name: 'Save' }).click();
-  await expect(form.getByText('Type the amount like 1,250.00.')).toBeVisible();
+  await expect(form.getByText('Type the amount like 1,250.00: write 1,240.5')).toBeVisible();
   expect(await seriousAxeFindings(page)).toEqual([]);
   await form.getByLabel('Amount').fill('1240,50');
   await form.getByRole('button', { name: 'Save' }).click();

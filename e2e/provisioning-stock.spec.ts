@@ -71,6 +71,26 @@ test('a place and a supplier are added, and a link keeps what the supplier was',
     terms: 'proforma',
     counterparty: '0b0e7a52-5c1f-4d6e-9a3b-2f4c6d8e0a1b',
   });
+
+  // What is typed while the page reads anew after an act is still there once it is drawn.
+  await provisioningDrawn(app);
+  const uid = page.getByLabel('Their Tolvik UID');
+  await uid.fill('0b0e7a52-5c1f-4d6e-9a3b-2f4c6d8e0a1c');
+  await page.locator('.p6').evaluate((provisioning) => {
+    const reading = new MutationObserver(() => {
+      reading.disconnect();
+      const field = provisioning.querySelector<HTMLInputElement>('[aria-label="Their Tolvik UID"]');
+      field?.select();
+      document.execCommand('insertText', false, 'half UID');
+      field?.setSelectionRange(5, 5);
+    });
+    reading.observe(provisioning, { attributeFilter: ['aria-busy'] });
+  });
+  await page.getByRole('button', { name: 'Link', exact: true }).click();
+  await expect(uid).toHaveValue('half UID');
+  await provisioningDrawn(app);
+  await page.keyboard.type('a ');
+  await expect(uid).toHaveValue('half a UID');
 });
 
 test('the manager approves a count, and reads at once what became of it', async ({ openDemo }) => {

@@ -3,6 +3,7 @@ import { addDays, localDay } from '#shared/days';
 import { shortDayText } from '#shared/written-days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { goToTab } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
 
@@ -152,14 +153,32 @@ test('without a connection an order is written here, and counted as waiting', as
   app.setUnplugged(true);
   await expect(page.getByText('Offline.')).toBeVisible();
   await page.getByRole('button', { name: 'New order' }).click();
+  // A look elsewhere loses nothing of it.
+  const lookElsewhere = async () => {
+    await goToTab(page, 'Records');
+    await goToTab(page, 'Provisioning');
+    await page.getByRole('button', { name: 'New order' }).click();
+  };
   await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
+  await lookElsewhere();
   await page.getByRole('radio', { name: 'Free text' }).click();
   await page.getByLabel('What to order').fill('Ice');
   await page.keyboard.press('Enter');
+  await lookElsewhere();
+  await expect(page.getByRole('cell', { name: 'Ice', exact: true })).toBeVisible();
   await page.getByRole('button', { name: 'Save draft' }).click();
   await expect(page.getByText('1 change not yet synced is included')).toBeVisible();
   app.setUnplugged(false);
   await app.page.context().setOffline(false);
   await expect(page.getByText('Offline.')).toBeHidden();
   await expect(page.getByText('1 change not yet synced is included')).toBeHidden();
+
+  const change = page.getByRole('button', { name: 'Edit…' });
+  await change.click();
+  await page.getByLabel('Quantity of Ice').fill('7');
+  await goToTab(page, 'Records');
+  await goToTab(page, 'Provisioning');
+  await page.getByRole('button', { name: /^Not numbered yet · .* 1 line/ }).click();
+  await change.click();
+  await expect(page.getByLabel('Quantity of Ice')).toHaveValue('7');
 });

@@ -17,6 +17,7 @@ test('the consent window authorises Revolut through the relay, and the demo has 
   bankConnections.push({ connection_uid: uid, bank_kind: 'wise', status: 'active', is_legacy_alias: false });
   await bridge.companiesRefresh();
   await expect(app.page.getByRole('button', { name: 'Wise Business — actions' })).toBeVisible();
+  await expect(app.page.getByRole('button', { name: 'Connect…' })).toBeVisible();
 
   const started = await bridge.bankRevolutStart(mcId);
   if (!started.ok) throw new Error(started.error);

@@ -133,11 +133,13 @@ test('the accountant asks the operators, downloads what is complete and answers 
 });
 
 test('a new company’s home shows what is left to set up, and leads there', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'operator', company: null, empty: true });
+  const { app } = await openDemo({ as: 'captain', company: null, empty: true });
   const setup = card(app.page, 'Getting set up');
   await expect(setup.getByRole('img', { name: /setup steps done$/ })).toBeVisible();
-  await button(setup, 'Add documents').click();
-  await expect(app.page.getByRole('heading', { level: 1 })).toHaveText('Records');
+  await expect(setup).toContainText('Their receipts arrive read and matched · a manager does this');
+  await expect(button(app.page, 'Invite the crew')).toHaveCount(0);
+  await button(setup, 'Confirm it').click();
+  await expect(app.page.getByRole('heading', { level: 1 })).toHaveText('VAT & tax');
 });
 
 test('on a new computer a company that still arrives is not known yet, and the open page then fills', async ({

@@ -5,6 +5,10 @@ import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { readPdf } from '#testing/pdf';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { cardLine } from '#testing/window/company-card';
+import { press } from '#testing/window/controls';
+
+const HOLDER = 'Aurelia Yachting Limited';
 
 const buttonOf = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 
@@ -38,6 +42,19 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   await expect(page.getByText('Cancelled — nothing was issued').first()).toBeVisible();
   expect(app.desktop.dialogs()).toEqual([]);
 
+  sandbox.network.cards.change(DEMO_COMPANIES.aurelia.uid, ({ fields }) => {
+    fields['identity.legal_name'] = HOLDER;
+  });
+  await buttonOf(page, 'Edit in Company').click();
+  const card = page.getByRole('dialog', { name: 'Company card' });
+  await expect(cardLine(card, 'Legal name')).toContainText(HOLDER);
+  await press(card, 'Done');
+  await expect(page.getByText(`The holder: ${HOLDER}`)).toBeVisible();
+
+  // The bank answers again while the page is open.
+  for (const account of sandbox.portal.holder('aurelia').state.accounts) account.amount += 1_000_000;
+  await app.bridge.bankAccounts(mcId, { strict: true });
+
   const path = app.file('Statement.pdf');
   app.desktop.answerDialog(path);
   await sign.click();
@@ -47,11 +64,12 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   expect(existsSync(app.file('Statement.csv'))).toBe(true);
   const [issued] = await app.bridge.statementsIssued(mcId);
   const { pages } = await readPdf(path);
-  expect(pages[0]).toContain(DEMO_COMPANIES.aurelia.name);
+  expect(pages[0]).toContain(HOLDER);
+  expect(pages[0]).toMatch(/\b1,\d{3},\d{3}\.\d\d/);
   expect(pages.at(-1)).toContain(issued?.ref);
   expect(sandbox.verifier.check(issued?.verifyUrl ?? '')).toMatchObject({
     verdict: 'verified',
-    summary: { holder: DEMO_COMPANIES.aurelia.name },
+    summary: { holder: HOLDER },
   });
   await expect(page.locator('.st-issued .k-list-row').first()).toContainText('New');
 

@@ -2,7 +2,7 @@ import { expect, type Locator, type Page } from '@playwright/test';
 import { lockRows } from '#sandbox/network/budget/locks';
 import { sumBy } from '#shared/collections';
 import { dayParts, localDay } from '#shared/days';
-import { inKeychain, setUpPaymentKey } from '#testing/addon';
+import { inKeychain } from '#testing/addon';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
@@ -32,14 +32,16 @@ async function committedOn({ bridge }: AppWindow, mcId: number, name: string): P
 test('the owner approves a bill, and the operator’s computer pays it once', async ({ openDemo }) => {
   const { app: operator, mcId } = await openDemo({ as: 'operator', tab: 'topay' });
   const { app: owner } = await openDemo({ as: 'owner', company: null });
-  // To Pay names the key that there was when it was read.
-  await setUpPaymentKey(owner);
   await openTab(owner, { tab: 'topay' });
   const line = 'Deck stores, tenders & toys';
   const before = await committedOn(operator, mcId, line);
 
   const decided = await openBill(owner.page, 'KM-5144');
   await decided.getByRole('button', { name: 'Approve' }).dblclick();
+  await press(sheet(owner.page), 'Approve with your passkey');
+  const keySheet = owner.page.getByRole('dialog', { name: 'Touch ID for payments' });
+  await press(keySheet, 'Set up Touch ID');
+  await press(keySheet, 'Close');
   inKeychain(owner, ({ refusals }) => refusals.push('canceled'));
   await press(sheet(owner.page), 'Approve with Touch ID');
   await expect(sheet(owner.page).getByRole('button', { name: 'Approve with Touch ID' })).toBeEnabled();

@@ -88,7 +88,7 @@ test('a bill that could not be read is filled in by hand, and then approved', as
   await expect(page.getByText('That is not a valid IBAN.')).toBeVisible();
   await page.getByLabel('IBAN').fill('FR14 2004 1010 0505 0001 3M02 606');
   await press(page, 'Save');
-  await expect(page.getByText('Type the amount like 1,250.00.')).toBeVisible();
+  await expect(page.getByText('Type the amount like 1,250.00: write 1,240.5')).toBeVisible();
   await page.getByLabel('Amount').fill('1240,50');
   await press(page, 'Save');
   await expect(aside).toContainText('€1,240.50');

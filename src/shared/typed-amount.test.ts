@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedHundredths, typedMinor } from './typed-amount';
+import { refusalOfAmount, typedHundredths, typedMinor } from './typed-amount';
 
 test.each([
   ['1,234.5', 'EUR', 123_450],
@@ -49,3 +49,10 @@ test('budgets, bills and orders count hundredths of a yen and of a dinar too', (
     null,
   ]);
 });
+
+test.each([
+  ['1.200,50', 'Type the amount: write 1,200.50'],
+  ['€ 12.000', 'Type the amount: write 12,000'],
+  ['0.125', 'Type the amount.'],
+  ['twelve', 'Type the amount.'],
+])('"%s" is refused with "%s"', (text, words) => expect(refusalOfAmount('Type the amount.', text)).toBe(words));

@@ -29,6 +29,13 @@ export function typedHundredths(text: string, currency: string, options?: TypedO
   return minor === null ? null : minorToHundredths(minor, currency);
 }
 
+/** Tells also how to write "1.200,50" or "12.000", which are refused: a point stands before the cents alone. */
+export function refusalOfAmount(sentence: string, typed: string): string {
+  const [, whole, cents = ''] = /^[^\d-]*([1-9]\d{0,2}(?:\.\d{3})+)(,\d+)?\D*$/.exec(typed) ?? [];
+  if (!whole) return sentence;
+  return `${sentence.replace(/\.$/, '')}: write ${whole.replaceAll('.', ',')}${cents.replace(',', '.')}`;
+}
+
 /** Another currency's sign stays, so that "$100" is never booked as €100. */
 function withoutSign(text: string, currency: string): string {
   const typed = text.toUpperCase();

@@ -2,8 +2,10 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { removePath, writeFileAtomic } from '#core/base/files';
-import { closeDb } from '#core/store/db';
+import { documentRow } from '#core/documents/rows';
+import { closeDb, sql } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
 import { addBank } from '#testing/fixtures/store';
 import { claimDataFolder } from './data-folder';
 
@@ -12,6 +14,23 @@ test('one copy of the app has the folder at a time', async () => {
   expect([claimDataFolder(), claimDataFolder()]).toEqual([true, false]);
   await core.restart();
   expect(claimDataFolder()).toBe(true);
+});
+
+test('the files of a folder that was moved are found in their new place', async () => {
+  const core = await startOfflineCore();
+  const bank = addBank();
+  const id = addDocument(bank, { bytes: 'an invoice' });
+  const own = documentRow(id)?.file_path;
+  const move = () =>
+    sql('UPDATE parsed_invoices SET file_path = replace(file_path, ?, ?)').run(core.userData, '/Users/ana/Tolvik');
+  move();
+  await core.restart();
+  expect(documentRow(id)?.file_path).toBe(own);
+  // An earlier release went on in the new place without them.
+  move();
+  addDocument(bank, { bytes: 'a later one' });
+  await core.restart();
+  expect(documentRow(id)?.file_path).toBe(own);
 });
 
 test('a database that does not open is left as it is', async () => {

@@ -45,6 +45,7 @@ import { installLocalRecords } from '#core/sharing/records/local';
 import { installSessionWatch, startIdentity } from '#core/sign-in/session';
 import { db } from '#core/store/db';
 import { list as listManagedClients } from '#core/store/managed-clients';
+import { followMovedFolder } from '#core/store/moved-folder';
 import { startAnnotationSync } from '#core/sync/annotation-sync';
 import { registerImporters } from '#core/sync/consumers/imports';
 import { startSyncLog } from '#core/sync/engine';
@@ -100,6 +101,7 @@ function installServices(): void {
   installLinkPolicy();
   forgetTemporaryFiles();
   db();
+  background('[files] following a moved folder', followMovedFolder);
   defer('[ownership] loading the re-check marks', loadOwnershipRechecks);
   installNetworkIdentity();
   installFetchGuard();

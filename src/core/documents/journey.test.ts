@@ -129,6 +129,34 @@ test('a document that was deleted here and that a colleague links comes back wit
   expect(await received()).toMatchObject([{ linkedTransferId: 't', downloadStatus: 'ok' }]);
 });
 
+test('an invoice that two people scanned is one on both devices, and what either says of it holds on the other', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  for (const [{ bridge, mcId }, buyer] of [[core], [other, null]] as const) {
+    const { id } = await core.clock.run(bridge.invoiceParse(mcId, await sampleFile({ number: 'TWICE-1', buyer })));
+    await bridge.docPublishNow(id);
+  }
+  await sync(core, other, core);
+  const only = async ({ bridge, mcId }: Pick<typeof other, 'bridge' | 'mcId'>) => {
+    await core.clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30'));
+    const listed = await bridge.invoiceList(mcId);
+    expect(listed).toHaveLength(1);
+    return listed[0] ?? expect.unreachable();
+  };
+  await only(other);
+  await core.bridge.invoiceLink((await only(core)).id, 't');
+  await sync(core, other);
+  const there = await only(other);
+  expect(there.linkedTransferId).toBe('t');
+  await other.bridge.invoiceUnlink(there.id);
+  const { invoiceNumber, total, currency, vatAmount } = there;
+  const facts = { vendor: there.vendor.name ?? '', issueDate: there.issueDate ?? '' };
+  const opened = { ...facts, invoiceNumber, total: total ?? 0, currency, vatAmount };
+  await other.bridge.invoiceSetFigures(there.id, { ...opened, currency: 'USD', opened });
+  await sync(other, core);
+  expect(await only(core)).toMatchObject({ linkedTransferId: null, currency: 'USD' });
+});
+
 test('what a person decides about a document holds on a colleague’s device too, until a person decides otherwise', async () => {
   const { core, addColleague } = await startCompany();
   const other = await addColleague();

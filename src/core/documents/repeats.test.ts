@@ -47,6 +47,7 @@ test.each<
   ['an invoice and its till receipt, paid in cash', [0], [SLIP, {}], []],
   ['an invoice and its correction', [0], [NUMBERED, { ...NUMBERED, issue_date: '2026-06-11', total: 90 }], [0, null]],
   ['a correction of the next month', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], []],
+  ['an invoice and another of its number and day', [1], [NUMBERED, { ...NUMBERED, total: 90 }], []],
   ['bills that bear the customer’s number', [], [NUMBERED, { ...NUMBERED, issue_date: '2026-07-08' }], []],
   ['slips of two days', [], [SLIP, { ...SLIP, issue_date: '2026-06-09' }], [0, null]],
 ])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100, currency = 'EUR') => {
@@ -54,9 +55,27 @@ test.each<
   const mcId = addBank();
   keep({ latest: '2026-06-10', tables: { '2026-06-10': { USD: '1.25', HUF: '400' } } });
   for (const index of range(2)) addPayment(mcId, String(index), amount, { currency });
-  const ids = papers.map((columns) => addDocument(mcId, columns));
+  const ids = papers.map((columns, index) =>
+    addDocument(mcId, { ...columns, parsed_at: `2026-06-10 08:00:0${index}` }),
+  );
   for (const [index, payment] of payments.entries()) {
     if (payment !== null) linkDocument(ids[index] ?? 0, String(payment));
   }
   expect([...repeatedPapers(ids).keys()].map((id) => ids.indexOf(id))).toEqual(repeated);
+});
+
+test.each([
+  ['slips', 0, SLIP, {}],
+  ['invoices of one number and day', 0, NUMBERED, { total: 90 }],
+  ['invoices of one number', 1, NUMBERED, { total: 90, issue_date: '2026-06-11' }],
+])('of two %s every device asks about the same', async (_name, asked, paper, other) => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const stored = [
+    { ...paper, parsed_at: '2026-06-10 08:00:00' },
+    { ...paper, ...other, parsed_at: '2026-06-11 08:00:00' },
+  ];
+  const ids = stored.toReversed().map((columns) => addDocument(mcId, columns));
+  const likely = { repetition: expect.stringMatching(/alike|corrected/) };
+  expect([...repeatedPapers(ids)]).toMatchObject([[ids[asked], likely]]);
 });

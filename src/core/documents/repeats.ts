@@ -2,11 +2,14 @@
  * Papers that only repeat what another one of the same purchase says: an invoice and its till receipt, one slip that two people
  * photographed, or an invoice and its correction. Each stays as it is, but the purchase's VAT is claimed once.
  */
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
+import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { unique, uniqueBy } from '#shared/collections';
-import { daysBetween, monthOf } from '#shared/days';
+import { addDays, daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
+import { isOneOf } from '#shared/values';
 import { isPaidTogether, type PaidSum } from './as-paid';
 import { normInvoiceNo, normTaxId, normVendor } from './consolidate/keys';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
@@ -23,6 +26,8 @@ type Paper = Pick<
  */
 export type Repetition = 'sure' | 'alike' | 'corrected';
 
+type Named = Pick<DocumentRow, 'supplier_vat_id' | 'vendor_name'>;
+
 interface Repeated {
   repetition: Repetition;
   /** The paper that stands for the purchase, where a person has to compare the two. */
@@ -32,6 +37,9 @@ interface Repeated {
 type Found = [id: number, repeated: Repeated];
 type HeldPaper = Paper & PaidSum;
 type Unplaced = Paper & { payment: string | null };
+
+/** The same on each device, whatever order they reached it in. */
+const AS_STORED = `ORDER BY doc.parsed_at, ${docKeySql('doc')}, doc.id`;
 
 const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name`;
 
@@ -46,9 +54,9 @@ function rankOf({ document_type: type }: Paper): number {
   return rank < 0 ? TELLING_TYPES.length : rank;
 }
 
-/** What corrects another comes after it. */
+/** What corrects another comes after it. Those of one day stay as they were stored. */
 function newestFirst(one: Paper, other: Paper): number {
-  return (other.issue_date ?? '').localeCompare(one.issue_date ?? '') || one.id - other.id;
+  return (other.issue_date ?? '').localeCompare(one.issue_date ?? '');
 }
 
 /** Of two alike the newest stands, but two with numbers of their own are two purchases. */
@@ -82,12 +90,13 @@ function paymentsWith(ids: string): HeldPaper[][] {
         WHERE status = 'active' AND invoice_id IN (SELECT value FROM json_each(?))
         GROUP BY managed_client_id, transfer_id
       )
+    ${AS_STORED}
   `).all(ids);
   return [...Map.groupBy(rows, (row) => txnKey(row.managed_client_id, row.transfer_id)).values()];
 }
 
 /** Either may lack the tax number, as on a photograph that shows half of the slip. */
-function areOfOneSupplier(one: Paper, other: Paper): boolean {
+function areOfOneSupplier(one: Named, other: Named): boolean {
   const [taxId, otherTaxId] = [one, other].map((paper) => normTaxId(paper.supplier_vat_id));
   if (taxId && otherTaxId) return taxId === otherTaxId;
   const name = normVendor(one.vendor_name);
@@ -123,7 +132,7 @@ function repeatedSlips(alike: readonly Unplaced[]): Found[] {
 
 /**
  * Invoices of one supplier and number. Within a month the correction stands. Later the first does, whose VAT may have been
- * claimed by then.
+ * claimed by then, and so it does where both are of one day: only a person can tell which corrects the other.
  */
 function corrected(alike: readonly Unplaced[]): Found[] {
   const [first, ...later] = alike.toSorted((one, other) => newestFirst(other, one));
@@ -134,16 +143,15 @@ function corrected(alike: readonly Unplaced[]): Found[] {
     const isCorrection =
       daysBetween(standing.issue_date, paper.issue_date) <= CORRECTED_WITHIN &&
       !(standing.payment && paper.payment && standing.payment !== paper.payment);
-    const isOfOneMonth = monthOf(standing.issue_date) === monthOf(paper.issue_date);
+    const replaces =
+      standing.issue_date < paper.issue_date && monthOf(standing.issue_date) === monthOf(paper.issue_date);
     if (isCorrection) {
       const likely = paper.total === standing.total ? 'alike' : 'corrected';
       repeated.push(
-        isOfOneMonth
-          ? [standing.id, { repetition: likely === 'alike' ? likely : 'sure', of: paper }]
-          : [paper.id, { repetition: likely, of: standing }],
+        replaces ? [standing.id, { repetition: 'alike', of: paper }] : [paper.id, { repetition: likely, of: standing }],
       );
     }
-    if (!isCorrection || isOfOneMonth) standing = paper;
+    if (!isCorrection || replaces) standing = paper;
   }
   return repeated;
 }
@@ -151,7 +159,7 @@ function corrected(alike: readonly Unplaced[]): Found[] {
 /** Whatever their payments, and also where they have none yet. */
 function repeatedAnywhere(ids: string): Found[] {
   const papers = sql<Unplaced>(`
-    SELECT ${PAPERS}, linked_transfer_mc || '/' || linked_transfer_id AS payment FROM parsed_invoices
+    SELECT ${PAPERS}, linked_transfer_mc || '/' || linked_transfer_id AS payment FROM parsed_invoices AS doc
     WHERE document_type IN ('invoice', 'receipt') AND total IS NOT NULL AND issue_date <> ''
       AND id NOT IN (${SEPARATE_DOCUMENTS}) AND (
         id IN (SELECT value FROM json_each(@ids)) OR (managed_client_id, invoice_number) IN (
@@ -159,7 +167,7 @@ function repeatedAnywhere(ids: string): Found[] {
           WHERE id IN (SELECT value FROM json_each(@ids)) AND invoice_number <> ''
         )
       )
-    ORDER BY id
+    ${AS_STORED}
   `).all({ ids });
   const ofOneSum = Map.groupBy(papers, (paper) => [paper.issue_date, toCents(paper.total), paper.currency].join('|'));
   const invoices = papers.filter(({ document_type: type }) => type === 'invoice');
@@ -190,4 +198,23 @@ export function paperToCompare(invoiceId: number): Paper | null {
     .all(invoiceId);
   const found = repeatedPapers([invoiceId, ...ofOneDay]).get(invoiceId);
   return (found?.repetition !== 'sure' && found?.of) || null;
+}
+
+/**
+ * Other invoices that this one may be a copy or a correction of, or they of it. Only a person can tell them from the next bill
+ * that bears a contract's number.
+ */
+export function likelyCopies(document: DocumentRow): number[] {
+  const { id, managed_client_id, issue_date: date, document_type: type } = document;
+  const number = normInvoiceNo(document.invoice_number);
+  if (!number || !isOneOf(type, TELLING_TYPES)) return [];
+  const scope = scopeSql(managed_client_id);
+  const near = date ? [addDays(date, -CORRECTED_WITHIN), addDays(date, CORRECTED_WITHIN)] : ['', '~'];
+  const others = sql<Paper>(`
+    SELECT ${PAPERS} FROM parsed_invoices
+    WHERE ${scope.sql} AND id <> ? AND invoice_number <> '' AND document_type IN ('invoice', 'receipt')
+      AND (issue_date BETWEEN ? AND ? OR issue_date IS NULL) AND id NOT IN (${SEPARATE_DOCUMENTS})
+  `).all(...scope.args, id, ...near);
+  const isCopy = (other: Paper) => numberOf(other) === number && areOfOneSupplier(other, document);
+  return others.filter(isCopy).map((other) => other.id);
 }

@@ -193,6 +193,8 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   insertRow('payroll_payslips', { ...employee, contract_id: 2, status: 'issued' });
   await core.clock.jump(17 * DAY_MS);
   expect(await payrollNow()).toMatchObject({ period: '2026-06', run: 'approved' });
+  for (const table of ['payroll_runs', 'payroll_payslips']) sql(`UPDATE ${table} SET status = 'draft'`).run();
+  expect(await payrollNow()).toMatchObject({ period: '2026-06', run: 'draft' });
   await core.clock.jump(20 * DAY_MS);
   expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
 });

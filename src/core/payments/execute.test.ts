@@ -103,7 +103,7 @@ describe('exactly once', () => {
     const { id } = await connectBank(core);
     core.sandbox.dropNext(CREATE);
     const lost = await pay(core, core, id);
-    const asked = await core.bridge.paymentAskOwner(id, FUEL_PAYMENT);
+    const asked = await core.bridge.paymentAskOwner(id, { ...FUEL_PAYMENT, amount: 9 });
     if (lost.status !== 'indeterminate' || !asked.ok) throw new Error('The payments are not open.');
     await push({ vaultAreasOnly: true });
 
@@ -249,12 +249,13 @@ describe('exactly once', () => {
 
   test('a recorded payment does not fail because the bank could not be asked', async () => {
     const { core, id, holder } = await startPaying();
-    recordIntent(id, FUEL_PAYMENT, 'ordered');
+    const ordered = { ...FUEL_PAYMENT, amount: 9 };
+    recordIntent(id, ordered, 'ordered');
     markInDoubt(recordIntent(id, FUEL_PAYMENT, 'in doubt').id, 'No answer.');
     core.sandbox.failNext('POST /bank-lease');
     expect((await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).status).toBe('invalid');
     holder.endSessions();
-    expect((await pay(core, core, id, FUEL_PAYMENT, 'ordered')).status).toBe('invalid');
+    expect((await pay(core, core, id, ordered, 'ordered')).status).toBe('invalid');
     expect(paymentRowOfKey('ordered')).toMatchObject({ status: 'pending', error: null });
     expect((await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).status).toBe('indeterminate');
   });
@@ -274,12 +275,16 @@ test.each([
 
 test('a payment that our own request budget held back was not sent, unless an earlier attempt was', async () => {
   const { core, id, holder } = await startPaying();
+  const inDoubt = { ...FUEL_PAYMENT, amount: 9 };
   recordIntent(id, FUEL_PAYMENT, 'ordered');
-  markInDoubt(recordIntent(id, FUEL_PAYMENT, 'in doubt').id, 'No answer.');
+  markInDoubt(recordIntent(id, inDoubt, 'in doubt').id, 'No answer.');
   bankBudget().settle(budgetHost(id), id, 503);
   const notSent = expect.stringMatching(/^The payment was not sent. The bank did not answer properly/);
-  expect(await pay(core, core, id)).toMatchObject({ status: 'failed', error: notSent });
-  expect(await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).toMatchObject({ status: 'indeterminate' });
+  expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 10 })).toMatchObject({
+    status: 'failed',
+    error: notSent,
+  });
+  expect(await pay(core, core, id, inDoubt, 'in doubt')).toMatchObject({ status: 'indeterminate' });
   expect(await pay(core, core, id, FUEL_PAYMENT, 'ordered')).toEqual({ status: 'invalid', problems: [notSent] });
   expect(paymentRowOfKey('ordered')).toMatchObject({ status: 'pending', error: null });
 

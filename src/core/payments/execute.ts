@@ -9,11 +9,10 @@ import { guardBankConnection } from '#core/bank/lease';
 import { asPaying } from '#core/bank/request-budget';
 import { perRun } from '#core/base/lifecycle';
 import { catchUp } from '#core/company/rules/source';
-import { denyReason } from '#core/identity/access';
+import { denyReason, signedInAccount } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
-import { isYetToArrive } from '#core/sharing/arrival';
 import { markDirtyLazy } from '#core/sharing/changed';
-import { pausedCompanies, pulledSince } from '#core/sharing/cursors';
+import { cursorOf, isBroken, pulledSince } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { sharingCompany } from '#core/sharing/outbox/hooks';
 import { isHeard } from '#core/sharing/outbox/hooks/payments';
@@ -55,12 +54,15 @@ import { type AttemptKind, awaitingBankOutcome, submitIntent } from './submit';
 const BEGUN_AT_ONCE =
   'A colleague began to pay this at the same moment, so nothing was sent from here — look under “Payments…” in Banking in a few minutes, before you pay it again';
 
-const LOG_IS_SILENT = `${SERVICE_NAME} does not say just now what colleagues are paying, so the same could go out from another bank without either of you seeing it. Nothing was sent — try again in a few minutes.`;
+const LOG_IS_SILENT = `${SERVICE_NAME} does not say just now what colleagues are paying, so the same could go out from another bank without either of you seeing it. Nothing was sent just now — try again in a few minutes.`;
 
 const nobodyHears = (why: string, way: string) =>
-  `${SERVICE_NAME} ${why}, so nobody would hear of this payment, and a colleague could pay the same from another bank. Nothing was sent — ${way} first.`;
+  `${SERVICE_NAME} ${why}, so nobody would hear of this payment, and a colleague could pay the same from another bank. Nothing was sent just now — ${way} first.`;
 const APP_IS_OLD = nobodyHears('takes no changes from this version of the app', 'update the app');
 const CODE_IS_WANTED = nobodyHears('waits for your authenticator code', 'enter it');
+const NOT_TAKEN = nobodyHears('has not confirmed it', 'look at it under “Sync”');
+const NOT_VERIFIED =
+  'Colleagues’ changes can’t be verified on this computer, so it does not know what they have paid. Nothing was sent just now — contact Tolvik first.';
 
 const ENDED: readonly AppPayStatus[] = ['failed', 'cancelled'];
 
@@ -127,10 +129,11 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   const refusal = paymentLimitRefusal(mcId, form.amount, form.currency);
   if (refusal) return invalid(refusal);
   // A colleague may be paying the same from another bank, or have cancelled this, also while its code was on the way.
-  await catchUp(primaryOf(mcId));
-  if (resume.verificationToken) return null;
+  const unheard = await whyUnheard(mcId);
   const status = resumedRow(resume)?.status;
   if (status && !isOneOf(status, ['pending', 'awaiting_owner'])) return null;
+  if (unheard) return invalid(unheard);
+  if (resume.verificationToken) return null;
   const verdict = await cancelledBefore(owedBy(mcId, form, resume), resume.told);
   return verdict && toOutcome(verdict);
 }
@@ -197,22 +200,28 @@ async function unlessCancelled(paymentId: number, outcome: PaymentOutcome): Prom
   return storedOutcome(paymentRow(paymentId) ?? row);
 }
 
+function silenceOf(companyUid: string, wasRead: boolean): string {
+  const cursor = cursorOf(companyUid);
+  if (memory().registryRefused || updateRequired().required) return APP_IS_OLD;
+  if (isBroken(cursor)) return NOT_VERIFIED;
+  if (cursor.paused !== null) return CODE_IS_WANTED;
+  return wasRead ? NOT_TAKEN : LOG_IS_SILENT;
+}
+
 /**
- * Whoever pays from the same bank is kept apart by its lease, so with a single bank nobody else must hear of it first.
- * While a company is still arriving, it may have banks that are not known here.
+ * Why a colleague could be paying the same unseen; null once the log was read and, with a payment, tells of it. Of two
+ * payments for one thing, the later one in the log then knows of the other.
  */
-async function toldColleagues(mcId: number, paymentId: number): Promise<boolean> {
-  const company = sharingCompany(mcId);
+async function whyUnheard(mcId: number, paymentId: number | null = null): Promise<string | null> {
+  const company = signedInAccount(mcId) ? sharingCompany(mcId) : null;
+  if (!company) return null;
   const since = steadyNow();
   for (let attempt = 1; attempt <= 2; attempt++) {
     await catchUp(primaryOf(mcId));
-    const row = paymentRow(paymentId);
-    const hasOneBank = scopeIds(mcId).length === 1 && !isYetToArrive(mcId);
-    if (!row || !company || hasOneBank) return true;
-    // One that was recorded long ago may have been paid by a colleague since.
-    if (isHeard(row) && pulledSince(company, since)) return true;
+    const row = paymentId === null ? null : paymentRow(paymentId);
+    if (pulledSince(company, since) && (!row || isHeard(row))) return null;
   }
-  return false;
+  return silenceOf(company, pulledSince(company, since));
 }
 
 /**
@@ -225,13 +234,12 @@ async function stoppedMeanwhile(
   told: PaymentResume['told'],
   kind: AttemptKind,
 ): Promise<PaymentOutcome | null> {
-  const isTold = await toldColleagues(mcId, id);
+  const unheard = await whyUnheard(mcId, id);
   const row = paymentRow(id);
   if (row && row.status !== 'pending') return storedOutcome(row);
-  if (!isTold) {
+  if (unheard) {
     if (kind === 'new') markFailed(id, 'It was not sent: the log did not answer.');
-    if (memory().registryRefused || updateRequired().required) return invalid(APP_IS_OLD);
-    return invalid(pausedCompanies().has(sharingCompany(mcId) ?? '') ? CODE_IS_WANTED : LOG_IS_SILENT);
+    return invalid(unheard);
   }
   const verdict = begunMeanwhile(owedBy(mcId, draft, { idempotencyKey }), told);
   if (!verdict) return null;
@@ -261,8 +269,7 @@ async function send(
     return failed(errorText(error));
   }
   try {
-    const row = paymentRow(intent.id);
-    const stopped = row && mayBeAtBank(row) ? null : await stoppedMeanwhile(intent, draft, told, kind);
+    const stopped = await stoppedMeanwhile(intent, draft, told, kind);
     if (stopped) return stopped;
     const outcome = await submitIntent({ kind, intent, draft, verificationToken });
     await bringToDisk();

@@ -60,7 +60,7 @@ test('a payment is cancelled only by its company, and only once its bank has cal
   expect(await bridge.paymentCancel(ours, other.id)).toMatchObject([{ status: 'cancelled' }, { id }]);
 });
 
-test('a document gives a draft, which is international when the supplier has a BIC, unless it is a credit note', async () => {
+test('a document gives a draft, which is international when the supplier has a BIC outside SEPA, unless it is a credit note', async () => {
   const { bridge } = await startOfflineCore();
   const mcId = addBank();
   const reading = { total: 12.5, currency: 'usd', invoiceNumber: '41', vendor: { name: 'Rope Inc', bic: 'CHASUS33' } };
@@ -71,6 +71,12 @@ test('a document gives a draft, which is international when the supplier has a B
     currency: 'USD',
     reference: '41',
     sourceInvoiceId: documentId,
+  });
+  const vendor = { name: 'Cordages SARL', iban: 'FR1420041010050500013M02606', bic: 'PSSTFRPPMAR' };
+  const french = addDocument(mcId, { parsed_json: JSON.stringify({ total: 20, currency: 'EUR', vendor }) });
+  expect(await bridge.paymentDraftFromInvoice(mcId, french)).toMatchObject({
+    type: 'sepa',
+    beneficiaryBic: vendor.bic,
   });
   await expect(bridge.paymentDraftFromInvoice(mcId, 999)).rejects.toThrow('Invoice not found');
   const credit = addDocument(mcId, { parsed_json: JSON.stringify({ ...reading, documentType: 'credit_note' }) });

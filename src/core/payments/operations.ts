@@ -1,10 +1,11 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { ibanCountry, SEPA_IBAN_COUNTRIES } from '#core/bank/api-connector/rows';
 import { indicativeQuote } from '#core/bank/connector';
 import type { PaymentQuote } from '#core/bank/records';
 import { asPaying } from '#core/bank/request-budget';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
-import { getInvoice } from '#core/documents/ingest/stored';
+import { getInvoice, type StoredDocument } from '#core/documents/ingest/stored';
 import { shownDocument } from '#core/documents/rights';
 import { assertCan, canAct } from '#core/identity/access';
 import { changed, markDirtyLazy } from '#core/sharing/changed';
@@ -20,13 +21,20 @@ import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBenefici
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
 import { draftFromInvoice } from './drafts';
 import { paidBefore, rivalWords } from './earlier';
-import { paidForDocuments, restOf } from './earlier/find';
+import { paidForDocuments } from './earlier/find';
+import { restOf } from './earlier/ledger';
 import { executePayment } from './execute';
 import { cancelPayment, refreshAtBank } from './follow';
 import { listOutgoingCompany, paymentRow } from './intents';
 import { accountsToChoose, type PayeeAccount } from './payee-accounts';
 import { readDraft } from './read-draft';
 import type { ListedPayment, PaymentResume } from './records';
+
+/** An invoice prints its BIC within SEPA too, where a SWIFT transfer only costs more. */
+function transferType({ currency, vendor: { iban, bic } }: StoredDocument): 'sepa' | 'swift' {
+  const isWithinSepa = text(currency).toUpperCase() === 'EUR' && SEPA_IBAN_COUNTRIES.has(ibanCountry(iban) ?? '');
+  return bic && !isWithinSepa ? 'swift' : 'sepa';
+}
 
 /** For what is still owed of the document, or for all of it when that is nothing. It names no account that is in question. */
 function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAccount[] } {
@@ -35,7 +43,7 @@ function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAc
   if (moneyDirectionOf(document) === 'in') {
     throw new Error('This document is for money that comes in, so there is nothing to pay.');
   }
-  const draft = draftFromInvoice(document, '', document.vendor.bic ? 'swift' : 'sepa');
+  const draft = draftFromInvoice(document, '', transferType(document));
   const rest = restOf(draft.amount, draft.currency, paidForDocuments([documentId]).get(documentId) ?? []);
   const accounts = accountsToChoose(document);
   const inQuestion = accounts.length > 0 && { beneficiaryIban: null, beneficiaryBic: null, beneficiaryBank: null };

@@ -3,11 +3,14 @@ import type { LogEntry } from '#core/network/entry';
 import { mayBeService } from '#core/network/registry';
 import { type Member, memberOf } from '#core/provisioning/members';
 import { type CompanyContext, ctxOf } from '#core/sharing/context';
+import { loggedObject } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { isSharedFromHere, paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
-import { sql } from '#core/store/db';
+import { databaseTime, sql } from '#core/store/db';
 import { roleDefaults } from '#shared/abilities';
+import { now } from '#shared/clock';
+import { HOUR_MS } from '#shared/days';
 import { SYNC_TYPES, syncType } from '#shared/log-types';
 import { isOneOf } from '#shared/values';
 import type { PaymentRow } from './records';
@@ -41,6 +44,15 @@ export function isMereWord(companyUid: string, object: string): boolean {
   ).all(companyUid, object);
   const ctx = ctxOf(companyUid);
   return signers.length > 0 && !signers.some((signer) => mayHavePaid(ctx, signer));
+}
+
+/**
+ * Whether a payment that only the log tells of keeps others from paying the same, since its row is on its way. After an hour
+ * it may never come: whoever began it may have been removed from the company, or have lost their Mac.
+ */
+export function isAwaited(companyUid: string, object: string): boolean {
+  const heardAt = loggedObject(companyUid, object)?.updated_at ?? '';
+  return heardAt > databaseTime(now() - HOUR_MS) && !isMereWord(companyUid, object);
 }
 
 /** Where the log tells of a payment; null for one that only this Mac speaks of, or whose company has no log. */

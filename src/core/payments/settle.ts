@@ -10,6 +10,7 @@ import { DEAD_TRANSFER_STATUSES, PENDING_TRANSFER_STATUSES } from '#core/bank/wi
 import { background } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import { canAct } from '#core/identity/access';
+import { returnOf, returnsAmong } from '#core/ledger/returned';
 import { isUnconfirmed, parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
 import { followPayments } from '#core/payroll/matched';
 import { markDirtyLazy } from '#core/sharing/changed';
@@ -17,9 +18,9 @@ import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { type BankTransaction, hasComeBack, isSettledState, isVoidState } from '#shared/bank-records';
-import { sumBy, uniqueBy } from '#shared/collections';
+import { uniqueBy } from '#shared/collections';
 import { addDays } from '#shared/days';
-import { numberOr, record, text } from '#shared/values';
+import { record, text } from '#shared/values';
 import { canBePaidBy, ledgerIdsOf } from './booked';
 import {
   isTransferOfAnother,
@@ -54,12 +55,22 @@ function storedTransactionsOf(row: Traceable): BankTransaction[] {
   return isPortalBank(row.managed_client_id) ? portalTransactionsOf(row) : apiTransactionsOf(row);
 }
 
+/** What came back may bear no id of the payment, but the reference of the transaction that made it, or only the payee. */
+function isGivenBack(row: Traceable, made?: BankTransaction): boolean {
+  const { managed_client_id: mcId, bankId: key, amount, currency, created_at, payment_type } = row;
+  const txn = made ?? { partnerName: row.beneficiary_name, partnerAccount: row.beneficiary_iban };
+  return (
+    payment_type !== 'internal' && returnOf({ mcId, key, amount, currency, day: created_at.slice(0, 10), txn }) !== null
+  );
+}
+
 /** What the ledger holds of the payment: the transaction that made it, and what its bank says of that. */
 function storedStandingOf(row: Traceable): { made: BankTransaction; standing: string | null } | null {
   if (isTransferOfAnother(row.bankId, row.idempotency_key)) return null;
   const found = storedTransactionsOf(row);
   const made = found.find(isOutgoing);
-  return made && canBePaidBy(toOutgoing(row), made) ? { made, standing: standingOf(row, found) } : null;
+  if (!made || !canBePaidBy(toOutgoing(row), made)) return null;
+  return { made, standing: isGivenBack(row, made) ? 'returned' : standingOf(row, found) };
 }
 
 /**
@@ -107,7 +118,7 @@ function perhapsReturned(mcId: number): Traceable[] {
      WHERE managed_client_id = ? AND direction IN ('in', 'neutral') AND date >= ?`,
   ).pluck();
   const references = new Set(returned.all(mcId, first));
-  return executed.filter(({ bankId }) => ledgerIdsOf(bankId).some((id) => references.has(id)));
+  return executed.filter((row) => ledgerIdsOf(row.bankId).some((id) => references.has(id)) || isGivenBack(row));
 }
 
 /** A bank may have made one all the same that it had refused, or have taken back what it had returned. */
@@ -162,32 +173,14 @@ function traceByRequestId(mcId: number, read: readonly BankTransaction[]): void 
   }
 }
 
-const USUAL_FEE = 50;
-
-/**
- * Whether the money came back, less what banks keep for returning it. Some pay back a fee alone, and of a payment that came
- * back in part the payee has the rest: owed again as a whole, it would be paid too much.
- */
-function isGivenBack(amount: number, back: number): boolean {
-  return back > amount / 2 && amount - back <= Math.max(USUAL_FEE, amount / 10);
-}
-
 const isOutgoing = ({ direction }: BankTransaction) => direction !== 'in';
 
-/**
- * What has arrived of what came back. Whatever left under the payment's id after the payment itself is away again, and what
- * a pocket of the company's own received came from the payment.
- */
-function cameBack(currency: string, found: readonly BankTransaction[]): number {
-  const moved = found.filter((txn) => txn.currency === currency && isSettledState(txn.state) && !txn.sameProfile);
-  const made = moved.find(isOutgoing);
-  return sumBy(moved, (txn) => (txn === made ? 0 : numberOr(txn.amount, 0)));
-}
-
 /** The bank's word for the payment, from the transactions under its id. */
-function standingOf({ payment_type, amount, currency }: PaymentRow, found: readonly BankTransaction[]): string | null {
-  if (payment_type !== 'internal' && isGivenBack(amount, cameBack(currency, found))) return 'returned';
-  const made = found.find(isOutgoing);
+function standingOf({ payment_type }: PaymentRow, found: readonly BankTransaction[]): string | null {
+  const returns = returnsAmong(found);
+  const [made, ...anew] = found.filter(isOutgoing);
+  const isBack = made && [made, ...anew].every((txn) => returns.has(txn));
+  if (isBack && payment_type !== 'internal') return 'returned';
   return made ? text(made.raw.transferStatus) || made.state : null;
 }
 

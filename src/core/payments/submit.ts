@@ -5,7 +5,6 @@ import { isPortalBank } from '#core/bank/capabilities';
 import { hasBankCode, isDefiniteRejection, WebbankError, wasHeldBack } from '#core/bank/errors';
 import type { PaymentSubmitResult } from '#core/bank/records';
 import { submitPayment } from '#core/bank/router';
-import { markDraftPaid } from '#core/payroll/paid';
 import { bringToDisk } from '#core/store/on-disk';
 import { errorText } from '#shared/errors';
 import { maskIban } from '#shared/iban';
@@ -89,7 +88,6 @@ function keepAnswer(attempt: Attempt, result: PaymentSubmitResult, transferId: s
 
   markExecuted(paymentId, transferId);
   linkDocumentOnce(attempt.intent, transferId, attempt.draft);
-  markDraftPaid(attempt.intent.managedClientId, attempt.draft, { paymentId, transferId });
   recordAccess(attempt, 'executed');
   const payment = getOutgoing(paymentId);
   return payment

@@ -18,7 +18,7 @@ import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
 import { numbersOf } from './fields';
 import { followPayments } from './matched';
-import { paidElsewhereRefusal } from './paid';
+import { paidMeanwhileRefusal } from './paid';
 import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
 import { listProviders, removeProvider, saveProvider } from './providers';
 import { rulePackInfos, verifyRulePack } from './rules/verification';
@@ -72,7 +72,7 @@ async function payable(id: number, draftOf: (mcId: number) => PayrollDraft): Pro
   const mcId = readable(id);
   await catchUp(mcId);
   const owed = draftOf(mcId);
-  const refusal = paidElsewhereRefusal(mcId, owed.draft) ?? (await cancelledRefusal(mcId, owed.draft));
+  const refusal = paidMeanwhileRefusal(mcId, owed.draft) ?? (await cancelledRefusal(mcId, owed.draft));
   if (refusal) throw new Error(refusal);
   return owed;
 }

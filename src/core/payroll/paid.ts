@@ -1,8 +1,9 @@
 /** Payslips and settlements become paid when their payment has executed. Nothing here ever fails the payment. */
 import { emit } from '#bridge/events';
 import { log } from '#core/base/log';
-import { isMereWord, isUnfounded } from '#core/payments/payers';
-import type { PaymentRow } from '#core/payments/records';
+import { restOf } from '#core/payments/earlier/ledger';
+import { isAwaited, isUnfounded } from '#core/payments/payers';
+import { mayBeAtBank, type PaymentRow } from '#core/payments/records';
 import { sharePayrollChange } from '#core/sharing/changed';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
@@ -11,7 +12,7 @@ import { sql, transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { type AppPayStatus, isSent, machineStateOfBody } from '#shared/payment-states';
+import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { periodLabel } from '#shared/payroll/periods';
 import { isOneOf, type JsonRecord, text } from '#shared/values';
 
@@ -63,18 +64,12 @@ export function markAndShare(payerId: number, mark: (mcId: number) => boolean): 
   }
 }
 
-/** For a payment that has just executed from its draft. */
-export function markDraftPaid(payerId: number, { payslipId, settlementId }: PaymentDraft, by: PaidBy): void {
-  markAndShare(payerId, (mcId) => {
-    if (payslipId) markPayslipPaid(mcId, payslipId, by);
-    if (settlementId) markSettlementPaid(mcId, settlementId, by);
-    return Boolean(payslipId || settlementId);
-  });
-}
+const OWED_CENTS: Record<Table, string> = { payroll_payslips: 'net_cents', payroll_settlements: 'total_cents' };
 
-export const OWED_CENTS: Record<Table, string> = { payroll_payslips: 'net_cents', payroll_settlements: 'total_cents' };
-
-/** The paper of a payment can come from a colleague who has no part in payroll, so the sum must be the one owed. */
+/**
+ * The paper of a payment can come from a colleague who has no part in payroll, so the sum must be the one owed. Another sum,
+ * such as a part, counts once the bank lists it.
+ */
 function issuedButPaid(table: Table, mcId: number): (PaidBy & { id: number })[] {
   const banks = scopeSql(mcId);
   return sql<PaidBy & { id: number }>(
@@ -88,6 +83,8 @@ function issuedButPaid(table: Table, mcId: number): (PaidBy & { id: number })[] 
 
 export const UNDER_WAY =
   'A payment for this is already under way — finish or cancel it under “Payments…” in Banking first';
+export const UNDER_WAY_ELSEWHERE =
+  'This has been paid or is being paid from another device — it shows under “Payments…” in Banking within minutes. If it is not there after an hour, try again: you can then pay this all the same';
 
 /** For a payslip or a settlement. Those that have not ended come first. */
 function paymentsFor(documentId: number | null | undefined): PaymentRow[] {
@@ -98,19 +95,28 @@ function paymentsFor(documentId: number | null | undefined): PaymentRow[] {
   return payments.filter((row) => !isUnfounded(row));
 }
 
-function paymentStatus(documentId: number | null | undefined): AppPayStatus | undefined {
-  return paymentsFor(documentId)[0]?.status;
+/** What these payments leave to pay of the document's payslip or settlement. A person may pay it in parts. */
+function leftAfter(payments: readonly PaymentRow[], documentId: number | null | undefined): number | null {
+  const owed = sql<{ total: number; currency: string }>(
+    `SELECT net_cents / 100.0 AS total, currency FROM payroll_payslips WHERE document_id = @documentId
+     UNION SELECT total_cents / 100.0, currency FROM payroll_settlements WHERE document_id = @documentId`,
+  ).get({ documentId: documentId ?? null });
+  return owed ? restOf(owed.total, owed.currency, payments) : null;
 }
 
-/** What waits for the owner or at its bank is still "issued", and must not be paid a second time meanwhile. */
-export function assertNoPaymentUnderWay(documentId: number | null): void {
-  const status = paymentStatus(documentId);
-  if (status && !isSent(status)) throw new Error(UNDER_WAY);
+/**
+ * What the app has not paid yet. What waits for the owner or at its bank is still "issued", and must not be paid a second time
+ * meanwhile.
+ */
+export function leftToPay(documentId: number | null): number | null {
+  const payments = paymentsFor(documentId);
+  if (payments.some(({ status }) => !isSent(status))) throw new Error(UNDER_WAY);
+  return leftAfter(payments, documentId);
 }
 
 type OwedPay = Pick<
   PaymentDraft,
-  'payslipId' | 'settlementId' | 'sourceInvoiceId' | 'reference' | 'beneficiaryIban' | 'amount'
+  'payslipId' | 'settlementId' | 'sourceInvoiceId' | 'reference' | 'beneficiaryIban'
 > & {
   /** Of the payment itself, once it is recorded. */
   key?: string | null;
@@ -119,27 +125,46 @@ type OwedPay = Pick<
 /** Why a new payment may not pay its payslip or settlement any more. Its sheet may have stood open for long. */
 export function paidMeanwhileRefusal(payerId: number, owed: OwedPay): string | null {
   if (!owed.payslipId && !owed.settlementId) return null;
-  const status = paymentStatus(owed.sourceInvoiceId);
-  if (status) return isSent(status) ? 'This has been paid already' : UNDER_WAY;
+  const payments = paymentsFor(owed.sourceInvoiceId);
+  if (payments.some(({ status }) => !isSent(status))) return UNDER_WAY;
+  if (leftAfter(payments, owed.sourceInvoiceId) === 0) return 'This has been paid already';
   return paidElsewhereRefusal(payerId, owed);
 }
 
-/** The owner may have been asked twice about one salary, from two devices, and have approved both. */
-export function paidBesidesRefusal(asked: Pick<PaymentRow, 'id' | 'source_invoice_id' | 'amount'>): string | null {
-  const { id, source_invoice_id: documentId, amount } = asked;
-  const owed = sql(
-    `SELECT 1 FROM payroll_payslips WHERE document_id = @documentId
-     UNION SELECT 1 FROM payroll_settlements WHERE document_id = @documentId`,
-  );
-  const isOther = (row: PaymentRow) => row.id !== id && row.amount === amount && row.status !== 'awaiting_owner';
-  return owed.get({ documentId }) && paymentsFor(documentId).some(isOther)
+/**
+ * The owner may have been asked twice about one salary, from two devices, and have approved both. Of two that are only ready
+ * to be sent, the guard before every payment says which one to keep.
+ */
+export function paidBesidesRefusal({ id, source_invoice_id: documentId }: PaymentRow): string | null {
+  const hasBegun = (row: PaymentRow) =>
+    row.status !== 'awaiting_owner' && (row.status !== 'pending' || mayBeAtBank(row));
+  const others = paymentsFor(documentId).filter((row) => row.id !== id && hasBegun(row));
+  return leftAfter(others, documentId) === 0
     ? 'Another payment for this has been made or is under way — cancel this one under “Payments…” in Banking'
     : null;
 }
 
 interface Issued {
+  table: Table;
+  id: number;
   ref: string | null;
   period: string;
+}
+
+/** The payslip or settlement that it pays. A recorded payment knows it only by its document. */
+function issuedFor(mcId: number, { payslipId, settlementId, sourceInvoiceId }: OwedPay): Issued | undefined {
+  const columns = 'id, ref, period FROM';
+  const isIt = (id: string) => `managed_client_id = @mcId AND iif(@isNamed, id IS ${id}, document_id = @documentId)`;
+  return sql<Issued>(
+    `SELECT 'payroll_payslips' AS "table", ${columns} payroll_payslips WHERE ${isIt('@payslipId')}
+     UNION ALL SELECT 'payroll_settlements', ${columns} payroll_settlements WHERE ${isIt('@settlementId')}`,
+  ).get({
+    mcId,
+    payslipId: payslipId ?? null,
+    settlementId: settlementId ?? null,
+    documentId: sourceInvoiceId ?? null,
+    isNamed: Number(Boolean(payslipId || settlementId)),
+  });
 }
 
 /** A reference without the document number in it, which a long one may have lost. */
@@ -155,9 +180,14 @@ function paysOwed(state: JsonRecord, owed: OwedPay, { ref, period }: Issued): bo
   return (
     reference.includes(periodLabel(period)) &&
     wordsOf(reference) === wordsOf(text(owed.reference)) &&
-    compactIban(text(state.beneficiary_iban)) === compactIban(owed.beneficiaryIban) &&
-    state.amount === owed.amount
+    compactIban(text(state.beneficiary_iban)) === compactIban(owed.beneficiaryIban)
   );
+}
+
+/** Tells of a logged payment whether it seems to pay the same payslip or settlement. */
+export function isSamePay(payerId: number, owed: OwedPay): (state: JsonRecord) => boolean {
+  const issued = issuedFor(primaryOf(payerId), owed);
+  return (state) => issued !== undefined && paysOwed(state, owed, issued);
 }
 
 /**
@@ -167,13 +197,9 @@ function paysOwed(state: JsonRecord, owed: OwedPay, { ref, period }: Issued): bo
 export function paidElsewhereRefusal(payerId: number, owed: OwedPay): string | null {
   const primary = primaryOf(payerId);
   const companyUid = companyUidOf(primary);
-  const { payslipId, settlementId } = owed;
-  const [table, id] = payslipId ? ['payroll_payslips', payslipId] : ['payroll_settlements', settlementId ?? null];
-  const issued = sql<Issued>(`SELECT ref, period FROM ${table} WHERE managed_client_id = ? AND id = ?`).get(
-    primary,
-    id,
-  );
+  const issued = issuedFor(primary, owed);
   if (!companyUid || !issued) return null;
+  const { table, id } = issued;
   const rowOf = sql<PaymentRow & { paysAnother: number }>(
     `SELECT *, EXISTS (SELECT 1 FROM ${table} WHERE document_id = source_invoice_id AND id <> ?) AS paysAnother
      FROM outgoing_payments WHERE idempotency_key = ?`,
@@ -181,18 +207,20 @@ export function paidElsewhereRefusal(payerId: number, owed: OwedPay): string | n
   const isPaid = keptStates(companyUid, 'pay').some(({ object, state }) => {
     if (!paysOwed(state, owed, issued)) return false;
     const own = rowOf.get(id, text(state.idempotency_key));
-    if (own ? isUnfounded(own) : isMereWord(companyUid, object)) return false;
+    if (own ? isUnfounded(own) : !isAwaited(companyUid, object)) return false;
     // A recorded payment has been held against the others here, and waits for none about which the owner is still asked.
     if (owed.key && (own || machineStateOfBody(state) === 'draft')) return false;
     // Each device numbers what it issues by itself, so that two people's payslips may have one number.
     if (own?.paysAnother) return false;
+    // Whether it leaves anything to pay is known here.
+    if (own && own.source_invoice_id === owed.sourceInvoiceId) return false;
     // A payment that has just failed here may still stand in the log.
     const status = own?.status ?? machineStateOfBody(state);
     const isInDoubt =
       !own && status === 'cancelled' && Boolean(state.error || state.bank_transfer_id || state.executed_at);
     return isInDoubt || !isOneOf(status, ['failed', 'cancelled']);
   });
-  return isPaid ? 'This has been paid or is being paid from another device — it will show here in a few minutes' : null;
+  return isPaid ? UNDER_WAY_ELSEWHERE : null;
 }
 
 /** What a payment had paid is owed again once its bank gave the money back. Each device works this out by itself. */

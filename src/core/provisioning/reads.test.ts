@@ -345,10 +345,14 @@ test('stock follows its moves, and says what to order and what to count', async 
       currency: 'USD',
       ...delivery,
     }),
-    [id('comes')]: orderBody([
-      { item: milk, qty_milli: 5000 },
-      { item: oil, qty_milli: 8000 },
-    ]),
+    // Its day has passed, so nobody knows when it comes.
+    [id('comes')]: orderBody(
+      [
+        { item: milk, qty_milli: 5000 },
+        { item: oil, qty_milli: 8000 },
+      ],
+      { deliver: { from: '2026-06-14T10:00:00Z' } },
+    ),
     [id('asked')]: orderBody(1000, { ...SUBMITTED, currency: 'USD' }),
     [id('quoted')]: orderBody([], { state: 'quoting', supplier: id('abc'), made: { at: '2026-06-02T10:00:00Z' } }),
   });

@@ -64,8 +64,8 @@ function receiveOptionsOf({ location, photos, to_follow_at }: JsonRecord): Recei
 }
 
 export const provisioningWorkflowOperations = {
-  provSaveDraft: (_sender: Sender, id: number, order: string | null, orderDraft: Draft) =>
-    saveDraft(orderer(id), trimmedOrNull(order), record(orderDraft)),
+  provSaveDraft: (_sender: Sender, id: number, order: string | null, orderDraft: Draft, seen?: string | null) =>
+    saveDraft(orderer(id), trimmedOrNull(order), record(orderDraft), textOrNull(seen)),
   provDiscardDraft: (_sender: Sender, id: number, order: string) => discardDraft(orderer(id), text(order)),
   provSubmit: (_sender: Sender, id: number, order: string, options?: { send_when_approved?: boolean }) =>
     submit(orderer(id), text(order), record(options).send_when_approved === true),

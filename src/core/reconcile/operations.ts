@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { promptly } from '#core/base/steps';
+import { rowToStored } from '#core/documents/ingest/stored';
 import { changeableLink, linkableDocument, shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
 import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
@@ -62,10 +63,13 @@ function eventsToMark(which: unknown): EventsToMark {
   return Array.isArray(which) ? which.map(idOf) : { transferId: text(record(which).transferId) };
 }
 
+/** For a person, who decides: also by the figures that only a colleague’s entry tells. */
 function candidatesAmong(invoiceId: number, transactions: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
   const row = documentRow(invoiceId);
   if (!row || !Array.isArray(transactions)) return [];
-  return documentsToMatch([row]).flatMap((document) => findCandidates(document, transactions.filter(isRecord)));
+  return documentsToMatch([row]).flatMap((document) =>
+    findCandidates({ ...document, ...rowToStored(row) }, transactions.filter(isRecord)),
+  );
 }
 
 /** Checks the company's banks in turn, up to the first that fails. */

@@ -91,6 +91,15 @@ describe('automatic reconciliation', () => {
   });
 });
 
+test('a colleague’s receipt that nobody has read yet waits for a person, who is shown its payment first', async () => {
+  addPayment(mcId, 'salary', 3800, { partnerName: 'Zed', date: '2026-06-04' });
+  addPayment(mcId, 'p', 100, PAID);
+  const id = await addSample({}, { parsed_json: '{}', currency: 'EUR' });
+  expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 0 });
+  const [best] = await core.bridge.invoiceFindCandidates(id, allStoredCompany(mcId));
+  expect(best).toMatchObject({ txn: { id: 'p' }, score: 1 });
+});
+
 describe('the document check', () => {
   test('a wrong total is flagged and keeps a perfect match in the queue', async () => {
     addPayment(mcId, 'p', 100, PAID);

@@ -87,9 +87,9 @@ export function pulledOnceNow(uid: string): boolean {
   return pulledAt.has(companyUid) || !isSound(cursorOf(companyUid));
 }
 
-/** Whether the company's log was read since then, by the steady clock, or there is nothing to read. */
+/** Whether the company's log was read to its end since then, by the steady clock. */
 export function pulledSince(uid: string, time: number): boolean {
-  return (memory().pulledAt.get(uid) ?? Number.NEGATIVE_INFINITY) >= time || !isSound(cursorOf(uid));
+  return (memory().pulledAt.get(uid) ?? Number.NEGATIVE_INFINITY) >= time && isSound(cursorOf(uid));
 }
 
 /** Lets what other devices have done arrive before this one does it again. False when the wait ran out. */

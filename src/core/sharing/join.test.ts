@@ -50,6 +50,14 @@ test.each<[string, Change, Change, Change, unknown[]]>([
       ['bic', 'C', 'A'],
     ],
   ],
+  // A form saves a list that was never filled in as an empty one.
+  [
+    'a list that only one filled in',
+    { ports: ['Bar'] },
+    { ports: [], name: 'Eve' },
+    { ports: ['Bar'], name: 'Eve' },
+    [],
+  ],
   ['only who and when', { by: 'me' }, { phone: '3', by: 'them' }, { phone: '3', by: 'them' }, []],
 ])('%s', (_case, mine, theirs, joined, lost) => {
   const answer = join(SEEN, mine, theirs);

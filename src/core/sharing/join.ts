@@ -65,8 +65,9 @@ interface Values {
   theirs: unknown;
 }
 
-/** A field without a value is as good as none, and so is an inner row without any: a form opens both alike. */
+/** A field without a value is as good as none, and so is an empty list or an inner row without any: a form opens all alike. */
 function isNone(value: unknown): boolean {
+  if (Array.isArray(value)) return value.length === 0;
   return !isPresent(value) || (isRecord(value) && Object.values(value).every(isNone));
 }
 

@@ -154,6 +154,13 @@ test('a statement of a past period has its own closing balance, and the spending
   expect(words).toContain('as at the end of 30 Jun 2026');
   expect(words).toContain('4001 2345 EUR 10,000.00');
   expect(words).not.toContain('77.00');
+  expect(words).not.toContain('Bank data');
+
+  // A bank that has been silent since the morning of the period's last day.
+  saveWalletAccounts(mcId, [walletAccount({ number: main, readAt: '2026-06-30T10:00:00Z' })]);
+  const behind = wordsOf(await renderStatementHtml({ ...requestOf(mcId), accounts, transactions }));
+  expect(behind).toContain('as at the end of 30 Jun 2026, from bank data up to 30 Jun 2026');
+  expect(behind).toContain('Bank data up to 30 Jun 2026');
 
   const spend = atOnce(chartFactsOf(mcId))?.spend ?? [];
   const query = { group_by: ['category'], date_from: FROM, date_to: TO };

@@ -135,6 +135,8 @@ export interface StatementRequest {
   accounts?: readonly StatementAccount[] | null;
   /** The last day of a past period, at whose end the balances then stand. They are as at the issue date otherwise. */
   balancesAt?: string;
+  /** The day of the banks' last answer, where the document speaks of a later one. */
+  dataUntil?: string;
   /** A company statement's banks, in order. */
   banks?: readonly string[] | null;
   cashBook?: CashBookSection | null;

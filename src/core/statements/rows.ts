@@ -1,5 +1,5 @@
 /** Transactions become statement rows: joined with their documents, marked, and put in order. */
-import { namesCompanyTest, normCompanyName } from '#core/store/own-transfers';
+import { type Likeness, likenessTest, mayBePair } from '#core/store/own-transfers';
 import { getOrCreate, minBy } from '#shared/collections';
 import { DAY_MS, dayStart } from '#shared/days';
 import { compactIban } from '#shared/iban';
@@ -44,29 +44,27 @@ interface Leg {
   day: number;
   wallet: string;
   money: string;
-  namesHolder: boolean;
+  likeness: Likeness;
 }
 
 /** Whether the other party is the holder, by name or by one of the statement's own accounts. */
-function holderTest({ accountHolder, accounts }: StatementRequest): (txn: StatementTransaction) => boolean {
-  const isNamed = namesCompanyTest([accountHolder?.name, accountHolder?.companyName]);
+function holderTest({ accountHolder, accounts }: StatementRequest): (txn: StatementTransaction) => Likeness {
+  const likenessOf = likenessTest([text(accountHolder?.name), text(accountHolder?.companyName)]);
   const numbers = new Set((accounts ?? []).flatMap(({ number, iban }) => [number, iban]).map(compactIban));
   numbers.delete('');
-  return ({ partnerAccount, partnerName, narrative, reference }) =>
-    numbers.has(compactIban(partnerAccount)) ||
-    isNamed(normCompanyName([partnerName, narrative, reference].map(text).join(' ')));
+  return (txn) => (numbers.has(compactIban(txn.partnerAccount)) ? 2 : likenessOf(txn));
 }
 
 function unmarkedLegs(rows: readonly StatementRow[], request: StatementRequest): Leg[] {
   const acrossBanks = isCompany(request);
-  const namesHolder = holderTest(request);
+  const likenessOf = holderTest(request);
   return rows.flatMap((row, place) => {
     const { txn } = row;
     const day = dayStart(text(txn.date)) / DAY_MS;
     if (row.internal || Number.isNaN(day)) return [];
     const wallet = [acrossBanks ? txn.bankMc : '', txn.walletKind, txn.walletLabel || txn.accountName].join('|');
     const money = `${text(txn.currency)}|${toCents(absoluteAmount(txn))}`;
-    return { row, place, day, wallet, money, namesHolder: namesHolder(txn) };
+    return { row, place, day, wallet, money, likeness: likenessOf(txn) };
   });
 }
 
@@ -81,7 +79,7 @@ function markPairs(legs: readonly Leg[]): void {
   }
   for (const out of legs) {
     if (out.row.txn.direction !== 'out') continue;
-    const fits = (leg: Leg) => !leg.row.internal && leg.wallet !== out.wallet && (leg.namesHolder || out.namesHolder);
+    const fits = (leg: Leg) => !leg.row.internal && leg.wallet !== out.wallet && mayBePair(leg.likeness, out.likeness);
     const nearby = [-1, 0, 1].flatMap((days) => arrivals.get(`${out.money}|${out.day + days}`)?.find(fits) ?? []);
     const arrival = minBy(nearby, (leg) => leg.place);
     if (!arrival) continue;

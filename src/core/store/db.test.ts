@@ -4,6 +4,7 @@ import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { closeDb, db, fromSnapshot, sql, transaction } from './db';
 import { hasFired, recordFired } from './notifications-log';
+import { untilWritten } from './until-written';
 
 let core: OfflineCore;
 beforeEach(async () => {
@@ -18,6 +19,20 @@ test('a cached statement carries nothing over from its last use', () => {
   expect(sql(query).pluck().get()).toBe('A');
   expect(sql(query).get()).toEqual({ label: 'A' });
   for (const _row of sql(query).iterate()) expect(sql(query).all()).toHaveLength(2);
+});
+
+test('what was worked out from a snapshot is kept for no later data', () => {
+  const counted = untilWritten(() => column('SELECT count(*) FROM managed_clients'));
+  const inSnapshot = fromSnapshot(
+    (function* () {
+      yield;
+      return counted(1);
+    })(),
+  );
+  inSnapshot.next();
+  addBank('Added meanwhile');
+  expect(inSnapshot.next().value).toEqual([0]);
+  expect(counted(1)).toEqual([1]);
 });
 
 test('a failed inner transaction takes back only its own writes', () => {

@@ -31,7 +31,7 @@ const statements: Statements = new Map();
 let uncountedRows = 0;
 
 /** The snapshot whose step is running, if one is. */
-let reading: { connection: Connection; statements: Statements } | null = null;
+let reading: { connection: Connection; statements: Statements; version: number } | null = null;
 let openSnapshots = 0;
 
 /**
@@ -118,9 +118,14 @@ function rowsWritten(): number {
   return Number(prepared(db(), statements, 'SELECT total_changes()').pluck().get());
 }
 
-/** Grows with every row that is written, whoever writes it. While it stands still, so does what was worked out. */
+const liveVersion = () => rowsWritten() - uncountedRows;
+
+/**
+ * Grows with every row that is written, whoever writes it. While it stands still, so does what was worked out. In a snapshot it
+ * is that of the snapshot's data.
+ */
 export function dataVersion(): number {
-  return rowsWritten() - uncountedRows;
+  return reading?.version ?? liveVersion();
 }
 
 /** For rows from which no figure is worked out, such as the settings. The data's version stays as it is. */
@@ -139,7 +144,11 @@ export function uncounted(write: () => void): void {
  * each step's writes are one transaction there.
  */
 export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
-  const snapshot = { connection: new Database(db().name, { readonly: true }), statements: new Map() };
+  const snapshot = {
+    connection: new Database(db().name, { readonly: true }),
+    statements: new Map(),
+    version: liveVersion(),
+  };
   openSnapshots += 1;
   try {
     snapshot.connection.function('current_timestamp', databaseNow);

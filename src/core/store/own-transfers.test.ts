@@ -1,12 +1,22 @@
 import { expect, test } from 'vitest';
 import { startOfflineCore } from '#testing/core';
 import { addBank, insertRow } from '#testing/fixtures/store';
+import { sql } from './db';
 import { crossBankOwnTransfers, type Move, matchOwnTransfers, normCompanyName } from './own-transfers';
 
 const NAMES = ['ABC Yachting Ltd', 'TO Ltd'];
+const LONGER = { partnerName: 'ABC Yachting Services' };
+const CHARTERER = { partnerName: 'Pelican Bay LLC' };
 const amount = { cents: 80_000, currency: 'EUR' };
-const out: Move = { ...amount, mc: 1, id: 'out', direction: 'out', date: '2026-03-03', party: 'TO ABC YACHTING' };
-const arrival: Move = { ...amount, mc: 2, id: 'in', direction: 'in', date: '2026-03-05', party: '' };
+const out: Move = {
+  ...amount,
+  mc: 1,
+  id: 'out',
+  direction: 'out',
+  date: '2026-03-03',
+  party: { narrative: 'TO ABC YACHTING' },
+};
+const arrival: Move = { ...amount, mc: 2, id: 'in', direction: 'in', date: '2026-03-05', party: {} };
 
 test('a name loses its legal form before its punctuation', () => {
   expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('C TE S A');
@@ -14,12 +24,15 @@ test('a name loses its legal form before its punctuation', () => {
 
 test.each<[string, Partial<Move>, Partial<Move>, boolean]>([
   ['five days later', {}, { date: '2026-03-08T23:59:00' }, true],
-  ['only the arrival names the company', { party: '' }, { party: 'ABC YACHTING' }, true],
+  ['only the arrival names the company', { party: {} }, { party: { partnerName: 'ABC YACHTING LIMITED' } }, true],
+  ['a longer name at both banks', { party: LONGER }, { party: LONGER }, true],
+  ['a supplier with the company’s name in theirs, and a charterer', { party: LONGER }, { party: CHARTERER }, false],
+  ['a supplier, and a charterer with the company’s name in theirs', { party: CHARTERER }, { party: LONGER }, false],
   ['six days later', {}, { date: '2026-03-09' }, false],
   ['the day before', {}, { date: '2026-03-02' }, false],
   ['at the same bank', {}, { mc: 1 }, false],
   ['in another currency', {}, { currency: 'USD' }, false],
-  ['only a name that is too short appears', { party: 'TO A SUPPLIER' }, {}, false],
+  ['only a name that is too short appears', { party: { partnerName: 'TO A SUPPLIER' } }, {}, false],
   ['of no amount', { cents: 0 }, { cents: 0 }, false],
   ['without a readable date', { date: 'soon' }, { date: 'soon' }, false],
 ])('two moves: %s', (_case, outFields, inFields, pair) => {
@@ -41,6 +54,20 @@ test('the earliest departure takes the nearest arrival, and each arrival pairs o
   expect([...matchOwnTransfers(moves, NAMES)]).toEqual(['1:out', '2:near', '1:second', '2:far']);
 });
 
+test.each([
+  ['the company', LONGER],
+  ['nobody', {}],
+])('an arrival that names %s comes before a charterer’s of the same sum', (_case, party) => {
+  const charter = { ...arrival, id: 'charter', date: '2026-03-04', party: CHARTERER };
+  expect([...matchOwnTransfers([out, charter, { ...arrival, party }], NAMES)]).toEqual(['1:out', '2:in']);
+});
+
+test('a supplier of the same sum does not take the arrival from the transfer', () => {
+  const supplier = { ...out, id: 'supplier', date: '2026-03-02', party: CHARTERER };
+  const moves = [supplier, { ...out, party: LONGER }, { ...arrival, party: { partnerName: 'ABC Yachting Ltd' } }];
+  expect([...matchOwnTransfers(moves, NAMES)]).toEqual(['1:out', '2:in']);
+});
+
 test('stored transactions pair across the end of the period', async () => {
   await startOfflineCore();
   const [payer, payee] = [addBank('Aurora · Tolvik'), addBank('Wise float')];
@@ -52,6 +79,43 @@ test('stored transactions pair across the end of the period', async () => {
   expect([...crossBankOwnTransfers(payee, '2026-03-01', '2026-03-31')]).toEqual([`${payer}:t`, `${payee}:t`]);
   expect(crossBankOwnTransfers(payee, '0000-01-01', '9999-12-31').size).toBe(2);
   expect(crossBankOwnTransfers(payee, '2026-03-01', '2026-03-30').size).toBe(0);
+});
+
+test('of two equal transfers, each device takes the same one', async () => {
+  await startOfflineCore();
+  const [payer, payee] = [addBank('Aurora'), addBank('Aurora · Wise')];
+  const line = { amount: 100, date: '2026-03-10', data: '{"partnerName":"Aurora Ltd"}' };
+  for (const transfer_id of ['second', 'first'])
+    insertRow('bank_transactions', { ...line, managed_client_id: payer, transfer_id, direction: 'out' });
+  insertRow('bank_transactions', { ...line, managed_client_id: payee, transfer_id: 'in', direction: 'in' });
+  expect([...crossBankOwnTransfers(payer)]).toEqual([`${payer}:first`, `${payee}:in`]);
+});
+
+test('a payer and a payee who only write of the company are no own transfer', async () => {
+  await startOfflineCore();
+  const [payer, payee] = [addBank('Aurora · Tolvik'), addBank('Aurora · Wise')];
+  const book = (managed_client_id: number, direction: string, partnerName: string, reference: string) => {
+    const data = JSON.stringify({ partnerName, reference });
+    const line = { managed_client_id, transfer_id: 't', direction, amount: 10_000, date: '2026-03-10', data };
+    insertRow('bank_transactions', line);
+  };
+  book(payer, 'out', 'Shipyard', 'Refit of Aurora');
+  book(payee, 'in', 'Pelican Bay LLC', 'Charter Aurora, 12 to 19 June');
+  expect(crossBankOwnTransfers(payer).size).toBe(0);
+});
+
+test('what a person has filed as income or a cost is no own transfer', async () => {
+  await startOfflineCore();
+  const [payer, payee] = [addBank('Aurora · Tolvik'), addBank('Aurora · Wise')];
+  const line = { transfer_id: 't', amount: 10_000, date: '2026-03-10' };
+  const data = '{"partnerName":"Aurora Ltd"}';
+  insertRow('bank_transactions', { ...line, managed_client_id: payer, direction: 'out', data });
+  insertRow('bank_transactions', { ...line, managed_client_id: payee, direction: 'in', data: '{}' });
+  const pairs = (category: string) => {
+    sql("UPDATE bank_transactions SET category = ?, category_source = 'manual' WHERE direction = 'in'").run(category);
+    return crossBankOwnTransfers(payer).size / 2;
+  };
+  expect(['Internal transfer', 'Charter & revenue'].map(pairs)).toEqual([1, 0]);
 });
 
 test('a transfer that nobody has paid in Wise is no half of a pair', async () => {

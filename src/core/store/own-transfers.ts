@@ -4,10 +4,12 @@
  */
 import { log } from '#core/base/log';
 import { atOnce, eachInSteps, type Steps } from '#core/base/steps';
+import type { BankTransaction } from '#shared/bank-records';
 import { chunk, getOrCreate } from '#shared/collections';
 import { addDays, DAY_MS, dayStart } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
+import { MARKED_OWN, OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { collapseSpaces, compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
@@ -24,12 +26,13 @@ export interface Move {
   cents: number;
   currency: string;
   date: string;
-  /** The counterparty and the narrative, through `normCompanyName`. */
-  party: string;
+  party: Party;
 }
 
+/** What a bank says of whom a payment was with. */
+type Party = Partial<Pick<BankTransaction, 'partnerName' | 'narrative' | 'reference'>>;
+
 interface MoveRow {
-  rowid: number;
   managed_client_id: number;
   transfer_id: string;
   direction: 'in' | 'out';
@@ -39,16 +42,22 @@ interface MoveRow {
   data: string;
 }
 
-type AmountRow = Pick<MoveRow, 'rowid' | 'amount' | 'currency'>;
+type AmountRow = Pick<MoveRow, 'amount' | 'currency'>;
 
-interface Arrival {
+interface Side {
   move: Move;
-  namesCompany: boolean;
+  likeness: Likeness;
 }
+
+/** Whether a payment was with the company itself: no, nothing says, by a name that holds the company’s, or yes. */
+export type Likeness = 0 | 0.5 | 1 | 2;
 
 const MAX_DAYS_IN_TRANSIT = 5;
 const ROWS_PER_STEP = 500;
 const AMOUNTS_PER_STEP = 5000;
+/** A pair is a guess. A person who has filed one of its sides knows better, and so does a bank that has both. */
+const MAY_BE_OWN = `(category_source IS NOT 'manual' OR category IN (${OWN_MOVE_CATEGORIES.map((name) => `'${name}'`).join(', ')}))
+  AND (${MARKED_OWN}) IS NOT 1`;
 const OPEN_END = '9999-99-99';
 const MIN_NAME_LENGTH = 3;
 const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY|HOLDING|HOLDINGS)\b/g;
@@ -59,6 +68,21 @@ export function normCompanyName(name: string | null | undefined): string {
   return collapseSpaces(withoutForm.replace(/[^A-Z0-9 ]+/g, ' '));
 }
 
+/**
+ * A supplier’s name may hold the company’s. Only without a name do a payment's words tell: charterers and suppliers write of
+ * the company too.
+ */
+export function likenessTest(companyNames: readonly string[]): (party: Party) => Likeness {
+  const names = companyNames.map(normCompanyName).filter((name) => name.length >= MIN_NAME_LENGTH);
+  const likenessOf = (words: string) => (names.some((name) => words.includes(name)) ? 1 : 0);
+  return ({ partnerName, narrative, reference }) => {
+    const partner = normCompanyName(text(partnerName));
+    if (names.includes(partner)) return 2;
+    if (text(partnerName).trim()) return likenessOf(partner);
+    return likenessOf(normCompanyName([narrative, reference].map(text).join(' '))) ? 2 : 0.5;
+  };
+}
+
 function amountKey(move: Pick<Move, 'cents' | 'currency'>): string {
   return `${move.cents} ${move.currency}`;
 }
@@ -67,10 +91,16 @@ function dayNumber(move: Move): number {
   return dayStart(move.date) / DAY_MS;
 }
 
+/** One side is the company, or both names hold the company’s. */
+export function mayBePair(one: Likeness, other: Likeness): boolean {
+  return one + other >= 2;
+}
+
 /** Takes the arrival that fits soonest after the departure out of those still free, which are kept by day. */
-function takeArrival(byDay: Map<number, Arrival[]>, departure: Move, namesCompany: boolean): Move | undefined {
-  const firstDay = dayNumber(departure);
-  const fits = (arrival: Arrival) => arrival.move.mc !== departure.mc && (namesCompany || arrival.namesCompany);
+function takeArrival(byDay: Map<number, Side[]>, departure: Side, least: number): Move | undefined {
+  const firstDay = dayNumber(departure.move);
+  const fits = ({ move, likeness }: Side) =>
+    move.mc !== departure.move.mc && likeness >= least && mayBePair(likeness, departure.likeness);
   for (let day = firstDay; day <= firstDay + MAX_DAYS_IN_TRANSIT; day++) {
     const arrivals = byDay.get(day) ?? [];
     const index = arrivals.findIndex(fits);
@@ -79,30 +109,31 @@ function takeArrival(byDay: Map<number, Arrival[]>, departure: Move, namesCompan
   return undefined;
 }
 
-/** Whether the party of a move, through `normCompanyName`, is the company of these names. */
-export function namesCompanyTest(companyNames: readonly (string | null | undefined)[]): (party: string) => boolean {
-  const names = companyNames.map(normCompanyName).filter((name) => name.length >= MIN_NAME_LENGTH);
-  return (party) => names.some((name) => party.includes(name));
-}
-
-/** The transaction keys of both sides of every pair: the same amount at two banks, one side naming the company. */
+/** The transaction keys of both sides of every pair: the same amount at two banks, by `mayBePair`. */
 export function matchOwnTransfers(rows: readonly Move[], companyNames: readonly string[]): Set<string> {
-  const isCompany = namesCompanyTest(companyNames);
-  const namesCompany = (move: Move) => isCompany(move.party);
+  const likenessOf = likenessTest(companyNames);
+  const sides = rows.map((move): Side => ({ move, likeness: likenessOf(move.party) }));
 
-  const arrivals = new Map<string, Map<number, Arrival[]>>();
-  for (const move of rows) {
-    if (move.direction !== 'in') continue;
-    const byDay = getOrCreate(arrivals, amountKey(move), () => new Map<number, Arrival[]>());
-    getOrCreate(byDay, dayNumber(move), () => []).push({ move, namesCompany: namesCompany(move) });
+  const arrivals = new Map<string, Map<number, Side[]>>();
+  for (const side of sides) {
+    if (side.move.direction !== 'in') continue;
+    const byDay = getOrCreate(arrivals, amountKey(side.move), () => new Map<number, Side[]>());
+    getOrCreate(byDay, dayNumber(side.move), () => []).push(side);
   }
 
   const keys = new Set<string>();
-  const departures = rows.filter((move) => move.direction === 'out' && move.cents !== 0);
-  for (const departure of departures.sort((a, b) => compareText(a.date, b.date))) {
-    const byDay = arrivals.get(amountKey(departure));
-    const arrival = byDay && takeArrival(byDay, departure, namesCompany(departure));
-    if (arrival) keys.add(txnKey(departure.mc, departure.id)).add(txnKey(arrival.mc, arrival.id));
+  const departures = sides
+    .filter(({ move }) => move.direction === 'out' && move.cents !== 0)
+    .sort((a, b) => compareText(a.move.date, b.move.date));
+  // The likeliest come first: a charterer or a supplier may have paid or got the same sum meanwhile.
+  for (const least of [1, 0.5, 0]) {
+    for (const departure of departures) {
+      const { mc, id } = departure.move;
+      const byDay = arrivals.get(amountKey(departure.move));
+      if (!byDay || departure.likeness < least || keys.has(txnKey(mc, id))) continue;
+      const arrival = takeArrival(byDay, departure, least);
+      if (arrival) keys.add(txnKey(mc, id)).add(txnKey(arrival.mc, arrival.id));
+    }
   }
   return keys;
 }
@@ -118,25 +149,26 @@ function amountOf({ amount, currency }: AmountRow): Pick<Move, 'cents' | 'curren
 }
 
 function toMove(row: MoveRow): Move {
-  const { partnerName, narrative, reference } = record(parseJson(row.data));
+  const { partnerName, narrative, reference }: Party = record(parseJson(row.data));
   return {
     mc: row.managed_client_id,
     id: row.transfer_id,
     direction: row.direction,
     ...amountOf(row),
     date: row.date,
-    party: normCompanyName([partnerName, narrative, reference].map(text).join(' ')),
+    party: { partnerName, narrative, reference },
   };
 }
 
 /** Only an amount that also went the other way can be half of a pair, so the other rows are never read. */
 function* readMoves(mcIds: number[], first: string | null, last: string | null): Steps<Move[]> {
   const amountsGoing = (direction: Move['direction']) =>
-    sql<AmountRow>(`
+    sql<AmountRow & { rowid: number }>(`
       SELECT rowid, amount, currency FROM bank_transactions
       WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction = ? AND date BETWEEN ? AND ?
+        AND ${MAY_BE_OWN}
     `).iterate(...mcIds, direction, first ?? '', last ?? OPEN_END);
-  const found: { rowid: number; move: Move }[] = [];
+  const found: Move[] = [];
   try {
     const arrivals = new Map<string, number[]>();
     yield* eachInSteps(amountsGoing('in'), AMOUNTS_PER_STEP, (row) => {
@@ -151,28 +183,34 @@ function* readMoves(mcIds: number[], first: string | null, last: string | null):
       matching.add(sameAmount);
     });
     const query = `
-      SELECT rowid, managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
+      SELECT managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
       WHERE rowid IN (SELECT value FROM json_each(?))${hasLeftSql(mcIds)}`;
     for (const rowids of chunk([...matching, departures].flat(), ROWS_PER_STEP)) {
       const rows = sql<MoveRow>(query).all(JSON.stringify(rowids));
-      found.push(...rows.map((row) => ({ rowid: row.rowid, move: toMove(row) })));
+      found.push(...rows.map(toMove));
       yield;
     }
   } catch (error) {
     log.warn(`[entity] mc=${mcIds[0]}: own transfers not read — ${errorText(error, 200)}`);
     return [];
   }
-  // The order decides between equal candidates, so it is fixed here rather than left to the choice of index.
-  return found.sort((a, b) => a.rowid - b.rowid).map(({ move }) => move);
+  // The order decides between equal candidates, so it has to be the same on every device.
+  return found.sort((a, b) => compareText(a.id, b.id));
+}
+
+/** What its banks may call the company, and whether there are several here. */
+export function holderOf(mcId: number): { holder: string[]; hasSeveralBanks: boolean } {
+  const { primaryId, mcIds } = entityOf(mcId);
+  const { legal_name = '', label = '' } = get(primaryId) ?? {};
+  return { holder: [legal_name ?? '', label.replace(/ · .*$/s, '')], hasSeveralBanks: mcIds.length > 1 };
 }
 
 /** `crossBankOwnTransfers` for a pass that runs `fromSnapshot`. */
 export function* ownTransferSteps(mcId: number, from?: string | null, to?: string | null): Steps<Set<string>> {
-  const { primaryId, mcIds } = entityOf(mcId);
-  const primary = mcIds.length > 1 ? get(primaryId) : null;
-  if (!primary) return new Set();
+  const { mcIds } = entityOf(mcId);
+  if (mcIds.length < 2) return new Set();
   const moves = yield* readMoves(mcIds, paddedBound(from, -MAX_DAYS_IN_TRANSIT), paddedBound(to, MAX_DAYS_IN_TRANSIT));
-  return matchOwnTransfers(moves, [primary.legal_name ?? '', primary.label.replace(/ · .*$/s, '')]);
+  return matchOwnTransfers(moves, holderOf(mcId).holder);
 }
 
 /** The company's own transfers in the period, which is widened so that a pair across either end is found. */

@@ -152,6 +152,11 @@ export class HistoryRetry {
     this.failed.set(uid, { n: (this.failed.get(uid)?.n ?? 0) + 1, at: now });
   }
 
+  /** Without a connection nobody was asked, so the next failure counts as the first. */
+  cut(uid: string): void {
+    this.failed.set(uid, { n: 0, at: 0 });
+  }
+
   ok(uid: string): void {
     this.failed.delete(uid);
   }

@@ -78,6 +78,19 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
   ['pro rata without a share', {}, { deduction: 'pro_rata' }, 'review', { recovery: 'none', recoverable: 0 }],
   ['VAT that was not due', { ...LEGAL_FEES, rate: 19 }, {}, 'review', { vatCorrect: 'no', recoverable: 0 }],
   ['an illegal rate', { rate: 24.9 }, {}, 'review', { vatCorrect: 'unknown' }],
+  [
+    'no amount of VAT, and a total that its items do not come to',
+    {
+      vendor: from('MT'),
+      subtotal: null,
+      vatAmount: null,
+      total: 500,
+      lineItems: [{ description: 'Berth', total: 1000, vatRate: 18 }],
+    },
+    {},
+    'review',
+    {},
+  ],
   ['a computed rate', { rate: 24.6, vatRate: null, lineItems: [], rawText: 'Berth' }, {}, 'refund', { rate: 25 }],
   [
     'a lawyer abroad',
@@ -143,6 +156,21 @@ test('a national cut applies unless a person sets the share', () => {
     overrides: { ...car, deductiblePct: 80, reason: 'logbook' },
   }).lines;
   expect(line).toMatchObject({ recoverable: 200, notes: ['Deduction set by a person: 80% — logbook.'] });
+});
+
+test('a person who has set a share of all its VAT settles a receipt that does not tell the rates of its items', () => {
+  const vatLines = [
+    { rate: 18, taxable: 540, tax: 97.2 },
+    { rate: 5, taxable: 460, tax: 23 },
+  ];
+  const lineItems = [540, 460].map((total) => ({ description: 'Spare parts', total }));
+  const receipt = { vendor: from('MT'), vatRate: null, vatAmount: 120.2, total: 1120.2, vatLines, lineItems };
+  expect(determine(receipt).review).toEqual([expect.stringContaining('12.02% of its amount')]);
+  const overrides = { deductiblePct: 100, reason: null };
+  expect(determine(receipt, {}, { overrides })).toMatchObject({
+    status: 'claimable',
+    totals: { deductibleInReturn: 120.2 },
+  });
 });
 
 test('a meal that national law blocks gives that as the reason, not the pro rata', () => {

@@ -9,6 +9,7 @@ import { bind, fire, isBeingRedrawn } from '#pages/kit/screens/redraw';
 import { committing } from '#pages/kit/screens/timing';
 import { muted, strong, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { refusalOfAmount } from '#shared/typed-amount';
 import type { Panel } from './context';
 import {
   type CategoryFigures,
@@ -89,7 +90,7 @@ function commitAnnual(panel: Panel, category: string, text: string): void {
   const annualCents = typedCents(text);
   if (annualCents === null) {
     panel.typed.set(category, { text, state: 'refused' });
-    toast('Enter a non-negative amount', { tone: 'error' });
+    toast(refusalOfAmount('Enter a non-negative amount', text), { tone: 'error' });
     return;
   }
   // It stands in the field until a report has it.

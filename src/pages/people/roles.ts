@@ -42,21 +42,21 @@ export function assignableRoles(held: readonly string[]): Role[] {
   return ROLES.filter((role) => roleDefaults(role).every((ability) => selfOnly(ability) || held.includes(ability)));
 }
 
+/** Names those who may give the role. */
+export function giversOf(role: string, members: readonly Member[]): string {
+  const givers = members.filter(
+    ({ status, abilities }) => status === 'active' && assignableRoles(abilities).some((given) => given === role),
+  );
+  const names = givers.map(({ person }) => person.name || (person.emails[0]?.email ?? ''));
+  return joinWords(names, 'or') || `Tolvik (${SUPPORT_EMAIL})`;
+}
+
 /** Names, for each role that somebody with these abilities may not give, those who may. */
 export function otherGivers(held: readonly string[], members: readonly Member[]): string {
   const own = assignableRoles(held);
-  const active = members.filter(({ status }) => status === 'active');
   const byGivers = Map.groupBy(
     ROLES.filter((role) => !own.includes(role)),
-    (role) => {
-      const givers = active.filter(({ abilities }) => assignableRoles(abilities).includes(role));
-      return (
-        joinWords(
-          givers.map(({ person }) => person.name || (person.emails[0]?.email ?? '')),
-          'or',
-        ) || `Tolvik (${SUPPORT_EMAIL})`
-      );
-    },
+    (role) => giversOf(role, members),
   );
   const sentences = [...byGivers].map(([givers, roles]) => {
     return `${givers} can invite ${joinWords(

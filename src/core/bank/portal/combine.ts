@@ -1,4 +1,5 @@
 /** Turns the portal's plain list into the combined one: each row with its wallet, once, newest first. */
+import { returnsAmong } from '#core/ledger/returned';
 import { keyOf } from '#core/ledger/transactions';
 import { type BankTransaction, isVoidState, type WalletCard } from '#shared/bank-records';
 import { indexBy, uniqueBy } from '#shared/collections';
@@ -24,38 +25,15 @@ export function combineRows(rows: BankTransaction[], cards: WalletCard[] | null)
   return uniqueBy(withoutVoidMoney(rows).map(stamp), keyOf).sort(newestFirst);
 }
 
-const referenceOf = ({ bankReference, id }: BankTransaction) => text(bankReference ?? id);
-const sumOf = ({ currency, amount, partnerName }: BankTransaction) =>
-  [currency, Math.abs(amount ?? 0), text(partnerName).toLowerCase()].join('|');
-
-/**
- * The rows by which payments came back: with their reference or, where the bank gave it one of its own, the next with their
- * sum and payee. Each is of one payment, the last before it.
- */
-function returnsOf(refused: readonly BankTransaction[], rows: readonly BankTransaction[]) {
-  const incoming = rows.filter(({ direction }) => direction === 'in').sort((one, other) => newestFirst(other, one));
-  const references = indexBy(incoming, referenceOf);
-  const sums = Map.groupBy(incoming, sumOf);
-  const returns = new Map(refused.map((payment) => [payment, references.get(referenceOf(payment))]));
-  const taken = new Set(returns.values());
-  for (const payment of refused.filter((each) => !returns.get(each)).sort(newestFirst)) {
-    const isNext = (row: BankTransaction) => !taken.has(row) && text(row.date) >= text(payment.date);
-    const next = sums.get(sumOf(payment))?.find(isNext);
-    returns.set(payment, next);
-    taken.add(next);
-  }
-  return returns;
-}
-
 /** A payment that was refused or given back cost nothing, unless what came back has a row of its own. */
 function withoutVoidMoney(rows: BankTransaction[]): BankTransaction[] {
-  const refused = rows.filter(({ direction, state }) => direction === 'out' && isVoidState(state));
-  const returns = returnsOf(refused, rows);
+  const isRefused = ({ direction, state }: BankTransaction) => direction === 'out' && isVoidState(state);
+  const returns = new Map([...returnsAmong(rows)].filter(([payment]) => isRefused(payment)));
   const arrivals = new Set(returns.values());
   return rows.map((row) => {
     // So it is taken for a refund, and not for what the payee is usually paid for.
     if (arrivals.has(row)) return { ...row, typeLabel: `${row.typeLabel} (returned)` };
-    if (!returns.has(row) || returns.get(row)) return row;
+    if (!isRefused(row) || returns.has(row)) return row;
     const why = `${text(row.state).toLowerCase()}, no money moved`;
     const narrative = joinPresent([row.narrative, why], ' — ');
     // The bank's balance was told before the money was back.

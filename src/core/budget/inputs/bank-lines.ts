@@ -3,6 +3,7 @@ import type { Steps } from '#core/base/steps';
 import { formerTxnIds, walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
 import { transferOfRow } from '#core/payments/booked';
+import { returnsOf } from '#core/payments/earlier/ledger';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
@@ -11,18 +12,20 @@ import { rhu } from '#shared/budget/engine/exact';
 import { billDayOf, concerns, globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
-import { maxBy, sumBy, uniqueBy } from '#shared/collections';
+import { indexBy, maxBy, sumBy, uniqueBy } from '#shared/collections';
 import { addDays, addMonths, isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
+import { isSpending } from '#shared/spending';
 import { joinPresent } from '#shared/text';
-import { text } from '#shared/values';
+import { txnKey } from '#shared/txn-key';
+import { isPresent, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { allocsOf } from '../store';
 import type { BillPaidBy } from './logged-money';
 import type { MoneyWindow } from './money';
 import { eachPaymentOut, type PaymentOut, spansBeside } from './payments-out';
-import { wageDays } from './payroll';
+import type { PaidWages } from './payroll';
 
 /** The numbers under which the company's banks know the reserve's account. */
 function reserveNumbers(primary: number, account: string | null | undefined): Set<string> {
@@ -55,10 +58,10 @@ function splitInto(whole: MoneyItem, parts: readonly (Partial<MoneyItem> & { cen
 }
 
 /** The payments that bills and wages of the window name. */
-function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy, wages: Map<string, string>) {
-  const isOfWindow = (day = '') => from <= day && day <= to;
+function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy, wages: PaidWages) {
+  const isOfWindow = (day?: string | null) => isPresent(day) && from <= day && day <= to;
   const forBills = [...txn].filter(([, bills]) => bills.some(({ settles }) => isOfWindow(billDays.get(settles))));
-  const forWages = [...wages].filter(([, day]) => isOfWindow(day));
+  const forWages = [...wages].filter(([, months]) => months.some(({ for_date }) => isOfWindow(for_date)));
   return new Set([...forBills, ...forWages].map(([payment]) => payment));
 }
 
@@ -76,6 +79,9 @@ const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKe
 /** Some banks name a card's merchant apart. */
 const partnerOf = ({ partnerName, merchant }: PaymentOut['txn']) => partnerName || merchant || null;
 
+/** A loan or an own transfer, and what has no exchange rate, is no cost that a refund could lower. */
+const isCost = (item: MoneyItem) => !globalOf(item) && !item.unconverted && isSpending(item);
+
 /** A refund names no purchase, so it goes with the last one from the same supplier. */
 function tieRefunds(
   refunds: readonly MoneyItem[],
@@ -85,7 +91,7 @@ function tieRefunds(
   if (refunds.length === 0) return [];
   const known = new Set(refunds.map(supplierOf).filter(Boolean));
   const bought = Map.groupBy(
-    purchases.filter((item) => known.has(supplierOf(item))),
+    purchases.filter((item) => known.has(supplierOf(item)) && isCost(item)),
     supplierOf,
   );
   return refunds.flatMap((refund) => {
@@ -105,7 +111,8 @@ function* boughtBefore(primary: number, { from }: MoneyWindow, refunds: readonly
     const supplier = nameKey(partnerOf(payment.txn) ?? '');
     // The company's banks come one after the other.
     const isLast = payment.row.date >= (last.get(supplier)?.row.date ?? '');
-    if (wanted.has(supplier) && isLast) last.set(supplier, payment);
+    const isPurchase = !payment.stayedInCompany && isSpending(payment.row);
+    if (wanted.has(supplier) && isLast && isPurchase) last.set(supplier, payment);
   });
   return [...last.values()];
 }
@@ -116,6 +123,7 @@ export function* txnsOf(
   window: MoneyWindow,
   billPaidBy: BillPaidBy,
   boxed: ReadonlySet<string>,
+  wages: PaidWages,
 ): Steps<MoneyItem[]> {
   const allocs = new Map(Object.entries(allocsOf(primary)));
   // Of a payment that its documents split, each part may be placed by itself.
@@ -123,15 +131,19 @@ export function* txnsOf(
   const reserve = reserveNumbers(primary, window.reserve?.body.account);
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
-  const wages = wageDays(primary, window);
   const unseen = paymentsNamed(window, billPaidBy, wages);
+  const returns = returnsOf(primary);
+  const [returned, givenBack] = [indexBy(returns, ({ payment }) => payment), new Set(returns.map(({ back }) => back))];
   const items: MoneyItem[] = [];
   const take = (payment: PaymentOut, { move, isBefore }: { move?: 'refund_in'; isBefore?: boolean } = {}) => {
     const { mcId, row, txn, stayedInCompany, split } = payment;
     const currency = (row.currency || window.currency).toUpperCase();
-    const amount = toCents(Math.abs(row.amount ?? 0));
-    if (amount === 0 || !isDay(row.date)) return;
     const transferId = row.transfer_id;
+    const key = txnKey(mcId, transferId);
+    // What came back cost only what the banks kept, and paid nothing.
+    const cameBack = returned.get(key);
+    const amount = toCents(cameBack?.fee ?? Math.abs(row.amount ?? 0));
+    if (amount === 0 || !isDay(row.date) || givenBack.has(key)) return;
     const transfer = transferOfRow(transferId);
     const current = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
     const ids = [current, ...(formerIds.get(mcId)?.(transferId) ?? [])];
@@ -141,7 +153,7 @@ export function* txnsOf(
     const toReserve = isOwn && reserve.has(compactIban(text(txn.partnerAccount)));
     // Bills name their payment by the program id, or by what the bank called the transfer when it was sent.
     const names = [...ids, networkIdOf(mcId, transferId), transferId, transfer];
-    const told = names.filter((id) => billPaidBy.txn.has(id)).flatMap((id) => billPaidBy.txn.get(id) ?? []);
+    const told = cameBack ? [] : names.flatMap((id) => billPaidBy.txn.get(id) ?? []);
     const bills = uniqueBy(told, ({ settles }) => settles);
     const whole: MoneyItem = {
       kind: 'txn',
@@ -164,17 +176,16 @@ export function* txnsOf(
     // A person may have placed the whole payment before its documents split it, or only its first part since.
     const isPlaced = allocs.get(target)?.amount_minor === amount;
     const isWhole = isOwn || whole.cash_topup || isPlaced;
+    const paid = bills.length > 0 ? bills : (wages.get(transferId) ?? wages.get(transfer) ?? []);
     // Then it stays with the first of its bills, and nothing is owed of the others.
-    const shares = isPlaced ? bills.map((bill, index) => ({ ...bill, cents: index === 0 ? 1 : 0 })) : bills;
+    const shares = isPlaced ? paid.map((each, index) => ({ ...each, cents: index === 0 ? 1 : 0 })) : paid;
     for (const item of isOwn || whole.cash_topup ? [whole] : splitInto(whole, shares)) {
       // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
-      item.for_date =
-        billDayOf(item, billPaidBy.billDays) ??
-        (globalOf(item) ? null : (wages.get(transferId) ?? wages.get(transfer) ?? null));
+      item.for_date = billDayOf(item, billPaidBy.billDays) ?? (globalOf(item) ? null : (item.for_date ?? null));
       if (!isBefore && !concerns(window, item)) continue;
       for (const name of names) unseen.delete(name);
       if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
-      else items.push(...splitInto(item, isWhole || bills.length > 1 ? [] : split));
+      else items.push(...splitInto(item, isWhole || paid.length > 1 ? [] : split));
     }
   };
   yield* eachPaymentOut(primary, window, (payment) => take(payment));

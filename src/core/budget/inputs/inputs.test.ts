@@ -230,7 +230,9 @@ test('what a supplier gives back lowers the line of the purchase, and cash in a 
   pay(core, 'back', 'Refunds', { amount: 250, direction: 'in', partnerName: 'SAILS', date: '2026-04-02' });
   pay(core, 'policy', 'Insurance', { amount: -300, partnerName: 'Insurer', date: '2025-11-02' });
   pay(core, 'unused', 'Refunds', { amount: 40, direction: 'in', partnerName: 'Insurer', date: '2026-01-09' });
-  // What the same supplier sold after the refund has nothing to do with it.
+  // Neither a loan before the refund nor what the same supplier sold after it has anything to do with it.
+  pay(core, 'loan', 'Shareholder loan', { amount: -700, partnerName: 'Sails', date: '2026-03-20' });
+  pay(core, 'funding', 'Owner funding', { amount: -700, partnerName: 'Insurer', date: '2025-12-20' });
   pay(core, 'survey', REPAIRS, { amount: -100, partnerName: 'Insurer', date: '2026-05-09' });
 
   pay(core, 'atm', 'Cash & ATM', { amount: -200 });

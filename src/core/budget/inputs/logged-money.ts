@@ -1,7 +1,6 @@
 /** The bills and the cash moves. The network service holds both; this Mac has the last state that the log told of each. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
-import { transfersForBills } from '#core/payments/bills/money-back';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
 import { restsOf } from '#core/payments/to-pay/facts/rests';
@@ -16,7 +15,7 @@ import { billDayOf, billForDate, concerns } from '#shared/budget/report/placemen
 import type { MoneyItem } from '#shared/budget/report/records';
 import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
-import { minorToHundredths } from '#shared/money';
+import { minorToHundredths, toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text } from '#shared/values';
 import { inPlan } from '../network/rates';
@@ -28,6 +27,8 @@ const BILL = 'qz:bill:';
 
 /** Null for an order that this Mac has not. */
 type DayOfOrder = (order: string) => string | null;
+
+type MatchedLine = ReturnType<typeof matchedTo>[number];
 
 interface PaidBill {
   settles: string;
@@ -91,34 +92,30 @@ function billItem(
   return inPlan(item, money.currency, window.currency);
 }
 
-/** By bill, the transfers that paid a part of it from Banking. They name its document, and seldom the bill. */
-function transfersForParts(primary: number): Map<string, string[]> {
+/** By bill, the transfers by which this app paid it, be it a part of it from Banking, which names only its document. */
+function transfersForBills(primary: number): Map<string, string[]> {
   const scope = scopeSql(primary, 'payment.managed_client_id');
   const rows = sql<{ bill: string; transfer: string }>(`
-    SELECT document.external_ref AS bill, payment.bank_transfer_id AS transfer
-    FROM outgoing_payments AS payment JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
-    WHERE document.source = 'bill' AND payment.status IN ('executed', 'posted') AND payment.bank_transfer_id NOTNULL
-      AND ${scope.sql}
+    SELECT coalesce(payment.bill_id, document.external_ref) AS bill, payment.bank_transfer_id AS transfer
+    FROM outgoing_payments AS payment
+      LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id AND document.source = 'bill'
+    WHERE payment.status IN ('executed', 'posted') AND payment.bank_transfer_id NOTNULL AND bill NOTNULL AND ${scope.sql}
   `).all(...scope.args);
   const byBill = Map.groupBy(rows, ({ bill }) => bill);
-  return new Map([...byBill].map(([bill, parts]) => [bill, parts.map(({ transfer }) => transfer)]));
+  return new Map([...byBill].map(([bill, own]) => [bill, own.map(({ transfer }) => transfer)]));
 }
 
-/**
- * The bank lines that a bill's document was matched to, and whose money did not come back. The service ties only a line of
- * the bill's very sum to it.
- */
-function linesMatched(primary: number): (bill: string) => string[] {
+/** The bank lines that bills' documents were matched to. The service ties only a line of the bill's very sum to it. */
+function linesMatched(primary: number): Map<string, MatchedLine[]> {
   const scope = scopeSql(primary);
-  const documents = sql<number>(
-    `SELECT id FROM parsed_invoices WHERE external_ref = ? AND source = 'bill' AND ${scope.sql}`,
-  ).pluck();
+  const documents = sql<{ id: number; bill: string }>(
+    `SELECT id, external_ref AS bill FROM parsed_invoices WHERE source = 'bill' AND external_ref NOTNULL AND ${scope.sql}`,
+  ).all(...scope.args);
+  const billOf = new Map(documents.map(({ id, bill }) => [id, bill]));
   const failed = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${scope.sql}`);
   const returned = failed.all(...scope.args).filter(wasReturned);
-  return (bill) =>
-    withoutOwn(matchedTo(documents.all(bill, ...scope.args)), [], returned)
-      .filter(({ isHere }) => isHere)
-      .map(({ key }) => key);
+  const lines = withoutOwn(matchedTo([...billOf.keys()]), [], returned).filter(({ isHere }) => isHere);
+  return Map.groupBy(lines, ({ documentId }) => billOf.get(documentId) ?? '');
 }
 
 /**
@@ -134,8 +131,7 @@ export function* billsOf(
   const bills: MoneyItem[] = [];
   const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map(), settledOrders: new Set() };
   const uid = companyUidOf(primary);
-  const [transfers, parts] = [transfersForBills(primary), transfersForParts(primary)];
-  const matchedLines = linesMatched(primary);
+  const [transfers, matched] = [transfersForBills(primary), linesMatched(primary)];
   const logged = uid ? keptStates(uid, 'bill') : [];
   const rests = restsOf(
     primary,
@@ -151,16 +147,22 @@ export function* billsOf(
     if (!bill) return;
     const id = object.replace(BILL, '');
     // The service may not know yet of what paid it, nor of a discount or a credit note.
-    if (COUNTED_BILLS.has(bill.state) && rests.get(id) === 0) bill.state = 'paid';
+    const rest = rests.get(id);
+    if (COUNTED_BILLS.has(bill.state) && rest !== undefined) bill.state = rest === 0 ? 'paid' : 'approved';
     if (bill.date <= window.to || concerns(window, bill)) bills.push(bill);
     if (COUNTED_BILLS.has(bill.state)) {
       billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
       if (bill.order && !bill.landed) billPaidBy.settledOrders.add(bill.order);
     }
     const { txn, cash_move } = record(state.payment);
-    const told = transfers.get(id) ?? (txn ? [text(txn)] : []);
-    for (const payment of new Set([...told, ...matchedLines(id), ...(parts.get(id) ?? [])])) {
-      getOrCreate(billPaidBy.txn, payment, () => []).push({ settles: object, cents: bill.amount_minor });
+    const money = moneyOf(record(state.money));
+    const lines = matched.get(id) ?? [];
+    const told = [...lines.map(({ key }) => key), ...(txn ? [text(txn)] : []), ...(transfers.get(id) ?? [])];
+    for (const payment of new Set(told)) {
+      // A transfer for several may have paid only a part of this one.
+      const own = lines.find(({ key, currency }) => key === payment && currency === money.currency);
+      const cents = own ? toCents(own.amount) : bill.amount_minor;
+      getOrCreate(billPaidBy.txn, payment, () => []).push({ settles: object, cents });
     }
     if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
   });

@@ -1,6 +1,7 @@
 /** Everything that costs the company money in a span of days, in one currency where a rate is known. */
 
 import { promptly, type Steps } from '#core/base/steps';
+import { sentPay } from '#core/payroll/sent';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import type { LineRow, ReserveBody, Row } from '#shared/budget/plan/records';
@@ -12,7 +13,7 @@ import { timeZoneOf } from '../network/client';
 import { txnsOf } from './bank-lines';
 import { billsOf, cashMovesOf } from './logged-money';
 import { orderDays, ordersIn, type StoredOrders, storedOrders } from './orders';
-import { payrollRunsOf } from './payroll';
+import { paidWages, payrollRunsOf } from './payroll';
 import { untilDataChanges } from './shared-reads';
 
 export interface MoneyWindow {
@@ -26,9 +27,10 @@ export interface MoneyWindow {
 
 function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): Steps<MoneyItem[]> {
   const { bills, billPaidBy } = yield* billsOf(primary, window, orderDays(primary, stored.orders));
-  const runs = payrollRunsOf(primary, window);
+  const pay = sentPay(primary);
+  const runs = payrollRunsOf(primary, window, pay);
   const cash = yield* cashMovesOf(primary, window, billPaidBy);
-  const bankLines = yield* txnsOf(primary, window, billPaidBy, cash.boxed);
+  const bankLines = yield* txnsOf(primary, window, billPaidBy, cash.boxed, paidWages(primary, window, pay));
   costAsPaid([...bills, ...bankLines, ...cash.moves]);
   const orders = yield* ordersIn(primary, window, stored, bills, cash.moves, billPaidBy.settledOrders);
   return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];

@@ -7,12 +7,13 @@ import { loadWalletAccounts } from '#core/ledger/wallets';
 import { personCall } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { companyBanks } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { add, get, list } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { BankConnection } from '#sandbox/network/directory';
 import type { WalletAccount } from '#shared/bank-records';
-import { SECOND_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
 import { logOf } from '#testing/fixtures/log';
 import { walletAccount } from '#testing/ledger';
@@ -174,4 +175,15 @@ test('a manager who is lowered to crew gives up the bank', async () => {
   await bridge.companiesRefresh();
   expect(bankLeaseState(mcId).status).toBe('released');
   expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);
+});
+
+test('after days at sea a person may act again as soon as the service answers', async () => {
+  const { clock, host, mcId } = await startSignedIn({ companies: ['aurelia'], as: 'captain', jobs: true });
+  host.machine.online = false;
+  sql('UPDATE account_access SET granted_at = ?').run('2020-01-01T00:00:00Z');
+  await clock.advance(HOUR_MS);
+  expect(denyReason(mcId, 'member')).toMatch('for over 3 days');
+  host.machine.online = true;
+  await clock.advance(MINUTE_MS);
+  expect(denyReason(mcId, 'member')).toBeNull();
 });

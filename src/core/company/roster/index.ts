@@ -1,7 +1,7 @@
 /** Keeps this Mac's picture of the signed-in person's companies in step with the network service. */
 
 import { EVERY_COMPANY, emit } from '#bridge/events';
-import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
+import { background, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
@@ -32,7 +32,7 @@ import { applyMinimumVersion } from '#core/updater';
 import { NOT_LISTED } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { nowIso } from '#shared/clock';
+import { type Cancel, nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isRecord, isUuid, type JsonRecord, textOrNull, texts } from '#shared/values';
@@ -57,6 +57,7 @@ interface State {
   lastRefreshAt: string | null;
   started: boolean;
   confirmationPending: boolean;
+  cancelNext?: Cancel;
 }
 
 const state = perRun<State>(() => ({
@@ -184,11 +185,22 @@ export async function refreshCompanies(): Promise<CompanyRefreshResult> {
   return answer.status === 200 && isRecord(answer.data) ? takeAnswer(answer.data) : failedRefresh(refusalWords(answer));
 }
 
+/** Half an hour after an answer, but soon after a failure: nobody may act on access that was last confirmed days ago. */
+function refreshIn(ms: number): void {
+  state().cancelNext?.();
+  state().cancelNext = backgroundAfter(ms, '[identity] companies refresh', async () => {
+    let isRead = false;
+    try {
+      isRead = !sessionActive() || (await refreshCompanies()).ok;
+    } finally {
+      refreshIn(isRead ? REFRESH_MS : RETRY_MS);
+    }
+  });
+}
+
 /** For a new sign-in whose companies could not be read: until they are, this Mac has none to show. */
 export function refreshUntilRead(): void {
-  backgroundAfter(RETRY_MS, '[identity] companies refresh', async () => {
-    if (sessionActive() && !(await refreshCompanies()).ok) refreshUntilRead();
-  });
+  refreshIn(RETRY_MS);
 }
 
 /**
@@ -238,6 +250,5 @@ export function watchPersonProblems(onSessionProblem: (code: number) => void): v
 export function startCompanies(): void {
   if (state().started) return;
   state().started = true;
-  backgroundEvery(REFRESH_MS, '[identity] companies refresh', () => sessionActive() && refreshCompanies());
-  if (loadSession()) backgroundAfter(SOON_MS, '[identity] companies refresh', refreshCompanies);
+  refreshIn(loadSession() ? SOON_MS : REFRESH_MS);
 }

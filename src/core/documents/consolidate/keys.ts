@@ -1,4 +1,5 @@
 /** What says that two rows are the same document, and which of them to keep. */
+import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
 import { isOneOf, parseJson, record, text } from '#shared/values';
@@ -94,15 +95,17 @@ export function networkDocRef(row: Pick<DocumentRow, 'capability_id' | 'file_has
   return row.file_hash ? `doc:pi:${row.file_hash}` : null;
 }
 
+/** What a person filed on one device is from the network on every other. */
 function sourceRank({ source, external_ref: ref }: DocumentRow): number {
-  if (source === 'network' || ref?.startsWith('doc:')) return 0;
-  if (isOneOf(source, OPERATOR_SOURCES)) return 4;
+  if (ref?.startsWith('doc:')) return 0;
+  if (isOneOf(source, [...OPERATOR_SOURCES, 'network'])) return 4;
   if (source === 'dext_csv') return 3;
   return source === 'bank_attachment' ? 2 : 1;
 }
 
-/** Between equal sources the vault's id decides, so that every device keeps the same copy. */
+/** Between equal sources the file's hash decides, so that every device keeps the same copy, and hears of its changes. */
 export function isBetterCopy(row: DocumentRow, than: DocumentRow): boolean {
   const lead = sourceRank(row) - sourceRank(than);
-  return lead === 0 ? String(row.vault_uid ?? row.id) < String(than.vault_uid ?? than.id) : lead > 0;
+  const nameOf = (copy: DocumentRow) => `${docKeyOf(copy)}|${copy.vault_uid ?? copy.id}`;
+  return lead === 0 ? nameOf(row) < nameOf(than) : lead > 0;
 }

@@ -17,6 +17,7 @@ export function readingColumns(
   reading: ParsedDocument,
   readerVersion: string,
   provenance: JsonRecord = {},
+  readAt = databaseNow(),
 ): ReadingColumns {
   return {
     parsed_json: JSON.stringify({ ...reading, ...provenance }),
@@ -36,14 +37,14 @@ export function readingColumns(
     vat_amount: reading.vatAmount,
     vat_rate: reading.vatRate,
     vat_scheme: reading.vatScheme,
-    vision_parsed_at: databaseNow(),
+    vision_parsed_at: readAt,
     reader_version: readerVersion,
   };
 }
 
-/** Clearing the time of the fiscal check makes it run again. */
+/** Clearing the times of the fiscal check and of the VAT answer makes both run again. */
 function setReading(id: number, columns: ReadingColumns): void {
-  updateDocument(id, { ...columns, fiscal_checked_at: null });
+  updateDocument(id, { ...columns, fiscal_checked_at: null, vat_claim_computed_at: null });
 }
 
 function provenanceOf(json: string | null | undefined): JsonRecord {
@@ -58,15 +59,13 @@ function pairCopyIds(invoiceId: number): number[] {
     .all(`tolvik-pair:${invoiceId}`);
 }
 
-/** Replaces the reading of a row and of its pair copies. Every other column stays as it is. */
-export function writeReading(
-  invoiceId: number,
-  reading: ParsedDocument,
-  readerVersion: string,
-  oldParsedJson?: string | null,
-): void {
-  const earlier = oldParsedJson ?? documentRow(invoiceId)?.parsed_json;
-  const columns = readingColumns(reading, readerVersion, provenanceOf(earlier));
+/**
+ * Replaces the reading of a row and of its pair copies. Every other column stays as it is. A colleague's comes with the
+ * time at which they had it read: of two readings the later wins, and none is news only because it arrives.
+ */
+export function writeReading(invoiceId: number, reading: ParsedDocument, readerVersion: string, readAt?: string): void {
+  const provenance = provenanceOf(documentRow(invoiceId)?.parsed_json);
+  const columns = readingColumns(reading, readerVersion, provenance, readAt);
   const ids = [invoiceId, ...pairCopyIds(invoiceId)];
   transaction(() => {
     for (const id of ids) setReading(id, columns);

@@ -3,7 +3,8 @@
 import { hasFiledBills } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
-import { paidForDocuments, restOf, stillOwed } from '#core/payments/earlier/find';
+import { paidForDocuments, stillOwed } from '#core/payments/earlier/find';
+import { restOf } from '#core/payments/earlier/ledger';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';

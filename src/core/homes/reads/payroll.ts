@@ -56,7 +56,9 @@ function periodOf(ids: readonly number[], payDay: number | null, today: string):
   const monthFromNow = (count: number) => monthOf(addMonths(startOfMonth(today), count));
   const isNear = payDay === null || payDay - dayParts(today).date <= NEAR_DAYS;
   const last = monthFromNow(-1);
-  if (!isNear && runState(ids, last) === 'approved' && paysFromHere(ids, monthFromNow(-2))) return last;
+  const run = runState(ids, last);
+  const isOpen = run === 'draft' || (run === 'approved' && paysFromHere(ids, monthFromNow(-2)));
+  if (!isNear && isOpen) return last;
   return monthFromNow(runState(ids, monthFromNow(0)) === 'paid' ? 1 : 0);
 }
 

@@ -97,6 +97,15 @@ test('a payment is shared out over what was bought, and not over the deposit tha
   ]);
 });
 
+test('what went out was no income, and what came back is no purchase', () => {
+  const commission = [{ ...line('Charter commission', 80), category: 'Charter & revenue' }, line('groceries', 20)];
+  const charter = [{ ...line('Charter, 7 days', 900), category: 'Charter & revenue' }, line('diesel', 100)];
+  const split = (lineItems: VatLineItem[], direction: 'in' | 'out') =>
+    splitByLines([{ reading: { lineItems }, weight: 1 }], 1000, direction);
+  expect([split(commission, 'out'), split([line('groceries', 10)], 'in')]).toEqual([null, null]);
+  expect(split(charter, 'in')).toMatchObject([{ category: 'Charter & revenue', cents: 1000 }]);
+});
+
 function linkDocument(bank: number, role: string, total: number, lineItems: VatLineItem[]): void {
   const { lastInsertRowid } = sql(
     'INSERT INTO parsed_invoices (managed_client_id, total, parsed_json) VALUES (?, ?, ?)',

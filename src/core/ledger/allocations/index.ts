@@ -24,7 +24,7 @@ interface Payment {
   transferId: string;
 }
 
-type PaymentRow = Pick<TransactionRow, 'amount' | 'currency' | 'category' | 'category_source'>;
+type PaymentRow = Pick<TransactionRow, 'amount' | 'currency' | 'direction' | 'category' | 'category_source'>;
 
 interface LinkedDocument {
   id: number;
@@ -98,12 +98,12 @@ function followSplit(payment: Payment, row: PaymentRow, largest: string | null):
 
 export function recomputeAllocation(mcId: number, transferId: string): SplitEntry[] | null {
   const payment = { mcId, transferId };
-  const query = `SELECT amount, currency, category, category_source FROM bank_transactions WHERE ${OF_PAYMENT}`;
+  const query = `SELECT amount, currency, direction, category, category_source FROM bank_transactions WHERE ${OF_PAYMENT}`;
   const row = sql<PaymentRow>(query).get(payment);
   if (!row) return null;
   const paidCents = toCents(Math.abs(row.amount ?? 0));
   const documents = evidenceOf(payment);
-  const split = paidCents > 0 ? splitByLines(documents.map(splitDocument), paidCents) : null;
+  const split = paidCents > 0 ? splitByLines(documents.map(splitDocument), paidCents, row.direction) : null;
   transaction(() => {
     const rowsChanged = replaceRows(
       payment,

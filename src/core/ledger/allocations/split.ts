@@ -1,11 +1,12 @@
 /** Shares a paid amount out over categories. The documents' amounts serve only as proportions, so currencies need not agree. */
 import type { FiscalDocument, VatLineItem } from '#core/vat/document';
 import { buildLines } from '#core/vat/lines/build';
+import type { Direction } from '#shared/bank-records';
 import { type Category, isCategory } from '#shared/categories';
 import { sum, sumBy } from '#shared/collections';
 import { roundTo } from '#shared/money';
 import { text } from '#shared/values';
-import { stationCategory } from '../categorize/rules';
+import { fitsDirection, stationCategory } from '../categorize/rules';
 import { categoryByWords } from './line-words';
 
 export interface SplitDocument {
@@ -66,15 +67,22 @@ function inWholeCents(exact: { category: Category; cents: number }[], paidCents:
     .sort((one, other) => other.cents - one.cents);
 }
 
-/** Largest part first. Lines without a category join the largest; null when they are more than half of the value. */
-export function splitByLines(documents: readonly SplitDocument[], paidCents: number): SplitEntry[] | null {
+/**
+ * Largest part first. Lines without a category that money may have in this direction join the largest; null when they are
+ * more than half of the value.
+ */
+export function splitByLines(
+  documents: readonly SplitDocument[],
+  paidCents: number,
+  direction: Direction | null = 'out',
+): SplitEntry[] | null {
   const parts = documents.flatMap(partsOf);
   const weights = new Map<Category, number>();
   for (const { category, weight } of parts) {
-    if (category) weights.set(category, (weights.get(category) ?? 0) + weight);
+    if (category && fitsDirection(category, direction)) weights.set(category, (weights.get(category) ?? 0) + weight);
   }
   const total = sum(parts.map(({ weight }) => weight));
-  const known = sumBy(parts, ({ category, weight }) => (category ? weight : 0));
+  const known = sum([...weights.values()]);
   if (total <= 0 || known / total < MIN_KNOWN_SHARE) return null;
   const exact = [...weights]
     .sort(([, one], [, other]) => other - one)

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { range } from '#shared/collections';
-import { startOfflineCore } from '#testing/core';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { startCore, startOfflineCore } from '#testing/core';
+import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
 import { getStored, setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
 import { rememberMerchantCategory, setCached } from './merchants';
@@ -54,9 +55,60 @@ test('thousands of old rows that only the model can decide do not keep the rules
   expect(await categorizeStored(bank)).toEqual({ classified: 1 });
 });
 
+test('what a merchant is known for in one direction does not file the other', async () => {
+  const core = await startCore();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  const bank = addBank();
+  const charter = { partnerName: 'Blue Charter Brokers', narrative: 'Charter June' };
+  const commission = { partnerName: 'Blue Charter Brokers', narrative: 'Commission June' };
+  const repair = { partnerName: 'Lav Shipyard', narrative: 'Repairs' };
+  const lines = (time: string) => [
+    bankTransaction({ id: `charter${time}`, ...charter, amount: 9000 }),
+    bankTransaction({ id: `commission${time}`, ...commission }),
+    bankTransaction({ id: `advance${time}`, ...charter, narrative: 'Refund of unspent APA' }),
+    bankTransaction({ id: `repair${time}`, ...repair }),
+    bankTransaction({ id: `back${time}`, ...repair, narrative: 'Refund of our deposit', amount: 500 }),
+  ];
+  const right = (time: string, source: string) => ({
+    [`charter${time}`]: `Charter & revenue (${source})`,
+    [`commission${time}`]: `Agency & management (${source})`,
+    [`advance${time}`]: 'Charter & revenue (structural)',
+    [`repair${time}`]: `Maintenance & repairs (${source})`,
+    [`back${time}`]: `Refunds (${source})`,
+  });
+  // As an earlier release has learnt it here, and filed by it.
+  setCached('BLUE CHARTER BROKERS', 'Charter & revenue', 'ai');
+  setCached('LAV SHIPYARD', 'Maintenance & repairs', 'ai');
+  upsertTransactions(bank, lines('1'));
+  for (const id of ['charter1', 'commission1', 'advance1']) setCategory(bank, id, 'Charter & revenue', 'cache');
+  for (const id of ['repair1', 'back1']) setCategory(bank, id, 'Maintenance & repairs', 'cache');
+
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toEqual({
+    ...right('1', 'cache'),
+    commission1: 'Agency & management (ai)',
+    back1: 'Refunds (ai)',
+  });
+  upsertTransactions(bank, lines('2'));
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toMatchObject(right('2', 'cache'));
+
+  // All of a merchant's lines are new together when a bank is first read.
+  const first = { partnerName: 'Pelican Charters LLC' };
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'rest', ...first, reference: 'Refund of unspent APA' }),
+    bankTransaction({ id: 'paid in', ...first, amount: 9000 }),
+  ]);
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toMatchObject({
+    rest: 'Charter & revenue (structural)',
+    'paid in': 'Charter & revenue (ai)',
+  });
+});
+
 test("the sweeps mend older guesses once, and never a person's choice", async () => {
   await startOfflineCore();
-  const bank = addBank();
+  const bank = addBank({ tolvik_uid: COMPANY_UID });
   upsertTransactions(bank, [
     bankTransaction({ id: 'own', sameProfile: true }),
     bankTransaction({ id: 'chosen', sameProfile: true }),
@@ -79,8 +131,13 @@ test("the sweeps mend older guesses once, and never a person's choice", async ()
   });
 
   setCategory(bank, 'station', 'Other', 'ai');
+  upsertTransactions(bank, [bankTransaction({ id: 'moved', partnerName: 'SEA HOLLY LIMITED' })]);
+  setCategory(bank, 'moved', 'Other', 'ai');
   await categorizeStored(bank);
-  expect(verdicts(bank).station).toBe('Other (ai)');
+  expect(verdicts(bank)).toMatchObject({ station: 'Other (ai)', moved: 'Other (ai)' });
+  addBankConnection(bank, 'wise');
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toMatchObject({ station: 'Other (ai)', moved: 'Internal transfer (structural)' });
 });
 
 test('a person chooses a known category, or hands the row back to the rules', async () => {
@@ -95,8 +152,8 @@ test('a person chooses a known category, or hands the row back to the rules', as
 });
 
 test('each merchant is one line, and an answer is read out of whatever surrounds it', () => {
-  const cutAtBlank = merchantItem(bankTransaction({ partnerName: `${'A'.repeat(59)} B` }), undefined);
-  const invoiced = merchantItem(bankTransaction({ narrative: 'Berth\nJune', amount: 5 }), 'Lav');
+  const cutAtBlank = merchantItem(`${'A'.repeat(59)} `, bankTransaction({}), undefined);
+  const invoiced = merchantItem('LAV', bankTransaction({ narrative: 'Berth\nJune', amount: 5 }), 'Lav');
   expect(question([invoiced]).split('\n').slice(1)).toEqual(['LAV | IN | [INVOICE] Lav | Berth June']);
 
   const entries = [

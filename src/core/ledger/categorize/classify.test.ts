@@ -49,9 +49,13 @@ test("a person's choice survives a pass and a re-check, even when made while the
   core.sandbox.model.script('merchants', chooseAndAnswer('0', 'Other'));
   expect(await categorizeStored(bank)).toEqual({ classified: 2 });
 
-  core.sandbox.model.script('merchants', chooseAndAnswer('1', 'Refunds'));
+  core.sandbox.model.script('merchants', chooseAndAnswer('1', 'Travel & transport'));
   expect(await recheckCategories(bank)).toEqual({ merchants: 2, changed: 1 });
-  expect(range(3).map((key) => getStoredOne(bank, key)?.category)).toEqual(['Insurance', 'Insurance', 'Refunds']);
+  expect(range(3).map((key) => getStoredOne(bank, key)?.category)).toEqual([
+    'Insurance',
+    'Insurance',
+    'Travel & transport',
+  ]);
 });
 
 test('merchants that failed twice are not asked again, and make room for the 251st', async () => {

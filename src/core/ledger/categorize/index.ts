@@ -8,9 +8,9 @@ import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { inTurns, type Steps } from '#core/base/steps';
 import { queueCategoryChoice } from '#core/sharing/outbox/hooks';
-import { companyNameOf } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { holderOf } from '#core/store/own-transfers';
 import { appMeta } from '#core/store/settings';
 import { type CategorySource, STATION_SOURCE, TAXONOMY_VERSION } from '#shared/categories';
 import { uniqueBy } from '#shared/collections';
@@ -19,8 +19,17 @@ import { classifyMerchants, isSettled, type PassOptions } from './classify';
 import { assertCategory, getCached, invoiceVendors, knownMerchants, type MerchantRow, setCached } from './merchants';
 import { broadcast } from './notice';
 import { type MerchantItem, merchantItem } from './prompt';
-import { merchantKeyOf, stationOf, structuralCategory } from './rules';
-import { sweepCardFx, sweepStations, sweepStructural } from './sweeps';
+import {
+  directedKey,
+  fitsDirection,
+  goesBack,
+  isCharterer,
+  merchantKeyOf,
+  plainKey,
+  stationOf,
+  structuralCategory,
+} from './rules';
+import { clearWrongDirections, sweepCardFx, sweepStations, sweepStructural } from './sweeps';
 
 export interface PassResult {
   /** How many rows were given a category. */
@@ -39,7 +48,11 @@ type DecidedRow = Verdict & { key: string };
 interface OpenRow {
   key: string;
   merchant: MerchantItem;
+  goesBack: boolean;
 }
+
+/** What a charterer gets back, such as the rest of an advance, was never earned and is no cost. */
+const CHARTER_BACK: Verdict = { category: 'Charter & revenue', source: 'structural' };
 
 const MAX_NEW_PER_RUN = 250;
 const ROWS_PER_READ = 5000;
@@ -47,36 +60,38 @@ const ROWS_PER_READ = 5000;
 const state = perRun(() => ({ running: new Set<number>() }));
 
 interface Known {
-  company: string;
+  own: ReturnType<typeof holderOf>;
   vendors: Map<string, string>;
   merchants: Map<string, MerchantRow>;
 }
 
-function decide({ key: transfer, txn }: KeyedTransaction, { company, vendors, merchants }: Known): Verdict | null {
+/** The category, or else the merchant to ask about. */
+function decide({ key: transfer, txn }: KeyedTransaction, { own, vendors, merchants }: Known): Verdict | MerchantItem {
   const vendor = vendors.get(transfer);
-  const structural = structuralCategory(txn, { company, vendor });
+  const structural = structuralCategory(txn, { ...own, vendor });
   if (structural) return { category: structural, source: 'structural' };
-  const key = merchantKeyOf(txn, vendor);
-  if (!key) return { category: 'Other', source: 'structural' };
+  const name = merchantKeyOf(txn, vendor);
+  if (!name) return { category: 'Other', source: 'structural' };
+  if (goesBack(txn) && isCharterer(name, merchants)) return CHARTER_BACK;
+  const key = directedKey(name, txn.direction, merchants);
   const known = merchants.get(key);
   const mayBeStation = known?.source !== 'manual' && !vendor && txn.direction === 'out';
   const station = mayBeStation ? stationOf(txn) : null;
   if (station) return { category: station.category, source: STATION_SOURCE };
-  return known ? { category: known.category, source: 'cache' } : null;
+  return known ? { category: known.category, source: 'cache' } : merchantItem(key, txn, vendor);
 }
 
 function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; open: OpenRow[] } {
   const rows = getUncategorized(mcId, ROWS_PER_READ, offset);
   if (rows.length === 0) return { decided: [], open: [] };
-  const vendors = invoiceVendors(mcId);
-  const known = { company: companyNameOf(mcId), vendors, merchants: knownMerchants(mcId) };
+  const known = { own: holderOf(mcId), vendors: invoiceVendors(mcId), merchants: knownMerchants(mcId) };
   const decided: DecidedRow[] = [];
   const open: OpenRow[] = [];
   for (const row of rows) {
     const { key, txn } = row;
     const verdict = decide(row, known);
-    if (verdict) decided.push({ key, ...verdict });
-    else open.push({ key, merchant: merchantItem(txn, vendors.get(key)) });
+    if ('category' in verdict) decided.push({ key, ...verdict });
+    else open.push({ key, merchant: verdict, goesBack: goesBack(txn) });
   }
   return { decided, open };
 }
@@ -130,9 +145,11 @@ async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOpt
     }
   });
   const merchants = knownMerchants(mcId);
-  const decided = open.flatMap(({ key, merchant }): DecidedRow[] => {
+  const decided = open.flatMap(({ key, merchant, goesBack }): DecidedRow[] => {
+    if (goesBack && isCharterer(plainKey(merchant.key), merchants)) return [{ key, ...CHARTER_BACK }];
     const category = merchants.get(merchant.key)?.category;
-    return category ? [{ key, category, source: 'ai' }] : [];
+    // An earlier release may have shared one for the other direction meanwhile.
+    return category && fitsDirection(category, merchant.direction) ? [{ key, category, source: 'ai' }] : [];
   });
   const classified = writeCategories(mcId, decided);
   return waiting ? { classified, waiting } : { classified };
@@ -143,6 +160,7 @@ async function runPass(mcId: number, options: PassOptions): Promise<PassResult> 
   if (!taxonomy.get()) taxonomy.set(TAXONOMY_VERSION);
   await inTurns(sweepStructural(mcId));
   sweepCardFx(mcId);
+  clearWrongDirections(mcId);
   sweepStations(mcId);
 
   const { classified, open } = await inTurns(decideByRules(mcId));

@@ -1,13 +1,14 @@
 /**
- * One category for each merchant. What is decided on this device serves all its companies, and what a company's colleagues
- * share serves that company alone.
+ * What each merchant is known for, apart for money in and out. What is decided on this device serves all its companies,
+ * and what a company's colleagues share serves that company alone.
  */
 import { sql } from '#core/store/db';
 import { type Category, isCategory } from '#shared/categories';
 import { indexBy } from '#shared/collections';
+import { NOT_SPENDING } from '#shared/spending';
 import { clip } from '#shared/text';
-import { type JsonRecord, textOrNull } from '#shared/values';
-import { normString } from './rules';
+import { isOneOf, type JsonRecord, textOrNull } from '#shared/values';
+import { directedKey, normString } from './rules';
 
 export interface MerchantRow {
   norm_key: string;
@@ -34,9 +35,16 @@ export function merchantOf(mcId: number, key: string): MerchantRow | null {
   return sql<MerchantRow>(merchantsWhere('norm_key = ?')).all(mcId, key).at(-1) ?? null;
 }
 
-/** All of them by merchant key, for a pass over many transactions. */
-export function knownMerchants(mcId: number): Map<string, MerchantRow> {
+/** All of them as they are stored, by their key. */
+export function storedMerchants(mcId: number): Map<string, MerchantRow> {
   return indexBy(sql<MerchantRow>(merchantsWhere('TRUE')).all(mcId), (row) => row.norm_key);
+}
+
+/** For a pass over many transactions, by `directedKey`. An income under a plain key was learnt from money in. */
+export function knownMerchants(mcId: number): Map<string, MerchantRow> {
+  const stored = storedMerchants(mcId);
+  const received = [...stored].filter(([, { category }]) => isOneOf(category, NOT_SPENDING));
+  return new Map([...received.map(([key, row]) => [directedKey(key, 'in', stored), row] as const), ...stored]);
 }
 
 export function getCached(mcId: number, key: string): string | null {

@@ -1,8 +1,9 @@
 /** What the model is told about merchants, and how its answer is read. */
 import type { BankTransaction, Direction } from '#shared/bank-records';
 import { type Category, CLAUDE_CATEGORIES, isCategory } from '#shared/categories';
+import { collapseSpaces } from '#shared/text';
 import { parseJson, records, text } from '#shared/values';
-import { merchantKeyOf } from './rules';
+import { fitsDirection } from './rules';
 
 /** A merchant as the model sees it, from one of its transactions. */
 export interface MerchantItem {
@@ -36,9 +37,9 @@ const GUIDANCE: [kinds: string, category: Category][] = [
   ['bank charges and commissions', 'Banking fees'],
 ];
 
-export function merchantItem(txn: BankTransaction, vendor: string | undefined): MerchantItem {
+export function merchantItem(key: string, txn: BankTransaction, vendor: string | undefined): MerchantItem {
   return {
-    key: merchantKeyOf(txn, vendor),
+    key,
     label: (vendor || txn.merchant || txn.partnerName || '').slice(0, TEXT_LENGTH),
     direction: txn.direction,
     sample: (txn.narrative ?? '').slice(0, TEXT_LENGTH),
@@ -53,7 +54,7 @@ export function instructions(ownerName: string): string {
     'Classify by the purpose of the payment, inferred from the counterparty or merchant name and from the narrative or reference. Most items are bank transfers to named people or companies. Do not lump these together: work out what each one is for.',
     'Guidance:',
     ...GUIDANCE.map(([kinds, category]) => `- ${kinds}: "${category}"`),
-    'Look closely at money in; do not default it to "Charter & revenue".',
+    'Look closely at money in; do not default it to "Charter & revenue". It is never an expense: what a supplier or the crew gives back is "Refunds", and charter money that a broker or agent passes on is "Charter & revenue". Money out is never "Charter & revenue" or "Refunds".',
     ...(ownerName ? [aboutOwner] : []),
     'Only money from charter clients that are third parties, or the settlement of charter or sales invoices, is "Charter & revenue". Capital injections by a shareholder, director or owner, and intra-group top-ups, are "Owner funding". Money explicitly described as a loan from a shareholder, director or owner (or its repayment going out) is "Shareholder loan"; without the word loan, prefer "Owner funding". Money returned or reversed to the account is "Refunds".',
     "An item tagged [INVOICE] is reconciled to a supplier invoice: classify it by that supplier's purpose. It is never a transfer.",
@@ -77,11 +78,11 @@ export function question(items: readonly MerchantItem[]): string {
 export function readAnswer(answer: string, items: readonly MerchantItem[]): [key: string, category: Category][] {
   const entries = records(parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1)));
   // A key that was cut to length can end in a blank, which no model repeats.
-  const answered = new Map(entries.map(({ key, category }) => [text(key).trim(), category]));
+  const answered = new Map(entries.map(({ key, category }) => [collapseSpaces(text(key)), category]));
   return items
-    .filter(({ key }) => answered.has(key.trim()))
-    .map(({ key }) => {
-      const category = answered.get(key.trim());
-      return [key, isCategory(category) ? category : 'Other'];
+    .filter(({ key }) => answered.has(collapseSpaces(key)))
+    .map(({ key, direction }) => {
+      const category = answered.get(collapseSpaces(key));
+      return [key, isCategory(category) && fitsDirection(category, direction) ? category : 'Other'];
     });
 }

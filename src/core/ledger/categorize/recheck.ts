@@ -8,6 +8,7 @@ import { BATCH, classifyMerchants } from './classify';
 import { getManualMerchant, invoiceVendors, knownMerchants, setCached } from './merchants';
 import { broadcast } from './notice';
 import { type MerchantItem, merchantItem } from './prompt';
+import { directedKey, merchantKeyOf } from './rules';
 import { transactionsWhere } from './sweeps';
 
 export interface AiMerchant {
@@ -22,9 +23,12 @@ export function aiMerchantsOf(mcId: number): Map<string, AiMerchant> {
   for (const mc of scopeIds(mcId)) {
     const vendors = invoiceVendors(mc);
     for (const { key, txn } of transactionsWhere(mc, "category_source IN ('ai', 'cache')")) {
-      const item = merchantItem(txn, vendors.get(key));
-      if (!item.key || known.get(item.key)?.source === 'manual') continue;
-      getOrCreate(merchants, item.key, () => ({ item, rows: [] })).rows.push({ mc, key });
+      const vendor = vendors.get(key);
+      const name = merchantKeyOf(txn, vendor);
+      const merchant = directedKey(name, txn.direction, known);
+      if (!name || known.get(merchant)?.source === 'manual') continue;
+      const item = merchantItem(merchant, txn, vendor);
+      getOrCreate(merchants, merchant, () => ({ item, rows: [] })).rows.push({ mc, key });
     }
   }
   return merchants;

@@ -1,8 +1,10 @@
 /** What a transaction's own fields say of its category, without asking anyone. */
 import { normCompanyName } from '#core/store/own-transfers';
-import type { BankTransaction } from '#shared/bank-records';
+import type { BankTransaction, Direction } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
-import { collapseSpaces } from '#shared/text';
+import { isSpending } from '#shared/spending';
+import { collapseSpaces, stripAccents } from '#shared/text';
+import { isOneOf } from '#shared/values';
 
 /** A row rebuilt from the network's columns may lack any field. */
 type Facts = Partial<BankTransaction>;
@@ -14,6 +16,7 @@ export interface StationGuess {
 }
 
 const MERCHANT_KEY_LENGTH = 60;
+const INCOME: readonly Category[] = ['Charter & revenue', 'Refunds'];
 
 /** "atm" only as a word of its own: a boatman is no cash machine. */
 const CASH_WORDS = /(?<!\p{L})atm(?!\p{L})|cash withdrawal|cash advance/iu;
@@ -49,17 +52,71 @@ export function merchantKeyOf(txn: Facts, vendor?: string | null): string {
   return normString(vendor || txn.merchant || txn.partnerName || txn.narrative);
 }
 
+/** Money in is no expense, and money out no income. Equity, loans and "Other" go both ways. */
+export function fitsDirection(category: string, direction: Direction | null): boolean {
+  return direction === 'in' ? !isSpending({ category }) || category === 'Other' : !isOneOf(category, INCOME);
+}
+
+/**
+ * The key under which a merchant's category for one direction is kept: a broker passes on charter money, and is paid a
+ * commission. The plain key is for money out, unless an income was learnt there when one key served both.
+ */
+export function directedKey(
+  key: string,
+  direction: Direction,
+  merchants: ReadonlyMap<string, { category: string }>,
+): string {
+  if (direction === 'in') return `${key} in`;
+  return fitsDirection(merchants.get(key)?.category ?? '', direction) ? key : `${key} out`;
+}
+
+export function isCharterer(key: string, merchants: ReadonlyMap<string, { category: string }>): boolean {
+  return merchants.get(directedKey(key, 'in', merchants))?.category === 'Charter & revenue';
+}
+
+export function goesBack({ direction, narrative, reference }: Facts): boolean {
+  return direction === 'out' && GIVEN_BACK_WORDS.test([narrative, reference].join(' '));
+}
+
+/** Without its direction. */
+export function plainKey(key: string): string {
+  return key.replace(/ (in|out)$/, '');
+}
+
+interface Parties {
+  /** The names of the account's holder. */
+  holder?: readonly string[];
+  /** With one, what comes from the holder is the owner's funding. */
+  hasSeveralBanks?: boolean;
+  /** The supplier by the payment's invoice. */
+  vendor?: string;
+}
+
 /** Revolut calls all that it receives a top-up, also a charterer's money, and what goes back to them its return. */
-function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, company: string): boolean {
+function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: readonly string[]): boolean {
   if (!TOP_UP_WORDS.test([type, typeLabel].join(' '))) return false;
   const isToOwnCard = direction === 'out' && !/return/i.test(type ?? '');
   const partner = normCompanyName(partnerName);
-  return isToOwnCard || !partnerName || (partner !== '' && partner === normCompanyName(company));
+  return isToOwnCard || !partnerName || (partner !== '' && holder.map(normCompanyName).includes(partner));
 }
 
-export function isOwnAccountMove(txn: Facts, company = ''): boolean {
-  if (isOwnTopUp(txn, company)) return true;
-  if (txn.partnerName) return false;
+/** As different banks write one name. The legal form stays: a holding and the company that it owns may differ in nothing else. */
+function writtenName(name: string): string {
+  const plain = stripAccents(name)
+    .toUpperCase()
+    .replace(/[^A-Z0-9]+/g, ' ');
+  return collapseSpaces(plain.replace(/\bLIMITED\b/g, 'LTD'));
+}
+
+/** Some of it may stay on the way, as a fee or by an exchange, so that its other half has another amount. */
+function isToOwnBank(txn: Facts, holder: readonly string[]): boolean {
+  const partner = writtenName(txn.partnerName ?? '');
+  return partner !== '' && holder.map(writtenName).includes(partner) && !isRefund(txn);
+}
+
+export function isOwnAccountMove(txn: Facts, { holder = [], hasSeveralBanks }: Parties = {}): boolean {
+  if (isOwnTopUp(txn, holder)) return true;
+  if (txn.partnerName) return Boolean(hasSeveralBanks) && isToOwnBank(txn, holder);
   if (txn.sameProfile || /own account/i.test(txn.typeLabel ?? '')) return true;
   return (
     /internal/i.test(txn.type ?? '') && OWN_FUNDS_WORDS.test([txn.narrative, txn.reference, txn.typeLabel].join(' '))
@@ -72,21 +129,14 @@ function isRefund({ direction, type, typeLabel, cardLast4, cardSettlement }: Fac
   return direction === 'in' && (isOnCard || GIVEN_BACK_WORDS.test([type, typeLabel].join(' ')));
 }
 
-interface Parties {
-  /** The name of the account's holder. */
-  company?: string;
-  /** The supplier by the payment's invoice. */
-  vendor?: string;
-}
-
-export function structuralCategory(txn: Facts, { company, vendor }: Parties = {}): Category | null {
+export function structuralCategory(txn: Facts, { vendor, ...own }: Parties = {}): Category | null {
   const type = txn.type?.toUpperCase() ?? '';
   if (type.includes('FEE') || txn.feeName) return 'Banking fees';
   // A card payment abroad is converted too, but it is still a purchase.
   if (!txn.cardLast4 && (txn.isExchange || type.includes('EXCHANGE'))) return 'FX';
   if (txn.cardLast4 && CASH_WORDS.test([txn.typeLabel, txn.narrative].join(' '))) return 'Cash & ATM';
   // A payment with a supplier's invoice left the company, whatever the bank calls it.
-  if (!vendor && isOwnAccountMove(txn, company)) return 'Internal transfer';
+  if (!vendor && isOwnAccountMove(txn, own)) return 'Internal transfer';
   return isRefund(txn) ? 'Refunds' : null;
 }
 

@@ -1,18 +1,18 @@
-/** Repairs of categories that older rules got wrong. Each runs once for a managed client, and again with a new version. */
+/** Repairs of categories that older rules got wrong. Those with a version run once for each managed client. */
 import { log } from '#core/base/log';
 import type { Steps } from '#core/base/steps';
-import { companyNameOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { holderOf } from '#core/store/own-transfers';
 import { textSetting } from '#core/store/settings';
-import { STATION_SOURCE } from '#shared/categories';
+import { CATEGORIES, STATION_SOURCE } from '#shared/categories';
 import { chunk } from '#shared/collections';
 import { isOneOf } from '#shared/values';
 import { clearCategory, type KeyedTransaction, parseStoredOrNull, setCategory, storedRecordOf } from '../transactions';
 import { invoiceVendors, knownMerchants } from './merchants';
 import { broadcast } from './notice';
-import { merchantKeyOf, stationOf, structuralCategory } from './rules';
+import { fitsDirection, merchantKeyOf, stationOf, structuralCategory } from './rules';
 
-const STRUCTURAL_SWEEP_VERSION = '2026-12-28-refunds-v1';
+const STRUCTURAL_SWEEP_VERSION = '2026-12-28-own-names-v1';
 const CARD_FX_VERSION = '2026-09-25-card-fx-v1';
 const STATION_SWEEP_VERSION = '2026-10-03-stations-v1';
 const ROWS_PER_STEP = 500;
@@ -57,8 +57,10 @@ function unmarkedStations(mcId: number): KeyedTransaction[] {
 /** Own moves and refunds that were taken for what the merchant sells. It reads nearly the whole ledger, so it takes turns. */
 export function* sweepStructural(mcId: number): Steps {
   const marker = textSetting(`internal_sweep:${mcId}`);
-  if (marker.get() === STRUCTURAL_SWEEP_VERSION) return;
-  const company = companyNameOf(mcId);
+  const own = holderOf(mcId);
+  // Only with a second bank are payments to the company itself known for own moves.
+  const version = STRUCTURAL_SWEEP_VERSION + (own.hasSeveralBanks ? ' with several banks' : '');
+  if (marker.get() === version) return;
   const vendors = invoiceVendors(mcId);
   // What a colleague or an invoice says of a line stands.
   const keys = sql<string>(`
@@ -70,7 +72,7 @@ export function* sweepStructural(mcId: number): Steps {
     changed += transaction(() => {
       const wrong = some.flatMap((key) => {
         const txn = storedRecordOf(mcId, key);
-        const category = txn && structuralCategory(txn, { company, vendor: vendors.get(key) });
+        const category = txn && structuralCategory(txn, { ...own, vendor: vendors.get(key) });
         return category && isOneOf(category, ['Internal transfer', 'Refunds']) ? { key, category } : [];
       });
       for (const { key, category } of wrong) setCategory(mcId, key, category, 'structural');
@@ -78,7 +80,7 @@ export function* sweepStructural(mcId: number): Steps {
     });
     yield;
   }
-  marker.set(STRUCTURAL_SWEEP_VERSION);
+  marker.set(version);
   if (changed === 0) return;
   log.info(`[categorize] own-account sweep mc=${mcId}: ${changed} row(s) → Internal transfer or Refunds`);
   broadcast(mcId);
@@ -92,6 +94,27 @@ export function sweepCardFx(mcId: number): void {
     (key) => clearCategory(mcId, key),
   );
   if (changed > 0) log.info(`[categorize] card-FX repair mc=${mcId}: ${changed} row(s) back to the classifier`);
+}
+
+/**
+ * Takes back guesses from when a merchant had one category for money in and money out. An earlier release on a colleague's
+ * Mac still sends such, so each pass looks for them: the index holds all that it asks.
+ */
+export function clearWrongDirections(mcId: number): void {
+  const wrong = (['in', 'out'] as const).flatMap((direction) =>
+    sql<string>(`
+      SELECT transfer_id FROM bank_transactions INDEXED BY idx_bank_txns_flows
+      WHERE managed_client_id = ? AND direction = ? AND category IN (SELECT value FROM json_each(?))
+        AND category_source IN ('ai', 'cache')
+    `)
+      .pluck()
+      .all(mcId, direction, JSON.stringify(CATEGORIES.filter((category) => !fitsDirection(category, direction)))),
+  );
+  if (wrong.length === 0) return;
+  transaction(() => {
+    for (const key of wrong) clearCategory(mcId, key);
+  });
+  log.info(`[categorize] direction repair mc=${mcId}: ${wrong.length} row(s) back to the classifier`);
 }
 
 export function sweepStations(mcId: number): number {

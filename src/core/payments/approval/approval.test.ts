@@ -213,6 +213,8 @@ test('the owner approves on one device what the operator then sends from another
   sql('UPDATE outgoing_payments SET amount = amount - 1').run();
   expect(await approve(asked.version)).toEqual({ ok: true });
   expect(await approve(asked.version)).toMatchObject({ code: 'changed' });
+  await owner.clock.run(operator.bridge.syncLogNow(null));
+  await expect.poll(() => operator.bridge.overviewNeeds(mcId)).toMatchObject({ paymentsWaiting: 1 });
 
   expect((await pay(owner, operator, mcId, FUEL_PAYMENT, asked.idempotencyKey)).status).toBe('executed');
   await owner.clock.run(operator.bridge.syncLogNow(null));

@@ -1,7 +1,6 @@
 /** A recorded payment goes to the bank only as it is stored, and an asked one only as the owner approved it. */
-import { isSharedFromHere, loggedPayment } from '#core/sharing/outbox/hooks/payments';
+import { isHeard, isSharedFromHere, loggedPayment } from '#core/sharing/outbox/hooks/payments';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { appStatusOfBody, rowPayState } from '#shared/payment-states';
 import { isOneOf, text } from '#shared/values';
 import { paymentRow } from '../intents';
 import { type PaymentRow, type Refused, refused } from '../records';
@@ -55,7 +54,8 @@ function isSameRoute(row: PaymentRow, form: PaymentDraft): boolean {
 export function storedDraft(row: PaymentRow, form: PaymentDraft, changedWords = NOT_THE_ONE_ASKED): SendCheck {
   if (serverCents(form.amount) !== serverCents(row.amount) || !isSameRoute(row, form)) return refused(changedWords);
   const route = Object.fromEntries(ROUTING.map(([field, column]) => [field, row[column]]));
-  return { ok: true, draft: { ...form, ...route, amount: row.amount } };
+  const sourceInvoiceId = row.source_invoice_id ?? form.sourceInvoiceId;
+  return { ok: true, draft: { ...form, ...route, amount: row.amount, sourceInvoiceId } };
 }
 
 /** An asked payment is sent on the owner's word alone. Its status can come from a device of someone who may not decide. */
@@ -97,7 +97,7 @@ export async function approvedSend(id: number, form: PaymentDraft): Promise<Send
 function isBorneOut(row: PaymentRow): boolean {
   if (isSharedFromHere(row)) return true;
   const told = loggedPayment(row);
-  if (!told || rowPayState(appStatusOfBody(told)) === 'draft') return false;
+  if (!told || !isHeard(row)) return false;
   const isAsTold = PAYEE.every(
     ([field, column]) => !(column in told) || comparable(field, told[column]) === comparable(field, row[column]),
   );

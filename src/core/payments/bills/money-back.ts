@@ -2,80 +2,102 @@
  * The service opens a bill again only while it is being paid. So it still calls one paid whose money came back later,
  * and here alone is known that it is owed again.
  */
+import { hasFiledBills } from '#core/documents/lists';
+import type { DocumentRow } from '#core/documents/rows';
 import { priorState } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillCounts } from '#shared/bills/vocabulary';
-import { isSent } from '#shared/payment-states';
+import { indexBy, unique } from '#shared/collections';
 import { joinWords } from '#shared/text';
-import { isOneOf, text } from '#shared/values';
+import { isOneOf } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
-import { paidForDocuments, restOf } from '../earlier/find';
+import { paidForDocuments } from '../earlier/find';
+import { restOf, returnedFor } from '../earlier/ledger';
 import { payingBankName } from '../intents';
 import { type PaymentRow, wasReturned } from '../records';
 
-/** By a transfer that was matched to its document, since the app's own payments are looked for first. */
-function isPaidByHand({ source_invoice_id: document, amount, currency }: PaymentRow): boolean {
-  return document !== null && restOf(amount, currency, paidForDocuments([document]).get(document) ?? []) === 0;
+type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
+
+interface Returned {
+  /** The bank that gave it back. */
+  mcId: number;
+  bill: string;
+  documentId: number | null;
+  amount: number;
+  currency: string;
+  payee: string | null;
 }
 
-/**
- * By bill, the transfers with which this app has paid it. The service does not know how each bank's ledger writes them, and
- * goes on naming a payment that came back, for which there may be none.
- */
-export function transfersForBills(primary: number): Map<string, string[]> {
+/** A bill's document may have come by another road before the bill was filed. */
+function documentsOfBills(primary: number): Map<number, BillDocument> {
   const scope = scopeSql(primary);
-  const rows = sql<PaymentRow>(
-    `SELECT * FROM outgoing_payments
-     WHERE (status IN ('executed', 'posted') OR status = 'failed' AND bill_id NOTNULL) AND ${scope.sql}`,
+  const filed = hasFiledBills() ? 'UNION SELECT invoice_id, bill_uid FROM bill_documents' : '';
+  const documents = sql<BillDocument>(
+    `SELECT document.id, total, currency, vendor_name, bill
+     FROM (SELECT id, external_ref AS bill FROM parsed_invoices WHERE source = 'bill' AND external_ref NOTNULL ${filed}) AS known
+     JOIN parsed_invoices AS document ON document.id = known.id WHERE ${scope.sql}`,
   ).all(...scope.args);
-  const [returned, paid] = [rows.filter(wasReturned), rows.filter(({ status }) => isSent(status))];
-  const transfers = new Map(returned.map((row) => [text(row.bill_id), transfersSince(row, paid)]));
-  for (const row of paid) {
-    if (row.bill_id && row.bank_transfer_id && !transfers.has(row.bill_id))
-      transfers.set(row.bill_id, [row.bank_transfer_id]);
-  }
-  return transfers;
+  return indexBy(documents, ({ id }) => id);
 }
 
-function transfersSince({ bill_id, source_invoice_id: document }: PaymentRow, paid: readonly PaymentRow[]): string[] {
-  const since = paid.filter((row) => row.bill_id === bill_id || (document && row.source_invoice_id === document));
-  return since.flatMap(({ bank_transfer_id }) => bank_transfer_id ?? []);
-}
+/** What neither stayed paid nor is being paid anew, of the bills of which a payment came back. */
+const owedAgain = untilWritten((primary: number): readonly Returned[] => {
+  const scope = scopeSql(primary);
+  const documents = documentsOfBills(primary);
+  const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE ${scope.sql} ORDER BY created_at, id`)
+    .all(...scope.args)
+    .flatMap((row) => {
+      const bill = row.bill_id ?? documents.get(row.source_invoice_id ?? 0)?.bill;
+      const { managed_client_id: mcId, source_invoice_id: documentId, amount, currency, beneficiary_name: payee } = row;
+      return bill ? [{ row, mcId, bill, documentId, amount, currency, payee }] : [];
+    });
+  const byHand = returnedFor([...documents.keys()]).flatMap((line) => {
+    const { bill, vendor_name: payee } = documents.get(line.documentId) ?? {};
+    return bill && payee !== undefined ? [{ ...line, bill, payee }] : [];
+  });
+  const returned = Map.groupBy<string, Returned>(
+    [...own.filter(({ row }) => wasReturned(row)), ...byHand],
+    ({ bill }) => bill,
+  );
+  const documentOf = new Map([...documents.values()].map(({ bill, id }) => [bill, id]));
+  const paid = paidForDocuments(unique([...returned.keys()].flatMap((bill) => documentOf.get(bill) ?? [])));
 
-/** By bill, the payment that its bank gave back, until the bill is being paid anew. */
-function givenBack(primary: number, bill: string | null = null): Map<string, PaymentRow> {
-  const scope = scopeSql(primary, 'payment.managed_client_id');
-  const rows = sql<PaymentRow>(
-    `SELECT payment.* FROM outgoing_payments AS payment
-     WHERE payment.status = 'failed' AND payment.bill_id = coalesce(?, payment.bill_id) AND ${scope.sql} AND NOT EXISTS (
-       SELECT 1 FROM outgoing_payments AS other
-       WHERE other.status NOT IN ('failed', 'cancelled')
-         AND (other.bill_id = payment.bill_id OR other.source_invoice_id = payment.source_invoice_id)
-     )
-     ORDER BY payment.created_at, payment.id`,
-  ).all(bill, ...scope.args);
-  const owed = rows.filter((row) => wasReturned(row) && !isPaidByHand(row));
-  return new Map(owed.map((row) => [text(row.bill_id), row]));
-}
+  return [...returned].flatMap(([bill, [first]]) => {
+    const documentId = documentOf.get(bill) ?? null;
+    const { total, currency } = documents.get(documentId ?? 0) ?? {};
+    const whole = total && currency ? { amount: total, currency } : first;
+    if (!first || !whole) return [];
+    // Some name only the bill.
+    const others = own.filter(
+      (each) =>
+        each.bill === bill &&
+        (!documentId || each.documentId !== documentId) &&
+        !isOneOf(each.row.status, ['failed', 'cancelled']),
+    );
+    const amount = restOf(whole.amount, whole.currency, [...(paid.get(documentId ?? 0) ?? []), ...others]);
+    return amount > 0 ? [{ ...first, documentId, amount, currency: whole.currency }] : [];
+  });
+});
 
-/** The bills that may be owed again. One that the service has opened again itself is among them. */
-export function billsGivenBack(primary: number): string[] {
-  return [...givenBack(primary).keys()];
+/** By bill. One that the service has opened again itself is among them. */
+export function billsGivenBack(primary: number): Map<string, Pick<Returned, 'amount' | 'currency'>> {
+  return indexBy(owedAgain(primary), ({ bill }) => bill);
 }
 
 /** Their documents in Records. */
 export function documentsGivenBack(primary: number): number[] {
-  return [...givenBack(primary).values()].flatMap((row) => row.source_invoice_id ?? []);
+  return owedAgain(primary).flatMap(({ documentId }) => documentId ?? []);
 }
 
-/** The payments of bills that the service still calls paid although they are owed again. */
-function unknownToService(primary: number): PaymentRow[] {
+/** The bills that the service still calls paid although they are owed again. */
+function unknownToService(primary: number): Returned[] {
   const uid = companyUidOf(primary);
-  return [...givenBack(primary)].flatMap(([bill, row]) =>
-    uid && isOneOf(priorState(uid, `qz:bill:${bill}`)?.state, ['paid', 'filed']) ? row : [],
+  return owedAgain(primary).filter(
+    ({ bill }) => uid && isOneOf(priorState(uid, `qz:bill:${bill}`)?.state, ['paid', 'filed']),
   );
 }
 
@@ -87,18 +109,18 @@ export function countedAnew(primary: number, counts: BillCounts): BillCounts {
 /** The service makes the cash forecast. */
 export function leftOutOfCash(primary: number): string | null {
   const owed = unknownToService(primary).map(
-    ({ amount, currency, beneficiary_name }) =>
-      `${inAnyCurrency(amount, currency)} to ${beneficiary_name || 'a supplier'}`,
+    ({ amount, currency, payee }) => `${inAnyCurrency(amount, currency)} to ${payee || 'a supplier'}`,
   );
   if (owed.length === 0) return null;
   const [are, them] = owed.length === 1 ? ['is', 'it'] : ['are', 'them'];
   return `${joinWords(owed)} came back and ${are} owed again. This forecast still counts ${them} as paid.`;
 }
 
-/** Null for a bill that is not owed again, or that the service has opened again itself. */
-export function moneyBackWords(primary: number, { bill, state }: Pick<BillDetail, 'bill' | 'state'>): string | null {
-  if (!isOneOf(state, ['paid', 'filed'])) return null;
-  const returned = givenBack(primary, bill).get(bill);
-  if (!returned) return null;
-  return `${payingBankName(returned.managed_client_id) ?? 'The bank'} gave the money back — it is owed again`;
+/** Answers null for a bill that is not owed again, or that the service has opened again itself. */
+export function moneyBackReader(primary: number): (bill: Pick<BillDetail, 'bill' | 'state'>) => string | null {
+  const returned = indexBy(owedAgain(primary), ({ bill }) => bill);
+  return ({ bill, state }) => {
+    const bank = isOneOf(state, ['paid', 'filed']) && returned.get(bill)?.mcId;
+    return bank ? `${payingBankName(bank) ?? 'The bank'} gave the money back — it is owed again` : null;
+  };
 }

@@ -17,7 +17,7 @@ import { payBillFromMac, takeStep } from './confirmed';
 import { BILL_MIME } from './file-rules';
 import { type AddOptions, addFiles, billDocument } from './files';
 import { tryFilingBillDocument } from './filing/documents';
-import { moneyBackWords } from './money-back';
+import { moneyBackReader } from './money-back';
 import type { PayInput } from './pay';
 
 function company(id: unknown): number {
@@ -52,13 +52,14 @@ async function shownBill(primary: number, id: string) {
   const { name: payee, iban } = read.bill.payee;
   const accountsBefore = accountsOfPayees(primary)(payee ?? '');
   const account = accountCaution({ payee, iban, accountsBefore });
-  return { ...read, moneyBack: moneyBackWords(primary, read.bill), accountCaution: account };
+  return { ...read, moneyBack: moneyBackReader(primary)(read.bill), accountCaution: account };
 }
 
 async function shownBills(primary: number, query: BillsQuery) {
   const read = await listBills(primary, query);
   if (!read.ok) return read;
-  return { ...read, bills: read.bills.map((row) => ({ ...row, cameBack: moneyBackWords(primary, row) !== null })) };
+  const moneyBackOf = moneyBackReader(primary);
+  return { ...read, bills: read.bills.map((row) => ({ ...row, cameBack: moneyBackOf(row) !== null })) };
 }
 
 /** What whoever pays the bill is told first. */

@@ -6,7 +6,7 @@ import type { BillDetail } from '#shared/bills/detail';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { type Failure, failed } from './client/transport';
 import { filedDocumentId } from './filing/documents';
-import { moneyBackWords } from './money-back';
+import { billsGivenBack, moneyBackReader } from './money-back';
 
 export async function paidBeforeRefusal(
   primary: number,
@@ -23,8 +23,9 @@ export async function paidBeforeRefusal(
     const documentPath = sourceInvoiceId ? documentRow(sourceInvoiceId)?.file_path : null;
     return { ...draft, fromAccount: '', amount, sourceInvoiceId, documentPath, billId: bill.bill };
   };
-  const moneyBack = moneyBackWords(primary, bill);
-  if (moneyBack) return { ...failed(`${moneyBack}.`), rest: fromBanking(draft.amount), cameBack: true };
+  const moneyBack = moneyBackReader(primary)(bill);
+  const left = billsGivenBack(primary).get(bill.bill)?.amount ?? draft.amount;
+  if (moneyBack) return { ...failed(`${moneyBack}.`), rest: fromBanking(left), cameBack: true };
   const { invoiceNumber } = bill.money;
   const owed = {
     ...draft,

@@ -7,7 +7,7 @@ import { saveCursor } from '#core/sharing/cursors';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { MINUTE_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
@@ -18,7 +18,7 @@ import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
-import { companyPaymentRows, markReleased, recordIntent } from '../intents';
+import { companyPaymentRows, markInDoubt, markReleased, recordIntent } from '../intents';
 
 const BY_OPERATOR = { actor: `qz:person:${DEMO_PEOPLE.operator.uid}` };
 const FROM_BANK = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
@@ -56,6 +56,21 @@ describe('an invoice that was paid', () => {
     expect(await pay(core, core, id, invoice, undefined, toldOf(first))).toMatchObject({ status: 'executed' });
     expect(await pay(core, core, id, invoice, undefined, toldOf(first))).toMatchObject({ status: 'paid_before' });
     expect(sent()).toEqual([1250.5]);
+  });
+
+  test.each([
+    ['read with another day', { issue_date: '2026-06-09' }],
+    ['read in another currency', { currency: 'USD' }],
+    ['read with another sum', { total: 1520.5 }],
+  ])('is known by its copy, %s', async (_name, misread) => {
+    const { core, id, sent } = await startPaying();
+    const facts = { vendor_name: 'Riviera Bunkers', invoice_number: 'RB-2026/17', total: 1250.5 };
+    const [first, second] = [addDocument(id, facts), addDocument(id, { ...facts, ...misread })];
+    linkDocument(first, addPayment(id, 'by card', 1250.5, { date: '2026-06-11' }));
+    const { amount } = await core.bridge.paymentDraftFromInvoice(id, second);
+    const invoice = { ...FUEL_PAYMENT, amount, sourceInvoiceId: second };
+    expect(await pay(core, core, id, invoice)).toMatchObject({ earlier: expect.stringMatching(/11 Jun/), rest: 0 });
+    expect(sent()).toEqual([]);
   });
 
   test('less a credit note is paid whole', async () => {
@@ -127,8 +142,23 @@ describe('an invoice that was paid', () => {
   });
 });
 
-test('a colleague’s payment of which only the log tells stops a doubling, but not the next month’s fee', async () => {
+test('a refund that may have left already is sent again only on purpose, also under other words', async () => {
   const { core, id, sent } = await startPaying();
+  const refund = { ...FUEL_PAYMENT, reference: 'Charter refund' };
+  const anew = { ...FUEL_PAYMENT, reference: 'Refund Mr Smith 2026' };
+  core.sandbox.dropNext('PATCH /authorize');
+  await pay(core, core, id, refund);
+  await core.clock.advance(MINUTE_MS);
+  const told = toldOf(await pay(core, core, id, refund));
+  expect(toldOf(await pay(core, core, id, anew))).toEqual(told);
+  expect(sent()).toHaveLength(1);
+  expect(await pay(core, core, id, anew, undefined, told)).toMatchObject({ status: 'executed' });
+  sql("UPDATE outgoing_payments SET status = 'executed', created_at = '2026-05-15 09:00:00'").run();
+  expect(await pay(core, core, id, refund)).toMatchObject({ status: 'executed' });
+});
+
+test('a colleague’s payment of which only the log tells stops a doubling, but not the next month’s fee', async () => {
+  const { core, id, holder, sent } = await startPaying();
   const { receive } = logOf(DEMO_COMPANIES.aurelia.uid);
   const fee = { ...FUEL_PAYMENT, reference: 'Management fee' };
   const invoice = { ...FUEL_PAYMENT, reference: 'Invoice RB-2026/17' };
@@ -140,15 +170,29 @@ test('a colleague’s payment of which only the log tells stops a doubling, but 
   }
 
   beginElsewhere('2026-05-15');
+  await core.clock.advance(HOUR_MS);
+  await signInToBank(core, core, id, holder);
   expect(await pay(core, core, id, fee)).toMatchObject({ status: 'executed' });
   const asked = await pay(core, core, id, invoice);
   expect(asked).toMatchObject({ earlier: expect.stringContaining('was begun') });
   expect(await pay(core, core, id, invoice, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
 
   beginElsewhere('2026-06-15');
-  for (const draft of [fee, invoice])
-    expect(await pay(core, core, id, draft)).toMatchObject({ problems: [expect.stringContaining('another device')] });
+  expect(await pay(core, core, id, fee)).toMatchObject({ earlier: expect.stringContaining('from another device') });
+  expect(await pay(core, core, id, invoice)).toMatchObject({ problems: [expect.stringContaining('another device')] });
   expect(sent()).toHaveLength(2);
+});
+
+test('a part that a colleague paid counts once, though the ledger and the log both tell of it', async () => {
+  const { core, id } = await startPaying();
+  const sourceInvoiceId = addDocument(id, { total: 1000, invoice_number: 'RB-2026/17' });
+  const invoice = { ...FUEL_PAYMENT, amount: 1000, sourceInvoiceId };
+  linkDocument(sourceInvoiceId, addPayment(id, '4711', 400));
+  const { currency, beneficiaryIban: beneficiary_iban } = invoice;
+  const payee = { currency, beneficiary_iban, reference: 'RB-2026/17' };
+  const state = { ...payee, amount: 400, state: 'sent', idempotency_key: 'theirs', bank_transfer_id: '4711' };
+  logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:theirs', state, BY_OPERATOR);
+  expect(await pay(core, core, id, invoice)).toMatchObject({ rest: 600 });
 });
 
 test.each(['draft', 'approved', 'sent'])(
@@ -210,6 +254,23 @@ test('of two people who pay one invoice at two banks within a second, one pays',
   expect(business.state.transactions).toEqual([]);
 });
 
+test('what a colleague was paying when he was removed from the company can be paid on purpose after an hour', async () => {
+  const { core, business, revolut, device, mcId, invoice } = await startAtTwoBanks();
+  const atBank = core.sandbox.hold('POST /v2/transfer/outgoing');
+  const first = device.bridge.paymentExecute(mcId, invoice);
+  await core.clock.run(atBank.arrived);
+  core.sandbox.network.directory.removeMember(DEMO_PEOPLE.operator, DEMO_COMPANIES.aurelia);
+  atBank.release();
+  await core.clock.run(first);
+  const again = { ...invoice, fromAccount: REVOLUT_IBAN };
+  expect(await pay(core, core, revolut, again)).toMatchObject({ problems: [expect.stringContaining('after an hour')] });
+  await core.clock.advance(HOUR_MS);
+  const asked = await pay(core, core, revolut, again);
+  expect(asked).toMatchObject({ earlier: expect.stringMatching(/begun and may have been paid from another device/) });
+  expect(business.state.transactions).toEqual([]);
+  expect(await pay(core, core, revolut, again, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+});
+
 test('what a colleague paid while the log took this payment is read before the bank hears of it', async () => {
   const { core, business, revolut, device, mcId, invoice } = await startAtTwoBanks();
   const log = core.sandbox.hold(({ path, body }) => path.endsWith('/entries') && body.includes('qz:pay'));
@@ -222,16 +283,20 @@ test('what a colleague paid while the log took this payment is read before the b
   expect(business.state.transactions).toEqual([]);
 });
 
-test('a payment that was recorded before the app stopped is not sent while the log is silent', async () => {
-  const { core, business, revolut, device, mcId, invoice } = await startAtTwoBanks();
-  const draft = { ...invoice, fromAccount: REVOLUT_IBAN };
-  const { idempotencyKey } = recordIntent(revolut, draft, 'recorded');
-  expect(await pay(core, device, mcId, invoice)).toMatchObject({ status: 'executed' });
-  core.sandbox.failNext('GET /changes', { status: 500, times: 99 });
-  const refused = { problems: [expect.stringContaining('Nothing was sent')] };
-  expect(await pay(core, core, revolut, draft, idempotencyKey)).toMatchObject(refused);
-  expect(business.state.transactions).toEqual([]);
-});
+test.each([null, 'The bank has not answered.'])(
+  'a payment that was recorded before the app stopped is not sent while the log is silent: %s',
+  async (doubt) => {
+    const { core, business, revolut, device, mcId, invoice } = await startAtTwoBanks();
+    const draft = { ...invoice, fromAccount: REVOLUT_IBAN };
+    const { id, idempotencyKey } = recordIntent(revolut, draft, 'recorded');
+    markInDoubt(id, doubt);
+    expect(await pay(core, device, mcId, invoice)).toMatchObject({ status: 'executed' });
+    core.sandbox.failNext('GET /changes', { status: 500, times: 99 });
+    const refused = { problems: [expect.stringContaining('Nothing was sent')] };
+    expect(await pay(core, core, revolut, draft, idempotencyKey)).toMatchObject(refused);
+    expect(business.state.transactions).toEqual([]);
+  },
+);
 
 test('two payments for one invoice that are both ready stop each other, and both say which one to keep', async () => {
   const { core, id, sent } = await startPaying();
@@ -251,39 +316,38 @@ test('two payments for one invoice that are both ready stop each other, and both
   expect(sent()).toHaveLength(1);
 });
 
-test('with a second bank, nothing is sent before the log has heard of it', async () => {
-  const core = await startSignedIn({ companies: ['aurelia'] });
-  await connectBank(core);
-  const { business } = addCompanyBusiness(core);
-  const id = await connectRevolut(core, core.mcId, business);
+test('nothing is sent before the log holds it, though only one bank is known here', async () => {
+  const { core, id, sent } = await startPaying();
   await core.clock.run(core.bridge.syncLogNow(null));
   const log = core.sandbox.hold('POST /entries');
-  const invoice = { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN };
-  expect(await pay(core, core, id, invoice)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
-  expect(business.state.transactions).toEqual([]);
+  expect(await pay(core, core, id)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
   log.release();
   await core.clock.run(core.bridge.syncLogNow(null));
-  expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'executed' });
+
+  const { guards } = core.sandbox.network.log;
+  guards.push(({ entry }) => (entry.type === 'pay' ? { code: 2178, message: 'Too much in one call.' } : null));
+  expect(await pay(core, core, id)).toMatchObject({ problems: [expect.stringContaining('has not confirmed it')] });
+  guards.pop();
+  expect(sent()).toEqual([]);
+  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
 
   const body = { error: { innererror: { code: 2181 } } };
   core.sandbox.failNext('POST /entries', { status: 409, body, times: 9 });
   const tooOld = { problems: [expect.stringContaining('update the app')] };
-  expect(await pay(core, core, id, { ...invoice, amount: 9 })).toMatchObject(tooOld);
+  expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 9 })).toMatchObject(tooOld);
 });
 
-test('with a second bank, nothing is sent before the log was read, though it has heard of the payment', async () => {
-  const core = await startSignedIn({ companies: ['aurelia'] });
-  await connectBank(core);
-  const { business } = addCompanyBusiness(core);
-  const id = await connectRevolut(core, core.mcId, business);
+test('nothing is sent before the log was read', async () => {
+  const { core, id, sent } = await startPaying();
+  const refusal = (words: string) => ({ problems: [expect.stringContaining(words)] });
   core.sandbox.failNext('GET /changes', { status: 500, times: 9 });
-  const refused = { problems: [expect.stringContaining('Nothing was sent')] };
-  expect(await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN })).toMatchObject(refused);
-  expect(business.state.transactions).toEqual([]);
-
+  expect(await pay(core, core, id)).toMatchObject(refusal('Nothing was sent'));
   saveCursor(DEMO_COMPANIES.aurelia.uid, { paused: ANSWER_CODES.stepUpNeeded });
-  const needsCode = { problems: [expect.stringContaining('authenticator code')] };
-  expect(await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN })).toMatchObject(needsCode);
+  expect(await pay(core, core, id)).toMatchObject(refusal('authenticator code'));
+  // What colleagues have paid since is not known here.
+  saveCursor(DEMO_COMPANIES.aurelia.uid, { broken_seq: 1, broken_reason: 'hash' });
+  expect(await pay(core, core, id)).toMatchObject(refusal('can’t be verified'));
+  expect(sent()).toEqual([]);
 });
 
 test('a new computer that the log has not answered yet sends nothing, though it knows of one bank only', async () => {

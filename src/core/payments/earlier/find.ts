@@ -1,22 +1,34 @@
 /** What has been paid, or is being paid, for one thing: known by its document, its bill, or payee, number and amount. */
 import { postedMoves } from '#core/cash/book/logged-moves';
 import { hasFiledBills } from '#core/documents/lists';
+import { likelyCopies } from '#core/documents/repeats';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { isSamePay } from '#core/payroll/paid';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isUnfunded } from '#shared/bank-records';
-import { sumBy, unique, uniqueBy } from '#shared/collections';
+import { unique, uniqueBy } from '#shared/collections';
 import { addDays, utcDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
-import { fromMinor, roundMoney } from '#shared/money';
+import { fromMinor } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
 import { payingBankName, paymentRowOfKey } from '../intents';
-import { isMereWord, isUnfounded } from '../payers';
+import { isAwaited, isMereWord, isUnfounded } from '../payers';
 import { mayBeAtBank, type PaymentRow, wasReturned } from '../records';
-import { type Credit, creditsWith, type LedgerPayment, matchedTo, namingInvoice, withoutOwn } from './ledger';
+import {
+  type BankIds,
+  type Credit,
+  creditsWith,
+  type LedgerPayment,
+  matchedTo,
+  namingInvoice,
+  restOf,
+  returnedFor,
+  withoutOwn,
+} from './ledger';
 import { isAlike, isSameInvoice, type Paying } from './same-invoice';
 
 /** What a payment is to pay. */
@@ -50,13 +62,14 @@ export interface EarlierPayment {
   how: string | null;
   /** Of one that is ready to be sent, as far as is known here: orders them alike on every device. */
   readySince?: string;
+  /** Nothing but its likeness says that it is for the same thing, so it is told and stops nobody. */
+  isMerelyAlike?: boolean;
+  /** Of one that only the log tells of: by what its bank knows it. */
+  atBank?: BankIds;
 }
 
 /** How an export says that an invoice was paid without a transfer. */
 const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };
-
-/** What a cash discount or a bank's fee may have left unpaid. */
-const NEGLIGIBLE_REST = 0.03;
 
 export const ELSEWHERE = 'from another device';
 
@@ -91,7 +104,7 @@ export function ofRow(row: PaymentRow): EarlierPayment {
 }
 
 /** What waits in Wise to be paid for is in the ledger, and may be paid any moment. */
-function ofLedger({ mcId, key, amount, currency, day, txn }: LedgerPayment): EarlierPayment {
+export function ofLedger({ mcId, key, amount, currency, day, txn }: LedgerPayment): EarlierPayment {
   const standing = isUnfunded(txn.state) ? 'unheard' : 'paid';
   return { id: `transaction ${mcId} ${key} ${standing}`, standing, amount, currency, day, how: fromBank(mcId) };
 }
@@ -136,8 +149,16 @@ const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed'
 /** Its document stays matched. What became of a cancelled payment, only its bank can say. */
 const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);
 
+type Likeness = Pick<EarlierPayment, 'isMerelyAlike'>;
+
+/** Null for a payment that seems to be for something else. */
+function likenessOf(owed: Owed, paying: Paying, isNew: boolean): Likeness | null {
+  if (isSameInvoice(owed, paying)) return {};
+  return isNew && isAlike(owed, paying) ? { isMerelyAlike: true } : null;
+}
+
 /** All of the app's own payments for it, but the one that is to pay it now. */
-function recordedFor(owed: Owed): PaymentRow[] {
+function recordedFor(owed: Owed, copies: readonly number[]): (PaymentRow & Likeness)[] {
   const scope = scopeSql(owed.mcId, 'payment.managed_client_id');
   const { sourceInvoiceId = null, billId = null, key = null } = owed;
   const iban = compactIban(owed.beneficiaryIban);
@@ -146,25 +167,28 @@ function recordedFor(owed: Owed): PaymentRow[] {
      FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
      WHERE ${scope.sql} AND payment.idempotency_key IS NOT @key
        AND (payment.source_invoice_id = @sourceInvoiceId OR payment.bill_id = @billId
-         OR replace(payment.beneficiary_iban, ' ', '') = @iban)
+         OR replace(payment.beneficiary_iban, ' ', '') = @iban
+         OR payment.source_invoice_id IN (SELECT value FROM json_each(@copies)))
      ORDER BY payment.created_at, payment.id`,
-  ).all(...scope.args, { sourceInvoiceId, billId, key, iban });
-  return candidates.filter(
-    (row) =>
+  ).all(...scope.args, { sourceInvoiceId, billId, key, iban, copies: JSON.stringify(copies) });
+  return candidates.flatMap((row) => {
+    const isForIt =
       (sourceInvoiceId !== null && row.source_invoice_id === sourceInvoiceId) ||
-      (billId !== null && row.bill_id === billId) ||
-      // A bill's order carries the number of its invoice.
-      isSameInvoice(owed, {
-        ...row,
-        beneficiaryIban: row.beneficiary_iban,
-        invoiceNumber: row.invoiceNumber ?? (row.bill_id && row.reference),
-      }),
-  );
+      (billId !== null && row.bill_id === billId);
+    if (isForIt) return row;
+    // A bill's order carries the number of its invoice.
+    const invoiceNumber = row.invoiceNumber ?? (row.bill_id && row.reference);
+    const paying = { ...row, beneficiaryIban: row.beneficiary_iban, invoiceNumber };
+    const isNew = isNews(row.created_at) || (row.status === 'pending' && mayBeAtBank(row));
+    const isForCopy = isOneOf(row.source_invoice_id, copies);
+    const likeness = likenessOf(owed, paying, isNew) ?? (isForCopy ? { isMerelyAlike: true } : null);
+    return likeness ? { ...row, ...likeness } : [];
+  });
 }
 
 /**
- * Whether the log tells of a payment that may still be under way. An older one that is alike is last month's rent, and of
- * one whose row never came no end would be heard here. A bill's order has no date, but names its invoice.
+ * Whether it was begun today or yesterday. An older one that is alike is last month's rent. A bill's order has no date, but
+ * names its invoice.
  */
 function isNews(createdAt: string): boolean {
   return createdAt === '' || createdAt.slice(0, 10) >= addDays(utcDay(), -1);
@@ -174,6 +198,7 @@ function isNews(createdAt: string): boolean {
 function loggedFor(owed: Owed): EarlierPayment[] {
   const companyUid = companyUidOf(owed.mcId);
   if (!companyUid) return [];
+  const isForPay = isSamePay(owed.mcId, owed);
   return keptStates(companyUid, 'pay').flatMap(({ object, state }) => {
     const { amount, currency, reference, beneficiary_iban, executed_at, created_at, idempotency_key } = state;
     const standing = machineStateOfBody(state);
@@ -181,19 +206,25 @@ function loggedFor(owed: Owed): EarlierPayment[] {
     if (!isKeyOf(standing, LOGGED) || isItself || paymentRowOfKey(text(idempotency_key))) return [];
     const sum = { amount: numberOr(amount, 0), currency: text(currency) };
     const paying = { ...sum, reference: textOrNull(reference), beneficiaryIban: textOrNull(beneficiary_iban) };
-    const isNew = isNews(text(created_at));
-    if (!isSameInvoice(owed, paying) && !(isNew && isAlike(owed, paying))) return [];
+    // What still keeps others from paying a salary says so itself.
+    const isLostPay = () => isForPay(state) && !isAwaited(companyUid, object);
+    const likeness =
+      likenessOf(owed, paying, isNews(text(created_at))) ?? (isLostPay() ? { isMerelyAlike: true } : null);
+    if (!likeness) return [];
     const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
     const told = LOGGED[standing];
-    const isUnheard = (!isNew && isOneOf(told, ['open', 'asked'])) || isMereWord(companyUid, object);
+    const isUnderWay = isOneOf(told, ['open', 'asked']);
+    const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
     const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
     return {
       ...sum,
+      ...likeness,
       id: `${object} ${standing}`,
       standing: isUnheard ? 'unheard' : told,
       day,
       how: ELSEWHERE,
       readySince: told === 'open' ? since : undefined,
+      atBank: { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) },
     };
   });
 }
@@ -207,16 +238,23 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
   const ofBill = document?.source === 'bill' ? document.external_ref : null;
   const invoiceNumber = given.invoiceNumber ?? document?.invoice_number;
   const owed = { ...given, sourceInvoiceId, billId: itself?.bill_id ?? given.billId ?? ofBill, invoiceNumber };
-  const recorded = recordedFor(owed);
+  const copies = document ? likelyCopies(document) : [];
+  const recorded = recordedFor(owed, copies);
   const live = recorded.filter(isLive);
-  const undone = recorded.filter(isUndone);
+  const undone = recorded.filter((row) => !row.isMerelyAlike && isUndone(row));
   const inLedger = [...matchedTo(document ? [document.id] : []), ...namingInvoice(owed.mcId, owed)];
-  const paidByHand = withoutOwn(inLedger, itself ? [...live, itself] : live, undone);
+  const logged = loggedFor(owed);
+  const ours = [...live, ...logged.flatMap(({ atBank }) => atBank ?? []), ...(itself ? [itself] : [])];
+  const paidByHand = withoutOwn(inLedger, ours, undone).map(ofLedger);
+  const forCopies = withoutOwn(matchedTo(copies), ours, recorded.filter(isUndone)).map(ofLedger);
   const cash = document ? paidInCash([document]).get(text(document.qzid)) : null;
   const credits = creditsWith(document ? [document.id] : []).map(ofCredit);
-  const known = [...live.map(ofRow), ...paidByHand.map(ofLedger), ...credits, ...(cash ?? []), ...loggedFor(owed)];
-  const isPaid = known.some(({ standing }) => standing === 'paid');
-  const earlier = document && !isPaid && !undone.some(wasReturned) ? [...known, ...otherwisePaid(document)] : known;
+  const own = live.map((row) => ({ ...ofRow(row), isMerelyAlike: row.isMerelyAlike }));
+  const alike = forCopies.map((payment) => ({ ...payment, isMerelyAlike: true }));
+  const known = [...own, ...paidByHand, ...credits, ...(cash ?? []), ...logged, ...alike];
+  const isPaid = known.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
+  const hasReturned = undone.some(wasReturned) || (document && returnedFor([document.id]).length > 0);
+  const earlier = document && !isPaid && !hasReturned ? [...known, ...otherwisePaid(document)] : known;
   return { earlier: uniqueBy(earlier, ({ id }) => id), cancelled: recorded.filter(isCancelled) };
 }
 
@@ -243,17 +281,6 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, Ea
       return [id, known.filter(({ standing }) => standing !== 'unheard')];
     }),
   );
-}
-
-/** What is left of a sum. Money in another currency settles it, since nobody can say how much of it that paid. */
-export function restOf(
-  total: number,
-  currency: string,
-  paid: readonly Pick<EarlierPayment, 'amount' | 'currency'>[],
-): number {
-  if (paid.some((each) => each.currency !== currency)) return 0;
-  const rest = roundMoney(total - sumBy(paid, ({ amount }) => amount), currency);
-  return rest > total * NEGLIGIBLE_REST ? rest : 0;
 }
 
 /** What waits for somebody, or is on its way, is owed until its bank has taken it. */

@@ -1,6 +1,14 @@
 /** The guard against paying one thing twice. Whatever is sent, ordered or put before the owner passes it first. */
 import { documentRow } from '#core/documents/rows';
-import { paidBesidesRefusal, paidElsewhereRefusal, paidMeanwhileRefusal, UNDER_WAY } from '#core/payroll/paid';
+import {
+  paidBesidesRefusal,
+  paidElsewhereRefusal,
+  paidMeanwhileRefusal,
+  UNDER_WAY,
+  UNDER_WAY_ELSEWHERE,
+} from '#core/payroll/paid';
+import { alikePay } from '#core/payroll/sent';
+import { primaryOf } from '#core/store/companies';
 import { unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
@@ -12,11 +20,12 @@ import {
   ELSEWHERE,
   earlierPayments,
   type Owed,
+  ofLedger,
   ofRow,
   readySinceOf,
-  restOf,
   stillOwed,
 } from './find';
+import { restOf } from './ledger';
 import { isSameSum } from './same-invoice';
 import { earlierWords, moneyWords } from './words';
 
@@ -25,8 +34,6 @@ export type EarlierVerdict = { refusal: string } | PaidBefore;
 const STILL_MAKING = 'The bank is still making a payment for this that was cancelled — wait until it has ended there';
 const STILL_WAITING =
   'A payment for this that was cancelled still waits at its bank, which did not withdraw it — delete it there first';
-const UNDER_WAY_ELSEWHERE =
-  'This is being paid from another device — the payment will show here in a few minutes, under “Payments…” in Banking';
 
 function totalOf({ sourceInvoiceId, amount, currency }: Owed): number {
   const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
@@ -43,13 +50,15 @@ function ask(
   const ids = payments.map(({ id }) => id);
   if (ids.every((id) => told.includes(id))) return null;
   const total = totalOf(owed);
-  const rest = restOf(total, owed.currency, payments);
-  const open = stillOwed(total, owed.currency, payments);
+  const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
+  const rest = certain.length > 0 ? restOf(total, owed.currency, certain) : 0;
+  const open = stillOwed(total, owed.currency, certain);
   const left =
     open > 0 &&
     open < total &&
     `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
-  const earlier = `${joinPresent([earlierWords(payments), why, left], '. ')}.`;
+  const doubt = certain.length === 0 && 'That may have been for something else';
+  const earlier = `${joinPresent([earlierWords(payments), doubt, why, left], '. ')}.`;
   return { earlier, rest, told: unique([...told, ...ids]) };
 }
 
@@ -67,8 +76,20 @@ function stoppedWords(itself: PaymentRow, { amount, currency, how, readySince }:
   return `A second payment for this is ready as well (${other}), and each stops the other. ${way}`;
 }
 
+/** Pay that was sent outside the app is known by its likeness, until somebody ties it to its payslip. */
+function alikeWages(owed: Owed): EarlierPayment[] {
+  const { mcId, sourceInvoiceId, currency } = owed;
+  const wages = sourceInvoiceId ? alikePay(primaryOf(mcId), sourceInvoiceId) : [];
+  const itself = { amount: totalOf(owed), currency };
+  return wages.map((line) => {
+    const payment = ofLedger(line);
+    const isForMore = restOf(line.amount, line.currency, [itself]) > 0;
+    return isForMore ? { ...payment, how: joinPresent([payment.how, 'for several salaries'], ' ') } : payment;
+  });
+}
+
 function isUnderWay(payment: EarlierPayment, owed: Owed): boolean {
-  return isOneOf(payment.standing, ['open', 'asked']) && isSameSum(payment, owed);
+  return isOneOf(payment.standing, ['open', 'asked']) && !payment.isMerelyAlike && isSameSum(payment, owed);
 }
 
 /** The same for a list of payments. Null for one that nothing like it stops. */
@@ -85,7 +106,8 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   const refusal = itself ? paidBesidesRefusal(itself) : paidMeanwhileRefusal(owed.mcId, owed);
   if (refusal) return { refusal };
   // Of two that the owner was asked about, the first to be sent does not wait for the other.
-  const payments = earlierPayments(owed).earlier.filter(({ standing }) => !(itself && standing === 'asked'));
+  const found = [...earlierPayments(owed).earlier, ...alikeWages(owed)];
+  const payments = found.filter(({ standing }) => !(itself && standing === 'asked'));
   const underWay = payments.find((each) => isUnderWay(each, owed));
   if (underWay) {
     const stopped = itself && stoppedWords(itself, underWay);

@@ -1,13 +1,21 @@
 /** What the banks show as paid for an invoice, by this app or by hand. */
+import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { type Return, returnOf } from '#core/ledger/returned';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
 import { type BankTransaction, isVoidState } from '#shared/bank-records';
-import { round2 } from '#shared/money';
-import { joinPresent } from '#shared/text';
+import { sumBy, unique, uniqueBy } from '#shared/collections';
+import { round2, roundMoney } from '#shared/money';
+import { compareText, joinPresent } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
 import { isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
-import type { PaymentRow } from '../records';
+import { type PaymentRow, wasReturned } from '../records';
 import { isSameInvoice, type Paying } from './same-invoice';
+
+/** What a cash discount or a bank's fee may have left unpaid. */
+const NEGLIGIBLE_REST = 0.03;
 
 interface LedgerRow {
   mcId: number;
@@ -21,36 +29,130 @@ interface LedgerRow {
 
 export type LedgerPayment = Omit<LedgerRow, 'data'> & { txn: Partial<BankTransaction> };
 type MatchedPayment = LedgerPayment & { documentId: number; isHere: boolean; isPersons: number };
+/** With its invoice's sum, where that is what the payment is for, number, and id on every device. */
+type LinkedPayment = MatchedPayment & { total: number | null; number: string | null; qzid: string | null };
 
 const COLUMNS = `txn.managed_client_id AS mcId, txn.transfer_id AS key, -txn.amount AS amount, txn.currency,
   txn.date AS day, txn.data`;
 
-/** Without those that the bank never made, or that came back. */
-function paymentsOf<Row extends LedgerRow>(rows: readonly Row[]) {
-  const payments = rows.map(({ data, ...row }) => ({
-    ...row,
-    txn: record(parseJson(data)) as Partial<BankTransaction>,
-  }));
-  return payments.filter(({ txn }) => !isVoidState(txn.state));
+function asPayment<Row extends LedgerRow>({ data, ...row }: Row) {
+  return { ...row, txn: record(parseJson(data)) as Partial<BankTransaction> };
 }
 
-/**
- * What was matched to each document, by a person or by the app. Of a payment that this device does not have, it is only
- * known that it pays the document.
- */
-export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
-  const rows = sql<LedgerRow & { documentId: number; isHere: number; isPersons: number }>(
+/** What is left of a sum. Money in another currency settles it, since nobody can say how much of it that paid. */
+export function restOf(
+  total: number,
+  currency: string,
+  paid: readonly Pick<LedgerPayment, 'amount' | 'currency'>[],
+): number {
+  if (paid.some((each) => each.currency !== currency)) return 0;
+  const rest = roundMoney(total - sumBy(paid, ({ amount }) => amount), currency);
+  return rest > total * NEGLIGIBLE_REST ? rest : 0;
+}
+
+/** Whether its bank made it, and the money did not come back. */
+const hasStayed = (payment: LedgerPayment) =>
+  payment.amount > 0 && !isVoidState(payment.txn.state) && returnOf(payment) === null;
+
+/** What a payslip has taken off as an advance pays nothing of what is left. */
+const ADVANCE = `SELECT 1 FROM payroll_payslips AS slip JOIN payroll_pay_items AS item USING (managed_client_id, contract_id, period)
+  WHERE slip.document_id = document.id AND item.kind = 'advance' AND item.amount = -txn.amount`;
+
+function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
+  const rows = sql<LedgerRow & Omit<LinkedPayment, keyof LedgerPayment | 'isHere'> & { isHere: number }>(
     `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.created_by = 'manual' AS isPersons,
        link.managed_client_id AS mcId, link.transfer_id AS key,
        coalesce(min(link.allocated_amount, -txn.amount), link.allocated_amount, -txn.amount, document.total, 0) AS amount,
-       coalesce(txn.currency, document.currency, '') AS currency, txn.date AS day, coalesce(txn.data, '{}') AS data
+       coalesce(txn.currency, document.currency, '') AS currency, txn.date AS day, coalesce(txn.data, '{}') AS data,
+       iif(document_type = 'invoice' AND allocated_amount ISNULL AND document.currency = txn.currency, document.total, NULL) AS total,
+       document.invoice_number AS number, document.qzid
      FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
      JOIN document_links AS link ON link.invoice_id = document.id
      LEFT JOIN bank_transactions AS txn
        ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
-     WHERE link.status = 'active' AND link.role <> 'payment_proof' AND coalesce(txn.amount, -1) < 0`,
+     WHERE link.status = 'active' AND link.role <> 'payment_proof' AND (coalesce(txn.amount, -1) < 0 OR txn.direction = 'neutral')
+       AND NOT (document.source IS 'payslip' AND EXISTS (${ADVANCE}))`,
   ).all(JSON.stringify(documentIds));
-  return paymentsOf(rows).map((row) => ({ ...row, isHere: row.isHere === 1 }));
+  return rows.map((row) => ({ ...asPayment(row), isHere: row.isHere === 1 }));
+}
+
+/** The invoices that lie with one of these at the same payment. */
+function besides(documentIds: readonly number[]): number[] {
+  return sql<number>(
+    `SELECT DISTINCT beside.invoice_id FROM json_each(?) AS wanted
+     CROSS JOIN document_links AS link ON link.invoice_id = wanted.value AND link.status = 'active' AND link.role = 'invoice'
+     CROSS JOIN document_links AS beside ON beside.managed_client_id = link.managed_client_id
+       AND beside.transfer_id = link.transfer_id AND beside.status = 'active' AND beside.role = 'invoice'
+       AND beside.invoice_id <> link.invoice_id`,
+  )
+    .pluck()
+    .all(JSON.stringify(documentIds));
+}
+
+const numberOf = ({ number, qzid, documentId }: LinkedPayment) => normInvoiceNo(number) || (qzid ?? `${documentId}`);
+
+/**
+ * Two papers with one number at one payment are one invoice, here known by the first. Elsewhere it may be another supplier's
+ * number, or another year's.
+ */
+function invoicesOn(lines: readonly LinkedPayment[][]): (payment: LinkedPayment) => number {
+  const invoices = new Map<number, number>();
+  const invoiceOf = ({ documentId }: LinkedPayment) => invoices.get(documentId) ?? documentId;
+  for (const papers of lines.flatMap((of) => [...Map.groupBy(of, numberOf).values()])) {
+    const invoice = Math.min(...papers.map(invoiceOf));
+    for (const { documentId } of papers) invoices.set(documentId, invoice);
+  }
+  return invoiceOf;
+}
+
+/**
+ * One transfer pays several invoices in their order, as far as it goes and nothing else has paid them. The order is the same on
+ * every device: two people would otherwise each pay the rest of another one.
+ */
+function shareOut(payments: readonly LinkedPayment[]): void {
+  const byLine = [...Map.groupBy(payments, ({ mcId, key }) => txnKey(mcId, key)).values()];
+  const invoiceOf = invoicesOn(byLine);
+  const owed = new Map(payments.map((payment) => [invoiceOf(payment), payment.total]));
+  const isJoint = (of: readonly LinkedPayment[]) =>
+    of.every(({ total }) => total) && unique(of.map(invoiceOf)).length > 1;
+  const [joint, single] = [byLine.filter(isJoint), byLine.filter((of) => !isJoint(of))];
+  const take = (payment: LinkedPayment, amount: number) => {
+    const invoice = invoiceOf(payment);
+    owed.set(invoice, Math.max(0, roundMoney((owed.get(invoice) ?? 0) - amount, payment.currency)));
+  };
+  for (const payment of single.flatMap((of) => uniqueBy(of, invoiceOf))) take(payment, payment.amount);
+  const momentOf = ([payment]: readonly LinkedPayment[]) => joinPresent([payment?.day, payment?.key]);
+  for (const of of joint.sort((one, other) => compareText(momentOf(one), momentOf(other)))) {
+    let left = of[0]?.amount ?? 0;
+    const inOrder = of.toSorted((one, other) => compareText(numberOf(one), numberOf(other)));
+    const byInvoice = Map.groupBy(inOrder, invoiceOf);
+    const total = sumBy([...byInvoice.keys()], (invoice) => owed.get(invoice) ?? 0);
+    if (left >= total * (1 - NEGLIGIBLE_REST)) left = total;
+    for (const [invoice, papers] of byInvoice) {
+      const part = Math.min(left, owed.get(invoice) ?? 0);
+      left = roundMoney(left - part, papers[0]?.currency);
+      for (const paper of papers) paper.amount = part;
+      if (papers[0]) take(papers[0], part);
+    }
+  }
+}
+
+/**
+ * What was matched to each document, by a person or by the app, and has stayed paid. Of a payment that this device does not
+ * have, it is only known that it pays the document.
+ */
+export function matchedTo(documentIds: readonly number[]): MatchedPayment[] {
+  const together = besides(documentIds);
+  if (together.length === 0) return linkedTo(documentIds).filter(hasStayed);
+  const payments = linkedTo(unique([...documentIds, ...together])).filter(hasStayed);
+  shareOut(payments);
+  const wanted = new Set(documentIds);
+  return payments.filter(({ documentId, amount }) => wanted.has(documentId) && amount > 0);
+}
+
+/** What was matched to each document, and came back. */
+export function returnedFor(documentIds: readonly number[]): MatchedPayment[] {
+  return linkedTo(documentIds).filter((payment) => isVoidState(payment.txn.state) || returnOf(payment) !== null);
 }
 
 export interface Credit {
@@ -77,14 +179,13 @@ export function creditsWith(documentIds: readonly number[]): Credit[] {
   ).all(JSON.stringify(documentIds));
 }
 
-/** A company's payments out that meet a condition on `txn`. */
+/** A company's payments out that meet a condition on `txn`, and have stayed paid. */
 export function paymentsWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
   const scope = scopeSql(mcId, 'txn.managed_client_id');
-  return paymentsOf(
-    sql<LedgerRow>(
-      `SELECT ${COLUMNS} FROM bank_transactions AS txn WHERE ${scope.sql} AND txn.direction = 'out' AND ${condition}`,
-    ).all(...scope.args, ...args),
-  );
+  const rows = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn WHERE ${scope.sql} AND txn.direction = 'out' AND ${condition}`,
+  ).all(...scope.args, ...args);
+  return rows.map(asPayment).filter(hasStayed);
 }
 
 /** What went to the payee under the invoice's number, matched or not. */
@@ -97,8 +198,10 @@ export function namingInvoice(mcId: number, owed: Paying): LedgerPayment[] {
   });
 }
 
+export type BankIds = Pick<PaymentRow, 'bank_transfer_id' | 'bank_ref'>;
+
 /** An API bank's rows have ids of our making. */
-function bankIdsOf({ bank_transfer_id, bank_ref }: PaymentRow): string[] {
+function bankIdsOf({ bank_transfer_id, bank_ref }: BankIds): string[] {
   return [bank_transfer_id, bank_ref].filter(isPresent).flatMap(ledgerIdsOf);
 }
 
@@ -108,7 +211,7 @@ function bankIdsOf({ bank_transfer_id, bank_ref }: PaymentRow): string[] {
  */
 export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>(
   paid: readonly Payment[],
-  own: readonly PaymentRow[],
+  own: readonly BankIds[],
   undone: readonly PaymentRow[] = [],
 ): Payment[] {
   const ownIds = new Set([...own, ...undone].flatMap(bankIdsOf));
@@ -116,3 +219,32 @@ export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>
     ownIds.has(key) || ownIds.has(text(txn.bankReference)) || (!isHere && own.length > 0);
   return paid.filter((each) => !isOwn(each));
 }
+
+/**
+ * Of the company's payments that are wages, have a paper or were sent from here, those that came back. Any other settles
+ * nothing, and costs nothing beside its refund.
+ */
+export const returnsOf = untilWritten((mcId: number): readonly Return[] => {
+  const banks = scopeSql(mcId);
+  const matched = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM (
+       SELECT managed_client_id, transfer_id FROM document_links
+       WHERE ${banks.sql} AND status = 'active' AND role <> 'payment_proof'
+       UNION SELECT managed_client_id, transfer_id FROM bank_transactions
+       WHERE ${banks.sql} AND category = 'Payroll & crew'
+     ) JOIN bank_transactions AS txn USING (managed_client_id, transfer_id) WHERE txn.direction = 'out'`,
+  ).all(...banks.args, ...banks.args);
+  const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${banks.sql}`).all(
+    ...banks.args,
+  );
+  const sent = own.filter(wasReturned).flatMap((row) => {
+    const { managed_client_id, amount, currency, created_at, beneficiary_name, beneficiary_iban } = row;
+    const txn = { partnerName: beneficiary_name, partnerAccount: beneficiary_iban, state: 'returned' };
+    const key = row.bank_transfer_id ?? row.bank_ref;
+    return key ? [{ mcId: managed_client_id, key, amount, currency, day: created_at.slice(0, 10), txn }] : [];
+  });
+  return uniqueBy(
+    [...matched.map(asPayment), ...sent].flatMap((payment) => returnOf(payment) ?? []),
+    ({ payment }) => payment,
+  );
+});

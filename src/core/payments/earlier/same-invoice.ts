@@ -58,7 +58,18 @@ export function isSameInvoice(one: Paying, other: Paying): boolean {
   return (isSameSum(one, other) && sharesNumber(one, other)) || namesInvoice(one, other) || namesInvoice(other, one);
 }
 
-/** Enough of a likeness only between payments of one day: a rent is paid under the same words each month. */
+/** What may be an invoice's number or a date. */
+function numbersIn({ reference, invoiceNumber }: Paying): Set<string> {
+  const words = joinPresent([reference, invoiceNumber]).toUpperCase();
+  return new Set(words.split(new RegExp(`[^${LETTERS}]+`, 'u')).filter((word) => /\d/.test(word)));
+}
+
+/**
+ * Enough of a likeness only between payments of one day: a rent is paid under the same words each month. Two people may give
+ * one refund other words, but payments that each name a number of their own are for two things.
+ */
 export function isAlike(one: Paying, other: Paying): boolean {
-  return isSamePayee(one, other) && isSameSum(one, other) && text(one.reference) === text(other.reference);
+  const [numbers, others] = [numbersIn(one), numbersIn(other)];
+  const areApart = !numbers.isSubsetOf(others) && !others.isSubsetOf(numbers);
+  return isSamePayee(one, other) && isSameSum(one, other) && !areApart;
 }

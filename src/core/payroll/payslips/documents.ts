@@ -18,7 +18,7 @@ import type { IssueState, PayrollDraft, Payslip } from '#shared/payroll/records'
 import { joinPresent } from '#shared/text';
 import type { JsonRecord } from '#shared/values';
 import { payrollDir } from '../files';
-import { assertNoPaymentUnderWay } from '../paid';
+import { leftToPay } from '../paid';
 import { updateRow } from '../rows';
 
 const LONGEST_NAME = 40;
@@ -194,9 +194,9 @@ export function draftFor(
 ): PayrollDraft {
   // A screen that was read before the payment still offers to pay.
   if (status === 'paid') throw new Error('This has been paid already');
-  assertNoPaymentUnderWay(documentId);
   const draft = {
     ...payment,
+    amount: leftToPay(documentId) ?? payment.amount,
     fromAccount: '',
     currency,
     reference: reference.trim().slice(0, LONGEST_REFERENCE),

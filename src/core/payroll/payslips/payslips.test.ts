@@ -19,9 +19,9 @@ import { sql } from '#core/store/db';
 import { updateConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { BankTransaction } from '#shared/bank-records';
-import { MINUTE_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import type { ContractInput, PayrollDraft } from '#shared/payroll/records';
-import { connectBank } from '#testing/fixtures/bank';
+import { connectBank, signInToBank } from '#testing/fixtures/bank';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
@@ -171,11 +171,27 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     await hire(core, {});
     await bridge.payrollPayslipIssue(mcId, 1);
     const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const { holder } = await connectBank(core);
     const reference = draft.reference?.replace(/\d+$/, '7');
     const { beneficiaryIban: beneficiary_iban, amount } = draft;
-    const paid = { state: 'sent', app_status: 'executed', reference, beneficiary_iban, amount };
+    // Be it a part of it.
+    const paid = { state: 'sent', app_status: 'executed', reference, beneficiary_iban, amount: amount / 3 };
     sandbox.network.log.write(AURELIA, { type: 'pay', object: `qz:pay:${randomUUID()}`, state: paid });
     await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('from another device');
+    // A recorded payment knows its payslip only by the document.
+    const recorded = recordIntent(mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount }, 'recorded');
+    expect(await pay(core, core, mcId, recorded, 'recorded')).toMatchObject({
+      problems: [expect.stringContaining('from another device')],
+    });
+    expect(holder.state.transfers).toEqual([]);
+
+    // Its row may never come, when whoever paid was removed from the company.
+    await core.clock.advance(HOUR_MS);
+    await signInToBank(core, core, mcId, holder);
+    expect(await pay(core, core, mcId, recorded, 'recorded')).toMatchObject({
+      earlier: expect.stringContaining('was paid from another device'),
+    });
+    expect(holder.state.transfers).toEqual([]);
   });
 
   test.each([
@@ -377,7 +393,11 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const { payslips } = await hire(core, ...people);
     const issued = [];
     for (const { id } of payslips) issued.push(await bridge.payrollPayslipIssue(mcId, id));
-    const add = (line: Partial<BankTransaction>) => upsertTransactions(mcId, [bankTransaction(line)]);
+    const add = (line: Partial<BankTransaction>) => {
+      upsertTransactions(mcId, [bankTransaction(line)]);
+      // What is tied to a payslip is known to be pay without it.
+      sql("UPDATE bank_transactions SET category = 'Payroll & crew' WHERE transfer_id IN ('twice', 'next')").run();
+    };
     // Ana's and Bo's are for May, and came late.
     for (const [index, { employeeName, monthlyAmount }] of people.entries()) {
       const narrative = index === 2 ? `Salary ${issued[index]?.ref}` : null;
@@ -414,6 +434,65 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     add({ id: 'Di back', partnerName: 'Di', amount: 5100, date: '2026-06-23' });
     await bridge.docLinksCreate(issued[3]?.documentId ?? 0, 'Di anew');
     expect(await paid()).toEqual(['Ana', 'Bo', 'Cy', 'Di']);
+  });
+
+  test('a salary is paid in parts, under any words, and owed until the last', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    await hire(core, {});
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const { holder } = await connectBank(core);
+    for (const left of [4500, 3000, 1500]) {
+      const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+      expect(draft.amount).toBe(left);
+      const part = { ...draft, amount: 1500, reference: `Up to ${left}`, fromAccount: FUEL_PAYMENT.fromAccount };
+      const first = await pay(core, core, mcId, part);
+      if (first.status === 'paid_before') await pay(core, core, mcId, part, undefined, first.told);
+      expect(getPayslip(mcId, 1)?.status).toBe('issued');
+    }
+    await clock.advance(MINUTE_MS);
+    await clock.run(bridge.bankSyncHistory(mcId));
+    expect(getPayslip(mcId, 1)?.status).toBe('paid');
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('paid already');
+    expect(holder.state.transfers).toHaveLength(3);
+  });
+
+  test('whoever pays a salary is told of wages that nobody has tied to it, and not of its advance', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const people = [
+      ['Ana', 4500],
+      ['Bo', 3000],
+      ['Cy', 2000],
+    ] as const;
+    await hire(
+      core,
+      ...people.map(([employeeName, monthlyAmount]) => ({ employeeName, monthlyAmount, employeeIban: null })),
+    );
+    await bridge.payrollItemSave(mcId, { contractId: 1, period: PERIOD, kind: 'advance', label: 'Cash', amount: 500 });
+    const issued = await Promise.all([1, 2, 3].map((id) => bridge.payrollPayslipIssue(mcId, id)));
+    const add = (line: Partial<BankTransaction>) => {
+      upsertTransactions(mcId, [bankTransaction({ date: '2026-06-12', ...line })]);
+      sql("UPDATE bank_transactions SET category = 'Payroll & crew'").run();
+    };
+    const told = async () => {
+      const drafts = await Promise.all(issued.map(({ id }) => bridge.payrollPayslipPayDraft(mcId, id)));
+      return drafts.map(({ draft }) => paidBefore({ ...draft, mcId }));
+    };
+
+    add({ id: 'advance', partnerName: 'Ana', amount: -500 });
+    await bridge.docLinksCreate(issued[0]?.documentId ?? 0, 'advance');
+    expect(await told()).toEqual([null, null, null]);
+    // Who shares a transfer, nobody knows.
+    add({ id: 'two of them', partnerName: 'Payroll', amount: -5000 });
+    const several = { earlier: expect.stringMatching(/^€5,000.00 was paid .*for several salaries on 12 Jun 2026.$/) };
+    expect(await told()).toMatchObject([several, several, several]);
+    // She was paid under her new name, at her new bank, and the payment is not filed as pay.
+    const renamed = { employeeName: 'Ana Horvat', employeeIban: MATE.employeeIban };
+    await bridge.payrollContractSave(mcId, { ...MATE, id: 1, ...renamed });
+    add({ id: 'hers', partnerName: 'A. HORVAT', partnerAccount: MATE.employeeIban, amount: -4000 });
+    sql("UPDATE bank_transactions SET category = 'Other' WHERE transfer_id = 'hers'").run();
+    expect(await told()).toMatchObject([{ earlier: expect.stringContaining('€4,000.00 was paid') }, several, several]);
   });
 
   test('a payslip that is computed again during its print is not issued with other figures than it says', async () => {

@@ -10,6 +10,7 @@ import { ON_ORDER } from '#shared/provisioning/order/states';
 import type { ItemBody } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
 import { type AttentionCode, type AttentionFacts, attentionWords } from '#shared/provisioning/words/sentences';
+import { localDay } from '#shared/provisioning/zoned-time';
 import { compareText } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import type { RecordData, StockData } from '../data-set';
@@ -49,11 +50,12 @@ export function shortageOf({ attention }: { attention: readonly AttentionCode[] 
   return attention.find((code) => code === 'below_min' || code === 'below_par') ?? null;
 }
 
-/** By item, the orders that still bring some. */
-function onOrderOf({ orders }: RecordData): Map<string, OnOrder[]> {
+/** By item, the orders that still bring some. Once its day has passed, nobody knows when one arrives. */
+function onOrderOf({ orders, today, tz }: RecordData): Map<string, OnOrder[]> {
   const coming = new Map<string, OnOrder[]>();
   for (const { qzid, body } of orders.filter((order) => isOneOf(order.body.state, ON_ORDER))) {
-    const eta = body.intl?.eta ?? body.deliver?.from ?? null;
+    const told = body.intl?.eta ?? body.deliver?.from;
+    const eta = told && localDay(told, tz) >= today ? told : null;
     const order = { order: qzid, number: body.number ?? null, state: body.state, eta };
     for (const { item, qty_milli, received_milli, status } of body.lines) {
       const open = qty_milli - (received_milli ?? 0);
@@ -90,9 +92,13 @@ function lastPriceOf({ last_price: own }: ItemBody, price: Price | undefined) {
   };
 }
 
+/** As it is shown, and as its form is opened with it. */
+export function parShown({ par }: ItemBody) {
+  return isPresent(par?.min_milli) ? { ...par, min_milli: par.min_milli, max_milli: par.max_milli ?? 0 } : null;
+}
+
 function needsOf(item: ItemBody, onHand: number | null, onOrder: number) {
-  const min = item.par?.min_milli;
-  const par = isPresent(min) ? { min_milli: min, max_milli: item.par?.max_milli ?? 0 } : null;
+  const par = parShown(item);
   const reorder =
     par && onHand !== null && onHand < par.min_milli
       ? stockSuggest({

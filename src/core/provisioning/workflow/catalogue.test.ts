@@ -53,6 +53,18 @@ test('a count’s differences move stock only once the manager approves', async 
   });
 });
 
+test('an item that was imported with a minimum alone gets its maximum', async () => {
+  const { bridge, mcId, aboard, sync } = await startProvisioning('captain');
+  const oil = aboard('captain').add('prov.item', { name: 'Oil', par: { min_milli: 1000, max_milli: null } }).qzid;
+  await sync();
+  const parOf = async () => (await bridge.provItems(mcId)).items.find(({ item }) => item === oil)?.par;
+  const { min_milli, max_milli } = (await parOf()) ?? expect.unreachable();
+  const opened = { par_min_milli: min_milli, par_max_milli: max_milli };
+  await bridge.provItemSave(mcId, oil, { par_min_milli: 1000, par_max_milli: 7000, opened });
+  expect(await parOf()).toEqual({ min_milli: 1000, max_milli: 7000 });
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+});
+
 test('the crew who have no part in provisioning are not told what lies on board', async () => {
   const { bridge, mcId, clock, flour, place, aboard, sync } = await startProvisioning('deckhand');
   const count = aboard('captain').count(place, [{ item: flour, counted_milli: 4000 }], 'opening');

@@ -24,6 +24,7 @@ import {
 import { recordDataOf } from '../data-set';
 import { fleetCompanies } from '../members';
 import { state } from '../state';
+import { parShown } from '../stock/items';
 import { itemsOf, locationsOf, suppliersOf } from '../store/records';
 import type { ProvType } from '../store/tables';
 import { writeItem, writeLocation, writeSupplier } from '../store/writer';
@@ -155,7 +156,8 @@ export function itemSave(mcId: number, qzid: string, change: ParChange, opened: 
     const parOf = ({ par_min_milli: min_milli, par_max_milli: max_milli }: ParChange) => {
       return isPresent(min_milli) || isPresent(max_milli) ? { ...stored.par, min_milli, max_milli } : null;
     };
-    const form = { opened: opened && { par: parOf(opened) }, typed: { ...stored, par: parOf(change) }, now: stored };
+    const now = { ...stored, par: parShown(stored) };
+    const form = { opened: opened && { par: parOf(opened) }, typed: { ...stored, par: parOf(change) }, now };
     const { rev } = transaction(() => {
       const item = readItem(bodyFrom(mcId, 'prov.item', qzid, form));
       assertPar({ par_min_milli: item.par?.min_milli ?? null, par_max_milli: item.par?.max_milli ?? null });

@@ -10,11 +10,15 @@ import { nowSeconds } from '#shared/provisioning/zoned-time';
 import { isOneOf, list, numberOr, record, recordOrNull, text, textOrNull, texts } from '#shared/values';
 import { orderStep } from '../client/routes';
 import { orderDataOf } from '../data-set';
+import { orderFingerprint } from '../orders/approval';
 import { state, whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
 import { orderOf, pendingProv, suppliersOf } from '../store/records';
 import { writeOrder } from '../store/writer';
 import { CODES, demand, demandComingDelivery, orRefusal, storedOrder, synced, whileOn } from './guards';
+
+const CHANGED_ELSEWHERE =
+  'This order was changed on another device while it was open here. Press again to replace that with what you see';
 
 type DraftLine = Omit<OrderLine, 'n' | 'est_minor' | 'status' | 'received_milli' | 'maint'>;
 
@@ -75,8 +79,8 @@ function bodyOf(mcId: number, draft: Partial<Draft>, stored: OrderBody | undefin
   };
 }
 
-/** An id that is not stored makes a new draft, under a new id. */
-export function saveDraft(mcId: number, given: string | null, draft: Partial<Draft>) {
+/** An id that is not stored makes a new draft, under a new id. `seen` is the fingerprint of the order as its form was opened. */
+export function saveDraft(mcId: number, given: string | null, draft: Partial<Draft>, seen: string | null = null) {
   return whileOn(mcId, () => {
     const { can } = state(mcId);
     demand(can.request || can.manage, 'Your role does not order for this yacht', CODES.notFound);
@@ -84,6 +88,7 @@ export function saveDraft(mcId: number, given: string | null, draft: Partial<Dra
     if (stored) {
       assertStep(stored.body, 'edit');
       assertAuthor(mcId, stored.body);
+      demand(!seen || seen === orderFingerprint(stored.body), CHANGED_ELSEWHERE, CODES.changedSince);
     }
     const body = bodyOf(mcId, draft, stored?.body);
     validateOrder(body);

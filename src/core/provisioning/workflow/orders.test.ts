@@ -129,12 +129,15 @@ test('steps taken while the service cannot be reached arrive in their order', as
 });
 
 test('a draft whose last change has not reached the service is submitted with that change', async () => {
-  const { bridge, mcId, clock, sandbox, aboard, draft, draftOf, sync } = await startProvisioning('chef');
+  const { bridge, mcId, clock, sandbox, aboard, detail, draft, draftOf, sync } = await startProvisioning('chef');
   const qzid = await draft(1000);
   await sync();
+  const { fingerprint } = (await detail(qzid)).answer;
   const barCode = await bridge.provSaveDraft(mcId, qzid, draftOf(40_063_813_339_310));
   expect(barCode).toMatchObject({ code: 2901, error: 'Line 1: the quantity or the price is too large' });
-  succeeded(await bridge.provSaveDraft(mcId, qzid, draftOf(7000)));
+  succeeded(await bridge.provSaveDraft(mcId, qzid, draftOf(7000), fingerprint));
+  // Its form was still open on another device.
+  expect(await bridge.provSaveDraft(mcId, qzid, draftOf(2000), fingerprint)).toMatchObject({ code: 2892 });
   sandbox.failNext('POST /entries', { status: 503 });
   expect(await clock.run(bridge.provSubmit(mcId, qzid, { send_when_approved: true }))).toMatchObject({ queued: true });
   await clock.advance(2 * MINUTE_MS);

@@ -1,4 +1,5 @@
 /** Everything that a document needs beyond the rows of its request. What cannot be read is left out. */
+import { oldestBankAnswered } from '#core/bank/entity/answered';
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { complianceStatusByTransfer } from '#core/documents/compliance/reports';
@@ -159,15 +160,22 @@ function splitsOfBank(mcId: number): Map<string, CategoryAmount[]> {
 
 /**
  * What the banks have booked, with the accounts as they stood at the end of a past period: what a bank holds now would
- * contradict the rows.
+ * contradict the rows. Where a bank has not answered since, the document says how far its data reach.
  */
 export function asBooked(asked: StatementRequest): StatementRequest {
   const { managedClientId, to, accounts } = asked;
-  if (!isOneOf(documentKind(asked), ['bank', 'company_statement'])) return asked;
+  const isStatement = isOneOf(documentKind(asked), ['bank', 'company_statement']);
+  const isPast = isStatement && isDay(to) && to < localDay();
+  const banks = isCompany(asked) ? entityMcIds(managedClientId) : [managedClientId];
+  const answered = oldestBankAnswered(banks);
+  const lastDay = answered ? localDay(Date.parse(answered)) : '';
+  // Later on its last day, a past period may have had more.
+  const isBehind = isPast ? lastDay <= to : lastDay < localDay();
+  const dataUntil = isBehind ? lastDay : undefined;
+  if (!isStatement) return { ...asked, dataUntil };
   const booked = asked.transactions.filter(({ state }) => !isUnfunded(state));
-  const request = { ...asked, transactions: booked };
-  if (!accounts?.length || !isDay(to) || to >= localDay()) return request;
-  const banks = isCompany(request) ? entityMcIds(managedClientId) : [managedClientId];
+  const request = { ...asked, transactions: booked, dataUntil };
+  if (!accounts?.length || !isPast) return request;
   const held = banks.flatMap((mcId) => (loadWalletAccounts(mcId) ?? []).map((account) => ({ ...account, mcId })));
   const closing = accounts.map((account) => {
     const { number, currency, balance } = account;

@@ -5,6 +5,7 @@ import type { VatPosition } from '#core/vat/runs/filings';
 import {
   type CountryVatGroup,
   chargedAndReclaimable,
+  signedLines,
   supplierVatCountry,
   UNKNOWN_COUNTRY,
   type VatBucket,
@@ -40,9 +41,10 @@ const vatCurrency = (item: { currency: string | null }) => item.currency || 'EUR
 const taxOf = (buckets: readonly VatBucket[]) => sumBy(buckets, (bucket) => bucket.tax);
 
 /** A credit note lowers the sums, whether or not its supplier printed it with a minus. */
-function amountsOf({ documentType, vatAmount, subtotal, total }: VatRow): { net: number; tax: number } {
+function amountsOf(row: VatRow): { net: number; tax: number } {
+  const { documentType, subtotal, total } = row;
   const counted = (amount: number) => (documentType === 'credit_note' ? -Math.abs(amount) : amount);
-  const tax = counted(vatAmount ?? 0);
+  const tax = sumBy(signedLines(row), (line) => line.tax);
   if (subtotal !== null) return { net: counted(subtotal), tax };
   return { net: total === null ? 0 : counted(total) - tax, tax };
 }

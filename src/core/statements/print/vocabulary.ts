@@ -69,8 +69,9 @@ export function quarterLabel(key: string): string {
 }
 
 /** When the balances of a statement were so. `otherwise` stands for those that the bank reports now. */
-export function balancesAsAt({ balancesAt }: StatementRequest, otherwise: string): string {
-  return balancesAt ? `as at the end of ${shortDayText(balancesAt)}` : `as at ${otherwise}`;
+export function balancesAsAt({ balancesAt, dataUntil }: StatementRequest, otherwise: string): string {
+  const asAt = balancesAt ? `as at the end of ${shortDayText(balancesAt)}` : `as at ${otherwise}`;
+  return dataUntil ? `${asAt}, from bank data up to ${shortDayText(dataUntil)}` : asAt;
 }
 
 /** "1 Mar 2025 – 31 Mar 2025" */

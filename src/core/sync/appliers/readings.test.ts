@@ -33,10 +33,13 @@ test('the highest generation stands, and of one generation the earlier result', 
 
 test('results are written into what they feed, but never over a person’s category', async () => {
   const { mcId, receive, read } = await startReadings();
-  receive('doc', `qz:doc:${SHA}`, { links: [{ transfer_id: 't-1' }] });
-  read({ task: 'read.doc', subject: `doc:${SHA}`, tv: 'v9', out: { vendor: { name: 'Port Vauban' }, total: 120 } });
+  receive('doc', `qz:doc:${SHA}`, { links: [{ transfer_id: 't-1' }], parsed_at: '2026-01-04 09:00:00' });
+  const out = { vendor: { name: 'Port Vauban' }, total: 120 };
+  read({ task: 'read.doc', subject: `doc:${SHA}`, tv: 'v9', at: '2026-01-05T10:00:00.400Z', out });
   read({ task: 'check.doc', subject: `doc:${SHA}`, out: { confidence: 0.9 } });
   expect(documentRow(1)).toMatchObject({ vendor_name: 'Port Vauban', reader_version: 'v9', ai_confidence: 0.9 });
+  // Both as on the device that filed and read it.
+  expect(documentRow(1)).toMatchObject({ parsed_at: '2026-01-04 09:00:00', vision_parsed_at: '2026-01-05 10:00:00' });
   const target = { sha: SHA, transfer: 't-1' };
   read({ task: 'check.chain', subject: 'link:1', out: { target, status: 'ok' } });
   read({ task: 'check.chain', subject: 'link:2', out: { target, status: 'pending' } });

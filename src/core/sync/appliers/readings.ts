@@ -17,10 +17,10 @@ import type { CompanyContext } from '#core/sharing/context';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { scopeIds } from '#core/store/companies';
 import { localTransfer } from '#core/store/companies/connections';
-import { databaseNow, placeholders, sql } from '#core/store/db';
+import { databaseNow, databaseTime, placeholders, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
 import { isCategory } from '#shared/categories';
-import { nowIso } from '#shared/clock';
+import { now, nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { leapsTooFar } from '#shared/log-types';
 import {
@@ -52,6 +52,7 @@ interface Reading {
   subject: string;
   out: unknown;
   version: string;
+  at: string;
 }
 
 const toCategorize = perRun(() => new Set<number>());
@@ -88,12 +89,17 @@ export function judgeSoon(mcId: number): void {
   vatPasses().request(mcId, VAT_PASS_DELAY_MS);
 }
 
+/** A colleague's clock may be ahead. */
+function readAt(at: string): string {
+  return databaseTime(Math.min(now(), Date.parse(at) || now()));
+}
+
 function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
   for (const document of documentsOf(reading).filter((each) => !isWagesPaper(each))) {
     keepPayeeAccount(document.id, JSON.stringify(parsed));
-    writeReading(document.id, parsed, reading.version, document.parsed_json);
+    writeReading(document.id, parsed, reading.version, readAt(reading.at));
     judgeSoon(document.managed_client_id);
   }
 }
@@ -102,7 +108,8 @@ function writeDocumentReading(reading: Reading): void {
 export function adoptEarlierReading(ctx: CompanyContext, sha: string, invoiceId: number): void {
   const stored = getResult(ctx.companyUid, 'read.doc', docSubject(sha));
   const out = stored?.state === 'ok' ? parseJson(stored.out) : null;
-  if (isRecord(out)) writeReading(invoiceId, validate(out), stored?.version ?? TASK_VERSION['read.doc']);
+  if (!stored || !isRecord(out)) return;
+  writeReading(invoiceId, validate(out), stored.version ?? TASK_VERSION['read.doc'], readAt(stored.at));
 }
 
 function writeDocumentCheck(reading: Reading): void {
@@ -218,6 +225,6 @@ export function applyReading(ctx: CompanyContext, entry: LogEntry, state: EntryS
     out,
   });
   const { primaryId } = ctx;
-  if (found && primaryId !== null) FEATURE_WRITERS[task]?.({ ctx, primaryId, subject, out, version });
+  if (found && primaryId !== null) FEATURE_WRITERS[task]?.({ ctx, primaryId, subject, out, version, at });
   return null;
 }

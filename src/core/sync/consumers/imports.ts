@@ -2,12 +2,14 @@
  * Some records are work for this Mac: a file that the owner's edition sent, or a crew member's papers. They wait in
  * memory only; what a quit loses is found again among the stored records at the next launch.
  */
+import { emit } from '#bridge/events';
 import { knownUpload } from '#core/archive/owner-view/uploads/rows';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { canAct } from '#core/identity/access';
 import type { LogEntry } from '#core/network/entry';
+import { listApprovals } from '#core/payments/approval';
 import { refreshSummary } from '#core/payments/bills/client/summary';
 import { billsChanged, payreqsChanged } from '#core/payments/change-notices';
 import type { CompanyContext } from '#core/sharing/context';
@@ -144,7 +146,14 @@ function bringsWork({ entry, result }: AppliedEntry): boolean {
   return wasStored && isOneOf(entry.type, WORK_TYPES) && entry.object.startsWith('qz:rec:');
 }
 
-/** Bills and payment requests live on the service: their entries only say that it is time to read them again. */
+function readDecisions(mcId: number): void {
+  background('[payments] reading the decisions', async () => {
+    await listApprovals(mcId);
+    emit('recordsChanged', mcId, 'approval');
+  });
+}
+
+/** Bills, payment requests and decisions are read from the service: their entries only say that it is time to. */
 function announceToPay(mcId: number, results: readonly AppliedEntry[]): void {
   const applied = (type: string) =>
     results.some(({ entry, result }) => entry.type === type && result.applied === 'applied');
@@ -153,6 +162,7 @@ function announceToPay(mcId: number, results: readonly AppliedEntry[]): void {
     background('[bills] summary', () => refreshSummary([mcId], true));
   }
   if (applied('rec.payreq')) payreqsChanged(mcId);
+  if (applied('rec.approval')) readDecisions(mcId);
 }
 
 export function importsAfterBatch(
@@ -194,5 +204,6 @@ export function importsAtLaunch(uids: readonly string[]): void {
     if (launched.has(mcId)) continue;
     launched.add(mcId);
     offerStoredWork(mcId);
+    readDecisions(mcId);
   }
 }

@@ -3,6 +3,7 @@ import { backgroundIdle } from '#core/base/background';
 import { updateSession } from '#core/identity/session-store';
 import { setUpdateGate } from '#core/network/registry';
 import { cursorOf, pulledOnce, pulledOnceNow } from '#core/sharing/cursors';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, queueLayout, writeVessels } from '#testing/sync-log';
@@ -34,6 +35,15 @@ test('reads at launch, follows the heads, and sends a change a moment after it i
   queueLayout(mcId);
   await pass(1500);
   expect(sandbox.network.log.head(AURELIA).seq).toBe(3);
+});
+
+test('finds a company that somebody gives the person, without being asked', async () => {
+  const { bridge, sandbox, pass } = await startEngine();
+  await pass(HEADS_EVERY_MS);
+  const { directory } = sandbox.network;
+  directory.addMember(DEMO_PEOPLE.manager, directory.addCompany({ name: 'Skerry Ltd' }), 'manager');
+  await pass(HEADS_EVERY_MS);
+  expect((await bridge.accountAccessList()).map(({ companyName }) => companyName)).toContain('Skerry Ltd');
 });
 
 test('reads nobody’s entries before it knows which are the service’s', async () => {

@@ -12,6 +12,7 @@ import { now, steadyNow } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { companiesMoved, meNow } from '../consumers/activity/me-refresh';
 import { rememberAbsent } from '../launch/absent';
+import { retryHistories } from '../pass/companions/history';
 import { pullInBackground } from '../pull';
 import { broadcastSyncLog } from '../status';
 import type { CompanyHead, HeadsReply } from '../transport';
@@ -107,14 +108,18 @@ async function askHeads(reason: string): Promise<boolean> {
   }
   if (reply.status !== 200 && reply.status !== 304) throw unexpectedStatus('heads', reply);
   engine.answeredAt = now();
+  background('[sync] the missing histories', () => retryHistories(deps().companies()));
   if (reply.status === 304) {
     logUnchangedHeads(reason);
     return isAnyBehind();
   }
   rememberRegistry(reply);
-  // Someone who was removed can no longer read the entry that says so: the company only leaves their heads.
+  // Whoever was removed can no longer read the entry that says so, and a newcomer can't yet: only the heads tell.
+  const here = deps().companies();
   const hasLeft = (uid: string) => !(uid in reply.companies) && isThoughtOpen(uid);
-  if (deps().companies().some(hasLeft)) meNow('a company left the heads');
+  const hasCome = (uid: string) => !(uid in engine.lastHeads) && !here.includes(uid);
+  if (here.some(hasLeft)) meNow('a company left the heads');
+  else if (Object.keys(reply.companies).some(hasCome)) meNow('a company came into the heads');
   engine.lastHeads = reply.companies;
   background('[sync] reading the registry', () => fetchRegistryOnce(reason));
   const moved = noteHeads(reply.companies, reason);

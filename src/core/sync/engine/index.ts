@@ -18,6 +18,7 @@ import { startMeRefresh } from '../consumers/activity/me-refresh';
 import { startDocs } from '../consumers/documents';
 import { startReceipts } from '../consumers/receipts';
 import { launchRepairs } from '../launch';
+import { endHistoryWaits } from '../pass/companions/history';
 import { pull } from '../pull';
 import { kick, push } from '../push';
 import { broadcastSyncLog } from '../status';
@@ -101,6 +102,7 @@ export function startSyncLog(): void {
 
 function endWaits(): void {
   resetBackoff();
+  endHistoryWaits();
   memory().headsRefusedUntil = 0;
 }
 

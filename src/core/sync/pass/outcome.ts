@@ -1,6 +1,7 @@
 /** What a pass came to, when a failed one is tried again, and how its problem is put to the person. */
 
-import { STORAGE_FULL_CODE, STORAGE_FULL_STATUS } from '#core/network/vault/errors';
+import { isTimeout, STORAGE_FULL_CODE, STORAGE_FULL_STATUS } from '#core/network/vault/errors';
+import { isTransient } from '#core/network/vault/state';
 import { SERVICE_NAME } from '#shared/addresses';
 import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -44,6 +45,11 @@ export function classifyFailure(error: unknown): Failure {
   const status = typeof carried.status === 'number' ? carried.status : null;
   const code = typeof carried.code === 'number' ? carried.code : null;
   return { kind: kindOf(status, code), reason: errorText(error ?? '', 300) || 'unknown error', status, code };
+}
+
+/** There is no connection. In the next harbour it may be back for half an hour only. */
+export function isCutOff(error: unknown): boolean {
+  return classifyFailure(error).status === null && isTransient(error) && !isTimeout(error);
 }
 
 export function passOutcome(steps: readonly StepRecord[]): PassOutcome {

@@ -9,6 +9,7 @@ import { sha256Hex } from '#core/base/hash';
 import { linkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { allocationOf } from '#core/ledger/allocations';
+import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
@@ -100,7 +101,8 @@ describe('an empty device', () => {
     const invoiceId = addDocument(wise, { bytes: scan, ...reading });
     linkDocument(invoiceId, addPayment(wise, 'w1'));
     addDocument(mcId, { external_ref: `tolvik-pair:${invoiceId}`, invoice_number: 'A-2' });
-    addPayment(mcId, 't1');
+    addPayment(mcId, 't1', 100, { partnerName: 'Port Vauban' });
+    setCached('PORT VAUBAN in', 'Refunds', 'ai');
     addPayroll(mcId, invoiceId);
     textSetting(`accountant:${mcId}`).set('{"name":"Petra"}');
     // The link's follow-ups write rows too.
@@ -119,6 +121,7 @@ describe('an empty device', () => {
     await core.clock.advance(2 * SECOND_MS);
     expect(allocationOf(wise, 'w1')).toEqual(split);
     expect(await contents(mcId)).toEqual(onA);
+    expect(getCached(mcId, 'PORT VAUBAN in')).toBe('Refunds');
     const restored = documentRow(Number(column('SELECT document_id FROM payroll_payslips')[0]));
     expect(restored).toMatchObject({ invoice_number: 'A-1', linked_transfer_id: 'w1' });
     expect(readFileSync(restored?.file_path ?? '')).toEqual(scan);

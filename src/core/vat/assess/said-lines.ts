@@ -14,12 +14,14 @@ function markOf({ line, net }: BuiltLine, amount = net): string {
   return `${words}|${amount.toFixed(2)}`;
 }
 
+const wordsOf = (mark: string) => mark.slice(0, mark.lastIndexOf('|'));
+
 /** Another reading may word a line otherwise, "Diesel" as "Diesel fuel, 80 l", or name one that had no words. */
 function isReworded(mark: string, other: string): boolean {
-  const wordsOf = (each: string): string[] => each.match(/\p{L}{3,}/gu) ?? [];
+  const longWords = (each: string): string[] => each.match(/\p{L}{3,}/gu) ?? [];
   const amountOf = (each: string) => each.slice(each.lastIndexOf('|'));
   const isNamedNow = mark.startsWith('|') || other.startsWith('|');
-  const sharesWord = wordsOf(mark).some((word) => wordsOf(other).includes(word));
+  const sharesWord = longWords(mark).some((word) => longWords(other).includes(word));
   return amountOf(mark) === amountOf(other) && (isNamedNow || sharesWord);
 }
 
@@ -37,18 +39,24 @@ export function naturesNow(stored: string | null, document: FiscalDocument): Rec
   if (!said) return undefined;
   const marks = record(said.lines);
   const lines = buildLines(document);
-  const markOfAll = `|${sumBy(lines, ({ net }) => net).toFixed(2)}`;
+  // With its VAT too, which was not always told from a rate.
+  const wholes = [sumBy(lines, ({ net }) => net), abs(document.total)].map((amount) => `|${amount.toFixed(2)}`);
   const indexNow = (index: string) => {
     if (!(index in marks)) return [Number(index)];
     const mark = text(marks[index]);
+    const own = (isIt: (line: BuiltLine) => boolean) => {
+      const found = lines.filter(isIt).map((line) => line.index);
+      return found.includes(Number(index)) ? [Number(index)] : found.slice(0, 1);
+    };
     // Of a line that was less a discount, its item's own amount may have been kept.
-    const isAlike = (line: BuiltLine) => markOf(line) === mark || markOf(line, abs(line.line.total)) === mark;
-    const alike = lines.filter(isAlike).map((line) => line.index);
-    if (alike.length > 0) return alike.includes(Number(index)) ? [Number(index)] : alike.slice(0, 1);
+    const alike = own((line) => markOf(line) === mark || markOf(line, abs(line.line.total)) === mark);
+    if (alike.length > 0) return alike;
     const reworded = lines.filter((line) => isReworded(markOf(line), mark)).map((line) => line.index);
     if (reworded.length === 1) return reworded;
     // It was said of one line that stood for all of them.
-    return mark.endsWith(markOfAll) ? lines.map((line) => line.index) : [];
+    if (wholes.some((whole) => mark.endsWith(whole))) return lines.map((line) => line.index);
+    // What it was is told by its words, whatever it is found to cost.
+    return own((line) => wordsOf(markOf(line)) === wordsOf(mark));
   };
   return Object.fromEntries(
     Object.entries(said).flatMap(([index, nature]) =>

@@ -79,6 +79,12 @@ test('a company’s rows are read with their documents, pairs, employees and ove
   const date = '2026-05-12';
   for (const id of ['a', 'b', 'c', 'd']) addPayment(mcId, id, 100, { date });
   addPayment(mcId, 'e', 100, { date, partnerName: 'ANA  HORVAT' });
+  // Wise writes its transfer's id within another.
+  addPayment(mcId, '1:TRANSFER-55', 100, { date, partnerName: 'Crew Pay Ltd' });
+  const month = { managed_client_id: mcId, period: '2026-05' };
+  const run_id = insertRow('payroll_runs', { ...month, status: 'approved' });
+  const settlement = { ...month, run_id, provider_id: 1, total_cents: 10_000, currency: 'EUR' };
+  insertRow('payroll_settlements', { ...settlement, status: 'paid', payment_id: 1, transfer_id: '55' });
   addPayment(mcId, 'later', 100, { date: '2026-07-01' });
   addPayment(mcId, 'waits', 100, { date, state: 'INCOMING_PAYMENT_WAITING' });
   insertRow('document_links', {
@@ -93,6 +99,7 @@ test('a company’s rows are read with their documents, pairs, employees and ove
   insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ana Horvat' });
 
   expect(atOnce(classifyCompanyTxns(mcId, '2026-04-01', '2026-06-30'))).toMatchObject([
+    { ref: '1:TRANSFER-55', type: 'payroll_settlement' },
     { ref: 'a', type: 'purchase', documented: true, signals: ['1 VAT document linked (invoice).'] },
     { type: 'intra_group' },
     { type: 'deposit', signals: ['Set by Ana: berth'] },

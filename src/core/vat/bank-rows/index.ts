@@ -3,6 +3,8 @@
 import { eachInSteps, mapInSteps, type Steps } from '#core/base/steps';
 import { FISCAL_TYPES } from '#core/documents/rows';
 import type { TransactionRow } from '#core/ledger/transactions';
+import { transferOfRow } from '#core/payments/booked';
+import { sentPay } from '#core/payroll/sent';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -92,15 +94,12 @@ function vatDocumentFinder(
 
 /** By transfer id alone: payroll is kept on the primary bank, whichever bank paid. */
 function payrollMarks(mcId: number): Map<string, TxnVatInput['payroll']> {
-  const scope = scopeSql(mcId);
-  const paidIn = (table: string) =>
-    sql<string>(`SELECT transfer_id FROM ${table} WHERE ${scope.sql} AND transfer_id IS NOT NULL`)
-      .pluck()
-      .all(...scope.args);
-  const marks = new Map<string, TxnVatInput['payroll']>();
-  for (const transferId of paidIn('payroll_payslips')) marks.set(transferId, 'payslip');
-  for (const transferId of paidIn('payroll_settlements')) marks.set(transferId, 'settlement');
-  return marks;
+  const paid = sentPay(mcId).filter(({ isPaid }) => isPaid);
+  return new Map(
+    paid.flatMap(({ table, lines }) =>
+      lines.map(({ transfer }) => [transfer, table === 'payroll_settlements' ? 'settlement' : 'payslip'] as const),
+    ),
+  );
 }
 
 function pairedRows(mcId: number, from: string, to: string): Map<string, TxnVatInput['pair']> {
@@ -165,7 +164,7 @@ function classifierOf(mcId: number, from: string, to: string): (row: TypedRow) =
       compliance: complianceOf(row),
       txn,
       documents: documentsOf(key, row.direction),
-      payroll: payroll.get(transferId) ?? null,
+      payroll: payroll.get(transferId) ?? payroll.get(transferOfRow(transferId)) ?? null,
       pair: pairs.get(key) ?? null,
       counterpartyIsEmployee: isEmployee(txn),
       override: overrideOf(row),

@@ -19,7 +19,14 @@ export interface BuiltLine {
   rate: number | null;
   /** The rate was not printed, but computed from the amounts. */
   derived: boolean;
+  /** No VAT is printed, and none can be told for certain from the rates. */
+  isGuess?: boolean;
 }
+
+type SummedDocument = FiscalDocument & Pick<BuiltLine, 'isGuess'>;
+
+/** Also of cash, in a country without small coins. */
+const ROUNDING = 0.005;
 
 interface Amounts {
   net: number;
@@ -32,8 +39,14 @@ interface Charged extends Amounts {
 }
 
 /** From the line items where they serve, else from the VAT tiers, else one line for the whole document. */
-export function buildLines(document: FiscalDocument): BuiltLine[] {
-  const items = (document.lineItems ?? []).filter((item): item is PricedItem => abs(item.total) > 0);
+export function buildLines(printed: FiscalDocument): BuiltLine[] {
+  const items = (printed.lineItems ?? []).filter((item): item is PricedItem => abs(item.total) > 0);
+  const document = withVat(printed, items);
+  const lines = linesOf(document, items);
+  return document.isGuess ? lines.map((line) => ({ ...line, isGuess: true })) : lines;
+}
+
+function linesOf(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine[] {
   const charged = chargedItems(document, items);
   if (charged.length > 0) return linesOfItems(document, charged);
   // Lines have no sign of their own, so a discount made into a line would be added to what it reduces.
@@ -49,16 +62,57 @@ export function buildLines(document: FiscalDocument): BuiltLine[] {
  */
 function chargedItems(document: FiscalDocument, items: readonly PricedItem[]): PricedItem[] {
   const net = netOf(document);
-  const sign = Math.sign(document.subtotal || document.total || sumBy(items, ({ total }) => total));
-  const ofItsSign = items.filter(({ total }) => Math.sign(total) === sign);
-  const bought = ofItsSign.length > 0 ? ofItsSign : items;
-  const taken = items.filter((item) => !bought.includes(item));
-  const readings = [items, ...taken.map((payment) => items.filter((item) => item !== payment)), bought];
   const distance = (own: readonly PricedItem[]) => {
     const sum = abs(sumBy(own, ({ total }) => total));
     return Math.min(...[0, documentVat(document)].map((vat) => Math.abs(sum - (net ?? 0) - vat)));
   };
-  return lessDiscounts((net && minBy(readings, distance)) || items);
+  return lessDiscounts((net && minBy(readingsOf(document, items), distance)) || items);
+}
+
+function readingsOf(document: FiscalDocument, items: readonly PricedItem[]): (readonly PricedItem[])[] {
+  const sign = Math.sign(document.subtotal || document.total || sumBy(items, ({ total }) => total));
+  const ofItsSign = items.filter(({ total }) => Math.sign(total) === sign);
+  const bought = ofItsSign.length > 0 ? ofItsSign : items;
+  const taken = items.filter((item) => !bought.includes(item));
+  return [items, ...taken.map((payment) => items.filter((item) => item !== payment)), bought];
+}
+
+/** The items that may be charged, where they have rates. A discount has the rate of what it lowers, and a payment none. */
+function ratedReadings(document: FiscalDocument, items: readonly PricedItem[]): (readonly PricedItem[])[] {
+  const whole = document.subtotal || document.total || 0;
+  if (items.some((item) => isFigure(item.vatRate))) {
+    return [items.filter((item) => isFigure(item.vatRate) || item.total * whole > 0)];
+  }
+  const listed = items.length > 0 ? items : [{ total: whole }];
+  const rated = listed.map((item) => ({ ...item, vatRate: document.vatRate }));
+  return readingsOf(document, rated).filter((own) => sumBy(own, (item) => item.total) * whole > 0);
+}
+
+/**
+ * A small invoice may print rates in place of the VAT. Its total includes it, and its items come to that as they stand or
+ * once VAT is added.
+ */
+function withVat(document: FiscalDocument, items: readonly PricedItem[]): SummedDocument {
+  const { subtotal, total, vatRate } = document;
+  if (isFigure(document.vatAmount) || document.vatLines?.length || !isFigure(total)) return document;
+  if (![...items, { vatRate }].some((item) => printedRate(item) > 0)) return document;
+  // A till calls what includes VAT a subtotal, too.
+  const net = isFigure(subtotal) && subtotal !== total ? abs(subtotal) : null;
+  const sums = ratedReadings(document, items).flatMap((charged) =>
+    [true, false].map((gross) => {
+      const own = totalOf(pricedItems(lessDiscounts(charged), gross));
+      const due = own.net + own.vat - abs(total);
+      const paid = abs(sumBy(items, (item) => item.total) - sumBy(charged, (item) => item.total));
+      const distances = net === null ? [due, due - paid] : [own.net - net];
+      return { ...own, offBy: Math.min(...distances.map(Math.abs)) };
+    }),
+  );
+  const nearest = minBy(sums, ({ offBy }) => offBy);
+  const share = nearest?.net ? nearest.vat / nearest.net : 0;
+  if (net !== null) return { ...document, vatAmount: net * share };
+  const isNear = nearest && nearest.offBy <= Math.max(ROUNDING, abs(total) * ROUNDING);
+  const charged = isNear ? (Math.sign(total) || 1) * nearest.net : total / (1 + share);
+  return { ...document, subtotal: charged, vatAmount: charged * share, isGuess: !isNear };
 }
 
 function documentVat({ vatAmount, vatLines }: FiscalDocument): number {
@@ -91,16 +145,31 @@ function ownVat(item: PricedItem, gross: boolean): number {
   return (abs(item.total) * rate) / (gross ? 100 + rate : 100);
 }
 
-function linesOfItems(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine[] {
-  const gross = includeVat(items, document);
-  const priced = items.map((item, index): Charged => {
+function pricedItems(items: readonly PricedItem[], gross: boolean): Charged[] {
+  return items.map((item, index) => {
     const vat = ownVat(item, gross);
     return { index, item, net: Math.max(0, abs(item.total) - (gross ? vat : 0)), vat };
   });
+}
+
+/** For amounts that follow each other, and together come to their own sum to the cent. */
+function sumRounder(currency: string | null | undefined): (amount: number) => number {
+  const rounded = rounderFor(currency);
+  let sum = 0;
+  return (amount) => {
+    const before = rounded(sum);
+    sum += amount;
+    return rounded(rounded(sum) - before);
+  };
+}
+
+function linesOfItems(document: FiscalDocument, items: readonly PricedItem[]): BuiltLine[] {
+  const priced = pricedItems(items, includeVat(items, document));
   const rounded = rounderFor(document.currency);
+  const inSum = sumRounder(document.currency);
   return asCharged(document, priced).map(({ index, item, net, vat }) => {
     const rate = isFigure(item.vatRate) ? item.vatRate : (computedRate(net, vat) ?? 0);
-    return { index, line: item, net: rounded(net), vat: rounded(vat), rate, derived: !isFigure(item.vatRate) };
+    return { index, line: item, net: rounded(net), vat: inSum(vat), rate, derived: !isFigure(item.vatRate) };
   });
 }
 

@@ -138,10 +138,33 @@ test.each<[string, FiscalDocument, unknown[][]]>([
     { lineItems: [{ total: 1000 }], subtotal: 900, vatAmount: 0, total: 900 },
     [[900, 0, 0, true]],
   ],
+  [
+    'a till receipt that prints only the rate, and has its total for a subtotal',
+    { lineItems: [{ total: 118, vatRate: 18 }], subtotal: 118, total: 118 },
+    [[100, 18, 18, false]],
+  ],
+  [
+    'several rates without an amount of VAT, less a deposit',
+    {
+      lineItems: [{ total: 100, vatRate: 18 }, { total: 200, vatRate: 5 }, { total: -128 }],
+      total: 200,
+    },
+    [
+      [100, 18, 18, false],
+      [200, 10, 5, false],
+    ],
+  ],
+  ['a rate and a total', { vatRate: 18, total: 118 }, [[100, 18, 18, false]]],
   ['totals only', { subtotal: 80, vatAmount: 20 }, [[80, 20, 25, true]]],
   ['nothing', {}, [[0, 0, null, true]]],
 ])('lines of %s', (_name, document, expected) => {
   expect(buildLines(document).map(({ net, vat, rate, derived }) => [net, vat, rate, derived])).toEqual(expected);
+});
+
+test('the lines have the printed VAT to the cent', () => {
+  const lineItems = [1, 2, 3].map(() => ({ total: 18.52, vatRate: 18 }));
+  const lines = buildLines({ lineItems, subtotal: 55.56, vatAmount: 10, total: 65.56 });
+  expect(lines.map(({ vat }) => vat)).toEqual([3.33, 3.34, 3.33]);
 });
 
 test.each([

@@ -33,7 +33,9 @@ function profileGaps({ profile, profileConfirmed }: RunInput): string[] {
 function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
   const { documents } = input;
   const undated = documents.filter(({ date, direction }) => !date && direction !== 'none');
-  const deducted = countedIn(documents, input).filter(({ status }) => isOneOf(status, ['claimable', 'refund']));
+  const inRun = countedIn(documents, input);
+  const deducted = inRun.filter(({ status }) => isOneOf(status, ['claimable', 'refund']));
+  const likeOthers = inRun.filter(({ mayRepeat }) => mayRepeat);
   return [
     ...counted(
       byStatus['not-read'],
@@ -57,7 +59,13 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       documents.filter(({ late }) => late === 'corrected').length,
       'document has',
       'documents have',
-      'other VAT than in the kept run of an earlier period — prepare that period again, keep it and correct its return.',
+      'other VAT than in the kept run of an earlier period, or must be checked again — prepare that period again, keep it and correct its return.',
+    ),
+    ...counted(
+      documents.filter(({ late }) => late === 'removed').length,
+      'document was',
+      'documents were',
+      'removed since the run of an earlier period was kept — prepare that period again, keep it and correct its return.',
     ),
     ...counted(
       documents.filter(({ late }) => late === 'counted-elsewhere').length,
@@ -70,6 +78,12 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'purchase',
       'purchases',
       'came after this period’s run was first kept — deducted here only if this run is kept too, and else in the next.',
+    ),
+    ...counted(
+      likeOthers.length,
+      'sale looks',
+      'sales look',
+      `like a copy or the correction of another (${likeOthers.map(({ number, date }) => number || date).join(', ')}) — each is declared, so delete the invoice that does not stand.`,
     ),
     ...counted(undated.length, 'document has', 'documents have', 'no date — they cannot be placed in a period.'),
   ];

@@ -15,10 +15,11 @@ import { bringPapers } from '../passes/papers';
 import { getVatProfile } from '../profile';
 import { requesterFor, runViesPass, viesCheck } from '../vies';
 import { storeVies } from '../vies/answers';
+import { loadDeterminations } from './answers';
 import { buildRun, type RunInput } from './build';
 import { type Filings, filingsOf } from './filings';
 import { preconditions, uncheckedNumbers } from './gaps';
-import { countedDocuments, documentsFor, isBeingJudged, loadDeterminations, markInNextRun, placeLate } from './period';
+import { countedDocuments, documentsFor, isBeingJudged, placeDocuments } from './period';
 import { countedIn, type Period, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;
@@ -31,14 +32,13 @@ function* storedInput(
   invoiceIds = documentsFor(primary, from, to),
 ): Steps<RunInput> {
   const profile = getVatProfile(primary);
-  const placed = yield* placeLate(primary, { from, to }, yield* loadDeterminations(invoiceIds));
   return {
     mcId: primary,
     from,
     to,
     profile,
     profileConfirmed: profileConfirmed(profile),
-    documents: markInNextRun(primary, { from, to }, placed),
+    documents: yield* placeDocuments(primary, { from, to }, yield* loadDeterminations(invoiceIds)),
     transactions: yield* classifyCompanyTxns(primary, from, to),
     extraGaps: [],
   };

@@ -52,10 +52,12 @@ export interface RunDocument extends VatDetermination {
   ref: string | null;
   vendor: string | null;
   number: string | null;
-  /** Set where its date does not decide: it came after the run of its own days was kept, or was corrected since. */
-  late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'corrected';
+  /** Set where its date does not decide: it came after the run of its own days was kept, or was corrected or removed since. */
+  late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'corrected' | 'removed';
   /** Set where the next run deducts it too, unless this period's is kept again. */
   inNextRun?: boolean;
+  /** Set on a sale that is declared, though it may be a copy or the correction of another. */
+  mayRepeat?: boolean;
 }
 
 /** What a period's run makes of one document. One that is still to be read or decided adds nothing. */
@@ -160,7 +162,11 @@ export interface ShownVatRun {
 /** Their VAT counts in no figure yet. */
 export const UNDECIDED = ['review', 'not-read'] as const satisfies VatStatus[];
 
+export function isWithin({ date }: Pick<RunDocument, 'date'>, { from, to }: Period): boolean {
+  return Boolean(date && date >= from && date <= to);
+}
+
 /** The documents whose figures are the run's. */
-export function countedIn(documents: RunDocument[], { from, to }: Period): RunDocument[] {
-  return documents.filter(({ date, late }) => (late ? late === 'counted' : date && date >= from && date <= to));
+export function countedIn(documents: RunDocument[], period: Period): RunDocument[] {
+  return documents.filter((document) => (document.late ? document.late === 'counted' : isWithin(document, period)));
 }

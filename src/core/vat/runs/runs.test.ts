@@ -5,6 +5,7 @@ import { TYPED_VERSION } from '#core/ai/reading/version';
 import { backgroundIdle } from '#core/base/background';
 import { atOnce } from '#core/base/steps';
 import { overviewNeeds } from '#core/company/overview/needs';
+import { deleteInvoice } from '#core/documents/ingest';
 import { setFigures } from '#core/documents/ingest/by-hand';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
@@ -155,13 +156,101 @@ test('a late bill counts though others bore its contract’s number, and a paper
   });
 });
 
+test('the next run says that a filed bill was removed, and a person tells whether a late one alike is another', async () => {
+  const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const bill = { vendor, line: 'Repairs', rate: 18 };
+  const filed = addReadInvoice(mcId, bill);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  core.clock.jump(60 * SECOND_MS);
+  const soFar = async () => freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-06-30'), 'Ana');
+  await soFar();
+  deleteInvoice(filed);
+  core.clock.jump(60 * SECOND_MS);
+  await soFar();
+  const next = async () => (await prepareVatRun(mcId, ...third)).summary;
+  const removed = [expect.stringMatching(/^1 document was removed since the run of an earlier period was kept/)];
+  expect(await next()).toMatchObject({ returns: [], gaps: removed });
+  const alike = addReadInvoice(mcId, { ...bill, invoiceNumber: '2026-115' });
+  expect(await next()).toMatchObject({
+    returns: [],
+    review: [{ invoiceId: alike, reasons: [expect.stringMatching(/^Looks like a paper that an earlier return has/)] }],
+  });
+  await core.bridge.vatDocOverrideSet(alike, { deductiblePct: 100 });
+  expect(await next()).toMatchObject({ returns: [{ netDue: -180 }], gaps: [...removed, expect.anything()] });
+  await core.bridge.vatDocOverrideSet(alike, { deductiblePct: null });
+  core.clock.jump(60 * SECOND_MS);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  expect(await next()).toMatchObject({ returns: [], review: [], gaps: [] });
+});
+
+test('a late purchase is deducted in the next quarter, though a run of the year so far was kept with it', async () => {
+  const quarter = ['2026-04-01', '2026-06-30'] as const;
+  addReadInvoice(mcId, LEGAL_FEES);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  core.clock.jump(60 * SECOND_MS);
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-20' });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-07-20'), 'Ana');
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns).toMatchObject([{ netDue: -180 }]);
+  const { gaps } = (await prepareVatRun(mcId, ...quarter)).summary;
+  expect(gaps).toContainEqual(expect.stringMatching(/^1 purchase came after this period’s run was first kept/));
+});
+
+test('a late sale is due, though one of the same day and sum was removed', async () => {
+  const sale = {
+    vendor: CHARTER_COMPANY,
+    buyer: { name: 'Sliema Marine', countryCode: 'MT' },
+    line: 'Charter',
+    rate: 18,
+  };
+  const filed = addReadInvoice(mcId, sale);
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  deleteInvoice(filed);
+  addReadInvoice(mcId, { ...sale, invoiceNumber: '2026-115' });
+  const { gaps } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
+  expect(gaps).toContainEqual(expect.stringMatching(/^1 document with VAT to pay came after the run/));
+});
+
+test('two sales under one number are both declared, and the run says so', async () => {
+  const buyer = { name: 'Sliema Marine', countryCode: 'MT' };
+  const sale = { vendor: CHARTER_COMPANY, buyer, line: 'Charter', rate: 18 };
+  for (const [issueDate, net] of [
+    ['2026-05-12', 1000],
+    ['2026-05-20', 400],
+  ] as const)
+    addReadInvoice(mcId, { ...sale, issueDate, net });
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
+  const said = expect.stringMatching(/^1 sale looks like a copy or the correction of another \(2026-114\)/);
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: 252 }], review: [], gaps: [said] });
+});
+
+test('the next run names a filed bill that is in question since another came under its number', async () => {
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const add = (issueDate: string, net: number) =>
+    addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate, net });
+  const withTotals = () => sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
+  add('2026-06-05', 1000);
+  withTotals();
+  await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-04-01', '2026-06-30'), 'Ana');
+  add('2026-06-10', 900);
+  withTotals();
+  const { returns, gaps } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
+  expect(returns).toMatchObject([{ netDue: -162 }]);
+  expect(gaps).toContainEqual(expect.stringMatching(/^1 document has other VAT than .*, or must be checked again/));
+});
+
 test('the next run says that an amount was corrected after its return, until that is corrected, too', async () => {
   const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
   const id = addReadInvoice(mcId);
+  // Of which nothing can be deducted anyway.
+  const cafe = { name: 'Sliema Café', countryCode: 'MT', vatId: 'MT15121333' };
+  const meal = addReadInvoice(mcId, { vendor: cafe, line: 'Dinner at the restaurant', rate: 18, invoiceNumber: '7' });
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
   core.clock.jump(60 * SECOND_MS);
   const corrected = { vendor: 'Marina Jadran', invoiceNumber: '2026-114', issueDate: '2026-05-12', currency: 'EUR' };
   setFigures(id, { ...corrected, total: 125, vatAmount: 25 });
+  setFigures(meal, { ...corrected, vendor: cafe.name, invoiceNumber: '7', total: 118, vatAmount: 18 });
   const next = async () => (await prepareVatRun(mcId, ...third)).summary;
   const gaps = [expect.stringMatching(/^1 document has other VAT than in the kept run of an earlier period/)];
   expect(await next()).toMatchObject({ refunds: [], gaps });
@@ -217,6 +306,8 @@ test.each([null, 'paper'])(
     const id = addReadInvoice(mcId, { vendor, line: 'Repairs', rate: 18, issueDate: '2026-06-30' });
     sql('UPDATE parsed_invoices SET vault_uid = ?').run(vaultUid);
     await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+    core.clock.jump(60 * SECOND_MS);
+    await freezeVatRun(mcId, await prepareVatRun(mcId, '2026-01-01', '2026-06-30'), 'Ana');
     const redate = (issueDate: string) => {
       core.clock.jump(60 * SECOND_MS);
       const figures = { invoiceNumber: '2026-114', currency: 'EUR', total: 1180, vatAmount: 180 };

@@ -8,6 +8,7 @@ import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { lookupVatCountry, normalizeCountryCode } from '../law/countries';
+import { buildLines } from '../lines/build';
 import type { FiledVat } from '../runs/record';
 
 const DEFAULT_CURRENCY = 'EUR';
@@ -86,10 +87,16 @@ export function currenciesOf(buckets: readonly VatBucket[]): string[] {
   return unique(buckets.map(({ currency }) => currency));
 }
 
-function vatLinesOf({ vatLines, vatRate, subtotal, vatAmount }: StoredDocument): VatLine[] {
+/** A receipt may leave its subtotal, its rate or even its VAT to be worked out. What would be a guess is left out. */
+function vatLinesOf(doc: StoredDocument): VatLine[] {
+  const { vatLines, vatRate, subtotal, total, vatAmount } = doc;
   if (vatLines.length > 0) return vatLines;
-  if (vatRate === null || subtotal === null || vatAmount === null) return [];
-  return [{ rate: vatRate, taxable: subtotal, tax: vatAmount }];
+  if (vatRate !== null && subtotal !== null && vatAmount !== null) {
+    return [{ rate: vatRate, taxable: subtotal, tax: vatAmount }];
+  }
+  const built = subtotal === null && total === null ? [] : buildLines(doc);
+  const charged = built.filter(({ vat, isGuess }) => vat > 0 && !isGuess);
+  return charged.map(({ rate, net, vat }) => ({ rate: vatRate ?? rate ?? 0, taxable: net, tax: vat }));
 }
 
 function bucketOf(group: VatGroup, rate: number, currency: string): VatBucket {
@@ -104,7 +111,7 @@ function bucketOf(group: VatGroup, rate: number, currency: string): VatBucket {
  * Suppliers print credit notes with or without a minus, so the type alone gives the sign. Only where the tiers' signs
  * differ do they mean something: one is a discount on the others.
  */
-function signedLines(doc: StoredDocument): VatLine[] {
+export function signedLines(doc: StoredDocument): VatLine[] {
   const lines = vatLinesOf(doc);
   const isCredit = doc.documentType === 'credit_note';
   const signs = lines.map(({ taxable, tax }) => Math.sign(taxable || tax));

@@ -12,8 +12,9 @@ import { parseTxnKey, txnKey } from '#shared/txn-key';
 import { keptFilings } from '../frozen-runs';
 import { EARLIEST_DAY, LATEST_DAY } from '../linked-documents';
 import { getVatProfile } from '../profile';
+import { loadDeterminations } from '../runs/answers';
 import { type Filings, filedById, filingsOf, positionsOf, type VatPosition } from '../runs/filings';
-import { countedDocuments, loadDeterminations } from '../runs/period';
+import { countedDocuments } from '../runs/period';
 import type { Period, ReturnDraft } from '../runs/record';
 import { computeVatSummary, type Directions, type FiledById, type VatReport, type VatRow } from './compute';
 

@@ -70,6 +70,16 @@ test('documents are summed on the side of their payment, by rate, currency and c
   });
 });
 
+test('a till receipt’s VAT was charged, though it prints no subtotal, or a rate in place of the VAT', () => {
+  addPayment(mcId, 'paid', 'out');
+  addDocument({ subtotal: null, total: 122 }, { linked_transfer_id: 'paid' });
+  addDocument({ subtotal: null, vatAmount: null, total: 61 }, { linked_transfer_id: 'paid' });
+  const lineItems = [{ description: 'Berth', total: 1000, vatRate: 22 }];
+  addDocument({ subtotal: null, vatAmount: null, total: 500, lineItems }, { linked_transfer_id: 'paid' });
+  const bucket = { rate: 22, currency: 'EUR', taxable: 150, tax: 33, count: 2 };
+  expect(vatSummary(mcId, FROM, TO).summary.input.buckets).toEqual([bucket]);
+});
+
 test('a supplier’s refund lowers the VAT paid, not the VAT charged', () => {
   addPayment(mcId, 'refund', 'in');
   addDocument({ documentType: 'credit_note' }, { linked_transfer_id: 'refund', vat_claimable: -22 });

@@ -7,6 +7,7 @@ import type { Citation } from '../law/citations';
 import { isRateValidOn, ratesOn } from '../law/rates';
 import type { NaturedLine } from '../lines/nature';
 import type { VatSystem } from '../parties';
+import { percentOrNull } from '../profile/clean';
 
 export interface ActiveRegistration {
   country: string;
@@ -69,7 +70,9 @@ export function openLine(built: NaturedLine, context: LineContext): LineCase {
     selfAssessed: 0,
     selfAssessedRate: null,
     notes: [...built.notes],
-    review: [],
+    review: built.isGuess
+      ? ['No VAT amount is printed, and the items do not come to the total — check the invoice, and type its VAT.']
+      : [],
     cites: [...built.cites],
   };
   return { ...context, built, hasVat: built.vat > 0, line, deductIn: null, selfAssessIn: null };
@@ -91,14 +94,22 @@ export function notesOf(judged: LineCase): string {
   return `${wordingOf(judged)} ${judged.input.doc.rawText?.slice(0, RAW_TEXT_SEARCHED) ?? ''}`;
 }
 
-function legalRateNear(rate: number, country: string, date: string | null): number | null {
-  const distance = (legal: number) => round2(Math.abs(legal - rate));
-  const nearest = minBy(ratesOn(country, date)?.all.filter((legal) => legal > 0) ?? [], distance);
+/** Where rates are printed, it is one of them: the average of several may lie near another. */
+function rateNear(rate: number, country: string, { date, input }: LineCase): number | null {
+  const printed = (input.doc.vatLines ?? []).flatMap((tier) => tier.rate ?? []);
+  const legal = ratesOn(country, date)?.all ?? [];
+  const possible = printed.length > 0 ? printed.filter((other) => isRateValidOn(country, other, date)) : legal;
+  const distance = (other: number) => round2(Math.abs(other - rate));
+  const nearest = minBy(
+    possible.filter((other) => other > 0),
+    distance,
+  );
   return nearest && distance(nearest) <= COMPUTED_RATE_TOLERANCE ? nearest : null;
 }
 
 /** Whether the line's rate is one of the country's on that day. A computed rate close to one becomes that one. */
-export function checkRate({ line, built, hasVat, date }: LineCase, country: string | null): void {
+export function checkRate(judged: LineCase, country: string | null): void {
+  const { line, built, hasVat, date, input } = judged;
   if (!country || !hasVat || line.rate === null) return;
   const where = `${country} on ${date ?? 'its date'}`;
   if (!built.derived) {
@@ -106,13 +117,15 @@ export function checkRate({ line, built, hasVat, date }: LineCase, country: stri
     else line.review.push(`${line.rate}% is not a VAT rate of ${where} — check the invoice.`);
     return;
   }
-  const legal = legalRateNear(line.rate, country, date);
-  if (legal === null) {
+  const rate = rateNear(line.rate, country, judged);
+  if (rate !== null) {
+    line.rate = rate;
+    line.vatCorrect = 'yes';
+  } else if (percentOrNull(input.overrides?.deductiblePct) === null) {
+    // Once a person has set one share for all of the VAT, it matters no more how much of it is on which line.
+    const whose = input.doc.vatLines?.length ? 'on the document' : `of ${where}`;
     line.review.push(
-      `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate of ${where} — check the invoice.`,
+      `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate ${whose} — check the invoice.`,
     );
-    return;
   }
-  line.rate = legal;
-  line.vatCorrect = 'yes';
 }

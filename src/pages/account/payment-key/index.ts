@@ -5,6 +5,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
+import { raisePageEvent } from '#pages/kit/page-events';
 import { openSheet } from '#pages/kit/sheets';
 import { errorLine, sheetCard } from '#pages/kit/sheets/card';
 import { eyebrow } from '#pages/kit/text';
@@ -60,6 +61,7 @@ export async function openPaymentKeySheet(): Promise<void> {
 
   async function finish(message: string): Promise<void> {
     toast(message);
+    raisePageEvent('quendrill:settings-changed');
     await refresh();
   }
 

@@ -18,8 +18,8 @@ import { bankRights, isViewOnlyEdition } from '../rights';
 import { bankSignals } from '../signals';
 import { bankKinds, hasSeveralBanks } from '../state';
 import { totalsText } from '../totals';
-import { chipMenu } from './menu';
-import { chipWords, toConn, withAsOf } from './words';
+import { chipMenu, connect } from './menu';
+import { ACTION_WORDS, chipWords, toConn, withAsOf } from './words';
 
 /** How the row learns what to show, and the only way in which it changes the tab. */
 export interface ChipsSource {
@@ -116,7 +116,7 @@ function chipsOf(source: ChipsSource, overview: BankEntityOverview): Content {
 
 function bankChip(source: ChipsSource, overview: BankEntityOverview, bank: BankConnectionSummary, model: BankChip) {
   const { mcId, ledgerAt } = bank;
-  const { readOnly } = bankRights();
+  const { readOnly, mayHold } = bankRights();
   const supportEmail = overview.supportEmail || SUPPORT_EMAIL;
   const words = chipWords(model, { ledgerAt, wasLate: source.notLive(mcId), readOnly, supportEmail });
   const tone = words.dot === 'off' ? 'neutral' : words.dot;
@@ -132,7 +132,10 @@ function bankChip(source: ChipsSource, overview: BankEntityOverview, bank: BankC
       totals: model.totals,
       onClick: () => source.filter(mcId),
     }),
-    words.state && chip(words.state, tone),
+    words.state &&
+      (bank.state === 'setup' && mayHold
+        ? button(ACTION_WORDS.connect, { size: 'small', onClick: () => connect({ source, overview, bank }) })
+        : chip(words.state, tone)),
     words.offersCode &&
       button('Sign in with a code', {
         size: 'small',

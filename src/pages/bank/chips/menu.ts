@@ -69,7 +69,7 @@ async function takeOverHere({ source, bank }: Target): Promise<void> {
   await source.changed();
 }
 
-async function connect(target: Target): Promise<unknown> {
+export async function connect(target: Target): Promise<unknown> {
   const { source, overview, bank } = target;
   if (bank.kind !== 'revolut') return signIn(target);
   await (await import('../connect/add-bank')).connectRevolutNow(overview.primaryId, bank.mcId);

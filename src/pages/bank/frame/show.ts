@@ -67,6 +67,8 @@ interface ShowOptions extends TileLink {
 export async function showForClient(managedClientId: number | null, options: ShowOptions = {}): Promise<void> {
   if (options.filter) takeFilter(options.filter);
   if (managedClientId === null) return showNoCompany();
+  // While this company's banks are read, another's money must not stand under its name.
+  if (!bankState.scope.ids.includes(managedClientId)) clearPanel(EMPTY_SCOPE);
   const ids = await bridge.companyScope(managedClientId);
   const implied = managedClientId === ids[0] ? null : managedClientId;
   const next = scopeOf(ids, options.bank === undefined ? implied : options.bank);
@@ -124,9 +126,13 @@ export function showWelcome(): void {
   renderWelcomeStage(region('bank-body'), { onPrimary: openAddManagedClient });
 }
 
-async function openCompany(scope: BankScope, options: ShowOptions): Promise<void> {
+function clearPanel(scope: BankScope): void {
   resetPanel(scope);
   showInBody(skeletonRows());
+}
+
+async function openCompany(scope: BankScope, options: ShowOptions): Promise<void> {
+  clearPanel(scope);
   const firstPaint = paintStored(options);
   void whileOpening(firstPaint.then((isPainted) => complete(isPainted, options.live ?? true)));
   await firstPaint;

@@ -40,6 +40,8 @@ export interface Desk {
   freshHash: string | null;
   /** The bank chosen last, on which the next document starts. */
   bankId: number;
+  /** Draws the question on screen again; null while none is asked. */
+  redraw: (() => void) | null;
   show(subtitle: string | null, content: Content, onEscape?: () => unknown): void;
   loadIssued(): Promise<void>;
   home(): Promise<void>;

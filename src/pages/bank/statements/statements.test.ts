@@ -9,7 +9,7 @@ import { statementRequest } from './issue/request';
 import { issuedByline, issuedTitle, readyNow } from './module/model';
 import type { StatementBank, StatementFacts } from './records';
 import { answerOf, newDraft, pickMonth, signing } from './steps/draft';
-import { bankFindings, documentsFinding } from './steps/findings';
+import { bankFindings, documentsFinding, packFindings } from './steps/findings';
 import { rangeWords } from './words';
 
 const TODAY = '2026-06-15';
@@ -99,8 +99,11 @@ test('"Up to" is offered only for a day inside the period, and a failed check is
     bankFindings(newDraft(company(bank(1, 'Tolvik', ['2026-01-05'], bankAt)), 'bank', 1, TODAY), TODAY)[0]?.remedies;
   expect(remedies('2026-02-10')?.[1]).toMatchObject({ period: { to: '2026-02-10', label: 'Q1 2026 (to 10 Feb)' } });
   expect(remedies('2025-12-10')).toHaveLength(1);
-  expect(remedies('2026-03-31')).toBeUndefined();
+  expect(remedies('2026-03-31')).toHaveLength(1);
+  expect(remedies('2026-04-01')).toBeUndefined();
   expect(documentsFinding(null, 4).state).toBe('warn');
+  const pack = packFindings(newDraft(company(bank(1, 'Tolvik', ['2026-01-05'])), 'pack', 1, TODAY));
+  expect(pack.at(-1)?.sub).toContain('otherwise the account numbers are shown');
 });
 
 test.each([

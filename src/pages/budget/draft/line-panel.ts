@@ -13,6 +13,7 @@ import { toast } from '#pages/kit/toast';
 import type { ReportLine } from '#shared/budget/report/records';
 import { range } from '#shared/collections';
 import { joinPresent, joinWords, pluralWord } from '#shared/text';
+import { refusalOfAmount } from '#shared/typed-amount';
 import { shaped } from '../approval/story-tables';
 import { ofKind, periodsOf } from '../calendar/periods';
 import { captainStep } from '../frame/captain-step';
@@ -165,7 +166,7 @@ function pinForm(ctx: YearContext, line: ReportLine, close: () => void): Content
   function tryIt(): void {
     const minor = typedMoney(amount.value.trim() || '0', ctx.ccy());
     if (minor === null) {
-      error.show('A figure of zero or more');
+      error.show(refusalOfAmount('A figure of zero or more', amount.value));
       markInvalid(amount, () => error.show(null));
       return;
     }

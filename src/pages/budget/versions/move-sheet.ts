@@ -13,7 +13,7 @@ import { loadInto } from '#pages/kit/states';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { joinPresent } from '#shared/text';
-import { typedHundredths } from '#shared/typed-amount';
+import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { monthName } from '#shared/written-days';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
@@ -214,7 +214,7 @@ function asking(sheet: Sheet, fields: Fields): HTMLElement[] {
   function send() {
     const amount = typedAmount(fields, sheet.scene);
     const reason = fields.reason.value.trim();
-    if (!amount) return refuse(sheet, fields.amount, 'An amount above zero');
+    if (!amount) return refuse(sheet, fields.amount, refusalOfAmount('An amount above zero', fields.amount.value));
     if (fields.from.value === fields.to.value) return refuse(sheet, fields.to, 'Two different lines');
     if (!reason) return refuse(sheet, fields.reason, 'Write a reason first');
     const ask = { from: fields.from.value, to: fields.to.value, amount_minor: amount, reason };

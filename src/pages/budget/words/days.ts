@@ -6,7 +6,7 @@ import type { ReportPlan } from '#shared/budget/report/records';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import { nowIso } from '#shared/clock';
 import { daysBetween, makeDay } from '#shared/days';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { dateLong, dayLong, MONTH_NAMES, shortMonthName } from '#shared/written-days';
 import { timeIn } from '#shared/zones';
 
@@ -69,7 +69,7 @@ export function asOfWords(
   const daysToGo = Math.max(0, daysBetween(plan.as_of, makeDay(plan.fiscal_year, plan.start_month, 1)));
   return joinPresent([
     joinPresent([`As of ${dateLong(plan.as_of)}${time}`, place], ' '),
-    plan.elapsed_bp === 0 && `starts in ${daysToGo} days`,
+    plan.elapsed_bp === 0 && `starts in ${plural(daysToGo, 'day')}`,
     VAT_WORDS,
     `basis ${plan.basis}`,
     bars,

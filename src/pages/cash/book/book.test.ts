@@ -52,7 +52,7 @@ test('a box is chosen, named and dated', () => {
   const boxes = [box({ id: 'old', name: 'EUR float', status: 'closed' }), box()];
   expect(chosenBox({ boxes }, 'gone')?.id).toBe('safe');
   expect(boxes.map(tabName)).toEqual(['EUR float · closed', 'Safe · EUR']);
-  const counted = box({ last_count: { id: 'c', at: '2026-06-13T12:00:00Z', difference_minor: 150 } });
-  expect(countLine(counted, Date.parse('2026-06-15T10:00:00Z'))).toBe('Counted yesterday · difference +€1.50');
+  const counted = box({ last_count: { id: 'c', at: '2026-06-14T12:00:00Z', difference_minor: 150 } });
+  expect(countLine(counted, Date.parse('2026-06-15T06:00:00Z'))).toBe('Counted yesterday · difference +€1.50');
   expect(['2026-10-19', '2025-10-19'].map((day) => dayLabel(day, '2026-01-02'))).toEqual(['19 Oct', '19 Oct 2025']);
 });

@@ -3,7 +3,8 @@ import type { CashBook, CashBox, CashMove } from '#core/cash/book/records';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { kindWords } from '#shared/cash/move-kinds';
 import { now } from '#shared/clock';
-import { DAY_MS, localDay } from '#shared/days';
+import { localDay } from '#shared/days';
+import { agoWords, localDaysAgo } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { nearDayText } from '#shared/written-days';
 
@@ -13,13 +14,6 @@ export type Names = ReadonlyMap<string, string>;
 /** "19 Oct", with the year when it is not this one. */
 export function dayLabel(day: string | null, today = localDay()): string {
   return day ? nearDayText(day, today) : '—';
-}
-
-function ago(moment: string | null, at: number): string {
-  const days = Math.floor((at - Date.parse(moment ?? '')) / DAY_MS);
-  if (Number.isNaN(days)) return '';
-  if (days > 1) return `${days} days ago`;
-  return days === 1 ? 'yesterday' : 'today';
 }
 
 /** The box that was asked for while the book has it, else the first open one, else the first. */
@@ -50,7 +44,8 @@ export function countLine({ lastCount, currency }: CashBox, at = now()): string 
   const { differenceMinor: difference } = lastCount;
   const found =
     difference === 0 ? 'it matched' : `difference ${difference > 0 ? '+' : ''}${cashMoney(difference, currency)}`;
-  return `${joinPresent(['Counted', ago(lastCount.at, at)], ' ')} · ${found}`;
+  const days = localDaysAgo(lastCount.at, at);
+  return `${joinPresent(['Counted', days !== null && agoWords(days)], ' ')} · ${found}`;
 }
 
 /** Why this person is offered no decision on a waiting move; null when they are. */

@@ -38,7 +38,7 @@ export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTM
 
   return el(
     'section',
-    { class: 'k-card ch-thread', 'aria-label': 'A question' },
+    { class: 'k-card ch-thread', 'aria-label': 'A question', 'data-key': `${mcId} ${transferId}` },
     el('h2', { class: 'k-muted' }, threadWords(thread)),
     notes.map(({ own, author, body }) =>
       el(

@@ -3,6 +3,7 @@ import { wholeMoney } from '#pages/charts/words';
 import { type Child, el } from '#pages/kit/el';
 import { capitalize } from '#shared/text';
 import { card, cardHead } from '../blocks/pieces';
+import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
 import { isEarly, percentOver } from '../rules/budget';
 import { categoryWords } from '../rules/words';
@@ -13,8 +14,15 @@ const TITLE = 'Budgets against plan';
 const ON_PLAN = 5;
 const EXAMPLES = ['Fuel', 'Provisions', 'Crew', 'Maintenance', 'Berth and port'];
 
-export function budgetsCard(companies: readonly FleetCompany[], onSet: () => void): HTMLElement {
+export function budgetsCard(
+  companies: readonly FleetCompany[],
+  areOthersArriving: boolean,
+  onSet: () => void,
+): HTMLElement {
   const bars = budgetBars(companies);
+  if (bars.length === 0 && areOthersArriving) {
+    return card('fh-budgets', TITLE, cardHead(TITLE, ''), el('p', { class: 'k-muted' }, NOT_KNOWN_YET));
+  }
   if (bars.length === 0) {
     return card(
       'fh-budgets',

@@ -9,6 +9,7 @@ import { agoWords, localDaysAgo, parseStamp } from '#shared/stamps';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { nearDayText } from '#shared/written-days';
 import { type KpiCardInput, kpiCard } from '../blocks/cards';
+import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { budgetOver } from '../rules/budget';
 import { daysLate } from '../rules/due';
 import { categoryWords } from '../rules/words';
@@ -24,6 +25,7 @@ const TOLD_CURRENCIES = 2;
 
 export function figureCards(
   companies: readonly FleetCompany[],
+  areOthersArriving: boolean,
   historyFrom: string | null,
   now: number,
 ): HTMLElement[] {
@@ -33,7 +35,21 @@ export function figureCards(
     receiptsFigure(companies, hasWeek, now),
     budgetsFigure(companies),
   ];
-  return figures.map(kpiCard);
+  return figures.map((figure) => figureCard(figure, areOthersArriving));
+}
+
+/** That nothing waits, is missing or runs over is known once every company is here. */
+function figureCard(figure: KpiCardInput, areOthersArriving: boolean): HTMLElement {
+  const isNothing = figure.ghost || figure.tone === 'ok';
+  if (!areOthersArriving || !isNothing) return kpiCard(figure);
+  return kpiCard({
+    label: figure.label,
+    figure: '—',
+    sub: NOT_KNOWN_YET,
+    chip: 'arriving',
+    tone: 'ghost',
+    ghost: true,
+  });
 }
 
 function companiesWords(count: number): string {
@@ -171,7 +187,7 @@ function booksFigure(books: readonly Book[], openBook: () => void): KpiCardInput
 interface ToPayRow {
   mcId: number;
   on: boolean | null;
-  counts: Readonly<Record<'open' | 'asked_of_me' | 'ready_to_pay' | 'needs_info', number>>;
+  counts: Readonly<Record<'open' | 'to_review' | 'asked_of_me' | 'ready_to_pay' | 'needs_info', number>>;
 }
 
 /** The bills of every company that has To Pay; null when none has. */
@@ -185,6 +201,7 @@ export function fleetToPay(rows: readonly ToPayRow[]) {
   if (!busiest) return null;
   return {
     open: sumBy(on, ({ counts }) => counts.open),
+    toReview: sumBy(on, ({ counts }) => counts.to_review),
     askedOfMe: sumBy(on, ({ counts }) => counts.asked_of_me),
     readyToPay: sumBy(on, ({ counts }) => counts.ready_to_pay),
     needsInfo: sumBy(on, ({ counts }) => counts.needs_info),
@@ -202,13 +219,24 @@ export async function billsToPay(mcIds: number[]) {
 }
 
 /** Null when no company has To Pay, and once the person has left. */
-export async function toPayFleetCard(mcIds: number[], signal: AbortSignal): Promise<HTMLElement | null> {
+export async function toPayFleetCard(
+  mcIds: number[],
+  areOthersArriving: boolean,
+  signal: AbortSignal,
+): Promise<HTMLElement | null> {
   const bills = await billsToPay(mcIds);
   if (!bills || signal.aborted) return null;
-  const { open, askedOfMe, readyToPay, needsInfo, companies, first } = bills;
+  const { open, toReview, askedOfMe, readyToPay, needsInfo, companies, first } = bills;
   const label = 'To Pay across the fleet';
   if (open === 0) {
-    return kpiCard({ label, figure: 'None', sub: 'No bill waits in any company', chip: 'clear', tone: 'ok' });
+    const none: KpiCardInput = {
+      label,
+      figure: 'None',
+      sub: 'No bill waits in any company',
+      chip: 'clear',
+      tone: 'ok',
+    };
+    return figureCard(none, areOthersArriving);
   }
   const waiting = joinPresent([
     askedOfMe > 0 && `${askedOfMe} asked of you`,
@@ -218,7 +246,7 @@ export async function toPayFleetCard(mcIds: number[], signal: AbortSignal): Prom
   return kpiCard({
     label,
     figure: `${open} open`,
-    sub: waiting || 'Nothing waits for you',
+    sub: waiting || (toReview > 0 ? `${toReview} to review` : 'Nothing waits for you'),
     chip: companiesWords(companies),
     tone: askedOfMe > 0 ? 'rose' : 'warn',
     action: { label: 'Open To Pay', run: () => navigate({ mcId: first, module: 'topay' }) },

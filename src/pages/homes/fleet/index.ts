@@ -100,15 +100,16 @@ function fleetPage(all: Fleet): HTMLElement {
   if (notice && companies.length === 0) {
     return el('div', { class: 'rh-page' }, header(all), notice, overviewLink(context.showOverview));
   }
+  const areOthersArriving = notice !== null;
   const { signal } = context;
   const mcIds = companies.map(({ mcId }) => mcId);
   const figures = el(
     'div',
     { class: 'fh-figures' },
-    figureCards(companies, money.historyFrom, at),
+    figureCards(companies, areOthersArriving, money.historyFrom, at),
     cashFleetSlot(mcIds, signal),
   );
-  void toPayFleetCard(mcIds, signal).then((card) => card && figures.append(card));
+  void toPayFleetCard(mcIds, areOthersArriving, signal).then((card) => card && figures.append(card));
   const putAway = () => {
     putSetupAway();
     return redraw();
@@ -126,7 +127,9 @@ function fleetPage(all: Fleet): HTMLElement {
       { class: 'fh-top' },
       moneyCard(fleet),
       figures,
-      setup.isOn ? setupWaitingCard(setup.rows, companies.some(mayInviteOwner)) : waitingCard(companies, at),
+      setup.isOn && companies.every(({ waitingOwner }) => waitingOwner.length === 0)
+        ? setupWaitingCard(setup.rows, companies.some(mayInviteOwner))
+        : waitingCard(companies, at, areOthersArriving),
     ),
     el(
       'div',
@@ -134,7 +137,7 @@ function fleetPage(all: Fleet): HTMLElement {
       setup.isOn
         ? setupNeedsCard(setup.rows, { companies, person })
         : needsCard(rows, { companies: all.companies, main: money.main, person, ownUid, signal }),
-      budgetsCard(companies, () => openFirst(fleet, 'budget')),
+      budgetsCard(companies, areOthersArriving, () => openFirst(fleet, 'budget')),
       whereCard(companies, at),
     ),
     setup.isLeft && setupNeedsCard(setup.rows, { companies, person }, putAway),

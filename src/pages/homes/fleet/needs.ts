@@ -21,7 +21,7 @@ import { COMPANY_THREAD } from '#shared/company/thread';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { actLink, card, cardHead, mark, opening } from '../blocks/pieces';
 import { goSetup } from '../company-cards/set-up';
-import { isArriving } from '../frame/arrivals';
+import { isArriving, NOT_KNOWN_YET } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
 import { postCompanyNote } from '../frame/people';
 import { paidThisWeek } from '../rules/money';
@@ -195,7 +195,7 @@ function showAssignField(
 
 function nothingListed(options: NeedsOptions): HTMLElement {
   if (!options.companies.some(isArriving)) return nobody(options);
-  return emptyState({ text: 'Not known yet: companies are still arriving on this Mac.', compact: true });
+  return emptyState({ text: NOT_KNOWN_YET, compact: true });
 }
 
 function nobody({ companies, main }: NeedsOptions): HTMLElement {

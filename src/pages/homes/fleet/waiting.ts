@@ -9,16 +9,20 @@ import { agoWords, localDaysAgo } from '#shared/stamps';
 import { joinPresent, plural } from '#shared/text';
 import { doneRing } from '../blocks/done-ring';
 import { card, cardHead } from '../blocks/pieces';
+import { NOT_KNOWN_YET } from '../frame/arrivals';
 import type { SetupRow } from '../rules/set-up';
 import { type FleetCompany, largestSum } from './company';
 
 const TITLE = 'Waiting for owners';
 const SHOWN = 4;
 
-export function waitingCard(companies: readonly FleetCompany[], now: number): HTMLElement {
+export function waitingCard(companies: readonly FleetCompany[], now: number, areOthersArriving: boolean): HTMLElement {
   const waiting = companies.flatMap(({ label, waitingOwner }) =>
     waitingOwner.map((payment) => ({ ...payment, label })),
   );
+  if (waiting.length === 0 && areOthersArriving) {
+    return card('fh-waiting', TITLE, cardHead(TITLE, ''), quietLine(NOT_KNOWN_YET));
+  }
   if (waiting.length === 0) {
     const quiet =
       'No payment waits for an owner. One an operator asks about lands here — who asked, why, and since when.';

@@ -7,6 +7,9 @@ import { plural } from '#shared/text';
 
 const SETTLE_MS = 400;
 
+/** In place of "nothing", while some companies may still bring something. */
+export const NOT_KNOWN_YET = 'Not known yet: companies are still arriving on this Mac.';
+
 interface Arriving {
   label: string;
   isArriving?: true;

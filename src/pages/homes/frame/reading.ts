@@ -6,7 +6,7 @@ import type { HomeContext } from '../registry';
 import { type HomeMoney, homeMoney } from '../rules/money';
 import { type SetupRow, settingUp, setupRows } from '../rules/set-up';
 import { vatInScope } from '../rules/vat';
-import { isArriving } from './arrivals';
+import { arrived, isArriving } from './arrivals';
 import { personName } from './people';
 import { lastSeen } from './since';
 
@@ -59,7 +59,7 @@ export async function readHome<Company extends FleetCompanyFacts | TodayCompanyF
     person,
     since,
     companies,
-    money: homeMoney(companies),
+    money: homeMoney(arrived(companies)),
     setup: setupOf(setupRows(ready), !companies.some(isArriving) && settingUp(extras, at)),
   };
 }

@@ -2,13 +2,16 @@
 import type { ApprovalFacts, BankWait, OwnerHomeFacts } from '#core/homes/records';
 import type { ApprovalItem } from '#core/payments/approval';
 import type { DecisionWord } from '#core/payments/approval/decisions';
+import { companyLabelOf } from '#pages/companies/roster';
 import { amount } from '#pages/kit/amount';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
-import { button } from '#pages/kit/button';
+import { type Action, button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { coalesced, until } from '#pages/kit/lifetime';
+import { focusPlace } from '#pages/kit/screens/redraw';
 import { mono, muted, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { noteBox } from '#pages/payments/approval-cards';
@@ -42,6 +45,7 @@ const NOTHING = 'Nothing waits for your decision.';
 const WHAT_APPEARS =
   'When an operator asks you about a payment, or a bank holds one for your approval, it appears here.';
 
+const UNREAD = 'Not all that waits for your decision could be read.';
 const NOT_KNOWN = 'What waits for your decision is not known yet: companies are still arriving on this Mac.';
 
 /** A payment may lie on any bank of its company, so the company's name goes with it. */
@@ -58,41 +62,41 @@ interface DecideOptions {
   onCount(waiting: { payments: number; elsewhere: Elsewhere } | null): void;
 }
 
-/** Fills the host now, again once the asked payments are read, and after every decision. */
-export function decideSection(host: HTMLElement, options: DecideOptions): void {
-  const { facts, now, app, signal, onCount } = options;
-  const waits = facts.companies.flatMap(({ label, bankWaits }) => bankWaits.map((wait) => bankWaitCard(wait, label)));
-  let asked: Asked[] | null = facts.companies.length > 0 ? null : [];
-  let elsewhere: Elsewhere | null = null;
-  const areArriving = facts.companies.some(isArriving);
+/** What is known of all that waits. */
+interface Waiting {
+  /** Null until it is read for the first time. */
+  asked: Asked[] | null;
+  atBanks: (BankWait & { company: string })[];
+  elsewhere: Elsewhere | null;
+  /** The last read has failed, so there may be more. */
+  isUnread: boolean;
+}
+
+/** Fills the host now, and again when something else waits. */
+export function decideSection(host: HTMLElement, { facts: opened, now, app, signal, onCount }: DecideOptions): void {
+  const { companies } = opened;
+  const areArriving = companies.some(isArriving);
+  const waiting: Waiting = { asked: null, atBanks: atBanksOf(opened), elsewhere: null, isUnread: false };
+  let known = opened.decide;
 
   // A card stays while its payment does, with the note that is being written in it.
   const cards = new Map<Asked, HTMLElement>();
   const cardOf = (item: Asked) =>
-    askedCard(item, { context: facts.decide[item.paymentRecordId], now }, (decision, note) =>
-      decide(item, decision, note),
-    );
-
-  const totalOf = () => asked && asked.length + waits.length;
-
-  function tell(): void {
-    const payments = totalOf();
-    const isKnown = payments !== null && (payments > 0 || !areArriving);
-    onCount(isKnown && elsewhere ? { payments, elsewhere } : null);
-  }
+    askedCard(item, { context: known[item.paymentRecordId], now }, (decision, note) => decide(item, decision, note));
 
   function paint(): void {
-    const total = totalOf();
-    const isUnknown = total === 0 && areArriving;
-    const quiet = total ? null : quietWords(total, elsewhere, areArriving);
+    const { asked, atBanks, elsewhere } = waiting;
+    const count = countOf(waiting, areArriving);
+    const returnFocus = focusPlace(host);
     fill(
       host,
-      el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', isUnknown ? null : total?.toString()])),
-      quiet && el('div', { class: 'k-card hb-card' }, muted(quiet)),
+      el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', count?.toString()])),
+      !count && notice(waiting, areArriving, read),
       (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
-      waits,
+      atBanks.map(bankWaitCard),
     );
-    tell();
+    returnFocus();
+    onCount(count !== null && elsewhere ? { payments: count, elsewhere } : null);
   }
 
   /** Answers whether the decision was taken. */
@@ -103,11 +107,11 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
       .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error), code: undefined }));
     if (!answer.ok) {
       toast(answer.error || `${SERVICE_NAME} did not take the decision`, { tone: 'error' });
-      if (answer.code === 'changed') await showAsItIs(item);
+      if (answer.code === 'changed') await read();
       return false;
     }
     toast(DONE[decision]);
-    asked = (asked ?? []).flatMap((each) => {
+    waiting.asked = (waiting.asked ?? []).flatMap((each) => {
       if (each !== item) return each;
       return decision === 'question' ? { ...each, state: decision } : [];
     });
@@ -115,62 +119,72 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
     return true;
   }
 
-  /** Shows the payment anew, which was changed since it was read. The other cards stay. */
-  async function showAsItIs(item: Asked): Promise<void> {
-    const items = await waitingOf(item.managedClientId, item.company);
-    if (signal.aborted) return;
-    const current = items.filter(({ paymentRecordId }) => paymentRecordId === item.paymentRecordId);
-    asked = (asked ?? []).flatMap((each) => (each === item ? current : each));
-    paint();
-  }
-
   const read = coalesced(async () => {
-    const lists = await Promise.all(facts.companies.map(({ mcId, label }) => waitingOf(mcId, label)));
-    if (signal.aborted) return;
-    const shown = new Map(asked?.map((item) => [JSON.stringify(item), item]));
-    const found = lists.flat().sort((one, other) => compareText(askedAt(one), askedAt(other)));
-    const next = found.map((item) => shown.get(JSON.stringify(item)) ?? item);
-    if (asked?.length === next.length && next.every((item) => asked?.includes(item))) return;
-    asked = next;
-    paint();
-  });
-
-  const readElsewhere = coalesced(async () => {
-    elsewhere = await waitingElsewhere(app);
-    if (signal.aborted) return;
-    // A note may be being written in a card.
-    if (asked?.length) tell();
-    else paint();
+    const before = JSON.stringify(waiting);
+    // The home is drawn anew while companies arrive.
+    const isFresh = !waiting.asked || areArriving;
+    const mcIds = companies.map(({ mcId }) => mcId);
+    try {
+      const [facts, elsewhere, ...lists] = await Promise.all([
+        isFresh ? opened : bridge.roleHomeFacts('owner', { mcIds }),
+        waitingElsewhere(app),
+        ...companies.map(({ mcId, label }) => waitingOf(mcId, label)),
+      ]);
+      const shown = new Map(waiting.asked?.map((item) => [JSON.stringify(item), item]));
+      const found = lists.flat().sort((one, other) => compareText(askedAt(one), askedAt(other)));
+      const asked = found.map((item) => shown.get(JSON.stringify(item)) ?? item);
+      Object.assign(waiting, { asked, atBanks: atBanksOf(facts), elsewhere, isUnread: false } satisfies Waiting);
+      known = facts.decide;
+    } catch {
+      waiting.isUnread = true;
+    }
+    if (!signal.aborted && JSON.stringify(waiting) !== before) paint();
   });
 
   paint();
-  void readElsewhere();
-  until(signal, bridge.onSeatsChanged(readElsewhere));
-  if (facts.companies.length === 0) return;
   void read();
+  until(signal, bridge.onSeatsChanged(read));
   followArrivals(host, signal, read);
 }
 
-/** What stands in place of the cards. */
-function quietWords(total: number | null, elsewhere: Elsewhere | null, areArriving: boolean): string {
-  if (total === null || !elsewhere) return 'Looking for the payments that wait for you…';
+function atBanksOf({ companies }: OwnerHomeFacts): Waiting['atBanks'] {
+  return companies.flatMap(({ label: company, bankWaits }) => bankWaits.map((wait) => ({ ...wait, company })));
+}
+
+/** How many payments wait; null while that is not known. */
+function countOf({ asked, atBanks, isUnread }: Waiting, areArriving: boolean): number | null {
+  if (!asked || isUnread) return null;
+  return asked.length + atBanks.length || (areArriving ? null : 0);
+}
+
+/** What stands in place of the cards, or over them while there may be more. */
+function notice(waiting: Waiting, areArriving: boolean, read: Action): HTMLElement {
+  return waiting.isUnread
+    ? banner({ tone: 'bad', text: UNREAD, actions: button('Try again', { onClick: read }) })
+    : el('div', { class: 'k-card hb-card' }, muted(quietWords(waiting, areArriving)));
+}
+
+function quietWords({ asked, elsewhere }: Waiting, areArriving: boolean): string {
+  if (!asked || !elsewhere) return 'Looking for the payments that wait for you…';
   return areArriving ? NOT_KNOWN : `${elsewhereWords(elsewhere) ?? NOTHING} ${WHAT_APPEARS}`;
 }
 
 /** Only the workspace has Approvals, which shows a company's bills too. */
 async function waitingElsewhere(app: AppFlavor): Promise<Elsewhere> {
-  const seats = await bridge.seatsState().catch(() => null);
-  const rows = Object.values(seats?.badges ?? {});
+  const { badges } = await bridge.seatsState();
   const inApprovals = (row: BadgeRow) => (app === 'thistlecomb' ? row.approvals : 0);
+  const bills = Object.entries(badges).filter(([, row]) => inApprovals(row) === 0 && row.to_pay > 0);
+  const [only, ...others] = bills.map(([mcId]) => companyLabelOf(Number(mcId)));
   return {
-    approvals: sumBy(rows, inApprovals),
-    toPay: sumBy(rows, (row) => (inApprovals(row) > 0 ? 0 : row.to_pay)),
+    approvals: sumBy(Object.values(badges), inApprovals),
+    toPay: sumBy(bills, ([, row]) => row.to_pay),
+    toPayOf: others.length === 0 ? only : undefined,
   };
 }
 
 /** Those on which the person can decide. */
 async function waitingOf(mcId: number, company: string): Promise<Asked[]> {
-  const items = await bridge.approvalsList(mcId).catch(() => []);
+  const items = await bridge.approvalsList(mcId);
   return items.filter((item) => isOpenApproval(item) && item.canDecide).map((item) => ({ ...item, company }));
 }
 
@@ -214,7 +228,7 @@ function askedCard(
 }
 
 /** It has no buttons: the payment is finished in the bank. */
-function bankWaitCard(wait: BankWait, company: string): HTMLElement {
+function bankWaitCard({ company, ...wait }: Waiting['atBanks'][number]): HTMLElement {
   const place = `waiting in ${wait.bankName.replace(/ Business$/, '')}`;
   const sub = joinPresent([company, wait.reference, place]);
   return paymentCard(wait, sub, row({}, chip(bankWaitChip(wait), 'warn')));

@@ -85,7 +85,11 @@ async function drawPage(root: HTMLElement, context: HomeContext): Promise<boolea
 
 function ownerPage(facts: OwnerHomeFacts, person: string | null, at: number, context: HomeContext): HTMLElement {
   const { companies } = facts;
-  const across = cashAcross(companies, at);
+  // What has come so far of a company's money is no figure yet.
+  const known = companies.map((company) =>
+    isArriving(company) ? { ...company, cash: null, extra: undefined } : company,
+  );
+  const across = cashAcross(known, at);
   const stale = new Map(across.lines.map(({ mcId, stale: words }) => [mcId, words]));
   const notToday = across.lines.filter(isStale).map(({ label }) => label);
   const count = plural(companies.length, 'company', 'companies');
@@ -118,7 +122,7 @@ function ownerPage(facts: OwnerHomeFacts, person: string | null, at: number, con
     header,
     arrivalsNotice(companies),
     withAside([decide, weekCard(facts, at)], [moneyCard(across, at), askCard(target?.mcId)]),
-    compareSection(companies, (mcId) => stale.get(mcId) ?? null),
+    compareSection(known, (mcId) => stale.get(mcId) ?? null),
     overviewLink(context.showOverview),
   );
 }

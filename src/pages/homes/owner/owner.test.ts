@@ -126,12 +126,14 @@ test('the money across the companies says which bank was read longest ago', () =
   const fresh = read('Aurelia', 100, new Date(WEDNESDAY).toISOString());
   expect(cashAsOfWords(cashAcross([fresh], WEDNESDAY), WEDNESDAY)).toBe('each bank as last read today');
   const old = read('Boreas', -900, new Date(at('2026-06-16')).toISOString());
-  const across = cashAcross([company('Cetus', []), fresh, old], WEDNESDAY);
+  const arriving = company('Draco', [], { isArriving: true });
+  const across = cashAcross([company('Cetus', []), fresh, old, arriving], WEDNESDAY);
   expect(across).toMatchObject({ totals: { EUR: -800, USD: 2 }, staleCount: 1 });
   expect(across.lines.map(({ label, amount, stale }) => [label, amount, stale])).toEqual([
     ['Boreas', -900, 'bank read yesterday'],
     ['Aurelia', 100, null],
     ['Cetus', null, 'no bank copy yet'],
+    ['Draco', null, 'still arriving'],
   ]);
   expect(cashAsOfWords(cashAcross([fresh, old, read('Draco', 5, null)], WEDNESDAY), WEDNESDAY)).toBe(
     'each bank as last read — the oldest, Draco, at an unknown time',
@@ -141,7 +143,8 @@ test('the money across the companies says which bank was read longest ago', () =
 test('the lead and the line under a payment say what an owner asks first', () => {
   expect(ownerLead(0, [])).toBe('Nothing waits for you. Everything else is in order.');
   expect(ownerLead(0, [], { approvals: 1, toPay: 0 })).toBe('One decision waits in Approvals.');
-  expect(ownerLead(0, [], { approvals: 0, toPay: 1 })).toBe('One bill waits in To Pay.');
+  expect(ownerLead(0, [], { approvals: 0, toPay: 2 })).toBe('Two bills wait in To Pay.');
+  expect(ownerLead(0, [], { approvals: 0, toPay: 1, toPayOf: 'Cetus' })).toBe('One bill waits in Cetus’s To Pay.');
   expect(ownerLead(2, ['Aurelia'], { approvals: 17, toPay: 0 })).toBe(
     'Two payments wait for you. 17 decisions wait in Approvals. Aurelia’s bank was not read today.',
   );

@@ -120,7 +120,7 @@ function crewItem(companies: readonly DayCompany[]): DayItem {
   const receipts = companies.flatMap(({ crew }) => crew);
   const matched = receipts.filter((receipt) => receipt.matched).length;
   if (receipts.length === 0) {
-    return { key: 'crew', title: 'No receipts waiting', detail: 'Nothing new from the crew this week', done: true };
+    return { key: 'crew', title: 'No new receipts', detail: 'Nothing new from the crew this week', done: true };
   }
   const title = `${plural(receipts.length, 'receipt')} from the crew`;
   if (matched === receipts.length) {

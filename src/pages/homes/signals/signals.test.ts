@@ -107,7 +107,7 @@ function day(fields: Partial<Parameters<typeof dayItems>[0][number]>[], toPay = 
 test('an empty day is clear but for the bank', () => {
   expect(day([{}])).toEqual({
     pay: ['Nothing to pay', 'No invoice due within 45 days', undefined],
-    crew: ['No receipts waiting', 'Nothing new from the crew this week', undefined],
+    crew: ['No new receipts', 'Nothing new from the crew this week', undefined],
     bank: ['No bank connected yet', 'Connect one and its cash shows here', 'Connect'],
     payroll: ['No payroll due', 'No payroll set up here', undefined],
     vat: ['VAT', 'Nothing to keep this quarter', undefined],

@@ -19,7 +19,8 @@ const SHOWN = 4;
 
 interface CrewOptions {
   signal: AbortSignal;
-  onInvite(): void;
+  /** Left out for those who may not add people. */
+  onInvite?: () => void;
 }
 
 export function crewCard(companies: readonly TodayCompany[], options: CrewOptions): HTMLElement {
@@ -89,6 +90,7 @@ function noReceipts(companies: readonly TodayCompany[], { onInvite }: CrewOption
           : 'Each crew member signs in with their own Tolvik account',
       ),
     ),
-    homeButton(some ? `Invite the other ${total - onApp}` : 'Invite the crew', { small: true, onClick: onInvite }),
+    onInvite &&
+      homeButton(some ? `Invite the other ${total - onApp}` : 'Invite the crew', { small: true, onClick: onInvite }),
   );
 }

@@ -3,7 +3,7 @@ import { type Content, el } from '#pages/kit/el';
 import { joinPresent } from '#shared/text';
 import { doneRing } from '../blocks/done-ring';
 import { actLink, card, cardHead, mark } from '../blocks/pieces';
-import { goSetup } from '../company-cards/set-up';
+import { canSetUp, goSetup } from '../company-cards/set-up';
 import type { SetupRow } from '../rules/set-up';
 import type { DayItem } from '../signals/day';
 
@@ -30,13 +30,13 @@ export function setupCard(steps: readonly SetupRow[], companies: number, onPutAw
   const isSeveral = companies > 1;
   const ring = doneRing(steps, { ...RING, open: 'ghost', word: 'DONE', spoken: 'setup steps done' });
   const list = steps.map(({ key, done, title, doneTitle, detail, action, open }): ListItem => {
-    const [first] = open;
+    const first = open.find(({ mcId }) => canSetUp(key, mcId));
     if (done) return { done, title: doneTitle, detail: isSeveral ? 'every company' : 'Done' };
     const where = open.length === companies ? 'every company' : open.map(({ label }) => label).join(', ');
     return {
       done,
       title,
-      detail: joinPresent([detail, isSeveral && where]),
+      detail: joinPresent([detail, isSeveral && where, !first && 'a manager does this']),
       action: first && { label: action, run: () => goSetup(key, first.mcId) },
     };
   });

@@ -21,8 +21,9 @@ import { docsCard } from '../blocks/cards';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
+import { canSetUp } from '../company-cards/set-up';
 import { billsToPay } from '../fleet/figures';
-import { arrivalsNotice, arrived, followArrivals } from '../frame/arrivals';
+import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -70,7 +71,7 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
     if (signal.aborted) return;
     const selected = getSelectedManagedClient();
     const chosen = companies.find(({ mcId }) => mcId === selected) ?? companies[0];
-    const rows = payRows(companies, approved, at, (mcId) => can(mcId, 'payments.execute'));
+    const rows = payRows(arrived(companies), approved, at, (mcId) => can(mcId, 'payments.execute'));
     repaint(root, todayPage({ ...home, context, rows, chosen, redraw, bills }));
   });
   followArrivals(root, signal, redraw);
@@ -129,7 +130,10 @@ function todayPage(all: Today): HTMLElement {
       'div',
       { class: 'th-top' },
       calendar(today),
-      crewCard(companies, { signal: context.signal, onInvite: () => open(chosen, 'payroll') }),
+      crewCard(companies, {
+        signal: context.signal,
+        onInvite: chosen && canSetUp('crew', chosen.mcId) ? () => open(chosen, 'payroll') : undefined,
+      }),
       documents(today, onAdd),
     ),
     overviewLink(context.showOverview),
@@ -164,7 +168,7 @@ function header(today: Today): HTMLElement {
   return homeHeader({
     eyebrow: joinPresent([context.app === 'quendrill' ? 'Quendrill' : 'Thistlecomb', person, role, scope]),
     title: ['Today', el('small', {}, longWeekdayText(localDay(at)))],
-    lead: lead(today),
+    lead: companies.some(isArriving) ? null : lead(today),
     side: [
       ...refreshEverything(context.signal, redraw),
       homeButton('Ask Tolvik', { onClick: () => open(chosen, 'ask') }),

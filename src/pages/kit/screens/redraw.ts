@@ -1,8 +1,10 @@
 /**
  * Draws a record again under the person's hands. The focused field and its ancestors are never detached, which keeps
- * the caret, the undo history and a half-typed date; all that stands around them is replaced.
+ * the caret, the undo history and a half-typed date; all that stands around them is replaced. Fields that have no name in
+ * `data-field` are new ones, and take over what was typed since the person's last act.
  */
 import { type Content, el } from '../el';
+import { typedSinceAct, typeInto } from './typing';
 
 const CONTROLS = 'button, input, select, textarea, tr[tabindex]';
 
@@ -27,6 +29,7 @@ export const isBeingRedrawn = () => isRedrawing;
 export function redraw(host: HTMLElement, build: () => Content): void {
   const focused = document.activeElement;
   const returnFocus = focusPlace(host);
+  const typeOn = typingPlace(host);
   isRedrawing = true;
   try {
     const next = el('div', {}, build());
@@ -36,27 +39,55 @@ export function redraw(host: HTMLElement, build: () => Content): void {
   } finally {
     isRedrawing = false;
   }
+  typeOn();
   returnFocus();
+}
+
+/** Notes what is being typed in the host, and answers the action that goes on with it in the fields' successors. */
+export function typingPlace(host: HTMLElement): () => void {
+  const fields = typedSinceAct(host);
+  const typed = fields.map((field) => ({ text: field.value, successor: successorOf(host, field) }));
+  const returnFocus = fields.some((field) => field === document.activeElement) ? focusPlace(host) : null;
+  return () => {
+    for (const { text, successor } of typed) {
+      const field = successor();
+      if (field) typeInto(field, text);
+    }
+    returnFocus?.();
+  };
 }
 
 /** Notes which control of the host has the focus, and answers the action that gives it to that control's successor. */
 export function focusPlace(host: HTMLElement): () => void {
   const focused = document.activeElement;
   if (!(focused instanceof HTMLElement) || !host.contains(focused)) return () => {};
-  const controls = () => [...host.querySelectorAll<HTMLElement>(CONTROLS)];
-  const alike = () => controls().filter((control) => identityOf(control) === identityOf(focused));
-  const place = alike().indexOf(focused);
+  const successorOfIt = successorOf(host, focused);
   const caret = caretOf(focused);
   return () => {
     if (document.activeElement !== document.body) return;
-    const successor = focused.isConnected ? focused : alike()[place];
+    const successor = successorOfIt();
     successor?.focus({ preventScroll: true });
     if (successor) setCaret(successor, caret);
   };
 }
 
+/** Answers how to find, after a drawing, the control that has taken this one's place. */
+function successorOf<Control extends HTMLElement>(host: HTMLElement, control: Control): () => Control | undefined {
+  const controls = () => [...host.querySelectorAll<Control>(CONTROLS)];
+  const alike = () => controls().filter((each) => identityOf(each) === identityOf(control));
+  const place = alike().indexOf(control);
+  return () => (control.isConnected ? control : alike()[place]);
+}
+
 function identityOf(control: HTMLElement): string {
-  return `${control.tagName} ${control.dataset.field ?? control.dataset.act ?? control.textContent}`;
+  const { field, act } = control.dataset;
+  return `${control.tagName} ${field ?? act ?? (isTyped(control) ? labelOf(control) : control.textContent)}`;
+}
+
+/** With the key of what the field belongs to, such as a supplier. */
+function labelOf(field: HTMLElement): string {
+  const label = field.ariaLabel ?? field.closest('.sheet-field')?.querySelector('label')?.textContent;
+  return `${field.closest('[data-key]')?.getAttribute('data-key')} ${label}`;
 }
 
 /** From the host's child down to the element; empty when it lies elsewhere. */

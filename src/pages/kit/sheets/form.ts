@@ -1,3 +1,4 @@
+import { refusalOfAmount } from '#shared/typed-amount';
 import { button, markBusy } from '../button';
 import { type Content, el } from '../el';
 import { markInvalid } from '../field';
@@ -95,8 +96,10 @@ export function formSheet(options: FormOptions): FormSheet {
       error.show(objection === STAY_OPEN ? null : objection);
       if (!card.contains(document.activeElement)) confirm.focus();
     } else {
-      error.show(objection.error);
-      markInvalid(objection.field, () => error.show(null));
+      const { field } = objection;
+      const isAmount = field instanceof HTMLInputElement && 'amount' in field.dataset;
+      error.show(isAmount ? refusalOfAmount(objection.error, field.value) : objection.error);
+      markInvalid(field, () => error.show(null));
     }
   }
 

@@ -7,6 +7,7 @@ import { isHod } from './words';
 export const DEFAULT_RULES: InboxRules = { captain_minor: 1_500_000, move_captain_minor: 100_000, cover: [] };
 
 const COVER = 'For set dates a first officer or relief captain can approve with the captain’s limits';
+const NOT_YET = 'Setting cover comes later.';
 
 export interface RulesPanel {
   title: string;
@@ -50,10 +51,7 @@ export function sidePanels([company]: readonly InboxCompany[]): RulesPanel[] {
       { label: moves, value: `up to ${moveLimit}`, sub: 'moves above it go to the manager' },
       ...(company.abilities.includes('payments.approve') ? [bills] : []),
     ];
-    return [
-      coverPanel(rules, `${COVER}; you keep them too. The manager sets cover in the yacht’s rules.`),
-      { title: 'Your limits · captain', rows },
-    ];
+    return [coverPanel(rules, `${COVER}; you keep them too. ${NOT_YET}`), { title: 'Your limits · captain', rows }];
   }
   const rows = [
     { label: moves, value: `Captain limit ${moveLimit}`, sub: 'above it the manager decides' },
@@ -65,8 +63,5 @@ export function sidePanels([company]: readonly InboxCompany[]): RulesPanel[] {
     { label: 'Orders', value: `Captain limit ${orderLimit}`, sub: 'above it the manager decides' },
     { label: 'Budgets', value: 'the owner approves the budget' },
   ];
-  return [
-    coverPanel(rules, `${COVER}. You set cover in the yacht’s rules.`),
-    { title: `Who decides what · ${company.name}`, rows },
-  ];
+  return [coverPanel(rules, `${COVER}. ${NOT_YET}`), { title: `Who decides what · ${company.name}`, rows }];
 }

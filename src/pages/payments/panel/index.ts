@@ -13,6 +13,7 @@ import { coalesced, until } from '#pages/kit/lifetime';
 import { list } from '#pages/kit/list';
 import { onPageEvent } from '#pages/kit/page-events';
 import { skeletonRows } from '#pages/kit/progress';
+import { typedSinceAct } from '#pages/kit/screens/typing';
 import { afterSheets } from '#pages/kit/sheets/after';
 import { emptyState } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
@@ -68,8 +69,9 @@ export async function renderPaymentsPanel(
 
   function paint(): void {
     const facts = JSON.stringify([payments, approvals, [...notes], banks]);
-    // Painting what has not changed would lose a note that is being written, or the proof that is being chosen.
-    if (surface.signal.aborted || facts === painted) return;
+    // Painting would lose a note that is being written, or the proof that is being chosen.
+    const isWriting = typedSinceAct(surface.root).length > 0;
+    if (surface.signal.aborted || facts === painted || isWriting) return;
     painted = facts;
     const buckets = payBuckets(payments, approvals);
     const namesBanks = banks > 1 || new Set(payments.map(({ managedClientId }) => managedClientId)).size > 1;

@@ -51,7 +51,9 @@ function crewList({ access, profiles, note }: CrewOverview, options: ListOptions
   const add = access.run && options.onAdd && button('Add a person', { kind: 'primary', onClick: options.onAdd });
   const head = tabHead(joinPresent([lede, note], ' '), add);
   if (profiles.length > 0) return [head, grid({ min: 340 }, ...profiles.map((profile) => crewCard(profile, options)))];
-  const text = 'Confirming a contract adds the person; add one here for someone without a contract yet.';
+  const text = access.run
+    ? 'Confirming a contract adds the person; add one here for someone without a contract yet.'
+    : 'Whoever runs the company’s payroll adds them.';
   return [head, emptyState({ icon: Users, title: 'No crew yet', text })];
 }
 

@@ -6,7 +6,7 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { skeletonRows } from '#pages/kit/progress';
-import { focusPlace } from '#pages/kit/screens/redraw';
+import { redraw } from '#pages/kit/screens/redraw';
 import { sparingTypedText } from '#pages/kit/screens/unasked';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { tabs } from '#pages/kit/tabs';
@@ -88,11 +88,9 @@ async function renderPayrollPanel(
   function show(changes: Partial<PanelState>): void {
     if (signal.aborted) return;
     Object.assign(state, changes);
-    const returnFocus = focusPlace(root);
     status.textContent = seesPay ? statusLine(state) : '';
     const body = el('div', { class: 'k-stack pr-body', role: 'tabpanel' }, PAINTERS[state.tab](panel));
-    fill(root, stack({ gap: 4, class: 'k-view' }, tabRow(panel, seesPay), body));
-    returnFocus();
+    redraw(root, () => stack({ gap: 4, class: 'k-view' }, tabRow(panel, seesPay), body));
     if ('tab' in changes || 'person' in changes) root.scrollTop = 0;
   }
 

@@ -1,14 +1,18 @@
 import { Info } from 'lucide';
 import { chip } from '#pages/kit/chip';
 import { radioGroup } from '#pages/kit/choice';
+import { fill } from '#pages/kit/el';
 import { field, textInput } from '#pages/kit/field';
 import { formSheet } from '#pages/kit/sheets/form';
+import { muted } from '#pages/kit/text';
 import { ROLES } from '#shared/abilities';
+import { withArticle } from '#shared/activity-words';
+import { roleWord } from '#shared/role-words';
 import { joinPresent, plural } from '#shared/text';
 import { type PeopleContext, peopleCall } from '../context';
-import type { Member } from '../members';
+import { type Member, peopleListOf } from '../members';
 import { iconNote } from '../parts';
-import { assignableRoles, differing, roleLabel, roleSummary } from '../roles';
+import { assignableRoles, differing, giversOf, roleLabel, roleSummary } from '../roles';
 import { namesOf, recordedNote, settle } from './change';
 
 export function openChangeRole(context: PeopleContext, member: Member): void {
@@ -20,7 +24,17 @@ export function openChangeRole(context: PeopleContext, member: Member): void {
     return { value, label: roleLabel(value), hint: roleSummary(value), disabled, end };
   });
   let role = member.role;
-  const roles = radioGroup<string>(choices, { label: 'Role', value: role, onChange: (chosen) => (role = chosen) });
+  const wayBack = muted();
+  const choose = async (chosen: string) => {
+    role = chosen;
+    fill(wayBack);
+    if (role === member.role || assignable.some((given) => given === member.role)) return;
+    const answer = await peopleCall('list', context.companyUid);
+    const givers = answer.ok && giversOf(member.role, peopleListOf(answer.data).members);
+    if (givers && role === chosen) fill(wayBack, `Only ${givers} can make ${first} ${formerly} again.`);
+  };
+  const formerly = withArticle(roleWord(member.role).toLowerCase());
+  const roles = radioGroup<string>(choices, { label: 'Role', value: role, onChange: choose });
   const titleInput = textInput({ value: member.title ?? '', placeholder: 'Title (optional)' });
   const switches = differing(member).length;
   const staying = `${plural(switches, 'switch stays', 'switches stay')} set for ${first} after the change — open Switches to review.`;
@@ -30,7 +44,7 @@ export function openChangeRole(context: PeopleContext, member: Member): void {
     title: `Change ${first}’s role`,
     note: joinPresent([`${name} on ${context.company}`, `now ${roleLabel(member.role)}`, member.title]),
     width: 540,
-    body: [roles, field('Title', titleInput), switches > 0 && iconNote(Info, staying)],
+    body: [roles, wayBack, field('Title', titleInput), switches > 0 && iconNote(Info, staying)],
     aside: recordedNote(),
     onSubmit: async () => {
       const title = titleInput.value.trim() || null;

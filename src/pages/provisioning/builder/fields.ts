@@ -21,6 +21,8 @@ const YACHT_PAYS = 'owner';
 interface OrderFields {
   element: HTMLElement;
   read(): Choices;
+  /** Shows what follows from the choices. */
+  follow(): void;
   /** False with the field marked, so that no order goes out without the delivery that was typed. */
   isSound(): boolean;
 }
@@ -171,7 +173,6 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
       onChange();
     });
   }
-  follow();
 
   const labelled: Content = [
     field('For', el('div', { class: 'k-stack p6-purpose' }, purpose, job)),
@@ -183,5 +184,5 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     field('Contact on board', contact),
     field('Paid from', paidFrom),
   ];
-  return { element: card({ title: 'Order' }, fieldGrid(2, labelled)), read, isSound: window.isSound };
+  return { element: card({ title: 'Order' }, fieldGrid(2, labelled)), read, follow, isSound: window.isSound };
 }

@@ -26,7 +26,7 @@ import { lineTable } from './line-table';
 import { estimateOf, priceIn, savedLines } from './lines';
 import { orderSaver } from './saving';
 import { addPanel } from './sources';
-import { startOfOrder } from './start';
+import { forgetEntered, startOfOrder, takeUp } from './start';
 
 const NO_LINES =
   'Add lines from the catalogue, a list, the stock suggestions (items below par, in whole packs), the guests’ preference sheets or free text.';
@@ -110,7 +110,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     show();
   });
   const check = checkCard(ctx, facts);
-  const saver = orderSaver(ctx, cur?.answer.order.qzid ?? null, () => {
+  const saver = orderSaver(ctx, cur, () => {
     const choices = fields.read();
     const draft = draftOf(choices, table.lines(), draftFacts(facts, choices.dept));
     return { ...draft, send_on_approve: check.sendsWhenApproved() };
@@ -163,7 +163,12 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   fields.element.dataset.unsaved = '';
   setHead(ctx, facts, [deptChip, apaChip]);
   const headOf = (id: string) => budget.find((line) => line.id === id)?.head ?? null;
-  table.add(seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
+  const controls = [fields.element, check.element].flatMap((part) => [
+    ...part.querySelectorAll<HTMLInputElement>('input, select'),
+  ]);
+  const entered = takeUp({ controls, lines: table.lines });
+  fields.follow();
+  table.add(entered ?? seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
   const sources = addPanel(ctx, {
     items,
     lines: table.lines,
@@ -171,7 +176,11 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     charter: () => charterOf(facts, fields.read().purpose),
     add: table.add,
   });
-  const cancel = () => (cur ? ctx.go('order', { order: cur.answer.order.qzid }) : ctx.go('orders'));
+  const cancel = () => {
+    forgetEntered();
+    if (cur) ctx.go('order', { order: cur.answer.order.qzid });
+    else ctx.go('orders');
+  };
   return [
     muted(leadLine(ctx, facts)),
     withAside(fields.element, check.element),

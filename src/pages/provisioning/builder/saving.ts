@@ -1,4 +1,5 @@
 /** Saves and submits the order that is being built. */
+import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { Draft } from '#core/provisioning/workflow/drafts';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
@@ -6,12 +7,13 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { guestAllergyNotes } from '../order/line-words';
-import { forgetStart } from './start';
+import { forgetEntered } from './start';
 
-/** `saved` is the draft that is edited; null for a new order. `read` puts the draft together. */
-export function orderSaver(ctx: ProvContext, saved: string | null, read: () => Draft) {
+/** `opened` is the order that is edited; null for a new one. `read` puts the draft together. */
+export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: () => Draft) {
   const { mcId } = ctx;
-  let draft = saved;
+  let draft = opened?.answer.order.qzid ?? null;
+  let seen = opened?.answer.fingerprint ?? null;
   let isSaving = false;
 
   /** Saved twice at once, a new order would become two. */
@@ -25,9 +27,12 @@ export function orderSaver(ctx: ProvContext, saved: string | null, read: () => D
 
   /** After a refused submission the saved draft stays, and the next save changes that one. */
   async function saveDraft(): Promise<string | null> {
-    const answer = await bridge.provSaveDraft(mcId, draft, read());
+    const answer = await bridge.provSaveDraft(mcId, draft, read(), seen);
+    // Whoever is told of another device's change may replace it.
+    seen = null;
     if (failed(answer, 'Not saved')) return null;
     draft = answer.qzid;
+    forgetEntered();
     return draft;
   }
 
@@ -46,7 +51,6 @@ export function orderSaver(ctx: ProvContext, saved: string | null, read: () => D
   }
 
   async function leaveTo(order: string, said: string): Promise<void> {
-    forgetStart();
     ctx.go('order', { order });
     await done(ctx, said);
   }

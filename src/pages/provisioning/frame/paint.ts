@@ -42,7 +42,7 @@ function tabBar(ctx: ProvContext): HTMLElement {
 function offlineBanner(ctx: ProvContext): HTMLElement | null {
   if (navigator.onLine || isViewOnly(ctx)) return null;
   const text =
-    'Orders, receiving, counts and approvals still work — an approval sends when online with the time you approved; sending and the APA close wait for a connection.';
+    'For 3 days, orders, receiving, counts and approvals still work — an approval sends when online with the time you approved; sending and the APA close wait for a connection.';
   return banner({ tone: 'warn', title: 'Offline.', text });
 }
 
@@ -57,8 +57,8 @@ async function contentOf(ctx: ProvContext): Promise<Content> {
 }
 
 /**
- * Each paint reads what its view needs, so a later one may overtake it: the page then keeps to the later one. `unasked`
- * paints spare what the person is typing, and an order that is being built.
+ * Each paint reads what its view needs, so a later one may overtake it: the page then keeps to the later one. What nobody
+ * waits for spares what the person is typing.
  */
 export function painter(ctx: ProvContext) {
   let newest = 0;
@@ -104,15 +104,20 @@ export function painter(ctx: ProvContext) {
     void draw((land) => land());
   }
 
-  function paintUnasked(): void {
-    const showSparingly = (land: () => void) => {
-      landing = land;
-      landSparingly();
-    };
-    if (ctx.page.ariaBusy) paint();
-    else if (ctx.view === 'new') footer(ctx);
-    else void draw(showSparingly);
+  /** Shows what was read. An order that is being built stays as it stands, even if the person began it during the read. */
+  function paintRead(): void {
+    if (ctx.view === 'new' && ctx.page.querySelector('[data-unsaved]')) {
+      ctx.page.ariaBusy = null;
+      footer(ctx);
+    } else if (ctx.page.ariaBusy) {
+      paint();
+    } else {
+      void draw((land) => {
+        landing = land;
+        landSparingly();
+      });
+    }
   }
 
-  return { applyHead, paint, paintUnasked };
+  return { applyHead, paint, paintRead };
 }

@@ -78,7 +78,7 @@ export async function renderProvisioning(surface: Surface, opening: ProvOpening,
 
   async function reload(): Promise<void> {
     page.ariaBusy = 'true';
-    if (await read()) paints.paint();
+    if (await read()) paints.paintRead();
   }
 
   surface.onEscape(() => stepBack(ctx));
@@ -87,7 +87,7 @@ export async function renderProvisioning(surface: Surface, opening: ProvOpening,
     if (!isViewOnly(ctx)) setHeadRefreshNote(null);
   });
   const follow = coalesced(async () => {
-    if (await read()) paints.paintUnasked();
+    if (await read()) paints.paintRead();
   });
   until(
     surface.signal,
@@ -96,7 +96,7 @@ export async function renderProvisioning(surface: Surface, opening: ProvOpening,
     bridge.onSyncLogChanged(({ pending }) => pending === 0 && ctx.home?.pending.entries && void follow()),
   );
   for (const type of ['online', 'offline']) {
-    window.addEventListener(type, () => paints.paintUnasked(), { signal: surface.signal });
+    window.addEventListener(type, () => paints.paintRead(), { signal: surface.signal });
   }
   await reload();
 }

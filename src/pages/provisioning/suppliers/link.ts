@@ -1,6 +1,7 @@
 /** The fields that link a supplier to its own company on the network. */
 import type { bridge } from '#pages/kit/bridge';
 import { field, select, textInput } from '#pages/kit/field';
+import { typeInto } from '#pages/kit/screens/typing';
 import { joinPresent } from '#shared/text';
 import { lowerOrNull } from '#shared/values';
 
@@ -26,9 +27,7 @@ export function linkFields(counterparties: Counterparties, current: string | nul
   });
   const picked = select(choices, {
     placeholder: PICK,
-    onChange: (uid) => {
-      typed.value = uid;
-    },
+    onChange: (uid) => typeInto(typed, uid),
   });
   picked.value = known(current);
   const hint = 'The UID is on their company card in Tolvik. Linking another company replaces this link.';

@@ -63,6 +63,7 @@ function linkForm(ctx: ProvContext, supplier: SupplierRow, counterparties: Count
   };
   const more = iconButton(Ellipsis, 'More', { onClick: () => openSupplierSheet(ctx, supplier) });
   const form = part('Link to a company on Tolvik', fieldGrid(1, link.fields), row({ wrap: true }, save, more, reason));
+  form.dataset.key = supplier.supplier;
   for (const type of ['input', 'change']) form.addEventListener(type, check);
   check();
   return form;

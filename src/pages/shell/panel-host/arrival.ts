@@ -5,14 +5,14 @@ import { arrivalsNotice } from '#pages/homes/frame/arrivals';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
+import { coalesced } from '#pages/kit/lifetime';
 import { emptyState } from '#pages/kit/states';
-import { getRoute, navigate, type Route } from '#pages/navigation/routes';
+import { getRoute, navigate, onRoute, type Route } from '#pages/navigation/routes';
 import { sleep } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { UNSAVED } from '../header-refresh';
 import { marked } from './state-banner';
 
-const LOOK_EVERY_MS = SECOND_MS / 5;
 const TEXT_FIELD = 'textarea, input:not([type="checkbox"], [type="radio"])';
 
 /** Tells whether the person is in a dialog, or has written something since. It is worth more than what has arrived. */
@@ -36,13 +36,15 @@ function arrivedNotice(label: string): HTMLElement {
 }
 
 /** The companies whose screens were asked for before all was here. */
-const seenEarly = new Set<number>();
+const seenEarly = new Set<Route['mcId']>();
 
-const isArriving = (mcId: number) => bridge.isYetToArrive(mcId).catch(() => false);
+async function isArriving({ mcId }: Route): Promise<boolean> {
+  return mcId !== null && (await bridge.isYetToArrive(mcId).catch(() => false));
+}
 
 /** Nearly every screen would call empty what is only not known yet. The overview says it of each of its widgets. */
-export async function isHeldBack({ mcId, module }: Route): Promise<boolean> {
-  return mcId !== null && module !== 'dashboard' && !seenEarly.has(mcId) && (await isArriving(mcId));
+export async function isHeldBack(route: Route): Promise<boolean> {
+  return route.module !== 'dashboard' && !seenEarly.has(route.mcId) && (await isArriving(route));
 }
 
 export function heldBackState(mcId: number, showNow: () => void): HTMLElement {
@@ -58,9 +60,17 @@ export function heldBackState(mcId: number, showNow: () => void): HTMLElement {
   });
 }
 
-/** Answers once the screen may be drawn, or the person has gone elsewhere. */
+/** Answers once the company is all here, or the person has gone elsewhere. */
 export async function untilHere(route: Route): Promise<void> {
-  while (getRoute() === route && (await isHeldBack(route))) await sleep(LOOK_EVERY_MS);
+  const over = Promise.withResolvers<void>();
+  const look = coalesced(async () => {
+    if (getRoute() !== route || !(await isArriving(route))) over.resolve();
+  });
+  // A log that can't be read on holds nothing back, and only its own status tells of that.
+  const stops = [onRoute(look), bridge.onNetworkSyncChanged(look), bridge.onSyncLogChanged(look)];
+  void look();
+  await over.promise;
+  for (const stop of stops) stop();
 }
 
 /** Says over a screen that was asked for early what is missing, and draws it anew once it is here. */
@@ -71,7 +81,7 @@ export async function followArrival(route: Route, show: (notice: HTMLElement) =>
   if (notice) show(marked('arriving', notice));
   const watching = new AbortController();
   const isAtWork = watchWork(watching.signal);
-  while (getRoute() === route && (await isArriving(mcId))) await sleep(SECOND_MS);
+  await untilHere(route);
   if (getRoute() === route && isAtWork()) show(marked('arriving', arrivedNotice(companyLabelOf(mcId))));
   while (getRoute() === route && isAtWork()) await sleep(SECOND_MS);
   watching.abort();

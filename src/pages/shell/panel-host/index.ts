@@ -50,6 +50,8 @@ interface Screen {
 
 let active: Screen | null = null;
 let shownRights: string | null = null;
+/** The company whose bank its panel holds, also while another screen is shown. */
+let bankOf: number | null = null;
 
 export function initHost(): void {
   groupHeadTools();
@@ -114,7 +116,7 @@ function dressPanels(visit: Visit): void {
   const marks = panelMarks(grant);
   const banner = stateBanner(mcId, grant);
   modulePanel.hidden = bankOn;
-  bankPanel.hidden = !bankOn;
+  bankPanel.hidden = !bankOn || bankOf !== mcId;
   setHeadRefresh(mcId, { hidden: hidesRefresh });
   setHeaderKind(mcId, { bank: bankOn });
   applyMarks(modulePanel, marks.module);
@@ -178,7 +180,7 @@ function showColleagues({ route }: Visit): void {
 
 async function showHeldBack(company: number, visit: Visit): Promise<void> {
   const { route, origin, kind } = visit;
-  dressPanels({ ...visit, panel: 'module' });
+  dressPanels({ ...visit, panel: 'module', hidesRefresh: true });
   const { surface } = activateModulePanel(route, () => companyLabelOf(company));
   surface.setTitle(moduleFor(route.module, kind)?.title ?? 'Banking');
   fill(
@@ -194,6 +196,8 @@ async function showBanking(company: number, visit: Visit): Promise<void> {
   paintBankingTabs(company, visit.subs, isCash ? 'cash' : 'bank');
   region('panel-portal').querySelector('.tc-bank-back')?.remove();
   setTitle(companyLabelOf(company), 'Banking');
+  bankOf = company;
+  region('panel-portal').hidden = false;
   const { params = {} } = visit.route;
   const link = { account: params.account, card: params.card, filter: ledgerFilterOf(params) };
   const bank = params.bank ? Number(params.bank) : undefined;

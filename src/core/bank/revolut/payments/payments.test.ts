@@ -149,7 +149,9 @@ test.each(['Advance', ''])(
   async (reference) => {
     const { core, business, id, refresh } = await connected('bank_app');
     const drafted = async (payee: Partial<PaymentDraft>) => {
-      const outcome = await pay(core, core, id, { ...PAYMENT, reference, ...payee });
+      const draft = { ...PAYMENT, reference, ...payee };
+      let outcome = await pay(core, core, id, draft);
+      if (outcome.status === 'paid_before') outcome = await pay(core, core, id, draft, undefined, outcome.told);
       return outcome.status === 'awaiting_bank' ? outcome.paymentId : 0;
     };
     const other = { beneficiaryName: 'Ben Carr', beneficiaryIban: 'NL91ABNA0417164300' };
@@ -169,7 +171,7 @@ test('a refusal fails a first attempt, but not a retry of one that may have paid
   core.sandbox.failNext('GET /api/1.0/transactions', { status: 422 });
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
   core.sandbox.failNext('POST /api/1.0/pay', { status: 422 });
-  expect(await pay(core, core, id, PAYMENT)).toMatchObject({ status: 'failed' });
+  expect(await pay(core, core, id, { ...PAYMENT, amount: 9 })).toMatchObject({ status: 'failed' });
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
 });
 

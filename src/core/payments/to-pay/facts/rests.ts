@@ -5,6 +5,7 @@ import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { toCents } from '#shared/money';
 import { isOneOf } from '#shared/values';
+import { billsGivenBack } from '../../bills/money-back';
 import { paidForDocuments, stillOwed } from '../../earlier/find';
 import { minorOf } from './bill-facts';
 
@@ -23,8 +24,13 @@ export function restsOf(primary: number, bills: readonly OwedBill[]): Map<string
   `).all(JSON.stringify(open.map(({ bill }) => bill)), ...scope.args);
   const paid = paidForDocuments(documents.map(({ id }) => id));
   const documentOf = new Map(documents.map(({ id, bill }) => [bill, id]));
-  return new Map(
-    open.flatMap(({ bill, money: { amount, currency } }) => {
+  const again = billsGivenBack(primary);
+  return new Map([
+    ...bills.flatMap(({ bill, state, money }) => {
+      const rest = isOneOf(state, ['paid', 'filed']) ? toCents(again.get(bill)?.amount ?? 0) : 0;
+      return rest > 0 && rest < (minorOf(money.amount) ?? 0) ? [[bill, rest] as const] : [];
+    }),
+    ...open.flatMap(({ bill, money: { amount, currency } }) => {
       const document = documentOf.get(bill);
       const total = (minorOf(amount) ?? 0) / 100;
       const payments = (document && paid.get(document)) || [];
@@ -33,5 +39,5 @@ export function restsOf(primary: number, bills: readonly OwedBill[]): Map<string
       const rest = isKnown ? stillOwed(total, currency ?? 'EUR', payments) : total;
       return rest < total ? [[bill, toCents(rest)] as const] : [];
     }),
-  );
+  ]);
 }

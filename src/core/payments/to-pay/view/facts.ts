@@ -6,7 +6,7 @@ import { indexBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
 import { isKeyOf } from '#shared/values';
 import type { CompanyPerson } from '../../bills/client/people';
-import { moneyBackWords } from '../../bills/money-back';
+import { moneyBackReader } from '../../bills/money-back';
 import { accountsOfPayees } from '../../payee-accounts';
 import { apaFromBill, apaReader } from '../facts/apa';
 import { budgetFacts } from '../facts/budget';
@@ -62,6 +62,7 @@ export async function factsOf(
   const requesterOf = requesterIn(primary, people);
   const accountsOf = accountsOfPayees(primary);
   const rests = restsOf(primary, bills);
+  const moneyBackOf = moneyBackReader(primary);
   const names = new Map(people.map(({ uid, name }) => [uid, name]));
 
   function orderWith({ tolerance, credit }: BillOrderFacts) {
@@ -85,7 +86,7 @@ export async function factsOf(
       budget: await budgetFacts(primary, bill),
       acts: billActs(primary, bill.bill),
       accountsBefore: accountsOf(bill.payee.name ?? ''),
-      moneyBack: moneyBackWords(primary, bill),
+      moneyBack: moneyBackOf(bill),
       restMinor: rests.get(bill.bill) ?? null,
     });
   }

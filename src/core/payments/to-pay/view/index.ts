@@ -121,7 +121,7 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
   // A bill that was paid between the two answers stands in both.
   const rows = indexBy([...open.bills, ...(paid?.bills ?? [])], ({ bill }) => bill);
   // The money of a bill that was paid in an earlier month may have come back since.
-  const returned = canPay ? billsGivenBack(primary) : [];
+  const returned = canPay ? [...billsGivenBack(primary).keys()] : [];
   const wanted = new Map([...returned.map((id) => [id, null] as const), ...rows]);
   const readDetails = detailsOf(primary, viewer, wanted);
   const factsRead = readDetails.then((details) => {

@@ -23,7 +23,6 @@ import {
   storedPayState,
 } from '#shared/payment-states';
 import { isOneOf, type JsonRecord, parseJson, record, text, textOrNull } from '#shared/values';
-import { cursorOf, isSound } from '../../cursors';
 import { loggedObject, priorState } from '../../objects';
 import { payQzid } from '../../program-ids';
 import { PAY_OMIT, sharedColumns } from '../../records/columns';
@@ -127,21 +126,10 @@ export function isSharedFromHere(row: PaymentKey): boolean {
   return find.get(companyUid, payQzid(recordId)) !== undefined;
 }
 
-/**
- * Whether the log holds the payment, and was read up to it. Of two payments for one thing, the later one in the log then
- * knows of the other.
- */
+/** Whether the log was read up to where it tells that somebody began the payment. */
 export function isHeard(row: PaymentKey): boolean {
-  const companyUid = sharingCompany(row.managed_client_id);
-  const recordId = companyUid && paymentRecordIdOf(row);
-  if (!companyUid || !recordId) return true;
-  const cursor = cursorOf(companyUid);
-  const readTo = isSound(cursor) ? cursor.seq : Number.MAX_SAFE_INTEGER;
-  const find = sql(
-    `SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = ? AND object = ? AND (status = 'queued' OR seq > ?)`,
-  );
-  return find.get(companyUid, payQzid(recordId), readTo) === undefined;
+  const told = loggedPayment(row);
+  return told !== null && rowPayState(appStatusOfBody(told)) !== 'draft';
 }
 
 /** The states that the log holds for a payment, or may hold by now. */

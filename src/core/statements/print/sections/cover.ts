@@ -1,4 +1,5 @@
 import { joinPresent } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
 import { issueDate } from '../../fingerprint';
 import type { CashBookSection, StatementMeta, StatementRequest } from '../../records';
 import { DASH, isCompany, signed } from '../../vocabulary';
@@ -21,7 +22,7 @@ function cashRows(cashBook: CashBookSection, request: StatementRequest, meta: St
 }
 
 export function renderCoverBand(request: StatementRequest, meta: StatementMeta, docLine: string): Html {
-  const { accountHolder: holder, banks, cashBook } = request;
+  const { accountHolder: holder, banks, cashBook, dataUntil } = request;
   const coverRows: CoverRow[] = [
     ['Period', periodWords(request)],
     ['Issued', issueDate(meta.issuedAt)],
@@ -29,6 +30,7 @@ export function renderCoverBand(request: StatementRequest, meta: StatementMeta, 
   if (isCompany(request) && banks?.length) coverRows.push(['Banks', banks.join(' · ')]);
   if (cashBook) coverRows.push(...cashRows(cashBook, request, meta));
   else coverRows.push(['Transactions', request.transactions.length], ['Accounts', request.accounts?.length ?? 0]);
+  if (!cashBook && dataUntil) coverRows.push(['Bank data', `up to ${shortDayText(dataUntil)}`]);
   if (docLine) coverRows.push(['Documentation', docLine]);
 
   return renderCover({

@@ -9,7 +9,7 @@ import type { LogEntry } from '#core/network/entry';
 import { mayBeService, serverDevice } from '#core/network/registry';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
-import { sql } from '#core/store/db';
+import { databaseNow, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { isOneOf, type JsonRecord, numberOrNull, record, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
@@ -85,11 +85,11 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
     `INSERT OR IGNORE INTO parsed_invoices
        (managed_client_id, file_path, file_hash, content_sha256, file_name, mime_type, parsed_json, vendor_name,
         invoice_number, issue_date, total, currency, confidence, document_type, source, download_status, vault_uid,
-        capability_id, capability_url, host_status, external_ref)
+        capability_id, capability_url, host_status, external_ref, parsed_at)
      VALUES
        (@mcId, @path, @key, @key, @name, @mime, @parsed, @vendor,
         @number, @issueDate, @total, @currency, @confidence, @type, @source, 'pending', @vaultUid,
-        @capabilityId, @url, @hostStatus, @reference)`,
+        @capabilityId, @url, @hostStatus, @reference, min(coalesce(datetime(@storedAt), @now), @now))`,
   ).run({
     mcId,
     path,
@@ -110,6 +110,8 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
     url: linkOf(capabilityId),
     hostStatus: state.published === true ? 'uploaded' : 'pending',
     reference: (isReceipt && receiptRef(mcId, state)) || `sync:${key}`,
+    storedAt: text(state.parsed_at),
+    now: databaseNow(),
   });
 }
 

@@ -4,8 +4,6 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { syncLogEnabled } from '#core/network/registry';
-import { isTimeout } from '#core/network/vault/errors';
-import { isTransient } from '#core/network/vault/state';
 import { historyState } from '#core/sharing/arrival';
 import { companyUidOf } from '#core/sharing/outbox';
 import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
@@ -26,7 +24,7 @@ import { errorText } from '#shared/errors';
 import { pullVault } from '../../vault/pull';
 import { pushVault } from '../../vault/push';
 import { capabilities, takesPart, vaultEligible } from '../capabilities';
-import { classifyFailure } from '../outcome';
+import { classifyFailure, isCutOff } from '../outcome';
 import {
   DEBOUNCE_MS,
   doubledWait,
@@ -36,7 +34,7 @@ import {
   VAULT_CHECK_EVERY_MS,
   wholeMinutes,
 } from '../timing';
-import { historyUnderWay, retryHistory } from './history';
+import { historyUnderWay, retryHistories } from './history';
 import { writesReaders } from './readers';
 import { drainAccessEvents } from './register';
 
@@ -169,9 +167,7 @@ function tablesFailed(primaryId: number, areas: Areas, error: unknown): void {
     jobFailed(primaryId, 'tables', now() + holdMs);
     return;
   }
-  // There is no connection. In the next harbour it may be back for half an hour only.
-  const isCutOff = status === null && isTransient(error) && !isTimeout(error);
-  areas.failures = isCutOff ? 1 : areas.failures + 1;
+  areas.failures = isCutOff(error) ? 1 : areas.failures + 1;
   const waitMs = areasBackoffMs(areas.failures);
   log.warn(
     `${tagOf(primaryId)} the vault's own tables not synced — ${errorText(error, 160)} ` +
@@ -212,7 +208,7 @@ export async function areasRun(primaryId: number): Promise<void> {
   if (!uid || !vaultEligible(primaryId) || historyUnderWay(primaryId)) return;
   const areas = areasOf(primaryId);
   if (historyState(uid) === 'never') {
-    await retryHistory(uid);
+    await retryHistories([uid]);
     if (historyState(uid) === 'never') return;
     areas.lastPullAt = steadyNow();
   }

@@ -8,6 +8,7 @@ import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { checkHeads } from '../../engine/heads';
 import { markDirty } from '../dirty';
 import { resumeAfterSignIn, startNetworkSync } from '../index';
 import { historyFirst } from './history';
@@ -33,6 +34,23 @@ test('a history that failed to come does not hold the log back, and is asked for
   expect(historyState(AURELIA)).toBe('never');
   expect(logText()).toContain('the readers’ copy is written by another Mac');
   await clock.advance(2 * MINUTE_MS);
+  expect(historyState(AURELIA)).toBe('empty');
+});
+
+test('a history that was cut off comes with the service’s next answer, a refused one also when the person asks', async () => {
+  const { clock, sandbox, bridge } = await startCompanions();
+  sandbox.setOffline(true);
+  await clock.run(historyFirst([AURELIA]));
+  sandbox.setOffline(false);
+  sandbox.failNext(LATEST, { status: 500 });
+  const asked = async (what: Promise<unknown>) => {
+    await clock.run(what);
+    await clock.advance(5 * SECOND_MS);
+    return sandbox.requests(LATEST).map(({ status }) => status);
+  };
+  expect(await asked(checkHeads('tick'))).toEqual([500]);
+  expect(await asked(checkHeads('tick'))).toEqual([500]);
+  expect(await asked(bridge.syncLogNow(null))).toEqual([500, 200]);
   expect(historyState(AURELIA)).toBe('empty');
 });
 

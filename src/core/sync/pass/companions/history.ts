@@ -3,6 +3,7 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
 import { forgetHistoryEmpty, historyState } from '#core/sharing/arrival';
+import { shortUids } from '#core/sharing/context';
 import { companyUidOf } from '#core/sharing/outbox';
 import { shortVersion, tagOfUid } from '#core/sharing/pass/companions/companies';
 import { memory } from '#core/sharing/pass/state';
@@ -15,6 +16,7 @@ import { errorText } from '#shared/errors';
 import { HistoryRetry, logReadBefore } from '../../reread';
 import { type PullResult, pullVault } from '../../vault/pull';
 import { vaultEligible } from '../capabilities';
+import { isCutOff } from '../outcome';
 
 const HISTORY_WORKERS = 3;
 const HISTORY_TIMEOUT_MS = 90 * SECOND_MS;
@@ -43,6 +45,12 @@ function askAgainLater(uid: string): void {
   state().retry.fail(uid);
 }
 
+/** The person asks, or has signed in. */
+export function endHistoryWaits(): void {
+  const { retry } = state();
+  for (const uid of retry.failed.keys()) retry.cut(uid);
+}
+
 async function historyOne(uid: string, primaryId: number): Promise<void> {
   const { pending, retry } = state();
   memory().vaultCheckedAt.set(primaryId, now());
@@ -55,8 +63,9 @@ async function historyOne(uid: string, primaryId: number): Promise<void> {
     else askAgainLater(uid);
   } catch (error) {
     askAgainLater(uid);
+    if (isCutOff(error)) retry.cut(uid);
     const nextAt = retry.nextAt(uid);
-    const again = nextAt === null ? '' : ` (asked again after ${new Date(nextAt).toISOString().slice(11, 16)} UTC)`;
+    const again = !nextAt ? '' : ` (asked again after ${new Date(nextAt).toISOString().slice(11, 16)} UTC)`;
     log.warn(`${tagOfUid(uid)} history from the vault not merged — ${errorText(error, 160)}${again}`);
   } finally {
     pending.delete(uid);
@@ -95,9 +104,16 @@ export async function historyFirst(uids: readonly string[], done?: (uid: string)
 }
 
 /** The first ask is the engine's. This one follows where that failed, or where the log was read without it. */
-export async function retryHistory(uid: string): Promise<void> {
+export async function retryHistories(uids: readonly string[]): Promise<void> {
   const { asked, retry } = state();
-  if (!(retry.failedBefore(uid) || logReadBefore(uid)) || asked.has(uid) || !retry.due(uid)) return;
-  log.info(`${tagOfUid(uid)} the history before the log is not in yet — asked again`);
-  await historyFirst([uid]);
+  const missing = uids.filter(
+    (uid) =>
+      !asked.has(uid) &&
+      (retry.failedBefore(uid) || logReadBefore(uid)) &&
+      retry.due(uid) &&
+      historyState(uid) === 'never',
+  );
+  if (missing.length === 0) return;
+  log.info(`[netsync] the history before the log is not in yet for ${shortUids(missing)} — asked again`);
+  await historyFirst(missing);
 }

@@ -1,7 +1,7 @@
 /** Which local rows are the company's. */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { knownMerchants } from '#core/ledger/categorize/merchants';
-import { normString } from '#core/ledger/categorize/rules';
+import { storedMerchants } from '#core/ledger/categorize/merchants';
+import { normString, plainKey } from '#core/ledger/categorize/rules';
 import type { VaultContext } from '#core/network/vault/state';
 import { sql } from '#core/store/db';
 import { unique } from '#shared/collections';
@@ -33,8 +33,9 @@ function* sharedRows({ table, key: [column = ''], select }: TableSpec, ctx: Vaul
     );
   const agreed = shadowKeys(ctx.uid, table);
   if (table === 'merchant_categories') {
-    const keys = new Set([...(yield* merchantKeys(ctx)), ...agreed]);
-    return [...knownMerchants(ctx.primaryId).values()].filter(({ norm_key }) => keys.has(norm_key)).map(record);
+    const keys = new Set([...(yield* merchantKeys(ctx)), ...agreed.map(plainKey)]);
+    const merchants = [...storedMerchants(ctx.primaryId).values()];
+    return merchants.filter(({ norm_key }) => keys.has(plainKey(norm_key))).map(record);
   }
 
   const used = select ? sql<JsonRecord>(select.replaceAll('%MC%', inList(ctx.mcIds))).all() : [];

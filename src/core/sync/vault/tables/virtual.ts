@@ -1,6 +1,6 @@
 /** Facts of a managed client and settings, made to look like tables so that they travel like rows. */
 
-import { knownMerchants, merchantOf, takeSharedMerchant } from '#core/ledger/categorize/merchants';
+import { merchantOf, storedMerchants, takeSharedMerchant } from '#core/ledger/categorize/merchants';
 import { companyUidOf } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
@@ -55,7 +55,7 @@ function settingsVirtual(names: readonly string[], { perCompany }: { perCompany:
 /** What is decided here serves every company on this device, and what arrives only the one that it came to. */
 const merchants: VirtualTable = {
   columns: ['norm_key', 'category', 'source', 'updated_at'],
-  select: (_mcIds, primaryId) => [...knownMerchants(primaryId).values()].map(record),
+  select: (_mcIds, primaryId) => [...storedMerchants(primaryId).values()].map(record),
   find: (mcId, { norm_key }) => recordOrNull(merchantOf(mcId, text(norm_key))),
   write(mcId, merchant) {
     const uid = companyUidOf(mcId);

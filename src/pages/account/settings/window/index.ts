@@ -8,6 +8,8 @@ import { type Icon, icon } from '#pages/kit/icon';
 import { until } from '#pages/kit/lifetime';
 import { openSheet } from '#pages/kit/sheets';
 import { muted } from '#pages/kit/text';
+import { getStatus, onSession } from '../../identity';
+import { hasLapsed } from '../../identity/words';
 import { drawAbout } from '../about';
 import { drawBanks } from '../banks';
 import { drawCompanies } from '../companies';
@@ -109,7 +111,14 @@ function buildWindow(first: RoomId): { show(id: RoomId): void } {
     returnToPlace = null;
   }
 
-  until(sheet.signal, () => {
+  // The banner over this window signs in again.
+  let isLapsed = hasLapsed(getStatus());
+  const followSignIn = () => {
+    if (hasLapsed(getStatus()) === isLapsed) return;
+    isLapsed = !isLapsed;
+    repaint();
+  };
+  until(sheet.signal, onSession(followSignIn), () => {
     drawing.abort();
     shown = null;
     open = null;

@@ -7,7 +7,7 @@ import { toast } from '#pages/kit/toast';
 import type { BankTransaction } from '#shared/bank-records';
 import { localDay } from '#shared/days';
 import { hasPeriod } from '../documents';
-import { enrichFor, isSignedInTo, storedBankLedger } from '../reads';
+import { enrichFor, isSignedInTo, storedAccounts, storedBankLedger } from '../reads';
 import { chosenBank, type Draft, type Flow, mayAskBank, periodCount } from '../steps/draft';
 import { needsDetail } from '../transfer-details';
 import { movements, rangeWords } from '../words';
@@ -66,8 +66,10 @@ async function gatherRows(draft: Draft, run: Run): Promise<BankTransaction[]> {
 async function gatherAccounts(draft: Draft, run: Run): Promise<readonly StatementAccount[]> {
   const bank = chosenBank(draft);
   if (!bank) return [];
+  // The balances go with the movements, which were read just now. The page may have been open for long.
+  const stored = await storedAccounts(bank.mc.id);
   const areComplete = (accounts: readonly StatementAccount[]) => accounts.every(({ iban }) => iban);
-  if (draft.kind === 'vat' || areComplete(bank.accounts) || !(await isSignedInTo(bank.mc.id))) return bank.accounts;
+  if (draft.kind === 'vat' || areComplete(stored) || !(await isSignedInTo(bank.mc.id))) return stored;
 
   const asking: RunStep = {
     state: 'now',
@@ -75,7 +77,7 @@ async function gatherAccounts(draft: Draft, run: Run): Promise<readonly Statemen
     sub: 'Once, while you are signed in.',
   };
   const set = run.add(asking);
-  const accounts = await enrichFor(bank.mc.id)(bank.accounts);
+  const accounts = await enrichFor(bank.mc.id)(stored);
   if (areComplete(accounts)) set({ ...asking, state: 'done', title: 'The IBANs and BICs are in' });
   else
     set({

@@ -2,9 +2,11 @@ import { openCompanyCard } from '#pages/company/card/open';
 import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { fill } from '#pages/kit/el';
+import { until } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import type { Surface } from '#pages/kit/surfaces';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
+import { storedHolder } from '#pages/navigation/stored';
 import { localDay } from '#shared/days';
 import type { Desk, StatementFacts } from '../records';
 import { startFlow } from '../steps';
@@ -20,8 +22,10 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
     issued: [],
     freshHash: null,
     bankId: banks[0]?.mc.id ?? companyId,
+    redraw: null,
 
     show(subtitle, content, onEscape = () => {}) {
+      desk.redraw = null;
       // An issue run goes on after the person has left, and the header then belongs to another module.
       if (surface.signal.aborted) return;
       surface.setTitle('Statements', null, subtitle);
@@ -44,6 +48,12 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
     start: (kind, period) => startFlow(desk, kind, period),
     openTab: (tab) => (tab === 'company' ? openCompanyCard(companyId) : void openInShell(tab, companyId)),
   };
+  // The card opens from here, and what it says of the holder is signed.
+  const readHolder = async () => {
+    facts.holder = await storedHolder(companyId);
+    desk.redraw?.();
+  };
+  until(surface.signal, bridge.onCompanyCardChanged(readHolder));
   return desk.home();
 }
 

@@ -1,5 +1,6 @@
 /** What is found before a document is signed. A finding only tells: none of them stops the issue. */
 import type { AccountHolder } from '#core/statements/records';
+import { addDays } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import type { MarkState } from '../parts';
 import type { Period } from '../periods';
@@ -45,7 +46,9 @@ function bankFinding(bank: StatementBank, { scope, period }: Draft, today: strin
     const sub = 'Its stored movements are used as they are.';
     return { state: 'todo', title: `${name}: no bank answer recorded on this Mac`, sub };
   }
-  if (dayOf(bankAt) < period.to) return behindFinding(name, dayOf(bankAt), period);
+  // Later on its last day, a past period may have had more.
+  const lastDay = period.to < today ? addDays(period.to, 1) : period.to;
+  if (dayOf(bankAt) < lastDay) return behindFinding(name, dayOf(bankAt), period);
   return {
     state: 'done',
     title: `${name}: the bank data reaches the end of the period`,
@@ -53,10 +56,10 @@ function bankFinding(bank: StatementBank, { scope, period }: Draft, today: strin
   };
 }
 
-function behindFinding(name: string, day: string, { from, label }: Period): Finding {
+function behindFinding(name: string, day: string, { from, to, label }: Period): Finding {
   const title = `${name} last answered on ${dayWords(day)}`;
   const advice = 'The statement would stop there, and page 1 says so. Refresh the bank in Banking';
-  if (day < from) return { state: 'warn', title, sub: `${advice}.`, remedies: [OPEN_BANKING] };
+  if (day < from || day >= to) return { state: 'warn', title, sub: `${advice}.`, remedies: [OPEN_BANKING] };
   const upTo = { label: `Up to ${shortDay(day)}`, period: { from, to: day, label: `${label} (to ${shortDay(day)})` } };
   return {
     state: 'warn',
@@ -136,7 +139,11 @@ export function packFindings(draft: Draft): Finding[] {
       'The movements of the period without their document, and why — a list for the accountant (CSV)',
     ],
   ];
-  return parts.map(([title, sub]) => ({ state: 'done', title, sub }));
+  const ibans = ibanFinding(draft);
+  return [
+    ...parts.map(([title, sub]): Finding => ({ state: 'done', title, sub })),
+    ...(ibans.state === 'done' ? [] : [ibans]),
+  ];
 }
 
 export function identityFindings(draft: Draft): Finding[] {

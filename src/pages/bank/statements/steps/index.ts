@@ -55,6 +55,7 @@ function paintFlow(flow: Flow): void {
     withAside(stack({ gap: 2 }, steps), el('div', { class: 'st-side' }, sideCard(flow))),
   );
   desk.show(DOCUMENTS[draft.kind].title, screen, desk.home);
+  desk.redraw = () => paintFlow(flow);
 }
 
 function stepBlock(flow: Flow, step: Step, index: number): HTMLElement {

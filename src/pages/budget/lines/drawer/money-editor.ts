@@ -8,6 +8,7 @@ import { toast } from '#pages/kit/toast';
 import type { DriverComponent, LineBody } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
+import { refusalOfAmount } from '#shared/typed-amount';
 import { isKeyOf } from '#shared/values';
 import { formatCount, plainHundredths, trimmedNumber } from '#shared/written-money';
 import { saveComponents } from '../../draft/driver-save';
@@ -89,7 +90,7 @@ function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Conte
   const spread = select(SPREADS, { value: spreadNow, label: 'How it is spread' });
   async function set(): Promise<void> {
     const annual_minor = typedMoney(typedIn(year), ccy);
-    if (annual_minor === null) return toast('A yearly figure of zero or more');
+    if (annual_minor === null) return toast(refusalOfAmount('A yearly figure of zero or more', year.value));
     const method = ownMonths ? body.method : (SPREADS[spread.selectedIndex]?.value ?? 'annual_spread');
     const change = { annual_minor, method, source: 'person' };
     if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change, opened)))) {

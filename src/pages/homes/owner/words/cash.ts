@@ -8,7 +8,6 @@ import { cashTotals } from '../../rules/cash';
 import { byLargest, isToday, relativeDay } from '../../rules/words';
 
 const AT_UNKNOWN_TIME = 'at an unknown time';
-const NO_COPY = 'no bank copy yet';
 
 export interface CashLine {
   mcId: number;
@@ -29,12 +28,14 @@ export interface CashAcross {
   staleCount: number;
 }
 
-type Company = Pick<OwnerCompanyFacts, 'mcId' | 'label' | 'cash'>;
+type Company = Pick<OwnerCompanyFacts, 'mcId' | 'label' | 'cash' | 'isArriving'>;
 
 export function cashAcross(companies: readonly Company[], now: number): CashAcross {
-  const lines = companies.map(({ mcId, label, cash }): CashLine => {
+  const lines = companies.map(({ mcId, label, cash, isArriving }): CashLine => {
     const [largest] = byLargest(cash?.byCurrency ?? {});
-    if (!cash || !largest) return { mcId, label, amount: null, currency: null, stale: NO_COPY };
+    if (!cash || !largest) {
+      return { mcId, label, amount: null, currency: null, stale: isArriving ? 'still arriving' : 'no bank copy yet' };
+    }
     const [currency, amount] = largest;
     return {
       mcId,
@@ -62,7 +63,7 @@ export function cashAcross(companies: readonly Company[], now: number): CashAcro
 
 /** Whether the company's bank was read, but not today. */
 export function isStale(line: CashLine | undefined): boolean {
-  return Boolean(line?.stale) && line?.stale !== NO_COPY;
+  return Boolean(line?.stale) && line?.amount !== null;
 }
 
 function whenRead(asOf: string | null, now: number): string {

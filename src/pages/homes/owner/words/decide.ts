@@ -12,14 +12,17 @@ export interface Elsewhere {
   approvals: number;
   /** Of companies that have nothing in Approvals. A yacht's funding request is such a bill. */
   toPay: number;
+  /** The company that has all of these. */
+  toPayOf?: string;
 }
 
 const NOTHING_ELSEWHERE: Elsewhere = { approvals: 0, toPay: 0 };
 
-export function elsewhereWords({ approvals, toPay }: Elsewhere): string | null {
+export function elsewhereWords({ approvals, toPay, toPayOf }: Elsewhere): string | null {
+  const place = toPayOf ? `${toPayOf}’s To Pay` : 'To Pay';
   const sentences = [
     approvals > 0 && `${spelled(approvals)} ${pluralWord(approvals, 'decision waits', 'decisions wait')} in Approvals.`,
-    toPay > 0 && `${spelled(toPay)} ${pluralWord(toPay, 'bill waits', 'bills wait')} in To Pay.`,
+    toPay > 0 && `${spelled(toPay)} ${pluralWord(toPay, 'bill waits', 'bills wait')} in ${place}.`,
   ];
   return joinPresent(sentences, ' ') || null;
 }

@@ -37,6 +37,7 @@ export async function refusedStep(screen: Screen, refusal: Refused): Promise<boo
 export function approveFlow(screen: Screen, bill: Bill, seat: Seat): void {
   const what = `approve the bill of ${bill.payee || 'this payee'} for ${amountOf(bill)} — approving never pays`;
   openStep(screen, approveSheet(bill, seat), {
+    withKeyOf: (newSeat) => approveSheet(bill, newSeat),
     async go() {
       const decided = bridge.toPayDecide(screen.mcId, bill.bill, 'approve', null, what, bill.fingerprint);
       const answer = await orRefusal(decided);

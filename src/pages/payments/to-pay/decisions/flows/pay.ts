@@ -78,6 +78,7 @@ function openPaySheet(screen: Screen, bill: Bill, seat: Seat, all: readonly PayF
         accounts.length > 1 && field('Pay from', from),
         accounts.length === 0 && toned('warn', 'Connect a bank that can pay in this currency first.'),
       ],
+      withKeyOf: (newSeat) => paySheet(bill, newSeat, account),
       why: () => paySheet(bill, seat, account).hint,
       go: async () => account !== null && pay(screen, bill, account),
     },

@@ -2,17 +2,23 @@
 import { Fingerprint } from 'lucide';
 import { refusalWords } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
-import type { Content } from '#pages/kit/el';
+import { setButtonLabel } from '#pages/kit/button';
+import { type Content, el, fill } from '#pages/kit/el';
+import { until } from '#pages/kit/lifetime';
+import { onPageEvent } from '#pages/kit/page-events';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { formSheet, STAY_OPEN } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
+import type { Seat } from '../models/records';
 import type { SheetModel } from '../models/sheets';
 import { chipEl, factsEl } from '../screen/parts';
-import type { Screen } from '../screen/state';
+import { liveView, type Screen } from '../screen/state';
 
 interface Step {
   /** The fields of the step. */
   extra?: Content;
+  /** What the sheet says for a seat with another key. */
+  withKeyOf?: (seat: Seat) => Pick<SheetModel, 'key' | 'go'>;
   /** Why the step cannot be taken yet, or null. */
   why?: () => string | null;
   /** Whether the step was taken. The sheet stays open while it was not. */
@@ -26,20 +32,19 @@ export function fail(answer: { error: string }): false {
   return false;
 }
 
+function keyBanner({ key }: Pick<SheetModel, 'key'>): Content {
+  return key && banner({ icon: Fingerprint, title: key.title, text: key.text });
+}
+
 /** While a step is sent, the person can leave the sheet. The step goes on, and its outcome is told. */
-export function openStep(screen: Screen, model: SheetModel, { extra, why = () => null, go }: Step) {
-  const { label, title, sub, rows, chip, notes, key, cancel } = model;
-  return formSheet({
+export function openStep(screen: Screen, model: SheetModel, { extra, withKeyOf, why = () => null, go }: Step) {
+  const { label, title, sub, rows, chip, notes, cancel } = model;
+  const key = el('div', {}, keyBanner(model));
+  const sheet = formSheet({
     eyebrow: label,
     title,
     note: sub,
-    body: [
-      factsEl(rows),
-      chip && chipEl(chip),
-      extra,
-      notes.map((note) => sheetNote(note)),
-      key && banner({ icon: Fingerprint, title: key.title, text: key.text }),
-    ].flat(2),
+    body: [factsEl(rows), chip && chipEl(chip), extra, notes.map((note) => sheetNote(note)), key].flat(2),
     cancelLabel: cancel,
     confirmLabel: model.go,
     busyLabel: model.go,
@@ -54,4 +59,14 @@ export function openStep(screen: Screen, model: SheetModel, { extra, why = () =>
       }
     },
   });
+  // Where nothing can confirm a step yet, Touch ID is set up in a sheet over this one.
+  const showNewKey = async () => {
+    await screen.reload();
+    const live = liveView(screen);
+    if (!live || !withKeyOf) return;
+    const words = withKeyOf(live.seat);
+    fill(key, keyBanner(words));
+    setButtonLabel(sheet.confirm, words.go);
+  };
+  until(sheet.signal, onPageEvent('quendrill:settings-changed', showNewKey));
 }

@@ -9,6 +9,7 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { list, listRow } from '#pages/kit/list';
+import { onPageEvent } from '#pages/kit/page-events';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
 import { repaint } from '#pages/kit/repaint';
 import { openSheet } from '#pages/kit/sheets';
@@ -42,6 +43,7 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
   until(
     screen.signal,
     bridge.onBillsChanged((company) => company === screen.mcId && follow()),
+    onPageEvent('quendrill:settings-changed', follow),
   );
   until(screen.signal, () => setHeadRefreshNote(null));
   window.addEventListener('focus', follow, { signal: screen.signal });

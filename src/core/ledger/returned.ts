@@ -1,0 +1,215 @@
+/**
+ * Which payments came back. What comes in gives back the payment that has its reference or, without one, the last payment of
+ * its sum to whoever sent it: one that the bank calls returned, or else somebody's pay of the weeks before. Others than the
+ * crew send money for reasons of their own, such as a deposit, a loan or a charter.
+ */
+import { isPortalBank } from '#core/bank/capabilities';
+import { ledgerIdsOf } from '#core/payments/booked';
+import { scopeIds } from '#core/store/companies';
+import { placeholders, sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
+import { type BankTransaction, hasComeBack, isSettledState } from '#shared/bank-records';
+import { nameKey } from '#shared/budget/rules/default-placement';
+import { getOrCreate } from '#shared/collections';
+import { addDays } from '#shared/days';
+import { compactIban, hasIbanShape } from '#shared/iban';
+import { roundMoney, toCents } from '#shared/money';
+import { compareText } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
+import { parseJson, record, text } from '#shared/values';
+
+const USUAL_FEE = 50;
+const WITHIN_DAYS = 120;
+/** Later than this, what comes in may be of the next month's pay. */
+const PAY_WITHIN_DAYS = 25;
+
+type Party = Partial<Pick<BankTransaction, 'partnerAccount' | 'partnerName' | 'merchant'>>;
+type Line = Partial<BankTransaction> & { category?: string | null };
+
+/** Some banks name a card's merchant apart. */
+const nameOf = ({ partnerName, merchant }: Party) => nameKey(partnerName || text(merchant));
+
+export function isSameParty(one: Party, other: Party): boolean {
+  const [account, otherAccount] = [compactIban(one.partnerAccount), compactIban(other.partnerAccount)];
+  if (hasIbanShape(account) && hasIbanShape(otherAccount)) return account === otherAccount;
+  return nameOf(one) !== '' && nameOf(one) === nameOf(other);
+}
+
+/** Without a reference of its own, the portal repeats the payer's words, such as an invoice's number. A refund names that too. */
+const referenceOf = ({ bankReference, reference }: Line) => (bankReference === reference ? '' : text(bankReference));
+
+const sizeOf = ({ amount = 0 }: Line) => toCents(Math.abs(amount));
+
+/**
+ * Whether the money came back, less what banks keep for returning it. Some pay back a fee alone, and of a payment that came
+ * back in part the payee has the rest: owed again as a whole, it would be paid too much.
+ */
+function isGivenBack(payment: Line, back: Line, isNamed: boolean): boolean {
+  const [sent, arrived] = [sizeOf(payment), sizeOf(back)];
+  // Unless the bank names the payment, a supplier may give back a part of a small purchase.
+  const fee = (isNamed ? Math.max : Math.min)(USUAL_FEE * 100, sent / 10);
+  return payment.currency === back.currency && arrived <= sent && arrived > sent / 2 && sent - arrived <= fee;
+}
+
+/** What moves at the same time leaves before it comes back. */
+function momentOf({ date, time, direction }: Line): string {
+  return [date, time ?? (direction === 'in' ? '24' : ''), direction === 'in' ? 1 : 0].join(' ');
+}
+
+const hasMoved = ({ state, sameProfile }: Line) => (!state || isSettledState(state)) && !sameProfile;
+
+/** Each payment that came back, with the line by which it did, among lines in any order. */
+export function returnsAmong<Row extends Line>(rows: readonly Row[]): Map<Row, Row> {
+  const returns = new Map<Row, Row>();
+  const byReference = new Map<string, Row[]>();
+  const returned: Row[] = [];
+  const pay: Row[] = [];
+
+  function givenBackBy(row: Row): Row | undefined {
+    // Not every bank names who is behind a card payment that it returned.
+    const isTheirs = (payment: Row) =>
+      isSameParty(payment, row) || (hasComeBack(payment.state) && !nameOf(payment) && !nameOf(row));
+    // Of the very sum, or else of a fee more.
+    const lastOf = (sent: readonly Row[] = [], isNamed = false) => {
+      const fitting = sent.filter(
+        (each) => !returns.has(each) && isGivenBack(each, row, isNamed) && (isNamed || isTheirs(each)),
+      );
+      return fitting.findLast((each) => sizeOf(each) === sizeOf(row)) ?? fitting.at(-1);
+    };
+    const lastWithin = (days: number, sent: readonly Row[]) =>
+      lastOf(sent.filter(({ date }) => text(date) >= addDays(text(row.date), -days)));
+    return (
+      lastOf(byReference.get(referenceOf(row)), true) ??
+      lastWithin(WITHIN_DAYS, returned) ??
+      lastWithin(PAY_WITHIN_DAYS, pay)
+    );
+  }
+
+  const inOrder = rows
+    .map((row) => ({ row, moment: momentOf(row) }))
+    .sort((one, other) => compareText(one.moment, other.moment));
+  for (const { row } of inOrder) {
+    if (row.direction === 'out') {
+      if (referenceOf(row)) getOrCreate(byReference, referenceOf(row), () => []).push(row);
+      if (hasComeBack(row.state)) returned.push(row);
+      else if (row.category === 'Payroll & crew') pay.push(row);
+    } else if (row.direction === 'in' && hasMoved(row)) {
+      const payment = givenBackBy(row);
+      if (payment) returns.set(payment, row);
+    }
+  }
+  return returns;
+}
+
+/** A payment out, known by the ledger's id or the bank's own. */
+export interface Sent {
+  mcId: number;
+  key: string;
+  /** Without its sign, where its record has none. */
+  amount: number;
+  currency: string;
+  day: string | null;
+  txn: Line;
+}
+
+interface Arrival {
+  amount: number;
+  currency: string;
+  date: string;
+}
+
+/** What is tied to a payslip is pay, whatever it is filed under. */
+const TIED_TO_PAYSLIP = `(txn.managed_client_id, txn.transfer_id) IN (
+  SELECT link.managed_client_id, link.transfer_id
+  FROM parsed_invoices AS document JOIN document_links AS link ON link.invoice_id = document.id
+  WHERE document.source = 'payslip' AND link.status = 'active')`;
+
+/**
+ * What has come in at the company's banks, by what it may have in common with a payment that came back: the bank's reference or,
+ * from the crew, the payee. Few payments have anything.
+ */
+const arrivalsAt = untilWritten((mcId) => {
+  const ids = scopeIds(mcId);
+  const linesWhere = (condition: string) =>
+    sql<Arrival & { facts: string }>(
+      `SELECT amount, currency, date, iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.partnerAccount',
+         '$.bankReference', '$.reference'), '[]') AS facts
+       FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND ${condition}`,
+    )
+      .all(...ids)
+      .map(({ facts, ...arrival }) => {
+        const [partnerName, merchant, partnerAccount, bankReference, reference] = JSON.parse(facts);
+        return { arrival, payee: marksOf({ partnerName, merchant, partnerAccount }, []), bankReference, reference };
+      });
+  const pay = [...linesWhere(`direction = 'out' AND category = 'Payroll & crew'`), ...linesWhere(TIED_TO_PAYSLIP)];
+  const crew = new Set(pay.flatMap(({ payee }) => payee));
+  const arrivals = new Map<string, Arrival[]>();
+  for (const { arrival, payee, ...references } of linesWhere("direction = 'in'")) {
+    for (const mark of [referenceOf(references), ...payee.filter((each) => crew.has(each))]) {
+      if (mark) getOrCreate(arrivals, mark, () => []).push(arrival);
+    }
+  }
+  return { ids, arrivals };
+});
+
+function marksOf(party: Party, references: readonly unknown[]): string[] {
+  return [nameOf(party), compactIban(party.partnerAccount), ...references.map(text)].filter(Boolean);
+}
+
+interface StoredLine {
+  mcId: number;
+  key: string;
+  direction: BankTransaction['direction'];
+  date: string;
+  time: string | null;
+  amount: number;
+  currency: string;
+  category: string | null;
+  data: string;
+}
+
+export interface Return {
+  /** The `txnKey` of the payment. */
+  payment: string;
+  /** That of the line by which it came back. */
+  back: string;
+  /** What the banks kept. */
+  fee: number;
+}
+
+/** How a payment came back, to any of the company's banks. Null while the payee has the money. */
+export function returnOf({ mcId, key, currency, day, txn, ...sent }: Sent): Return | null {
+  if (!day) return null;
+  const amount = Math.abs(txn.amount ?? sent.amount);
+  const { ids, arrivals } = arrivalsAt(mcId);
+  const until = addDays(day, WITHIN_DAYS);
+  const most = Math.max(USUAL_FEE, amount / 10) + 0.005;
+  const marks = marksOf(txn, [...ledgerIdsOf(key), txn.bankReference]);
+  const mayBeIt = (arrival: Arrival) =>
+    day <= arrival.date && arrival.date <= until && isGivenBack({ amount, currency }, arrival, true);
+  if (!hasComeBack(txn.state) && !marks.some((mark) => arrivals.get(mark)?.some(mayBeIt))) return null;
+
+  const around = sql<StoredLine>(
+    `SELECT managed_client_id AS mcId, transfer_id AS key, direction, date, time, amount, currency, data,
+       iif(${TIED_TO_PAYSLIP}, 'Payroll & crew', category) AS category
+     FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND direction IN ('in', 'out')
+       AND date BETWEEN ? AND ? AND currency = ? AND abs(amount) BETWEEN ? AND ?`,
+  ).all(...ids, addDays(day, -WITHIN_DAYS), until, currency, amount - most, amount + most);
+  const lines = around
+    .map(({ data, ...line }) => ({ ...(record(parseJson(data)) as Line), ...line }))
+    .filter((line) => marksOf(line, [line.key, line.bankReference]).some((mark) => marks.includes(mark)));
+  // What a portal calls its reference may be the payer's own, and stand in many payments.
+  const idsOf = (line: { key: string; bankReference?: string | null }) =>
+    isPortalBank(mcId) ? [line.key] : [line.key, text(line.bankReference)];
+  const own = [...ledgerIdsOf(key), ...(isPortalBank(mcId) ? [] : [text(txn.bankReference)])].filter(Boolean);
+  const made = lines.filter(
+    (line) => line.direction === 'out' && line.mcId === mcId && idsOf(line).some((id) => own.includes(id)),
+  );
+  const returns = returnsAmong(lines);
+  const [payment] = made;
+  const back = payment && returns.get(payment);
+  // The bank may have sent it anew.
+  if (!back || !made.every((line) => returns.has(line))) return null;
+  const fee = roundMoney(-payment.amount - back.amount, currency);
+  return { payment: txnKey(mcId, payment.key), back: txnKey(back.mcId, back.key), fee };
+}

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { startOfflineCore } from '#testing/core';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addBank } from '#testing/ledger';
+import { matchedTo } from './ledger';
+
+test('what paid a part of an invoice that was filed twice leaves the rest to the next transfer', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const add = (invoice_number: string, total: number) => addDocument(mcId, { invoice_number, total });
+  const [paper, copy, next] = [add('RB-1', 1000), add('Invoice RB-1', 1000), add('RB-2', 500)];
+  const [part, rest] = [addPayment(mcId, 'part', 400), addPayment(mcId, 'rest', 1100)];
+  for (const document of [paper, copy]) linkDocument(document, part);
+  for (const document of [paper, next]) linkDocument(document, rest);
+  const paid = [paper, next].map((document) => matchedTo([document]).map(({ amount }) => amount));
+  expect(paid).toEqual([[400, 600], [500]]);
+});
+
+test('what one transfer leaves of two invoices without a number is left of the same one on every device', async () => {
+  await startOfflineCore();
+  const restsWhenAdded = (names: string[]) => {
+    const mcId = addBank();
+    const documents = new Map(
+      names.map((bytes) => [bytes, addDocument(mcId, { bytes, invoice_number: null, total: 1000 })]),
+    );
+    addPayment(mcId, 'part', 1500);
+    for (const document of documents.values()) linkDocument(document, 'part');
+    return ['fuel', 'berth'].map((name) => matchedTo([documents.get(name) ?? 0]).map(({ amount }) => amount));
+  };
+  expect(restsWhenAdded(['fuel', 'berth'])).toEqual(restsWhenAdded(['berth', 'fuel']));
+});

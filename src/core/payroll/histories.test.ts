@@ -1,0 +1,373 @@
+/** Random months of pay, however they were paid. What the screens say of them is held against what truly happened. */
+import { expect, test } from 'vitest';
+import { combineRows } from '#core/bank/portal/combine';
+import { keep as keepRates } from '#core/budget/network/rates';
+import { structuralCategory } from '#core/ledger/categorize/rules';
+import { upsertTransactions } from '#core/ledger/transactions';
+import { paidBefore } from '#core/payments/earlier';
+import { sql } from '#core/store/db';
+import type { BankTransaction } from '#shared/bank-records';
+import { range, sumBy } from '#shared/collections';
+import { addDays, addMonths, endOfMonth, monthOf, pad2 } from '#shared/days';
+import { logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { insertRow } from '#testing/fixtures/store';
+import { bankTransaction } from '#testing/ledger';
+import { Random } from '#testing/simulation/random';
+
+const HISTORIES = 25;
+const YEARS = [2025, 2026];
+const LINES = { P01: { annual_minor: 10_000_000 } };
+const DOLLARS = 1.13;
+const CREW = [
+  ['Ana Horvat', 'HR1210010051863000160'],
+  ['Bo Larsen', 'DE89370400440532013000'],
+  ['Cy Marín', null],
+  ['Di Rossi', 'FR1420041010050500013M02606'],
+] as const;
+const TABLES = [
+  ...['payslips', 'settlements', 'runs', 'contracts', 'providers'].map((name) => `payroll_${name}`),
+  ...['document_links', 'document_decisions', 'parsed_invoices', 'bank_transactions', 'outgoing_payments'],
+];
+
+interface Person {
+  name: string;
+  iban: string | null;
+}
+
+interface Salary extends Person {
+  table: 'payroll_payslips' | 'payroll_settlements';
+  id: number;
+  period: string;
+  ref: string;
+  documentId: number;
+  cents: number;
+  /** What has left the bank for it, and stayed away. */
+  sent: number;
+  /** Of that, what the app has sent, or a person or the paper's number ties to it. */
+  known: number;
+  /** What was spent on the crew besides. */
+  besides: number;
+  /** How it was paid, to be read when it is told wrongly. */
+  way: string;
+}
+
+/** Something that a device hears of, and what it can only hear after that. */
+interface News {
+  what: string;
+  arrive(): void;
+  next?: News;
+}
+
+class History {
+  readonly salaries: Salary[] = [];
+  readonly #news: News[] = [];
+  readonly #lines: BankTransaction[] = [];
+
+  constructor(
+    readonly random: Random,
+    readonly mcId: number,
+  ) {
+    const first = addMonths('2025-10-01', random.below(6));
+    const isEqual = random.oneIn(2);
+    const crew = CREW.slice(0, 1 + random.below(CREW.length)).map(([name, iban], index) => {
+      const id = this.#insert('payroll_contracts', { employee_name: name, employee_iban: iban });
+      return { id, name, iban, cents: isEqual ? 300_000 : 220_000 + 40_000 * index, months: 1 + random.below(8) };
+    });
+    const agency = random.oneIn(5) ? { name: 'Crew Pay Ltd', iban: 'GB33BUKB20201555555555' } : null;
+    const provider = agency && this.#insert('payroll_providers', { vault_uid: 'agency', ...agency });
+    for (const index of range(1 + random.below(4))) {
+      const period = monthOf(addMonths(first, index));
+      const run_id = this.#insert('payroll_runs', { period, status: 'approved' });
+      const hands = crew.filter(({ months }) => index < months);
+      const settlement_id =
+        provider &&
+        this.#insert('payroll_settlements', {
+          run_id,
+          period,
+          provider_id: provider,
+          currency: 'EUR',
+          status: 'issued',
+        });
+      const slips = hands.map(({ id, name, iban, cents }) => {
+        const slip = {
+          run_id,
+          contract_id: id,
+          period,
+          settlement_id,
+          net_cents: cents,
+          currency: 'EUR',
+          status: 'issued',
+        };
+        return this.#issue('payroll_payslips', this.#insert('payroll_payslips', slip), period, cents, { name, iban });
+      });
+      if (agency && settlement_id) {
+        const cents = sumBy(slips, (slip) => slip.cents) + 15_000;
+        sql('UPDATE payroll_settlements SET total_cents = ? WHERE id = ?').run(cents, settlement_id);
+        this.salaries.push(this.#issue('payroll_settlements', settlement_id, period, cents, agency));
+      } else this.salaries.push(...slips);
+    }
+    this.#pay();
+    for (const salary of this.salaries)
+      if (/^(person|pass)/.test(salary.way) && random.oneIn(10)) this.#issueAnew(salary);
+    for (const line of combineRows(this.#lines, null)) {
+      const { id, date, amount, currency, partnerName, state } = line;
+      const arrive = () => {
+        upsertTransactions(mcId, [line]);
+        const category = structuralCategory(line) ?? 'Payroll & crew';
+        sql("UPDATE bank_transactions SET category = ?, category_source = 'cache' WHERE transfer_id = ?").run(
+          category,
+          id,
+        );
+      };
+      this.#news.push({ what: `${date} ${amount} ${currency} ${partnerName} ${id} ${state}`, arrive });
+    }
+  }
+
+  #insert(table: string, row: Record<string, string | number | null>): number {
+    return insertRow(table, { managed_client_id: this.mcId, ...row });
+  }
+
+  #issue(table: Salary['table'], id: number, period: string, cents: number, payee: Person): Salary {
+    const ref = `QZ${table === 'payroll_payslips' ? 'Y' : 'S'}-${this.mcId}-${period.replace('-', '')}-${id}`;
+    const documentId = this.#insert('parsed_invoices', {
+      ...{
+        invoice_number: ref,
+        vendor_name: payee.name,
+        total: cents / 100,
+        currency: 'EUR',
+        document_type: 'payslip',
+      },
+      ...{ source: 'payslip', issue_date: endOfMonth(period), parsed_json: JSON.stringify({ vendor: payee }) },
+      ...{ file_path: '', file_name: `${ref}.pdf` },
+    });
+    sql(`UPDATE ${table} SET ref = ?, document_id = ? WHERE id = ?`).run(ref, documentId, id);
+    return { ...payee, table, id, period, ref, documentId, cents, sent: 0, known: 0, besides: 0, way: '' };
+  }
+
+  /** Another Mac issued it too, and its paper stands. What was tied to the first is tied to no pay. */
+  #issueAnew(salary: Salary): void {
+    const { table, id, period, cents, name, iban, way } = salary;
+    this.#issue(table, id, period, cents, { name, iban });
+    Object.assign(salary, { way: `${way}, issued anew`, known: 0 });
+  }
+
+  #line(fields: Partial<BankTransaction>): string {
+    const id = fields.id ?? `t-${this.#lines.length}`;
+    const time = `${10 + Math.floor(this.#lines.length / 60)}:${pad2(this.#lines.length % 60)}`;
+    const told = { type: 'SEPA_OUTGOING', typeLabel: 'SEPA', state: 'COMPLETED', time };
+    this.#lines.push(bankTransaction({ ...told, ...fields, id }));
+    return `${id}`;
+  }
+
+  /** Ties the paper to a line of the bank. Some first take another for it. */
+  #match({ documentId, ref }: Salary, transfer_id: string, created_by: 'manual' | 'auto', wrong?: unknown): void {
+    const tie = (to: string, next?: News): News => ({
+      what: `${ref} is tied to ${to} (${created_by})`,
+      arrive: () =>
+        this.#insert('document_links', { invoice_id: documentId, transfer_id: to, role: 'payslip', created_by }),
+      next,
+    });
+    const right = tie(transfer_id);
+    const correct = () => {
+      sql('DELETE FROM document_links WHERE invoice_id = ? AND transfer_id = ?').run(documentId, wrong);
+      this.#insert('document_decisions', { invoice_id: documentId, transfer_id: `${wrong}`, decision: 'unlinked' });
+    };
+    const corrected: News = { what: `${ref} is taken off ${wrong}`, arrive: correct, next: right };
+    this.#news.push(wrong ? tie(`${wrong}`, corrected) : right);
+  }
+
+  #sendFromApp(
+    { documentId, ref, table, id, name, iban, period, cents }: Salary,
+    transfer: string,
+    amount: number,
+    isBack: boolean,
+  ) {
+    const row = {
+      ...{ source_invoice_id: documentId, bank_transfer_id: transfer, amount, currency: 'EUR', payment_type: 'sepa' },
+      ...{ status: 'executed', idempotency_key: `${ref} ${transfer}`, reference: ref, beneficiary_name: name },
+      ...{ beneficiary_iban: iban, created_at: `${period}-28 10:00:00`, executed_at: `${period}-28 10:00:00` },
+    };
+    const end =
+      "UPDATE outgoing_payments SET status = 'failed', error = 'The bank gave the money back.' WHERE bank_transfer_id = ?";
+    const pay = () => this.#insert('outgoing_payments', row);
+    const failed = { what: `${transfer} has failed`, arrive: () => void sql(end).run(transfer) };
+    const sent: News = { what: `${ref} was sent as ${transfer}`, arrive: pay, next: isBack ? failed : undefined };
+    const told = `UPDATE ${table} SET status = 'paid', transfer_id = ? WHERE id = ?`;
+    const isTold = !isBack && amount * 100 === cents && this.random.oneIn(2);
+    const first = {
+      what: `${ref} is paid, says another Mac`,
+      arrive: () => void sql(told).run(transfer, id),
+      next: sent,
+    };
+    this.#news.push(isTold ? first : sent);
+  }
+
+  #pay(): void {
+    const { random } = this;
+    for (const ofMonth of Map.groupBy(this.salaries, ({ period }) => period).values()) {
+      const isTogether = ofMonth.length > 1 && ofMonth.every(({ way }) => way === '') && random.oneIn(5);
+      if (isTogether) this.#payTogether(ofMonth.slice(ofMonth.length > 2 ? random.below(2) : 0));
+      for (const salary of ofMonth.filter(({ way }) => way === '')) {
+        const next = this.salaries.find((each) => each.name === salary.name && each.period > salary.period);
+        if (next && random.oneIn(8)) this.#payTwoMonths([salary, next]);
+        else this.#payAlone(salary);
+      }
+    }
+  }
+
+  #payTogether(salaries: readonly Salary[]): void {
+    const amount = -sumBy(salaries, ({ cents }) => cents) / 100;
+    const date = addDays(endOfMonth(salaries[0]?.period ?? ''), this.random.below(12) - 3);
+    const transfer = this.#line({ amount, date, partnerName: 'Payroll', narrative: 'Salaries' });
+    const isTied = !this.random.oneIn(3);
+    for (const salary of salaries) {
+      Object.assign(salary, { way: 'together', sent: salary.cents, known: isTied ? salary.cents : 0 });
+      if (isTied) this.#match(salary, transfer, 'manual');
+    }
+  }
+
+  /** By one transfer, or by two that a pass takes for one another. */
+  #payTwoMonths(salaries: [Salary, Salary]): void {
+    const [{ name, iban, period, cents }, next] = salaries;
+    const payee = { partnerName: name, partnerAccount: iban, narrative: 'Salary' };
+    const isSwapped = this.random.oneIn(2) && cents === next.cents;
+    const transfers = isSwapped
+      ? salaries.map((each) => this.#line({ ...payee, amount: -each.cents / 100, date: endOfMonth(each.period) }))
+      : [this.#line({ ...payee, amount: -(cents + next.cents) / 100, date: addDays(endOfMonth(next.period), -3) })];
+    for (const [index, salary] of salaries.entries()) {
+      const way = isSwapped ? 'swapped by a pass' : `with ${index === 0 ? next.period : period}`;
+      Object.assign(salary, { way, sent: salary.cents, known: isSwapped ? 0 : salary.cents });
+      this.#match(salary, transfers.at(isSwapped ? 1 - index : 0) ?? '', isSwapped ? 'auto' : 'manual');
+    }
+  }
+
+  #payAlone(salary: Salary): void {
+    const { random } = this;
+    const { name, iban, period, ref, cents } = salary;
+    const way = random.weighted([
+      ['app', 5],
+      ['person', 4],
+      ['number', 2],
+      ['pass', 3],
+      ['nobody', 3],
+      ['in parts', 2],
+      ['in parts, tied to nothing', 1],
+      ['in parts from the app', 2],
+      ['a part', 1],
+      ['a part from the app', 1],
+      ['dollars', 1],
+      ['not', 2],
+    ]);
+    salary.way = way;
+    if (random.oneIn(8)) {
+      salary.besides = 50_000;
+      this.#line({ partnerName: name, partnerAccount: iban, amount: -500, date: `${period}-12`, narrative: 'Advance' });
+    } else if (random.oneIn(12)) {
+      salary.besides = cents;
+      this.#line({ partnerName: 'Uniforms Ltd', amount: -cents / 100, date: `${period}-27` });
+    }
+    if (way === 'not') return;
+    const payee = { partnerName: name, partnerAccount: iban, narrative: way === 'number' ? `Pay ${ref}` : 'Salary' };
+    // A person first takes another payment for it.
+    const wrong = way === 'person' && random.oneIn(5) ? this.#lines.at(-1)?.id : undefined;
+    const isUntold = random.oneIn(2);
+    const isUntied = way === 'nobody' || way === 'in parts, tied to nothing';
+    const isFromApp = way.endsWith('app');
+    const isAtWise = isFromApp && random.oneIn(3);
+    const send = (sum: number, date: string, isBack = false): Partial<BankTransaction> => {
+      const money =
+        way === 'dollars'
+          ? { amount: -Math.round(sum * DOLLARS * 1.01) / 100, currency: 'USD' }
+          : { amount: -sum / 100 };
+      const fee = way === 'nobody' && random.oneIn(4) ? 2 : 0;
+      const id = isAtWise ? `1:TRANSFER-${this.#lines.length}` : undefined;
+      const state = isBack && !isUntold ? 'RETURNED' : 'COMPLETED';
+      const line = { ...payee, ...money, amount: money.amount - fee, date, state };
+      const transfer = this.#line({ ...line, id, fee: fee ? { amount: fee, currency: 'EUR' } : null });
+      salary.sent += isBack ? 0 : fee * 100;
+      if (isFromApp) this.#sendFromApp(salary, transfer.replace('1:TRANSFER-', ''), sum / 100, isBack);
+      const isByPass = way === 'pass' || way === 'number' || isFromApp;
+      if (!isUntied) this.#match(salary, transfer, isByPass ? 'auto' : 'manual', isBack ? undefined : wrong);
+      return line;
+    };
+
+    let date = addDays(endOfMonth(period), random.below(20) - 4);
+    if (random.oneIn(5)) {
+      const sent = send(cents, date, true);
+      date = addDays(date, 1 + random.below(6));
+      this.#line({ ...sent, amount: -(sent.amount ?? 0), type: 'SEPA_INCOMING', state: 'COMPLETED', date });
+      salary.way += ', came back';
+      if (random.oneIn(3)) return;
+      salary.way += ', sent again';
+    }
+    const part = Math.round(cents * (way.startsWith('in parts') ? 0.4 : 0.7));
+    const parts = {
+      'a part': [part],
+      'a part from the app': [part],
+      'in parts': [part, cents - part],
+      'in parts from the app': [part, cents - part],
+      'in parts, tied to nothing': [part, cents - part],
+    }[way as string] ?? [cents];
+    for (const [index, sum] of parts.entries()) {
+      send(sum, addDays(date, index * 3));
+      salary.sent += sum;
+      if (way !== 'pass' && !isUntied) salary.known += sum;
+    }
+  }
+
+  /** Everything is heard of in any order. */
+  async hear(look: () => Promise<unknown>): Promise<string[]> {
+    const heard: string[] = [];
+    while (this.#news.length > 0) {
+      const [news] = this.#news.splice(this.random.below(this.#news.length), 1);
+      news?.arrive();
+      if (news?.next) this.#news.push(news.next);
+      heard.push(news?.what ?? '');
+      if (this.random.oneIn(3)) await look();
+    }
+    return heard;
+  }
+}
+
+test('what is owed, sent and paid for each salary is what truly happened, in whatever order it is heard of', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  logPlan(sandbox, LINES, { fiscal_year: 2025 });
+  await sync();
+  const days = range(300).map((index) => addDays('2025-10-01', index));
+  keepRates({ latest: null, tables: Object.fromEntries(days.map((day) => [day, { USD: `${DOLLARS}` }])) });
+
+  for (const seed of range(HISTORIES)) {
+    for (const table of TABLES) sql(`DELETE FROM ${table}`).run();
+    const history = new History(new Random(seed), mcId);
+    const { salaries } = history;
+    const heard = await history.hear(() => bridge.payrollRunsList(mcId));
+    const runs = await bridge.payrollRunsList(mcId);
+    const shown = {
+      payroll_payslips: runs.flatMap(({ payslips }) => payslips),
+      payroll_settlements: runs.flatMap(({ settlements }) => settlements),
+    };
+    const wrong = salaries.flatMap(({ table, id, ref, cents, known, way }) => {
+      const status = shown[table].find((pay) => pay.id === id)?.status;
+      return (status === 'paid') === known >= cents ? [] : `${ref} (${way}) is shown as ${status}`;
+    });
+    for (const { ref, documentId, cents, sent, iban, way } of salaries) {
+      const draft = { mcId, sourceInvoiceId: documentId, amount: cents / 100, currency: 'EUR', beneficiaryIban: iban };
+      if (sent >= cents && !paidBefore(draft)) wrong.push(`${ref} (${way}) can be paid again, and nobody is asked`);
+    }
+    for (const year of YEARS) {
+      const ofYear = salaries.filter(({ period }) => period.startsWith(`${year}`));
+      const paid = sumBy(ofYear, ({ sent, besides }) => sent + besides);
+      const owed = sumBy(ofYear, ({ cents, sent }) => Math.max(0, cents - sent));
+      const totals = (await bridge.budget2Report(mcId, year))?.totals;
+      // An exchange costs what the bank takes for it.
+      const margin = 0.012 * sumBy(ofYear, ({ way, cents }) => (way.startsWith('dollars') ? cents : 0)) + 2;
+      const isOff = (one = 0, other = 0) => Math.abs(one - other) > margin;
+      if (isOff(totals?.paid_minor, paid) || isOff(totals?.committed_minor, owed)) {
+        const { paid_minor, committed_minor } = totals ?? {};
+        wrong.push(`${year}: ${paid} was paid and ${owed} is owed, shown as ${paid_minor} and ${committed_minor}`);
+      }
+    }
+    const ways = salaries.map(({ ref, name, cents, way }) => `${ref} ${name} ${cents} ${way}`);
+    expect(wrong, [`history ${seed}`, ...ways, ...heard].join('\n')).toEqual([]);
+  }
+}, 60_000);

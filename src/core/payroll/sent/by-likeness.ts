@@ -1,0 +1,124 @@
+/** Wages that were sent outside the app, before anybody has said whom they paid. */
+import { isKeptOff } from '#core/documents/links/decisions';
+import { type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
+import { dayOf } from '#shared/budget/engine/calendar';
+import { sumBy } from '#shared/collections';
+import { addMonths, endOfMonth } from '#shared/days';
+import { text } from '#shared/values';
+import { isOfSum, isWith, lineCents, type MoneyOfLines } from './money';
+import type { Pay, SentPay } from './pay';
+
+/** What is sent later than this, nobody knows to be for the month until it is matched. */
+const PAID_WITHIN_MONTHS = 3;
+
+/** Of more, it would take too long to try who may share a transfer. */
+const MOST_SUMS = 2_000;
+
+/** What goes to the crew's own accounts is pay before it is filed as such, and also when it is filed wrongly. */
+const WAGES = `(txn.category = 'Payroll & crew'
+  OR iif(json_valid(txn.data), upper(replace(txn.data ->> '$.partnerAccount', ' ', '')), NULL) IN (
+    SELECT upper(replace(employee_iban, ' ', '')) FROM payroll_contracts WHERE employee_iban <> ''
+    UNION ALL SELECT upper(replace(iban, ' ', '')) FROM payroll_providers WHERE iban <> ''))`;
+
+/**
+ * Wages that are tied to no paper. A bank's confirmation that is on a payment says nothing of whom it paid, nor does a
+ * payslip in whose place another device's stands.
+ */
+const UNMATCHED_WAGES = `txn.date >= ? AND ${WAGES} AND NOT EXISTS (
+  SELECT 1 FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
+  WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id AND link.status = 'active'
+    AND link.role <> 'payment_proof' AND (document.source IS NOT 'payslip' OR document.id IN (
+      SELECT document_id FROM payroll_payslips UNION ALL SELECT document_id FROM payroll_settlements)))`;
+
+export function unmatchedWages(mcId: number, sincePeriod: string): LedgerPayment[] {
+  return paymentsWhere(mcId, UNMATCHED_WAGES, `${sincePeriod}-01`);
+}
+
+interface Choice {
+  lines: LedgerPayment[];
+  /** Whom these pay. */
+  owed: readonly SentPay[];
+}
+
+function awayFrom({ lines, owed }: Choice): number {
+  const due = dayOf(endOfMonth(owed[0]?.period ?? ''));
+  return sumBy(lines, ({ day }) => Math.abs(dayOf(text(day)) - due));
+}
+
+function isSumOf({ lines, owed }: Choice): boolean {
+  const [{ currency } = { currency: '' }] = owed;
+  const isAlike = [...lines, ...owed].every((each) => each.currency === currency);
+  return isAlike && sumBy(lines, lineCents) === sumBy(owed, (each) => each.owed);
+}
+
+/** Each sum that the pay of some of them makes up. */
+function sumsOf(owed: readonly SentPay[]): Map<number, readonly SentPay[]> {
+  const sums = new Map<number, readonly SentPay[]>([[0, []]]);
+  for (const each of owed) {
+    if (sums.size > MOST_SUMS) break;
+    for (const [sum, some] of [...sums]) if (!sums.has(sum + each.owed)) sums.set(sum + each.owed, [...some, each]);
+  }
+  return sums;
+}
+
+/** Each line for those who may share it. Unless it is for all of them, it names no account. */
+function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Choice[] {
+  const shared = lines.filter((line) => !owed.some((each) => isWith(each, line)));
+  const sums = shared.length > 0 ? sumsOf(owed) : null;
+  const someOf = (line: LedgerPayment) =>
+    line.txn.partnerAccount || line.txn.cardLast4 ? null : sums?.get(lineCents(line));
+  return shared.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
+}
+
+/**
+ * Lines without a paper pay what is owed of their sum, for the nearest month: one for several people, then one to its payee,
+ * then one for two months of theirs, then two for one.
+ */
+export function payByLikeness(mcId: number, pay: readonly SentPay[], money: MoneyOfLines): void {
+  const unpaid = () => pay.filter(({ owed }) => owed > 0);
+  const [first] = unpaid();
+  const lines = first ? unmatchedWages(mcId, first.period) : [];
+  const isFree = (line: LedgerPayment) => money.usedOf(line) === 0;
+  const near = (period = '') => {
+    const until = addMonths(endOfMonth(period), PAID_WITHIN_MONTHS);
+    return lines.filter((line) => period <= text(line.day) && text(line.day) <= until && isFree(line));
+  };
+  const isTakenOff = ({ documentId }: Pay, line: LedgerPayment) =>
+    documentId !== null && isKeptOff(documentId, line.mcId, line.key);
+  const settle = (choices: Choice[]) => {
+    for (const choice of choices.sort((one, other) => awayFrom(one) - awayFrom(other))) {
+      const { lines: chosen, owed } = choice;
+      const isOpen = chosen.every(isFree) && owed.every((each) => each.owed > 0);
+      if (!isOpen || owed.some((each) => chosen.some((line) => isTakenOff(each, line)))) continue;
+      for (const each of owed) for (const line of chosen) money.pay(each, line);
+    }
+  };
+
+  const theirs = new Map(unpaid().map((each) => [each, near(each.period).filter((line) => isWith(each, line))]));
+  const to = (each: SentPay) => theirs.get(each) ?? [];
+  const ofMonth = [...Map.groupBy(unpaid(), ({ period, currency }) => `${period} ${currency}`).values()];
+  const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
+  settle(forSeveral.filter(isSumOf));
+  settle(
+    unpaid().flatMap((each) =>
+      to(each)
+        .filter((line) => isOfSum(each, line))
+        .map((line) => ({ lines: [line], owed: [each] })),
+    ),
+  );
+  const ofPayee = [...Map.groupBy(unpaid(), ({ name }) => name).values()];
+  const forTwo = ofPayee.flatMap((owed) =>
+    owed
+      .slice(1)
+      .flatMap((next, index) => to(next).map((line) => ({ lines: [line], owed: owed.slice(index, index + 2) }))),
+  );
+  settle(forTwo.filter(isSumOf));
+  const inTwo = unpaid().flatMap((each) =>
+    to(each).flatMap((line, index) =>
+      to(each)
+        .slice(index + 1)
+        .map((other) => ({ lines: [line, other], owed: [each] })),
+    ),
+  );
+  settle(inTwo.filter(isSumOf));
+}

@@ -1,0 +1,67 @@
+/** The money of the bank's lines, each cent of which pays once. */
+import { totalAsPaid } from '#core/documents/as-paid';
+import { isSameParty } from '#core/ledger/returned';
+import { canBePaidBy, transferOfRow } from '#core/payments/booked';
+import { type LedgerPayment, restOf } from '#core/payments/earlier/ledger';
+import { isUnfunded } from '#shared/bank-records';
+import { toCents } from '#shared/money';
+import { numberOr } from '#shared/values';
+import type { Pay, SentPay } from './pay';
+
+export const lineCents = ({ txn, amount }: LedgerPayment) => toCents(Math.abs(numberOr(txn.amount, amount)));
+
+/** Whoever matched it may have picked the wrong line. What names another payee pays nobody here. */
+export function isWith({ payee, iban, name, account }: Pay, { txn }: LedgerPayment): boolean {
+  const parties = [
+    { partnerName: payee, partnerAccount: iban },
+    { partnerName: name, partnerAccount: account },
+  ];
+  return parties.some((party) => isSameParty(party, txn));
+}
+
+/** How much of the line is asked for, which may be in another currency; null without a rate. */
+export function askedOf({ owed, currency }: SentPay, line: LedgerPayment, left: number): number | null {
+  const total = totalAsPaid({
+    ...{ total: owed / 100, currency },
+    ...{ paid: left / 100, paid_in: line.currency, paid_on: line.day },
+  });
+  return total === null ? null : toCents(total);
+}
+
+/** Whether a line to its payee is of what is owed, be it with the bank's fee or in another currency. */
+export function isOfSum(pay: SentPay, line: LedgerPayment): boolean {
+  const { amount, currency, txn } = line;
+  const asked = askedOf(pay, line, lineCents(line));
+  const booked = { fee: null, partnerAccount: null, state: null, ...txn, amount: -amount, currency };
+  return asked !== null && canBePaidBy({ amount: asked / 100, currency, beneficiaryIban: null }, booked);
+}
+
+/** What a bank has kept as its fee is not owed. */
+function restAfter({ cents, owed, currency }: SentPay, paid: number): number {
+  return toCents(restOf(cents / 100, currency, [{ amount: (cents - owed + paid) / 100, currency }]));
+}
+
+/** Hands out the money of each line once. */
+export function moneyOfLines() {
+  const used = new Map<string, number>();
+  const usedOf = ({ key }: LedgerPayment) => used.get(transferOfRow(key)) ?? 0;
+  const use = (transfer: string, cents: number) =>
+    used.set(transferOfRow(transfer), (used.get(transferOfRow(transfer)) ?? 0) + cents);
+  return {
+    use,
+    usedOf,
+    pay(each: SentPay, line: LedgerPayment): void {
+      const left = Math.min(lineCents(line) - usedOf(line), toCents(line.amount));
+      const asked = left > 0 && each.owed > 0 ? askedOf(each, line, left) : null;
+      const isDone = each.lines.some(({ transfer }) => transfer === line.key);
+      if (!asked || isDone || isUnfunded(line.txn.state)) return;
+      const taken = Math.min(asked, left);
+      const cents = Math.round((each.owed * taken) / asked);
+      use(line.key, taken);
+      each.lines.push({ transfer: line.key, cents });
+      each.owed = restAfter(each, cents);
+    },
+  };
+}
+
+export type MoneyOfLines = ReturnType<typeof moneyOfLines>;

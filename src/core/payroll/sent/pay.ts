@@ -1,0 +1,68 @@
+/** Everybody's pay, whether a payslip or a payroll company's settlement is paid for it. */
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { isDay } from '#shared/days';
+import type { Table } from '../paid';
+
+export interface Pay {
+  table: Table;
+  id: number;
+  period: string;
+  ref: string | null;
+  documentId: number | null;
+  cents: number;
+  currency: string;
+  /** As its paper names them. */
+  payee: string | null;
+  iban: string | null;
+  /** As they are called, and where they bank, by now. */
+  name: string | null;
+  account: string | null;
+  status: 'computed' | 'issued' | 'paid';
+  transferId: string | null;
+  /** Whoever knows it to be paid may know more: it was sent by the app, or what would tell of the payment is not here. */
+  isGiven: number;
+  /** Whether the month is approved. */
+  isApproved: number;
+}
+
+export interface SentPay extends Pay {
+  /** What is left to pay. */
+  owed: number;
+  /** Whether it is certain that all of it was paid. */
+  isPaid: boolean;
+  /** What of it each transfer has paid, by the names that the banks give that. */
+  lines: { transfer: string; cents: number }[];
+}
+
+/** A payroll company is paid its settlement, with taxes and fees, and not its people's net pay. */
+export function payOf(mcId: number): Pay[] {
+  const banks = scopeSql(mcId, 'txn.managed_client_id');
+  const pay = sql<Pay>(`
+    SELECT "table", pay.id, run.period, ref, document_id AS documentId, cents, upper(pay.currency) AS currency, pay.status,
+      transfer_id AS transferId, run.status = 'approved' AS isApproved,
+      iif(json_valid(parsed_json), parsed_json ->> '$.vendor.name', NULL) AS payee,
+      iif(json_valid(parsed_json), parsed_json ->> '$.vendor.iban', NULL) AS iban, name, account,
+      pay.status = 'paid' AND (payment_id NOTNULL
+        OR document_id ISNULL OR document_id NOT IN (SELECT invoice_id FROM document_links UNION SELECT invoice_id FROM document_decisions)
+        OR NOT EXISTS (SELECT 1 FROM bank_transactions AS txn WHERE txn.transfer_id = pay.transfer_id AND ${banks.sql})
+        OR EXISTS (
+          SELECT 1 FROM outgoing_payments AS payment
+          WHERE source_invoice_id = document_id AND payment.status NOT IN ('failed', 'cancelled')
+            AND round(payment.amount * 100) >= cents
+        )) AS isGiven
+    FROM payroll_runs AS run JOIN (
+      SELECT 'payroll_payslips' AS "table", slip.id, run_id, net_cents AS cents, slip.currency, slip.status, ref, document_id,
+        payment_id, transfer_id, employee_name AS name, employee_iban AS account
+      FROM payroll_payslips AS slip LEFT JOIN payroll_contracts AS contract ON contract.id = contract_id
+      WHERE settlement_id ISNULL OR settlement_id NOT IN (SELECT id FROM payroll_settlements)
+      UNION ALL
+      SELECT 'payroll_settlements', owed.id, run_id, total_cents, owed.currency, status, ref, document_id, payment_id,
+        transfer_id, name, iban
+      FROM payroll_settlements AS owed LEFT JOIN payroll_providers AS provider ON provider.id = provider_id
+    ) AS pay ON pay.run_id = run.id LEFT JOIN parsed_invoices AS document ON document.id = document_id
+    WHERE run.managed_client_id = ? AND (run.status = 'approved' OR pay.status <> 'computed')
+    ORDER BY run.period, ref, pay.id
+  `).all(...banks.args, mcId);
+  return pay.filter(({ period }) => isDay(`${period}-01`));
+}

@@ -1,0 +1,187 @@
+/** The returns that were kept, and which of today's documents they hold. */
+import { perRun } from '#core/base/lifecycle';
+import { normInvoiceNo, normVendor } from '#core/documents/consolidate/keys';
+import { CORRECTED_WITHIN } from '#core/documents/repeats';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { getOrCreate, minBy, sumBy, uniqueBy } from '#shared/collections';
+import { daysBetween } from '#shared/days';
+import { round2 } from '#shared/money';
+import { isOneOf } from '#shared/values';
+import { getVatRun } from '../frozen-runs';
+import { settledByPeople } from './answers';
+import { type Period, type RunDocument, UNDECIDED } from './record';
+
+export interface KeptRun extends Period {
+  runId: string;
+}
+
+export interface KeptDocument extends RunDocument {
+  name: string;
+  run: KeptRun;
+  traits: Traits;
+}
+
+/** The newest first, and of each period only that. */
+export function keptRuns(primary: number): KeptRun[] {
+  const runs = sql<KeptRun>(`
+    SELECT run_id AS runId, period_from AS "from", period_to AS "to" FROM vat_runs WHERE managed_client_id = ?
+    ORDER BY created_at DESC, rowid DESC
+  `).all(primary);
+  return uniqueBy(runs, ({ from, to }) => `${from} ${to}`);
+}
+
+/**
+ * Those of other days, which follow each other without sharing any: beside the quarters, a run of the year so far is a look and
+ * no return.
+ */
+export function otherReturns(period: Period, runs: readonly KeptRun[]): KeptRun[] {
+  const length = ({ from, to }: Period) => daysBetween(from, to);
+  const unlike = (run: KeptRun) => Math.abs(length(run) - length(period));
+  const likeliest = runs.toSorted((one, other) => unlike(one) - unlike(other));
+  const before = (day: string) =>
+    minBy(
+      likeliest.filter(({ to }) => to < day),
+      ({ to }) => daysBetween(to, day),
+    );
+  const after = (day: string) =>
+    minBy(
+      likeliest.filter(({ from }) => from > day),
+      ({ from }) => daysBetween(day, from),
+    );
+  const returns: KeptRun[] = [];
+  for (let run = before(period.from); run; run = before(run.from)) returns.push(run);
+  for (let run = after(period.to); run; run = after(run.to)) returns.push(run);
+  return returns;
+}
+
+type Facts = Record<'seller' | 'invoiceNo' | 'date' | 'amounts', string | null>;
+
+/**
+ * What tells that one paper took the place of another, the surest first: one fact of the four may have been misread, or an
+ * invoice issued again with another day and sum.
+ */
+const TELLING: readonly (keyof Facts)[][] = [
+  ['seller', 'invoiceNo', 'date', 'amounts'],
+  ['seller', 'invoiceNo', 'date'],
+  ['seller', 'invoiceNo', 'amounts'],
+  ['invoiceNo', 'date', 'amounts'],
+  ['seller', 'date', 'amounts'],
+  ['seller', 'invoiceNo'],
+];
+
+/** Two purchases may have these in common. */
+const SAME_SUM = TELLING.findIndex((names) => !names.includes('invoiceNo'));
+
+/** In the order of `TELLING`; null where a fact is missing. */
+type Traits = (string | null)[];
+
+function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): Traits {
+  const facts: Facts = {
+    seller: normVendor(vendor),
+    invoiceNo: normInvoiceNo(number),
+    date,
+    amounts: `${totals.vat} ${round2(sumBy(lines, ({ net }) => net))}`,
+  };
+  return TELLING.map((names) => {
+    const told = names.map((name) => facts[name]);
+    return told.every(Boolean) ? JSON.stringify([sign, names, told]) : null;
+  });
+}
+
+/** Names a document that had no vault uid when its run was kept, on the device that kept it. */
+const hereOf = ({ invoiceId, vendor }: RunDocument) => `#${invoiceId} ${(vendor ?? '').toLowerCase()}`;
+
+const keptDocuments = perRun(() => new Map<string, Map<string, KeptDocument>>());
+
+/** By their names. A kept run never changes, and holds an answer of some pages for each document, of which little is needed. */
+function documentsOf(run: KeptRun): Map<string, KeptDocument> {
+  return getOrCreate(keptDocuments(), run.runId, () => {
+    // What was still to be read or decided is in the run, but none of its figures.
+    const counted = (getVatRun(run.runId)?.items.documents ?? []).filter(({ status }) => !isOneOf(status, UNDECIDED));
+    return new Map(
+      counted.map((document) => {
+        const name = document.ref || hereOf(document);
+        return [name, { ...document, lines: [], cites: [], name, run, traits: traitsOf(document) }];
+      }),
+    );
+  });
+}
+
+/** Another device's document of that id may be from the same supplier, but tells another number and day. */
+const isItself = (kept: KeptDocument, { number, date }: RunDocument) => kept.number === number || kept.date === date;
+
+/** What the first of these runs that has it holds of a document, whatever was corrected in it since. */
+export function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => KeptDocument | undefined {
+  const held = runs.map(documentsOf);
+  return (document) => {
+    const here = hereOf(document);
+    for (const byName of held) {
+      const ofThatId = byName.get(here);
+      const own = byName.get(document.ref ?? '') ?? (ofThatId && isItself(ofThatId, document) ? ofThatId : null);
+      if (own) return own;
+    }
+    return undefined;
+  };
+}
+
+/** What these runs hold of papers that are no longer here. */
+export function removedFrom(primary: number, runs: readonly KeptRun[]): KeptDocument[] {
+  const kept = runs.flatMap((run) => [...documentsOf(run).values()]);
+  const scope = scopeSql(primary);
+  const here = (condition: string) => `EXISTS (SELECT 1 FROM parsed_invoices WHERE ${scope.sql} AND ${condition})`;
+  const removed = sql<number>(`
+    SELECT key FROM json_each(?) AS kept WHERE NOT iif(kept.value ->> 0 <> '',
+      ${here('vault_uid = kept.value ->> 0')},
+      ${here(`id = kept.value ->> 1 AND vendor_name IS kept.value ->> 2
+        AND (invoice_number IS kept.value ->> 3 OR issue_date IS kept.value ->> 4)`)}
+    )
+  `).pluck();
+  const names = kept.map(({ ref, invoiceId, vendor, number, date }) =>
+    ref ? [ref] : [null, invoiceId, vendor, number, date],
+  );
+  const found = removed.all(JSON.stringify(names), ...scope.args, ...scope.args);
+  return found.flatMap((index) => kept[index] ?? []);
+}
+
+export interface ReplacedDocument extends KeptDocument {
+  /** Nothing but a person tells whether it was replaced, or removed and another purchase alike. */
+  isUnsure?: boolean;
+}
+
+/**
+ * The removed papers by the id of the one that took their place, as a better scan does. Each stands for one only, and next
+ * month's bill for none, though it may bear the same number.
+ */
+export function replacedBy(
+  documents: readonly RunDocument[],
+  removed: readonly KeptDocument[],
+): Map<number, ReplacedDocument> {
+  if (removed.length === 0) return new Map();
+  const newcomers = documents.map((document) => ({ ...document, traits: traitsOf(document) }));
+  const settled = settledByPeople(documents.map(({ invoiceId }) => invoiceId));
+  const isAnother = (document: RunDocument) => isOwed(document) || settled.has(document.invoiceId);
+  const replaced = new Map<number, ReplacedDocument>();
+  const taken = new Set<string>();
+  for (const rank of TELLING.keys()) {
+    const byTrait = Map.groupBy(removed, ({ traits }) => traits[rank]);
+    byTrait.delete(null);
+    for (const { traits, ...document } of newcomers) {
+      const { invoiceId, date } = document;
+      if (replaced.has(invoiceId) || (rank === SAME_SUM && isAnother(document))) continue;
+      const isNear = (kept: KeptDocument) =>
+        Math.abs(daysBetween(kept.date ?? '', date ?? '')) <= CORRECTED_WITHIN && !taken.has(kept.name);
+      const gone = byTrait.get(traits[rank])?.find(isNear);
+      if (!gone) continue;
+      // An older run names no vault uids, and then each of its papers is sought by what it says.
+      replaced.set(invoiceId, { ...gone, isUnsure: rank === SAME_SUM && Boolean(gone.ref) });
+      taken.add(gone.name);
+    }
+  }
+  return replaced;
+}
+
+/** Whether the company owes VAT for it, as for a sale, or for a purchase under reverse charge. */
+export function isOwed({ direction, totals }: RunDocument): boolean {
+  return direction === 'sale' || totals.selfAssessedOutput !== 0;
+}
