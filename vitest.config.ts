@@ -1,7 +1,7 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-const PAGE_TESTS = 'src/pages/**/*.test.ts';
+const PAGE_TESTS = 'src/pages/**/!(*.zone).test.ts';
 
 /** They take a minute or more each. A fresh checkout starts large files first, and would end with these alone. */
 const LONG = /\/(junk|simulation|payslips)\.test\.ts$/;
@@ -36,8 +36,9 @@ export default defineConfig({
           setupFiles: ['testing/between-files.ts'],
         },
       },
-      // A page's modules keep their state for the life of the page, so each file gets its own.
-      { extends: true, test: { name: 'pages', include: [PAGE_TESTS] } },
+      // A page's modules keep their state for the life of the page, so each file gets its own. A thread costs half of what
+      // a process does, but cannot change its time zone: a `.zone.test.ts` runs with the core's.
+      { extends: true, test: { name: 'pages', include: [PAGE_TESTS], pool: 'threads' } },
     ],
   },
 });

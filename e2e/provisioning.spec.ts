@@ -165,7 +165,13 @@ test('without a connection an order is written here, and counted as waiting', as
   await page.getByLabel('What to order').fill('Ice');
   await page.keyboard.press('Enter');
   await lookElsewhere();
-  await expect(page.getByRole('cell', { name: 'Ice', exact: true })).toBeVisible();
+  const ice = page.getByRole('cell', { name: 'Ice', exact: true });
+  await expect(ice).toBeVisible();
+  // Nor does what the stock suggests take its place unasked.
+  await page.getByRole('tab', { name: 'Stock' }).click();
+  await page.getByRole('button', { name: /to reorder$/ }).click();
+  await page.getByRole('button', { name: 'Go on with it' }).click();
+  await expect(ice).toBeVisible();
   await page.getByRole('button', { name: 'Save draft' }).click();
   await expect(page.getByText('1 change not yet synced is included')).toBeVisible();
   app.setUnplugged(false);

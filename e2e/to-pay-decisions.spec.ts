@@ -142,8 +142,16 @@ test('a bill that could not be read is filled in, and can then be approved', asy
   const { app } = await openDemo({ as: 'owner', tab: 'topay' });
   const { page } = app;
   const aside = billAside(page);
-  await app.drop(page.locator('.tp-main'), app.file('scan.jpg', 'a blurred photo'));
+  const scan = app.file('scan.jpg', 'a blurred photo');
+  await app.drop(page.locator('.tp-main'), scan);
   await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeDisabled();
+  // Rejected by mistake, it comes back with its file.
+  await press(aside, 'Reject…');
+  await sheet(page).getByLabel('Why it is rejected').fill('Not ours');
+  await press(sheet(page), 'Reject');
+  await expect(sheet(page)).toHaveCount(0);
+  await app.drop(page.locator('.tp-main'), scan);
+  await press(sheet(page), 'Put it back');
   await press(aside, 'Fill it in…');
   await page.getByLabel('Payee').fill('Lauderdale Rigging Inc');
   await page.getByLabel('Account number').fill('0210-0002 4471');
@@ -187,4 +195,9 @@ test('another order is chosen for a bill, or none', async ({ openDemo }) => {
   await expect(sheet(page)).toHaveCount(0);
   await expect(aside).toContainText('It matches no order');
   await expect(aside.getByRole('button', { name: 'Confirm the link' })).toHaveCount(0);
+  // Nor is that the last word.
+  await press(aside, 'From an order…');
+  await sheet(page).getByRole('radio').first().check();
+  await press(sheet(page), 'Link');
+  await expect(aside).toContainText('From its order: AUR');
 });

@@ -171,6 +171,10 @@ test('of a bill that was paid in part only the rest is paid, and a paid one only
   await press(page, 'Pay it all the same');
   await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
   expect(bill?.state).toBe('paying');
+  // Nobody is asked twice.
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, total.toFixed(2));
+  await enterBankCode(page);
 });
 
 test('an incoming request takes the aside from the bill, and can be cancelled', async ({ openDemo }) => {

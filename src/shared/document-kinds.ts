@@ -42,6 +42,11 @@ export function moneyDirectionOf(doc: RecordTraits): MoneyDirection | null {
   return reversed ? 'in' : 'out';
 }
 
+/** A credit note lowers the sums, whether or not its supplier printed it with a minus. */
+export function asCounted({ documentType }: Pick<RecordTraits, 'documentType'>, amount: number): number {
+  return documentType === 'credit_note' ? 0 - Math.abs(amount) : amount;
+}
+
 /** The direction of the payments that can belong to the document. */
 export function expectedPaymentDirection(doc: RecordTraits): MoneyDirection {
   return moneyDirectionOf(doc) ?? (doc.documentType === 'credit_note' ? 'in' : 'out');

@@ -1,17 +1,18 @@
-import { isOneOf, isRecord } from './values';
+import { isRecord } from './values';
 
-const DISK_FULL = 'The disk is full. Make some room on it, then try again.';
+/** What the system says of the disk, by the codes of the database and of files. */
+const OF_DISK: [codes: RegExp, words: string][] = [
+  [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, 'The disk is full. Make some room on it, then try again.'],
+  [/^(SQLITE_READONLY|EROFS)/, 'The disk takes no changes. Check that it is not locked, then try again.'],
+];
 
 /** The message of whatever was thrown, cut to `max` characters when that is given. */
 export function errorText(error: unknown, max?: number): string {
-  if (isDiskFull(error)) return DISK_FULL;
+  const code = errorCode(error) ?? '';
+  const ofDisk = OF_DISK.find(([codes]) => codes.test(code));
+  if (ofDisk) return ofDisk[1];
   const message = isRecord(error) && typeof error.message === 'string' ? error.message : String(error);
   return message.slice(0, max);
-}
-
-/** Of the database or of any file. */
-export function isDiskFull(error: unknown): boolean {
-  return isOneOf(errorCode(error), ['SQLITE_FULL', 'ENOSPC', 'EDQUOT']);
 }
 
 /** The `code` of whatever was thrown, as text ("ENOENT", "TIMEOUT"); null when it has none. */

@@ -44,6 +44,11 @@ export function stripAccents(text: string): string {
   return text.normalize('NFD').replace(/\p{M}/gu, '');
 }
 
+/** The same for "Čistoća", "ČISTOĆA" and "Cistoca". */
+export function folded(text: string): string {
+  return stripAccents(text).toLowerCase();
+}
+
 /** "a, b and c". */
 export function joinWords(words: readonly string[], conjunction = 'and'): string {
   if (words.length < 2) return words.join('');

@@ -1,11 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { readTextFile } from '#core/base/files';
 
 const TOOLS = ['zenity', 'notify-send', 'xdg-open', 'xsel'] as const;
-
-function quoted(word: string): string {
-  return `'${word.replaceAll("'", `'\\''`)}'`;
-}
 
 /** The desktop around the app, played by programs that stand first on its PATH. A dialog with no answer is cancelled. */
 export class Desktop {
@@ -16,14 +13,10 @@ export class Desktop {
 
   constructor(folder: string) {
     this.#folder = folder;
-    for (const name of ['bin', 'answers']) mkdirSync(join(folder, name), { recursive: true });
-    for (const name of ['calls', 'clipboard']) writeFileSync(join(folder, name), '');
-    for (const tool of TOOLS) {
-      const command = [process.execPath, join(import.meta.dirname, 'desktop-tool.ts'), folder, tool]
-        .map(quoted)
-        .join(' ');
-      writeFileSync(join(folder, 'bin', tool), `#!/bin/sh\nNODE_OPTIONS= exec ${command} "$@"\n`, { mode: 0o755 });
-    }
+    for (const name of ['bin', 'answers', 'calls']) mkdirSync(join(folder, name), { recursive: true });
+    writeFileSync(join(folder, 'clipboard'), '');
+    const script = readFileSync(join(import.meta.dirname, 'desktop-tool.sh'));
+    for (const tool of TOOLS) writeFileSync(join(folder, 'bin', tool), script, { mode: 0o755 });
     this.env = { THISTLECOMB_DESKTOP: 'freedesktop', PATH: `${join(folder, 'bin')}${delimiter}${process.env.PATH}` };
   }
 
@@ -55,9 +48,11 @@ export class Desktop {
     writeFileSync(join(this.#folder, 'clipboard'), text);
   }
 
-  #calls(wanted: (typeof TOOLS)[number]): string[][] {
-    const lines = readFileSync(join(this.#folder, 'calls'), 'utf8').split('\n').filter(Boolean);
-    const calls: { tool: string; args: string[] }[] = lines.map((line) => JSON.parse(line));
-    return calls.filter(({ tool }) => tool === wanted).map(({ args }) => args);
+  #calls(tool: (typeof TOOLS)[number]): string[][] {
+    const calls = readTextFile(join(this.#folder, 'calls', tool)) ?? '';
+    return calls
+      .split('\x1e')
+      .slice(0, -1)
+      .map((call) => call.split('\x1f').slice(0, -1));
   }
 }

@@ -25,6 +25,7 @@ import { takePassedOver } from '#core/sync/apply/passed-over';
 import { syncNow } from '#core/sync/engine';
 import { dropCompanyLog } from '#core/sync/launch/absent';
 import { markKeyringDirty } from '#core/sync/older-road/keyring';
+import { tablesAwaited } from '#core/sync/pass/companions/areas';
 import { forget, markDirty } from '#core/sync/pass/dirty';
 import { setMinimumVersionGate } from '#core/sync/pass/status';
 import { pullInBackground } from '#core/sync/pull';
@@ -42,6 +43,7 @@ export const reactions: Signals = {
   clientDeleted: forgetSyncState,
   rewindAsked: honourRewind,
   versionChecked: setMinimumVersionGate,
+  rowAwaited: tablesAwaited,
   accountsRead: afterGoodAccountsRead,
   historySynced: afterHistorySync,
   async leaseGivenUp(mcId) {

@@ -51,7 +51,7 @@ async function startWithLedger() {
       id: 'wage',
       date: '2026-05-25',
       amount: -3000,
-      partnerName: 'Sofia Marin',
+      partnerName: 'SOFÍA MARIN',
       filed: 'Payroll & crew',
       narrative: '100% paid',
     },
@@ -97,6 +97,8 @@ describe('the tools', () => {
     [{ category: 'internal' }, ['own']],
     [{ direction: 'out', document: 'missing', date_to: '2026-05-31', sort: 'date_asc' }, ['usd', 'wage']],
     [{ counterparty: 'agency port' }, ['split']],
+    [{ counterparty: 'Sofía Marín' }, ['wage']],
+    [{ text: 'sofia' }, ['wage']],
     [{ card: '**** 4321', min_amount: 50 }, ['ina-1']],
     [{ text: 'reference' }, []],
     [{ text: '%' }, ['wage']],
@@ -137,6 +139,7 @@ describe('the tools', () => {
       { year: '2025', out: 4100 },
     ]);
     expect((await tool('search_transactions', { category: 'helicopter' })).error).toContain(FUEL);
+    expect((await tool('search_transactions', { date_from: '1 May 2026' })).error).toContain('YYYY-MM-DD');
     expect((await tool('aggregate', { group_by: ['week'] })).error).toMatch(/^group_by must name/);
   });
 

@@ -25,6 +25,8 @@ export interface Signals {
   rewindAsked(request: unknown): void;
   /** The updater has learnt whether this version is too old for the service. */
   versionChecked(updateRequired: boolean): void;
+  /** The log tells of a row that only the vault brings. */
+  rowAwaited(mcId: number): void;
   /** A bank answered with its accounts. */
   accountsRead(mcId: number, accounts: WalletAccount[]): void;
   /** A bank's history was read and stored. */

@@ -87,6 +87,9 @@ test('with a full disk an invoice stays in the inbox, the person is told once, a
   const note = core.bridge.notesAdd(mcId, 't-1', 'x'.repeat(9000));
   await expect(note).rejects.toThrow('The disk is full. Make some room');
   makeRoom();
+  db().pragma('query_only = ON');
+  await expect(core.bridge.notesAdd(mcId, 't-1', 'On a locked disk')).rejects.toThrow('Check that it is not locked');
+  db().pragma('query_only = OFF');
   await core.clock.advance(5 * MINUTE_MS);
   await core.clock.run(scanOnce());
   expect(await core.bridge.invoiceList(mcId)).toContainEqual(expect.objectContaining({ total: 120 }));

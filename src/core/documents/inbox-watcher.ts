@@ -14,7 +14,7 @@ import { isPrimary } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
-import { errorCode, errorText, isDiskFull } from '#shared/errors';
+import { errorCode, errorText } from '#shared/errors';
 import { unreadableKind } from '#shared/mime';
 import { parseAndStore } from './ingest';
 
@@ -92,8 +92,7 @@ function tell(body: string): void {
 function tellOnce(path: string, error: unknown): void {
   if (state().told.has(path)) return;
   state().told.add(path);
-  const why = isDiskFull(error) ? 'the disk is full' : errorText(error, 100);
-  tell(`${basename(path)} stays in the inbox folder until it can be stored: ${why}.`);
+  tell(`${basename(path)} stays in the inbox folder until it can be stored. ${errorText(error, 100)}`);
 }
 
 async function take(mcId: number, path: string): Promise<void> {

@@ -7,6 +7,7 @@ import { pushPendingDocs } from '#core/archive/file-uploads';
 import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
 import { guardBankConnection } from '#core/bank/lease';
 import { ensureDir } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
 import { SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addPayment } from '#testing/fixtures/documents';
@@ -14,6 +15,7 @@ import { startImport } from '#testing/fixtures/imports';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { inboxDir, scanOnce } from './inbox-watcher';
+import type { StoredDocument } from './ingest/stored';
 import { documentRow } from './rows';
 
 async function startCompany() {
@@ -29,6 +31,12 @@ async function startCompany() {
 
 async function sync(...devices: { bridge: Bridge }[]): Promise<void> {
   for (const { bridge } of devices) expect(await bridge.syncLogNow(null)).toMatchObject({ pending: 0, refused: 0 });
+}
+
+/** The figures with which its form opens. */
+function openedWith({ vendor, invoiceNumber, issueDate, total, currency, vatAmount }: StoredDocument) {
+  const facts = { vendor: vendor.name ?? '', issueDate: issueDate ?? '', total: total ?? 0, currency: currency ?? '' };
+  return { ...facts, invoiceNumber, vatAmount };
 }
 
 test('a file from the inbox is read once for all the company’s devices', async () => {
@@ -149,12 +157,52 @@ test('an invoice that two people scanned is one on both devices, and what either
   const there = await only(other);
   expect(there.linkedTransferId).toBe('t');
   await other.bridge.invoiceUnlink(there.id);
-  const { invoiceNumber, total, currency, vatAmount } = there;
-  const facts = { vendor: there.vendor.name ?? '', issueDate: there.issueDate ?? '' };
-  const opened = { ...facts, invoiceNumber, total: total ?? 0, currency, vatAmount };
+  const opened = openedWith(there);
   await other.bridge.invoiceSetFigures(there.id, { ...opened, currency: 'USD', opened });
   await sync(other, core);
   expect(await only(core)).toMatchObject({ linkedTransferId: null, currency: 'USD' });
+});
+
+test('what a person makes of a scan before hearing that a colleague has another holds on both devices', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const scans = await Promise.all([{}, { buyer: null }].map((facts) => sampleFile({ number: 'TWICE-1', ...facts })));
+  // The colleague’s device keeps the scan with the lower hash, which is its own.
+  const [theirs = '', mine = ''] = scans.toSorted((a, b) =>
+    sha256Hex(readFileSync(a)).localeCompare(sha256Hex(readFileSync(b))),
+  );
+  const scanned = await core.clock.run(core.bridge.invoiceParse(core.mcId, mine));
+  const { id } = scanned;
+  await core.bridge.invoiceLink(id, 't');
+  await core.bridge.docPublishNow(id);
+  await sync(core, other);
+  await other.bridge.docPublishNow((await core.clock.run(other.bridge.invoiceParse(other.mcId, theirs))).id);
+  const shownBy = async ({ bridge, mcId }: Pick<typeof other, 'bridge' | 'mcId'>) => {
+    await core.clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30'));
+    const links = await Promise.all(['t', 'u', 'v'].map((payment) => bridge.docLinksForTransfer(mcId, payment)));
+    const listed = await bridge.invoiceList(mcId);
+    return [...listed.map((each) => each.vatAmount), ...links.flat().map(({ transferId }) => transferId)];
+  };
+  expect(await shownBy(other)).toEqual([180, 't']);
+
+  const opened = openedWith(scanned);
+  await core.bridge.invoiceSetFigures(id, { ...opened, vatAmount: 77, opened });
+  await core.bridge.invoiceUnlink(id);
+  await core.bridge.invoiceLink(id, 'u');
+  const [there] = await other.bridge.invoiceList(other.mcId);
+  await other.bridge.docLinksCreate(there?.id ?? 0, 'v');
+  await sync(core, other, other, core);
+  for (const side of [core, other]) expect(await shownBy(side)).toEqual([77, 'u', 'v']);
+
+  const [kept] = await core.bridge.invoiceList(core.mcId);
+  await core.bridge.invoiceUnlink(kept?.id ?? 0);
+  await core.bridge.invoiceLink(kept?.id ?? 0, 'u');
+  await sync(core, other, core);
+  for (const side of [core, other]) expect(await shownBy(side)).toEqual([77, 'u']);
+
+  await core.bridge.invoiceUnlink(kept?.id ?? 0);
+  await sync(core, other);
+  for (const side of [core, other]) expect(await shownBy(side)).toEqual([77]);
 });
 
 test('what a person decides about a document holds on a colleague’s device too, until a person decides otherwise', async () => {

@@ -172,7 +172,7 @@ export function listBriefs(mcId: number, options: ListOptions = {}): Promise<Lis
 export function newestBriefs(mcId: number, options: ListOptions = {}): ListedBrief[] | null {
   const scope = scopeSql(mcId);
   const newest = sql<number>(`
-    SELECT id FROM parsed_invoices INDEXED BY idx_parsed_invoices_newest
+    SELECT id FROM parsed_invoices INDEXED BY idx_parsed_invoices_arrived
     WHERE ${scope.sql} ORDER BY parsed_at DESC, id DESC LIMIT ${SHORT_LIST + 1}
   `)
     .pluck()

@@ -26,6 +26,7 @@ type Paper = Pick<
  */
 export type Repetition = 'sure' | 'alike' | 'corrected';
 
+type Dated = Pick<DocumentRow, 'document_type' | 'issue_date'>;
 type Named = Pick<DocumentRow, 'supplier_vat_id' | 'vendor_name'>;
 
 interface Repeated {
@@ -45,6 +46,12 @@ const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, 
 
 /** Days. Less than a month, as some suppliers write a customer's number on each bill. */
 export const CORRECTED_WITHIN = 21;
+
+/** Days. Less than a year, after which many suppliers number anew. */
+const NUMBERED_WITHIN = 300;
+
+/** A reminder is often read as "other". */
+const PAYABLE_TYPES: readonly (string | null)[] = ['invoice', 'receipt', 'proforma', 'other'];
 
 /** What says most of a purchase comes first. Other papers, such as a delivery note, carry no VAT. */
 const TELLING_TYPES: readonly (string | null)[] = ['invoice', 'receipt'];
@@ -200,21 +207,43 @@ export function paperToCompare(invoiceId: number): Paper | null {
   return (found?.repetition !== 'sure' && found?.of) || null;
 }
 
+/** It has a number of its own. */
+function isProformaOf(one: Dated, final: Dated): boolean {
+  const isBefore = !one.issue_date || !final.issue_date || one.issue_date <= final.issue_date;
+  return one.document_type === 'proforma' && final.document_type !== 'proforma' && isBefore;
+}
+
+/** Whether its payment is matched to the invoice that took its place. */
+function hasFinal({ id, document_type: type }: Paper): boolean {
+  const find = sql(`
+    SELECT 1 FROM document_links AS own JOIN document_links AS final USING (managed_client_id, transfer_id)
+    WHERE own.invoice_id = ? AND final.invoice_id <> own.invoice_id AND final.role = 'invoice' AND final.status = 'active'
+  `);
+  return type === 'proforma' && find.get(id) !== undefined;
+}
+
 /**
- * Other invoices that this one may be a copy or a correction of, or they of it. Only a person can tell them from the next bill
- * that bears a contract's number.
+ * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma beside its invoice. Only a
+ * person can tell them from the next bill that bears a contract's number.
  */
 export function likelyCopies(document: DocumentRow): number[] {
-  const { id, managed_client_id, issue_date: date, document_type: type } = document;
-  const number = normInvoiceNo(document.invoice_number);
-  if (!number || !isOneOf(type, TELLING_TYPES)) return [];
+  const { id, managed_client_id, issue_date: date, document_type: type, total, currency } = document;
+  if (!isOneOf(type, PAYABLE_TYPES)) return [];
   const scope = scopeSql(managed_client_id);
-  const near = date ? [addDays(date, -CORRECTED_WITHIN), addDays(date, CORRECTED_WITHIN)] : ['', '~'];
+  const near = date ? [addDays(date, -NUMBERED_WITHIN), addDays(date, NUMBERED_WITHIN)] : ['', '~'];
   const others = sql<Paper>(`
     SELECT ${PAPERS} FROM parsed_invoices
-    WHERE ${scope.sql} AND id <> ? AND invoice_number <> '' AND document_type IN ('invoice', 'receipt')
+    WHERE ${scope.sql} AND id <> ? AND document_type IN (SELECT value FROM json_each(?))
       AND (issue_date BETWEEN ? AND ? OR issue_date IS NULL) AND id NOT IN (${SEPARATE_DOCUMENTS})
-  `).all(...scope.args, id, ...near);
-  const isCopy = (other: Paper) => numberOf(other) === number && areOfOneSupplier(other, document);
-  return others.filter(isCopy).map((other) => other.id);
+  `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near);
+  const number = normInvoiceNo(document.invoice_number);
+  const isCopy = (other: Paper) => {
+    if (number && numberOf(other) === number) return true;
+    if (!total || other.total !== total || other.currency !== currency) return false;
+    // A photograph may lack the number.
+    const isUnnumbered = other.issue_date === date && !(number && numberOf(other));
+    return isUnnumbered || isProformaOf(other, document) || isProformaOf(document, other);
+  };
+  const copies = others.filter((other) => isCopy(other) && areOfOneSupplier(other, document) && !hasFinal(other));
+  return copies.map((other) => other.id);
 }

@@ -392,6 +392,35 @@ test('what a charterer has paid since the statement is not asked for again', asy
   expect(await due()).toBe(100_000);
 });
 
+test('what an unpaid top-up left out is asked for apart, also when it is as much again', async () => {
+  const core = await startProvisioning('manager');
+  const { bridge, mcId, sandbox, clock, aboard, lines } = core;
+  const captain = aboard('captain');
+  const charter = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08', charter: { terms: 'myba_wmt' } };
+  const period = captain.put('rec.period', 'qz:rec:june', charter).qzid;
+  captain.payIn(period, { minor: 1_000_000 });
+  const money = { amount: '1100000', currency: 'EUR', issue_date: '2026-06-03' };
+  const budget = { line: lines.O03, funding: 'apa', period };
+  const bill = sandbox.network.bills.create(AURELIA, { source: { channel: 'api' }, money, budget }, null);
+  sandbox.network.bills.move(bill, 'decide', 'approved', null);
+  const first = succeeded(await clock.run(bridge.invTopup(mcId, period, 50_000))).invoice;
+  const read = async () => succeeded(await clock.run(bridge.invTopupData(mcId, period))).data;
+  expect(await read()).toMatchObject({ topup_minor: 50_000, asked_minor: 50_000, invoice: null });
+
+  const told = [first?.number ?? ''];
+  for (const mac of [core, await core.secondDevice('manager')])
+    expect(await clock.run(mac.bridge.invTopup(mac.mcId, period, 50_000))).toMatchObject({ ok: false, told });
+  const second = succeeded(await clock.run(bridge.invTopup(mcId, period, 50_000, told))).invoice;
+  expect(second?.number).not.toBe(first?.number);
+  expect(await read()).toMatchObject({ topup_minor: 100_000, asked_minor: 0, invoice: { number: second?.number } });
+
+  captain.tickChecklist(period);
+  succeeded(await clock.run(bridge.provApaStep(mcId, period, 'send', { email: 'ap@azure.example' })));
+  for (const number of [first?.number, second?.number]) captain.payIn(period, { minor: 50_000, number }, 'topups');
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, period)));
+  expect(detail.apa).toMatchObject({ state: 'closed', refund: { state: 'matched' } });
+});
+
 test('the owner’s week is offered until it is invoiced, and again once that draft is deleted on its page', async () => {
   const { bridge, mcId, sandbox, clock } = await startProvisioning('manager');
   const { invoicing, provisioning, routes } = sandbox.network;

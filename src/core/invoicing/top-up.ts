@@ -5,36 +5,46 @@ import { apaStep } from '#core/provisioning/client/routes';
 import { charter } from '#core/provisioning/close-out';
 import { nowIso } from '#shared/clock';
 import type { InvoiceFacts, InvoiceRefusal, InvoiceTopupData, SalesInvoice } from '#shared/invoicing/records';
-import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
+import { type CharterDetail, closingTopup, withoutCancelled } from '#shared/provisioning/charter';
 import { isPositiveInteger, textOrNull } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { invoiceOf } from './client';
 import { moneyWords } from './confirmation';
 import { factsOf } from './facts';
-import { companyOf, keptList, note } from './kept';
+import { companyOf, draftKey, journal, keptList, note } from './kept';
 import { showOne } from './read';
 import { CODES, fail, NO_UID, OFFLINE, refusalWords } from './refusals';
 
 /** Top-ups that were cancelled one after the other. */
 const MOST_PAST = 20;
 
-type Figures = Pick<InvoiceTopupData, 'received_minor' | 'spent_minor' | 'topup_minor' | 'currency'>;
+async function currentCharter(primary: number, period: string) {
+  const answer = await charter(primary, period);
+  if (!answer.ok) return fail(answer.error, answer.code, answer.offline ? { offline: true } : {});
+  return { ...answer, detail: await withoutCancelled(answer.detail, (invoice) => showOne(primary, invoice)) };
+}
 
-function figuresOf({ apa, statement, draft, figures }: CharterDetail): Figures {
+function figuresOf({ apa, statement, draft, figures }: CharterDetail) {
   const account = statement ?? draft;
   const received_minor = (figures?.received_minor ?? 0) + (figures?.topups_minor ?? 0);
   const spent_minor = account?.spent_minor ?? figures?.spent_minor ?? 0;
   const due = account?.top_up_due_minor ?? spent_minor - received_minor;
-  const paid = account ? closingTopup(apa, account).received_minor : 0;
-  const topup_minor = Math.max(0, due - paid);
-  return { received_minor, spent_minor, topup_minor, currency: apa?.currency ?? 'EUR' };
+  const topup = closingTopup(apa, account);
+  const left = Math.max(0, due - (account ? topup.received_minor : 0));
+  const unasked = Math.max(0, left - topup.asked_minor);
+  return {
+    received_minor,
+    spent_minor,
+    topup_minor: unasked || left,
+    asked_minor: unasked && topup.asked_minor,
+    currency: apa?.currency ?? 'EUR',
+  };
 }
 
-/** One that was cancelled asks for nothing any more. */
 async function lastAsked(mcId: number, { apa, statement, draft }: CharterDetail): Promise<SalesInvoice | null> {
   const asked = closingTopup(apa, statement ?? draft).asked?.invoice;
   const shown = typeof asked === 'number' ? await showOne(mcId, asked) : null;
-  return shown?.ok && shown.invoice.state !== 'canceled' ? shown.invoice : null;
+  return shown?.ok ? shown.invoice : null;
 }
 
 export async function topupData(
@@ -44,16 +54,17 @@ export async function topupData(
   const company = companyOf(mcId);
   if (!company) return NO_UID;
   const { primary, uid } = company;
-  const answer = await charter(primary, period);
-  if (!answer.ok) return fail(answer.error, answer.code, answer.offline ? { offline: true } : {});
+  const answer = await currentCharter(primary, period);
+  if (!answer.ok) return answer;
   const { detail } = answer;
   const { name = null, starts_on, ends_on, charter: terms } = detail.period;
   const list = keptList(uid).get()?.list ?? null;
+  const figures = figuresOf(detail);
   const data: InvoiceTopupData = {
     ...{ period, name, starts_on, ends_on, to: terms?.broker?.name ?? null },
-    ...figuresOf(detail),
+    ...figures,
     next: list?.next_number ?? null,
-    invoice: await lastAsked(mcId, detail),
+    invoice: figures.asked_minor > 0 ? null : await lastAsked(mcId, detail),
   };
   return { ok: true, data, facts: factsOf(primary, list) };
 }
@@ -85,14 +96,17 @@ export async function topup(mcId: number, period: string, amount_minor: number, 
   if (!isPositiveInteger(amount_minor)) return fail('The amount to ask for', CODES.unusable);
   if (!isOnline()) return OFFLINE;
   const { primary, uid } = company;
-  const known = await charter(primary, period);
-  if (!known.ok) return fail(known.error, known.code, known.offline ? { offline: true } : {});
+  const known = await currentCharter(primary, period);
+  if (!known.ok) return known;
   // An old copy lacks what others have asked for since.
   if (known.kept_at !== null) return OFFLINE;
+  const tried = draftKey(uid, `topup:${period}:${amount_minor}`);
   const last = await lastAsked(primary, known.detail);
   if (last && last.state !== 'paid' && !told.includes(last.number)) {
-    if (last.total_minor !== amount_minor) return askedBefore(last, told);
+    const isNoted = journal(uid).some(({ id }) => id === last.id);
+    if (!tried.isTaken() || isNoted || last.total_minor !== amount_minor) return askedBefore(last, told);
     // The answer to an earlier try was lost.
+    tried.forget();
     noteRequest(uid, last, amount_minor);
     return { ok: true as const, invoice: last, text: null };
   }
@@ -102,6 +116,7 @@ export async function topup(mcId: number, period: string, amount_minor: number, 
     const draft_key = recordIdFor(uid, 'topup', `${period}:${received}:${last?.number ?? ''}:${round}`);
     return apaStep(primary, period, 'topup-request', { amount_minor, draft_key, notify: true });
   };
+  tried.take();
   let answer = await ask(0);
   const isPast = () => {
     const made = answer.ok && invoiceOf(answer.data.invoice);
@@ -113,6 +128,7 @@ export async function topup(mcId: number, period: string, amount_minor: number, 
     const { code, error, offline } = answer;
     return fail(refusalWords(code, error), code, offline ? { offline: true } : {});
   }
+  tried.forget();
   const invoice = invoiceOf(answer.data.invoice);
   if (invoice && invoice.total_minor !== amount_minor) return askedBefore(invoice, told);
   if (invoice) noteRequest(uid, invoice, amount_minor);

@@ -121,8 +121,17 @@ interface Arrival {
 /** What is tied to a payslip is pay, whatever it is filed under. */
 const TIED_TO_PAYSLIP = `(txn.managed_client_id, txn.transfer_id) IN (
   SELECT link.managed_client_id, link.transfer_id
-  FROM parsed_invoices AS document JOIN document_links AS link ON link.invoice_id = document.id
+  FROM parsed_invoices AS document CROSS JOIN document_links AS link ON link.invoice_id = document.id
   WHERE document.source = 'payslip' AND link.status = 'active')`;
+
+/** Written as in their index, which spares reading the long rows. */
+const PARTY = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.partnerAccount'), '[]')`;
+const REFERENCES = `iif(json_valid(data), json_extract(data, '$.bankReference', '$.reference'), '[]')`;
+
+function marksOfParty(facts: string): string[] {
+  const [partnerName, merchant, partnerAccount] = JSON.parse(facts);
+  return marksOf({ partnerName, merchant, partnerAccount }, []);
+}
 
 /**
  * What has come in at the company's banks, by what it may have in common with a payment that came back: the bank's reference or,
@@ -130,22 +139,20 @@ const TIED_TO_PAYSLIP = `(txn.managed_client_id, txn.transfer_id) IN (
  */
 const arrivalsAt = untilWritten((mcId) => {
   const ids = scopeIds(mcId);
-  const linesWhere = (condition: string) =>
-    sql<Arrival & { facts: string }>(
-      `SELECT amount, currency, date, iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.partnerAccount',
-         '$.bankReference', '$.reference'), '[]') AS facts
-       FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND ${condition}`,
-    )
-      .all(...ids)
-      .map(({ facts, ...arrival }) => {
-        const [partnerName, merchant, partnerAccount, bankReference, reference] = JSON.parse(facts);
-        return { arrival, payee: marksOf({ partnerName, merchant, partnerAccount }, []), bankReference, reference };
-      });
-  const pay = [...linesWhere(`direction = 'out' AND category = 'Payroll & crew'`), ...linesWhere(TIED_TO_PAYSLIP)];
-  const crew = new Set(pay.flatMap(({ payee }) => payee));
+  const from = `FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND`;
+  const payees = sql<string>(
+    `SELECT ${PARTY} ${from} direction = 'out' AND category = 'Payroll & crew' UNION SELECT ${PARTY} ${from} ${TIED_TO_PAYSLIP}`,
+  ).pluck();
+  const crew = new Set(payees.all(...ids, ...ids).flatMap(marksOfParty));
+  const received = sql<Arrival & { party: string; references: string }>(
+    `SELECT amount, currency, date, ${PARTY} AS party, ${REFERENCES} AS "references" ${from} direction = 'in'`,
+  );
   const arrivals = new Map<string, Arrival[]>();
-  for (const { arrival, payee, ...references } of linesWhere("direction = 'in'")) {
-    for (const mark of [referenceOf(references), ...payee.filter((each) => crew.has(each))]) {
+  const crewMarks = new Map<string, string[]>();
+  for (const { party, references, ...arrival } of received.all(...ids)) {
+    const [bankReference, reference] = JSON.parse(references);
+    const fromCrew = getOrCreate(crewMarks, party, () => marksOfParty(party).filter((mark) => crew.has(mark)));
+    for (const mark of [referenceOf({ bankReference, reference }), ...fromCrew]) {
       if (mark) getOrCreate(arrivals, mark, () => []).push(arrival);
     }
   }

@@ -3,6 +3,8 @@ import { perRun } from '#core/base/lifecycle';
 import { placeholders } from '#core/store/db';
 import type { BankTransaction, TransactionFilter } from '#shared/bank-records';
 import { NOT_CATEGORISED } from '#shared/categories';
+import { unique } from '#shared/collections';
+import { folded } from '#shared/text';
 import { text } from '#shared/values';
 
 export interface SqlCondition {
@@ -30,8 +32,25 @@ const fieldNames = perRun(() => {
   return JSON.stringify(blank).toLowerCase();
 });
 
-/** A term that may stand outside the values has to be looked for in each of them, which takes several times as long. */
+const NAMES =
+  "iif(json_valid(data), concat_ws(' ', data ->> 'partnerName', data ->> 'merchant', data ->> 'narrative'), '')";
+
+/**
+ * `LIKE` takes "é", "É" and "E" for three letters, and banks write a name with any of them. Folding takes long, so only
+ * the names with such letters are folded, which an index holds.
+ */
+const NAMES_FOLDED = `rowid IN (
+  SELECT rowid FROM bank_transactions WHERE octet_length(${NAMES}) <> length(${NAMES}) AND folded(${NAMES}) LIKE ?)`;
+
 function hasTerm(term: string): SqlCondition {
+  const plain = folded(term);
+  const spellings = /^[ -~]*$/.test(term) ? [term] : unique([term, plain]);
+  const found = [...spellings.map(hasSpelling), condition(NAMES_FOLDED, `%${plain}%`)];
+  return condition(`(${found.map(({ where }) => where).join(' OR ')})`, ...found.flatMap(({ params }) => params));
+}
+
+/** A term that may stand outside the values has to be looked for in each of them, which takes several times as long. */
+function hasSpelling(term: string): SqlCondition {
   const like = `%${term}%`;
   const isOnlyInValues = !/[%_"\\,:{}[\]]/.test(term) && !fieldNames().includes(term.toLowerCase());
   return isOnlyInValues

@@ -86,6 +86,9 @@ test('a row without an id is keyed by its facts', () => {
 test.each<[TransactionFilter, string[]]>([
   [{ search: ' marina  SPLIT ' }, ['berth']],
   [{ search: 'marina zadar' }, []],
+  [{ search: 'šibenik' }, ['berth']],
+  [{ search: 'Sibenik Marína' }, ['berth']],
+  [{ search: 'ΤΑΜΕΙΟ' }, ['charter']],
   [{ search: 'fee' }, ['prepaid']],
   [{ dateFrom: '2026-06-02', dateTo: '2026-06-03' }, ['prepaid', 'debit']],
   [{ direction: 'in' }, ['charter']],
@@ -97,10 +100,10 @@ test.each<[TransactionFilter, string[]]>([
   [{ category: 'Not categorised yet', direction: 'out' }, ['prepaid', 'debit']],
 ])('the filter %o', (filter, expected) => {
   upsertTransactions(bank, [
-    bankTransaction({ id: 'berth', date: '2026-06-01', partnerName: 'Marina Lav', narrative: 'Split' }),
+    bankTransaction({ id: 'berth', date: '2026-06-01', partnerName: 'Marina Lav', narrative: 'Split, ŠIBENIK' }),
     bankTransaction({ id: 'debit', date: '2026-06-02', cardLast4: '4417' }),
     bankTransaction({ id: 'prepaid', date: '2026-06-03', walletKind: 'card', walletLabel: '•• 4417', feeName: 'Fees' }),
-    bankTransaction({ id: 'charter', date: '2026-06-04', amount: 9000 }),
+    bankTransaction({ id: 'charter', date: '2026-06-04', amount: 9000, bankReference: 'ΤΑΜΕΙΟ 7' }),
   ]);
   sql("UPDATE bank_transactions SET compliance_status = 'complete' WHERE transfer_id = 'berth'").run();
   setCategory(bank, 'berth', 'Berthing & port', 'invoice');

@@ -25,7 +25,7 @@ const CREW = [
   ['Di Rossi', 'FR1420041010050500013M02606'],
 ] as const;
 const TABLES = [
-  ...['payslips', 'settlements', 'runs', 'contracts', 'providers'].map((name) => `payroll_${name}`),
+  ...['payslips', 'settlements', 'runs', 'contracts', 'providers', 'pay_items'].map((name) => `payroll_${name}`),
   ...['document_links', 'document_decisions', 'parsed_invoices', 'bank_transactions', 'outgoing_payments'],
 ];
 
@@ -89,16 +89,20 @@ class History {
           status: 'issued',
         });
       const slips = hands.map(({ id, name, iban, cents }) => {
+        const advance = !agency && random.oneIn(5) ? cents / (index === 0 ? 2 : 4) : 0;
         const slip = {
           run_id,
           contract_id: id,
           period,
           settlement_id,
-          net_cents: cents,
+          net_cents: cents - advance,
           currency: 'EUR',
           status: 'issued',
         };
-        return this.#issue('payroll_payslips', this.#insert('payroll_payslips', slip), period, cents, { name, iban });
+        const payslip = this.#insert('payroll_payslips', slip);
+        const salary = this.#issue('payroll_payslips', payslip, period, cents - advance, { name, iban });
+        if (advance) this.#advance(salary, id, advance);
+        return salary;
       });
       if (agency && settlement_id) {
         const cents = sumBy(slips, (slip) => slip.cents) + 15_000;
@@ -144,9 +148,22 @@ class History {
     return { ...payee, table, id, period, ref, documentId, cents, sent: 0, known: 0, besides: 0, way: '' };
   }
 
-  /** Another Mac issued it too, and its paper stands. What was tied to the first is tied to no pay. */
+  /** Taken off the payslip, and given in cash or sent. Some tie the payslip to it. */
+  #advance(salary: Salary, contract_id: number, cents: number): void {
+    const { name, iban, period } = salary;
+    const item = { contract_id, period, kind: 'advance', label: 'Advance', amount: cents / 100 };
+    this.#insert('payroll_pay_items', item);
+    if (this.random.oneIn(3)) return;
+    const payee = { partnerName: name, partnerAccount: iban, narrative: 'Advance' };
+    const transfer = this.#line({ ...payee, amount: -cents / 100, date: `${period}-10` });
+    if (this.random.oneIn(3)) this.#match(salary, transfer, 'manual');
+    salary.besides = cents;
+  }
+
+  /** Another Mac issued it too, and its paper stands. What was tied to the first, from whichever Mac, is tied to no pay. */
   #issueAnew(salary: Salary): void {
-    const { table, id, period, cents, name, iban, way } = salary;
+    const { table, id, period, cents, name, iban, way, documentId } = salary;
+    if (id % 2) sql("UPDATE parsed_invoices SET source = 'network' WHERE id = ?").run(documentId);
     this.#issue(table, id, period, cents, { name, iban });
     Object.assign(salary, { way: `${way}, issued anew`, known: 0 });
   }
@@ -260,10 +277,10 @@ class History {
     ]);
     salary.way = way;
     if (random.oneIn(8)) {
-      salary.besides = 50_000;
+      salary.besides += 50_000;
       this.#line({ partnerName: name, partnerAccount: iban, amount: -500, date: `${period}-12`, narrative: 'Advance' });
     } else if (random.oneIn(12)) {
-      salary.besides = cents;
+      salary.besides += cents;
       this.#line({ partnerName: 'Uniforms Ltd', amount: -cents / 100, date: `${period}-27` });
     }
     if (way === 'not') return;

@@ -40,11 +40,6 @@ export function heardDepartment(mcId: number): Department | null {
   return typeof dept === 'string' ? { dept, lead: lead === true } : null;
 }
 
-export function heardTimeZone(mcId: number): string | null {
-  const told = heardHomes(mcId).map(({ time_zone }) => textOrNull(time_zone));
-  return told.find(Boolean) ?? null;
-}
-
 /** A department's lines of the budget, where they are in the currency. */
 export function heardLines(mcId: number, dept: string, currency: string) {
   const homes = heardHomes(mcId).filter((home) => home.currency === currency);

@@ -266,7 +266,7 @@ test('an order tells that its supplier is on the network before the suppliers we
 });
 
 test('the chef reads no budget, but sees which guests a line concerns', async () => {
-  const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders('chef');
+  const { bridge, mcId, logged, answerNext, restart } = await startWithLoggedOrders('chef');
   const over = { kind: 'line', level: 'over', label: '', note: '', over_by_minor: 1 };
   await logged('prov.order', {
     [id('apa')]: orderBody([{ allergens: ['nuts'] }, {}], { for: { period: CHARTER } }),
@@ -295,6 +295,8 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
   expect(order?.answer.allergens).toEqual([
     { n: 1, allergens: ['nuts'], guests: [{ guest: 'Anna', allergen: 'nuts', severity: 'severe' }] },
   ]);
+  await restart();
+  expect(await bridge.provState(mcId)).toMatchObject({ time_zone: 'Pacific/Auckland' });
 });
 
 test('a deckhand sees the orders of the deck alone, on the home too', async () => {

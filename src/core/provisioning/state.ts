@@ -23,8 +23,8 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { oneOf } from '#shared/values';
 import { provPilot, provPilotStale } from './client/pilot';
 import { PROVISIONING_OFF, provCodeSentence } from './client/refusals';
-import { askProvPilot } from './client/routes';
-import { heardDepartment, heardTimeZone } from './heard';
+import { askProvPilot, homeTimeZone } from './client/routes';
+import { heardDepartment } from './heard';
 import { myDepartment, peopleOf } from './members';
 
 const BRIEF_WAIT_MS = 2.5 * SECOND_MS;
@@ -51,7 +51,7 @@ export type ProvState = ReturnType<typeof state>;
 /** Not everybody here reads the budget, which tells it first. */
 function toldZone(mcId: number): string | null {
   const primary = primaryOf(mcId);
-  return knownTimeZone(primary) ?? heardTimeZone(primary);
+  return knownTimeZone(primary) ?? homeTimeZone(primary).get();
 }
 
 export function zoneOf(mcId: number): string {

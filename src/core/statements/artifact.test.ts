@@ -34,6 +34,15 @@ describe('own movements', () => {
     expect(marked).toHaveLength(pairs ? 2 : 0);
   });
 
+  test('what all screens take for money spent is spent here too', () => {
+    const docsByTransfer = new Map([['out', [statementDoc(1)]]]);
+    const supplier = (fields?: Fields) => statementTxn('out', -100, { partnerName: 'Kalkara Marine', ...fields });
+    const arrival = (fields?: Fields) => statementTxn('in', 100, { ...own, walletLabel: 'Card', ...fields });
+    expect(ownIds([supplier(), arrival()], {}, statementData({ docsByTransfer }))).toEqual([]);
+    const banks = [supplier({ bankMc: 4 }), arrival({ bankMc: 5 })];
+    expect(ownIds(banks, { docType: 'company_statement' }, statementData({ ownTransfers: [] }))).toEqual([]);
+  });
+
   test('the first payment out takes the first arrival of the request, not the nearest', () => {
     const later = statementTxn('later', 100, { ...own, walletLabel: 'Card', date: '2025-03-11' });
     const sameDay = statementTxn('same day', 100, { ...own, walletLabel: 'Card' });

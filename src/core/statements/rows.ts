@@ -1,5 +1,5 @@
 /** Transactions become statement rows: joined with their documents, marked, and put in order. */
-import { type Likeness, likenessTest, mayBePair } from '#core/store/own-transfers';
+import { type Likeness, likenessTest, mayBeOwn, mayBePair } from '#core/store/own-transfers';
 import { getOrCreate, minBy } from '#shared/collections';
 import { DAY_MS, dayStart } from '#shared/days';
 import { compactIban } from '#shared/iban';
@@ -56,15 +56,17 @@ function holderTest({ accountHolder, accounts }: StatementRequest): (txn: Statem
 }
 
 function unmarkedLegs(rows: readonly StatementRow[], request: StatementRequest): Leg[] {
-  const acrossBanks = isCompany(request);
   const likenessOf = holderTest(request);
   return rows.flatMap((row, place) => {
     const { txn } = row;
     const day = dayStart(text(txn.date)) / DAY_MS;
-    if (row.internal || Number.isNaN(day)) return [];
-    const wallet = [acrossBanks ? txn.bankMc : '', txn.walletKind, txn.walletLabel || txn.accountName].join('|');
-    const money = `${text(txn.currency)}|${toCents(absoluteAmount(txn))}`;
-    return { row, place, day, wallet, money, likeness: likenessOf(txn) };
+    const likeness = likenessOf(txn);
+    const hasPaper = row.docs.some(({ role }) => role !== 'payment_proof');
+    if (row.internal || Number.isNaN(day) || !mayBeOwn(likeness, hasPaper)) return [];
+    const wallet = [txn.walletKind, txn.walletLabel || txn.accountName].join('|');
+    // What moved between two banks is known already.
+    const money = [txn.bankMc, txn.currency, toCents(absoluteAmount(txn))].join('|');
+    return { row, place, day, wallet, money, likeness };
   });
 }
 

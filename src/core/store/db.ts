@@ -8,6 +8,7 @@ import { abandon, type Steps } from '#core/base/steps';
 import { now } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { errorText } from '#shared/errors';
+import { folded } from '#shared/text';
 import { migrate } from './migrations';
 import { logCarrier } from './write-ahead-log';
 
@@ -34,6 +35,15 @@ let uncountedRows = 0;
 let reading: { connection: Connection; statements: Statements; version: number } | null = null;
 let openSnapshots = 0;
 
+function addFunctions(connection: Connection): void {
+  // The database stamps rows itself, and must do so by the same clock as everything else.
+  connection.function('current_timestamp', databaseNow);
+  // `LIKE` takes "é", "É" and "E" for three letters, and banks write a name with any of them.
+  connection.function('folded', { deterministic: true }, (value) =>
+    typeof value === 'string' ? folded(value) : value,
+  );
+}
+
 /**
  * The one connection, opened and migrated on first use. When a migration fails the first caller gets the error and
  * later ones get the database as the failed step left it; the next launch tries again.
@@ -43,8 +53,7 @@ export function db(): Connection {
   connection = new Database(userDataPath(DATABASE_FILE));
   onStop(closeDb);
   try {
-    // The database stamps rows itself, and must do so by the same clock as everything else.
-    connection.function('current_timestamp', databaseNow);
+    addFunctions(connection);
     connection.pragma('journal_mode = WAL');
     connection.pragma('foreign_keys = ON');
     // A nested transaction journals every page that it changes, and the sync log opens one for each entry.
@@ -151,7 +160,7 @@ export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
   };
   openSnapshots += 1;
   try {
-    snapshot.connection.function('current_timestamp', databaseNow);
+    addFunctions(snapshot.connection);
     // It reads most pages once, and several snapshots are open at a time.
     snapshot.connection.pragma('cache_size = -2048');
     // A transaction takes its view of the database with its first read.

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
 import { startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { sql } from './db';
 import { crossBankOwnTransfers, type Move, matchOwnTransfers, normCompanyName } from './own-transfers';
@@ -19,7 +21,7 @@ const out: Move = {
 const arrival: Move = { ...amount, mc: 2, id: 'in', direction: 'in', date: '2026-03-05', party: {} };
 
 test('a name loses its legal form before its punctuation', () => {
-  expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('C TE S A');
+  expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('C TE HOLDINGS S A');
 });
 
 test.each<[string, Partial<Move>, Partial<Move>, boolean]>([
@@ -28,6 +30,12 @@ test.each<[string, Partial<Move>, Partial<Move>, boolean]>([
   ['a longer name at both banks', { party: LONGER }, { party: LONGER }, true],
   ['a supplier with the company’s name in theirs, and a charterer', { party: LONGER }, { party: CHARTERER }, false],
   ['a supplier, and a charterer with the company’s name in theirs', { party: CHARTERER }, { party: LONGER }, false],
+  [
+    'a supplier, and the company’s holding',
+    { party: CHARTERER },
+    { party: { partnerName: 'ABC Yachting Holding' } },
+    false,
+  ],
   ['six days later', {}, { date: '2026-03-09' }, false],
   ['the day before', {}, { date: '2026-03-02' }, false],
   ['at the same bank', {}, { mc: 1 }, false],
@@ -60,6 +68,13 @@ test.each([
 ])('an arrival that names %s comes before a charterer’s of the same sum', (_case, party) => {
   const charter = { ...arrival, id: 'charter', date: '2026-03-04', party: CHARTERER };
   expect([...matchOwnTransfers([out, charter, { ...arrival, party }], NAMES)]).toEqual(['1:out', '2:in']);
+});
+
+test('what the holding sends does not take the place of the company’s own transfer of the same sum', () => {
+  const named = { partnerName: 'ABC Yachting Ltd' };
+  const funding = { ...arrival, id: 'funding', date: '2026-03-04', party: { partnerName: 'ABC Yachting Holding' } };
+  const moves = [{ ...out, party: named }, funding, { ...arrival, party: named }];
+  expect([...matchOwnTransfers(moves, NAMES)]).toEqual(['1:out', '2:in']);
 });
 
 test('a supplier of the same sum does not take the arrival from the transfer', () => {
@@ -116,6 +131,19 @@ test('what a person has filed as income or a cost is no own transfer', async () 
     return crossBankOwnTransfers(payer).size / 2;
   };
   expect(['Internal transfer', 'Charter & revenue'].map(pairs)).toEqual([1, 0]);
+});
+
+test('what was paid for an invoice is no own transfer', async () => {
+  await startOfflineCore();
+  const [payer, payee] = [addBank('Aurora · Tolvik'), addBank('Aurora · Wise')];
+  const line = { transfer_id: 't', amount: 10_000, date: '2026-03-10' };
+  const toYard = { direction: 'out', data: '{"partnerName":"Shipyard"}' };
+  insertRow('bank_transactions', { ...line, ...toYard, managed_client_id: payer });
+  const fromElsewhere = { direction: 'in', data: '{"partnerName":"Aurora Ltd"}' };
+  insertRow('bank_transactions', { ...line, ...fromElsewhere, managed_client_id: payee });
+  expect(crossBankOwnTransfers(payer).size).toBe(2);
+  linkDocument(addDocument(payer, { total: 10_000 }), 't');
+  expect(crossBankOwnTransfers(payer).size).toBe(0);
 });
 
 test('a transfer that nobody has paid in Wise is no half of a pair', async () => {

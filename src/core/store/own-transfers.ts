@@ -27,6 +27,8 @@ export interface Move {
   currency: string;
   date: string;
   party: Party;
+  /** Whether an invoice or the like is matched to it. */
+  hasPaper?: boolean;
 }
 
 /** What a bank says of whom a payment was with. */
@@ -40,6 +42,7 @@ interface MoveRow {
   currency: string | null;
   date: string;
   data: string;
+  hasPaper: number;
 }
 
 type AmountRow = Pick<MoveRow, 'amount' | 'currency'>;
@@ -58,9 +61,13 @@ const AMOUNTS_PER_STEP = 5000;
 /** A pair is a guess. A person who has filed one of its sides knows better, and so does a bank that has both. */
 const MAY_BE_OWN = `(category_source IS NOT 'manual' OR category IN (${OWN_MOVE_CATEGORIES.map((name) => `'${name}'`).join(', ')}))
   AND (${MARKED_OWN}) IS NOT 1`;
+const HAS_PAPER = `EXISTS (SELECT 1 FROM document_links AS link
+  WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id
+    AND link.status = 'active' AND link.role <> 'payment_proof')`;
 const OPEN_END = '9999-99-99';
 const MIN_NAME_LENGTH = 3;
-const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY|HOLDING|HOLDINGS)\b/g;
+/** A holding is another company than the one that it owns and funds. */
+const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY)\b/g;
 
 /** A name without its legal form, case and punctuation. */
 export function normCompanyName(name: string | null | undefined): string {
@@ -96,6 +103,11 @@ export function mayBePair(one: Likeness, other: Likeness): boolean {
   return one + other >= 2;
 }
 
+/** What has an invoice went to its supplier, unless the bank names the company itself. */
+export function mayBeOwn(likeness: Likeness, hasPaper: boolean): boolean {
+  return likeness === 2 || !hasPaper;
+}
+
 /** Takes the arrival that fits soonest after the departure out of those still free, which are kept by day. */
 function takeArrival(byDay: Map<number, Side[]>, departure: Side, least: number): Move | undefined {
   const firstDay = dayNumber(departure.move);
@@ -112,7 +124,8 @@ function takeArrival(byDay: Map<number, Side[]>, departure: Side, least: number)
 /** The transaction keys of both sides of every pair: the same amount at two banks, by `mayBePair`. */
 export function matchOwnTransfers(rows: readonly Move[], companyNames: readonly string[]): Set<string> {
   const likenessOf = likenessTest(companyNames);
-  const sides = rows.map((move): Side => ({ move, likeness: likenessOf(move.party) }));
+  const all = rows.map((move): Side => ({ move, likeness: likenessOf(move.party) }));
+  const sides = all.filter(({ move, likeness }) => mayBeOwn(likeness, Boolean(move.hasPaper)));
 
   const arrivals = new Map<string, Map<number, Side[]>>();
   for (const side of sides) {
@@ -126,7 +139,7 @@ export function matchOwnTransfers(rows: readonly Move[], companyNames: readonly 
     .filter(({ move }) => move.direction === 'out' && move.cents !== 0)
     .sort((a, b) => compareText(a.move.date, b.move.date));
   // The likeliest come first: a charterer or a supplier may have paid or got the same sum meanwhile.
-  for (const least of [1, 0.5, 0]) {
+  for (const least of [2, 1, 0.5, 0]) {
     for (const departure of departures) {
       const { mc, id } = departure.move;
       const byDay = arrivals.get(amountKey(departure.move));
@@ -157,6 +170,7 @@ function toMove(row: MoveRow): Move {
     ...amountOf(row),
     date: row.date,
     party: { partnerName, narrative, reference },
+    hasPaper: row.hasPaper === 1,
   };
 }
 
@@ -183,7 +197,8 @@ function* readMoves(mcIds: number[], first: string | null, last: string | null):
       matching.add(sameAmount);
     });
     const query = `
-      SELECT managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
+      SELECT managed_client_id, transfer_id, direction, amount, currency, date, data, ${HAS_PAPER} AS hasPaper
+      FROM bank_transactions AS txn
       WHERE rowid IN (SELECT value FROM json_each(?))${hasLeftSql(mcIds)}`;
     for (const rowids of chunk([...matching, departures].flat(), ROWS_PER_STEP)) {
       const rows = sql<MoveRow>(query).all(JSON.stringify(rowids));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
-import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { categoriesWritten, setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
 import { jsonSetting } from '#core/store/settings';
@@ -84,6 +84,17 @@ test('what another holder shared meanwhile is put right, though this Mac shared 
   expect(newEntries()).toEqual(['account upsert']);
 });
 
+test('a ledger that another holder has shared is not shared once more by the next', async () => {
+  const { mcId } = await startBank();
+  saveWalletAccounts(mcId, [walletAccount()]);
+  upsertTransactions(mcId, [bankTransaction()]);
+  const [shared] = outboxRows('txn');
+  answerBatch();
+  logOf(COMPANY_UID).receive('txn', shared?.object ?? '', shared?.state);
+  categoriesWritten(mcId, ['t-1']);
+  expect(newEntries()).toEqual([]);
+});
+
 test('the log hears of all that the bank shows, also of what was refused or came by the vault', async () => {
   const { mcId } = await startBank();
   const refresh = () => {
@@ -98,6 +109,7 @@ test('the log hears of all that the bank shows, also of what was refused or came
   sql('UPDATE bank_transactions SET unconfirmed = 1').run();
   sql('DELETE FROM entries_outbox').run();
   sql('DELETE FROM sync_state').run();
+  sql('DELETE FROM sync_objects').run();
   upsertTransactions(mcId, [bankTransaction()]);
   expect(newEntries()).toEqual(['txn upsert']);
 });

@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
+import { primaryIds } from '#core/sharing/pass/companions/companies';
 import { idOf, idOrNull } from '#shared/values';
 import { type NetworkStatus, status, syncClient } from './annotation-sync';
 import { syncNow } from './engine';
@@ -8,6 +9,7 @@ import { setPreferred } from './engine/preferred';
 import { letLostGo, sendLostAgain } from './lost-changes';
 import { syncOverview } from './overview';
 import { syncNow as runPassNow } from './pass';
+import { tablesNow } from './pass/companions/areas';
 import { push } from './push';
 import { readAhead } from './read-ahead';
 import { readCompanies } from './refresh/steps';
@@ -30,6 +32,7 @@ export const syncOperations = {
     const mcId = idOrNull(id);
     if (mcId === null) await readCompanies();
     await syncNow(mcId);
+    for (const each of mcId === null ? primaryIds() : [mcId]) tablesNow(each);
     return syncLogStatus();
   },
 

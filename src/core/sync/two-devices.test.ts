@@ -100,6 +100,20 @@ test.each(['before', 'after'])(
   },
 );
 
+test('what has paid a bill’s invoice in part is taken off the bill everywhere, also if Records had its file before', async () => {
+  const { core, other, share } = await startPair();
+  const { bridge, clock, mcId } = core;
+  installBankHooks();
+  await connectBank(core, { rows: portalRows(1) });
+  const file = await sampleFile({ total: 250 });
+  const { id } = await clock.run(bridge.invoiceParse(mcId, file));
+  await clock.run(bridge.billAddFiles(mcId, [file]));
+  await bridge.docLinksCreate(id, String((await ledgerOf(core)).transactions[0]?.id));
+  await share(core, other);
+  for (const side of [core, other])
+    expect(await clock.run(side.bridge.toPayView(side.mcId))).toMatchObject({ open: [{ restMinor: 15_000 }] });
+});
+
 test('a link that is removed goes everywhere and stays away, whatever else is linked meanwhile', async () => {
   const { core, other, share } = await startPair();
   const { clock, mcId } = core;

@@ -270,10 +270,13 @@ export interface InvoiceTopupData {
   to: string | null;
   received_minor: number;
   spent_minor: number;
+  /** What is to ask for. */
   topup_minor: number;
+  /** What is still to come of earlier top-ups that asked for less than is due. */
+  asked_minor: number;
   currency: string;
   next: string | null;
-  /** The invoice that has asked for it already. */
+  /** The invoice that has asked for all of it already. */
   invoice: SalesInvoice | null;
 }
 

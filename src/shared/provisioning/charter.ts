@@ -302,27 +302,50 @@ export function checklistOf({ period, apa, lines, open_orders }: CharterAccount)
 
 type TopupRequest = NonNullable<Advance['topup_requests']>[number];
 
-function isPaid({ minor, number, reference }: TopupRequest, payments: readonly ApaReceipt[]): boolean {
+function unpaidOf({ minor, number, reference }: TopupRequest, payments: readonly ApaReceipt[]): number {
   const own = payments.filter(
     (payment) => (number && payment.number === number) || (reference && payment.reference === reference),
   );
-  return own.length > 0 && sumBy(own, (payment) => payment.minor) >= minor;
+  return Math.max(0, minor - sumBy(own, (payment) => payment.minor));
+}
+
+/** A top-up whose invoice was cancelled asks for nothing any more, which the invoice alone tells. */
+export async function withoutCancelled<Detail extends Pick<CharterDetail, 'apa'>>(
+  detail: Detail,
+  show: (invoice: number) => Promise<{ ok: true; invoice: { state: string } } | { ok: false } | null>,
+): Promise<Detail> {
+  const { apa } = detail;
+  if (!apa?.topup_requests) return detail;
+  const shown = await Promise.all(
+    apa.topup_requests.map(({ invoice }) => (typeof invoice === 'number' ? show(invoice) : null)),
+  );
+  const isCancelled = (index: number) => shown[index]?.ok === true && shown[index].invoice.state === 'canceled';
+  const topup_requests = apa.topup_requests.filter((_request, index) => !isCancelled(index));
+  return { ...detail, apa: { ...apa, topup_requests } };
 }
 
 /**
  * How the charterer was asked for what a statement leaves due, and what they paid of it. A top-up that the statement
- * counts as received was asked for during the charter.
+ * counts as received was asked for during the charter, and one that was paid in full does not ask for the rest.
  */
-export function closingTopup(apa: Advance | null, statement: Pick<Statement, 'received_minor'> | null) {
+export function closingTopup(
+  apa: Advance | null,
+  statement: Pick<Statement, 'received_minor' | 'top_up_due_minor'> | null,
+) {
   const { received = [], topups = [], topup_requests = [] } = apa ?? {};
   const totalOf = (payments: readonly ApaReceipt[]) => sumBy(payments, ({ minor }) => minor);
   const counted = (statement?.received_minor ?? 0) - totalOf(received);
   const later = topups.filter((_topup, index) => totalOf(topups.slice(0, index + 1)) > counted);
   const during = topups.slice(0, topups.length - later.length);
+  const received_minor = totalOf(later);
+  const isPaidUp = received_minor >= (statement?.top_up_due_minor ?? 0);
   return {
-    asked: topup_requests.findLast((request) => !isPaid(request, during)) ?? null,
-    received: later[0] ?? null,
-    received_minor: totalOf(later),
+    asked: topup_requests.findLast((request) => unpaidOf(request, isPaidUp ? during : topups) > 0) ?? null,
+    /** What is still to come of all that was asked for. */
+    asked_minor: sumBy(topup_requests, (request) => unpaidOf(request, topups)),
+    /** The payment after which nothing was due any more. */
+    received: (isPaidUp && later.at(-1)) || null,
+    received_minor,
   };
 }
 

@@ -9,6 +9,7 @@ import {
   type ApaRefund,
   type ApaState,
   checklistOf,
+  closingTopup,
   draftOf,
   type Statement,
 } from '#shared/provisioning/charter';
@@ -48,7 +49,8 @@ export function payIn(books: Books, period: string, receipt: ApaReceipt, as: 're
   const on = receipt.on ?? books.today();
   const paid = { [as]: [...(advance[as] ?? []), { ...receipt, on }] };
   const { refund, state } = advance;
-  const endsIt = refund?.kind === 'top_up' && receipt.minor >= refund.minor;
+  const [statement = null] = statementsOf(books, period);
+  const endsIt = refund?.kind === 'top_up' && closingTopup({ ...advance, ...paid }, statement).received;
   const topup = { number: receipt.number ?? null, reference: receipt.reference ?? null, on };
   const settled =
     endsIt && ({ state: 'closed', refund: { ...refund, state: 'matched', on, matched_on: on, topup } } as const);

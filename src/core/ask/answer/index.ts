@@ -4,7 +4,7 @@ import { uniqueBy } from '#shared/collections';
 import { isPresent, isRecord, type JsonRecord, list, oneOf, record, records, text } from '#shared/values';
 import { displayRow } from '../display';
 import { type AskContext, rowsByKeys, rowsFor } from '../records';
-import { type AskFilter, namesUnknownCategory, OWN, queryFrom, resolveCategory } from '../records/filter';
+import { type AskFilter, misread, OWN, queryFrom, resolveCategory } from '../records/filter';
 import { type AskRow, newestFirst } from '../records/row';
 import { FirstRows } from '../records/tally';
 import { type Built, buildChart, buildTotal } from './figures';
@@ -90,7 +90,7 @@ async function buildBlock(context: AskContext, given: JsonRecord): Promise<Built
   if (given.type === 'text') return buildText(given);
   if (given.type === 'question') return buildQuestion(context, given);
   const filter = queryFrom(given.query);
-  if (namesUnknownCategory(filter)) return null;
+  if (misread(filter)) return null;
   const query = Object.keys(filter).length > 0 ? filter : null;
   if (given.type === 'total') return buildTotal(context, given, query);
   if (given.type === 'txns') return buildTxns(context, given, query);

@@ -3,6 +3,7 @@ import { scopeIds, scopeSql } from '#core/store/companies';
 import { hasLeftSql } from '#core/store/has-left';
 import { CATEGORIES, type Category } from '#shared/categories';
 import { hasDayShape } from '#shared/days';
+import { folded } from '#shared/text';
 import { clippedOrNull, isPresent, oneOf, record, text } from '#shared/values';
 
 export const UNCLASSIFIED = 'Not yet classified';
@@ -48,22 +49,25 @@ export function resolveCategory(given: unknown): Category | typeof UNCLASSIFIED 
   return found.find(isPresent) ?? null;
 }
 
-/** Such a filter matches nothing. Were it ignored, the company's whole spend would pass for that category's. */
-export function namesUnknownCategory({ category }: AskFilter): boolean {
-  return category !== undefined && resolveCategory(category) === null;
+/** Why a filter finds nothing as the model wrote it. Were that part ignored, the whole history would pass for the answer. */
+export function misread({ category, dateFrom, dateTo }: AskFilter): { error: string } | null {
+  if (category !== undefined && resolveCategory(category) === null) {
+    return { error: `category must be one of: ${[...CATEGORIES, UNCLASSIFIED].join(', ')}` };
+  }
+  const areDays = [dateFrom, dateTo].every((day) => day === undefined || hasDayShape(day));
+  return areDays ? null : { error: 'date_from and date_to must be written YYYY-MM-DD.' };
 }
 
-/** Reads what the model wrote. Whatever is not of the right kind is left out. */
+/** Reads what the model wrote. A category or a day that cannot be read stays as written, for `misread` to tell. */
 export function queryFrom(input: unknown): AskFilter {
   const given = record(input);
   const word = (...keys: string[]) => keys.map((key) => clippedOrNull(given[key], MAX_TEXT_LENGTH)).find(isPresent);
-  const day = (...keys: string[]) => [word(...keys)].find(hasDayShape);
   const amount = (...keys: string[]) =>
     keys.map((key) => given[key]).find((value): value is number => Number.isFinite(value));
   const category = word('category');
   const filter: AskFilter = {
-    dateFrom: day('date_from', 'dateFrom'),
-    dateTo: day('date_to', 'dateTo'),
+    dateFrom: word('date_from', 'dateFrom'),
+    dateTo: word('date_to', 'dateTo'),
     direction: oneOf(word('direction'), ['in', 'out']) ?? undefined,
     category: resolveCategory(category) ?? category,
     counterparty: word('counterparty'),
@@ -84,16 +88,19 @@ export function currencyCode(value: unknown): string | null {
 
 function termPatterns(words: string | undefined): string[] {
   const terms = words?.split(/\s+/).slice(0, MAX_TERMS) ?? [];
-  return terms.map((term) => `%${term.replace(/[\\%_]/g, '\\$&')}%`);
+  return terms.map((term) => `%${folded(term).replace(/[\\%_]/g, '\\$&')}%`);
 }
 
 const LIKE = "LIKE ? ESCAPE '\\'";
 
-const NAMES_PARTY = `(bt.data ->> 'partnerName' ${LIKE} OR bt.data ->> 'merchant' ${LIKE} OR bt.data ->> 'narrative' ${LIKE})`;
+const NAMES_PARTY = `folded(concat_ws(' ', bt.data ->> 'partnerName', bt.data ->> 'merchant', bt.data ->> 'narrative')) ${LIKE}`;
+
+/** Most of a line's many values are plain, and folding them takes three times as long. */
+const FOLDED_ATOM = 'iif(octet_length(atom) = length(atom), atom, folded(atom))';
 
 /** Only the stored values count: every line has keys such as "cardLast4" and "reference". */
-const HOLDS_TERM = `(bt.wallet_label ${LIKE}
-  OR EXISTS (SELECT 1 FROM json_tree(bt.data) WHERE type IN ('text', 'integer', 'real') AND atom ${LIKE}))`;
+const HOLDS_TERM = `(folded(bt.wallet_label) ${LIKE}
+  OR EXISTS (SELECT 1 FROM json_tree(bt.data) WHERE type IN ('text', 'integer', 'real') AND ${FOLDED_ATOM} ${LIKE}))`;
 
 const PAID_BY_CARD = "(bt.data ->> 'cardLast4' = ? OR (bt.wallet_kind = 'card' AND bt.wallet_label LIKE ?))";
 
@@ -113,7 +120,7 @@ export function whereOf(mcId: number, filter: AskFilter): Condition {
     ...compared(`upper(${CURRENCY}) = ?`, filter.currency),
     ...compared('abs(bt.amount) >= abs(?)', filter.minAmount),
     ...compared('abs(bt.amount) <= abs(?)', filter.maxAmount),
-    ...termPatterns(filter.counterparty).map((term) => ({ sql: NAMES_PARTY, args: [term, term, term] })),
+    ...termPatterns(filter.counterparty).map((term) => ({ sql: NAMES_PARTY, args: [term] })),
     ...termPatterns(filter.text).map((term) => ({ sql: HOLDS_TERM, args: [term, term] })),
     ...(digits ? [{ sql: PAID_BY_CARD, args: [digits, `%${digits}`] }] : []),
   ];

@@ -23,7 +23,7 @@ const FILTERS = {
   category: words(
     'A spend category of the taxonomy, such as "Fuel & bunkering". It is matched against each payment\'s split by invoice lines, so the part of a mixed invoice counts.',
   ),
-  counterparty: words("Part of the counterparty's or merchant's name, with accents as the records write them."),
+  counterparty: words("Part of the counterparty's or merchant's name."),
   text: words('Words anywhere on the bank line (narrative, reference, account).'),
   currency: words('The ISO code, such as EUR.'),
   min_amount: { type: 'number', description: 'The smallest amount, absolute.' },

@@ -1,18 +1,17 @@
 /** The four tools that read bank lines. What they count covers every match; only what they send is cut. */
 import { mayRead } from '#core/identity/access';
-import { CATEGORIES, STATION_SOURCE } from '#shared/categories';
+import { STATION_SOURCE } from '#shared/categories';
 import { joinPresent } from '#shared/text';
 import { clamp, isKeyOf, isOneOf, type JsonRecord, list, numberOrNull, parseJson, text } from '#shared/values';
 import { compactLines } from '../attachments';
 import { docWord, linkedDocuments, placeOf, vatLabels, verdictWord } from '../display';
 import { type AskContext, rowsByKeys, rowsFor } from '../records';
-import { namesUnknownCategory, queryFrom, UNCLASSIFIED } from '../records/filter';
+import { misread, queryFrom } from '../records/filter';
 import { type AskRow, matchedCents, newestFirst, signedAmount, units } from '../records/row';
 import { type AskGroup, FirstRows, GROUP_DIMS, Tally } from '../records/tally';
 import { DEFAULT_SEARCH_ROWS, MAX_DETAIL_IDS, MAX_DOC_IDS, MAX_SEARCH_ROWS } from './definitions';
 
 const MAX_GROUPS = 400;
-const UNKNOWN_CATEGORY = { error: `category must be one of: ${[...CATEGORIES, UNCLASSIFIED].join(', ')}` };
 const SET_BY = { manual: 'a person', invoice: 'its invoice lines', [STATION_SOURCE]: 'a guess from the name' };
 const CHECKED = { valid: 'read and checked', review: 'read, to check', invalid: 'not a valid VAT invoice' };
 
@@ -51,7 +50,8 @@ function orderOf(sort: unknown, category: string | undefined): (a: AskRow, b: As
 
 export async function searchTransactions(context: AskContext, input: JsonRecord) {
   const filter = queryFrom(input);
-  if (namesUnknownCategory(filter)) return UNKNOWN_CATEGORY;
+  const refusal = misread(filter);
+  if (refusal) return refusal;
   const limit = clamp(Math.trunc(numberOrNull(input.limit) || DEFAULT_SEARCH_ROWS), 1, MAX_SEARCH_ROWS);
   const first = new FirstRows(limit, orderOf(input.sort, filter.category));
   const totals = new Tally([], filter.category);
@@ -70,7 +70,8 @@ export async function aggregate(context: AskContext, input: JsonRecord) {
     .slice(0, 2);
   if (dims.length === 0) return { error: `group_by must name one or two of: ${GROUP_DIMS.join(', ')}` };
   const filter = queryFrom(input);
-  if (namesUnknownCategory(filter)) return UNKNOWN_CATEGORY;
+  const refusal = misread(filter);
+  if (refusal) return refusal;
 
   const tally = new Tally(dims, filter.category);
   let matched = 0;

@@ -11,6 +11,7 @@ import { sql } from '#core/store/db';
 import { glanceVatRun, judgeDocuments } from '#core/vat/runs';
 import type { ReportLine, ReportTotals } from '#shared/budget/report/records';
 import { VAT_WORDS } from '#shared/budget/words/states';
+import { hasDayShape } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { JsonRecord } from '#shared/values';
 import type { AskContext } from '../records';
@@ -134,7 +135,8 @@ export function budgetReport({ mcId }: AskContext, input: JsonRecord) {
 
 export async function vatSummary({ mcId }: AskContext, input: JsonRecord) {
   const { dateFrom, dateTo } = queryFrom(input);
-  if (!dateFrom || !dateTo) return { error: 'date_from and date_to are needed (YYYY-MM-DD).' };
+  if (!hasDayShape(dateFrom) || !hasDayShape(dateTo))
+    return { error: 'date_from and date_to are needed (YYYY-MM-DD).' };
   await attempt('[ask] judging documents', () => judgeDocuments(mcId, dateFrom, dateTo));
   const run = await glanceVatRun(mcId, dateFrom, dateTo);
   const { count, byScope, toType, undocumentedSupplies } = run.transactions;

@@ -3,10 +3,12 @@
  * session asks `guardBankConnection` first, and every path that closes one calls `releaseBankConnection`.
  */
 
-import { attempt, backgroundEvery } from '#core/base/background';
+import { attempt, background, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
+import { inTurns } from '#core/base/steps';
 import { holdRefusal, isInactive, personModeFor, signInExpiredFor } from '#core/identity/access';
+import { tellUnshared } from '#core/ledger/stored-notices';
 import type { Answer } from '#core/network/client';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { NeedsPassphrase, NeedsSignIn } from '#core/network/errors';
@@ -15,7 +17,7 @@ import { connectionDescriptor } from '#core/store/companies/connections';
 import { get, list } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
-import { nowIso } from '#shared/clock';
+import { now, nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
 import { type JsonRecord, record, text } from '#shared/values';
@@ -178,14 +180,34 @@ export async function fetchBankLease(mcId: number): Promise<BankLeaseState> {
   return recordLeaseState(mcId, { ...bankLeaseState(mcId), safeguard: 'local-only', note });
 }
 
+/** Takes the lease of a bank that is connected here already. What was read without it, nobody has shared. */
+async function guardConnected(mcId: number, reason: string): Promise<GuardResult> {
+  const result = await guardBankConnection(mcId, { reason });
+  if (result.ok) {
+    background(`[bankLease] mc=${mcId}: sharing what was read before`, () => inTurns(tellUnshared(mcId)));
+  }
+  return result;
+}
+
+async function takeIfFree(mcId: number): Promise<BankLeaseState> {
+  const found = await fetchBankLease(mcId);
+  return found.status === 'free' ? (await guardConnected(mcId, 'connected by its keys')).state : found;
+}
+
 /**
  * Keys that the maker set up connect a bank on every colleague's computer without the lease being asked for. Finds out
- * who holds such a bank, waiting only a moment for the answer.
+ * who holds such a bank, which is this computer if nobody did, waiting only a moment for the first answer. Later it is asked
+ * now and then, as the holder may have disconnected.
  */
 export async function learnBankLease(mcId: number): Promise<BankLeaseState> {
   const known = bankLeaseState(mcId);
-  if (known.status !== 'unknown' || known.checkedAt || !isOnline()) return known;
-  return withTimeout(fetchBankLease(mcId), LEARN_WAIT_MS, () => bankLeaseState(mcId));
+  const { status, checkedAt } = known;
+  if (status === 'held' || status === 'released' || !isOnline()) return known;
+  if (!checkedAt) return withTimeout(takeIfFree(mcId), LEARN_WAIT_MS, () => bankLeaseState(mcId));
+  if (now() - Date.parse(checkedAt) >= RENEW_EVERY_MS) {
+    background(`[bankLease] mc=${mcId}: asking who holds it`, () => takeIfFree(mcId));
+  }
+  return known;
 }
 
 function recordHolder(mcId: number, heldBy: LeaseInfo | null): BankLeaseState {
@@ -259,7 +281,7 @@ export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: 
     if (!isOnline() || signInExpiredFor(mcId)) continue;
     await attempt(`[bankLease] mc=${mcId}: reclaim`, async () => {
       const wasHeld = heldNetworkLeaseId(mcId) !== null;
-      const { ok, state } = await guardBankConnection(mcId, { reason: 'relaunch' });
+      const { ok, state } = await guardConnected(mcId, 'relaunch');
       if (ok) counts.held += 1;
       if (state.status !== 'held-elsewhere') return;
       counts.elsewhere += 1;

@@ -7,7 +7,7 @@ import { log } from '#core/base/log';
 import { inTurns } from '#core/base/steps';
 import { hasFeature } from '#core/identity/features';
 import { sessionActive } from '#core/identity/session-store';
-import { tellAllStored } from '#core/ledger/stored-notices';
+import { tellUnshared } from '#core/ledger/stored-notices';
 import { personCall, statusWords } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { personUrl } from '#core/network/endpoint';
@@ -123,7 +123,7 @@ export function attachIdentified(mcId: number, companyUid: string): Attachment {
   recordAccessEvent(mcId, 'bank.connect', { via: 'identify', decision, assurance, connection: connectionUid });
   const how = `${assurance ?? 'accept'}${tolvikAdmin ? ', Tolvik admin' : ''}`;
   logIdentify(mcId, `added to the company ${SERVICE_NAME} matched (${how})`);
-  background(`[identify] mc=${mcId}: sharing what was read before`, () => inTurns(tellAllStored(mcId)));
+  background(`[identify] mc=${mcId}: sharing what was read before`, () => inTurns(tellUnshared(mcId)));
   background(`[identify] mc=${mcId}: taking the lease`, () => takeLease(mcId));
   return { ok: true, name };
 }

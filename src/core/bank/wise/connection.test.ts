@@ -3,14 +3,17 @@ import { expect, test } from 'vitest';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { countStored } from '#core/ledger/transactions';
 import { loadWalletAccounts } from '#core/ledger/wallets';
+import { sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { updateConnectorSecrets } from '#core/store/secret-files';
+import { installBankHooks } from '#core/sync/bank-entries';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { now } from '#shared/clock';
-import { SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { parseJson, text } from '#shared/values';
 import { addWiseConnection, registerScaKey, startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
-import { heldNetworkLeaseId } from '../lease/state';
+import { releaseBankConnection } from '../lease';
+import { heldNetworkLeaseId, recordLeaseState } from '../lease/state';
 import { ownershipRefused } from '../ownership/standing';
 import { getCards, getFundingInstructions, getHolderIdentity } from '../router';
 
@@ -127,6 +130,42 @@ test('a token from the network service takes the place of a rejected one', async
   expect(await refreshSetupKeys(core.mcId, true)).toMatchObject({ applied: 1 });
   expect(await clock.run(bridge.bankPingSession(id))).toBe(true);
   expect(await bridge.bankConnectorStatus(id)).toMatchObject({ connected: true, setupByTolvik: true });
+});
+
+test('colleagues hear of a bank that keys from the network service connected, also of what was read before', async () => {
+  const { core, profile, euros, secret } = await startWithWise();
+  const { bridge, clock, mcId, sandbox } = core;
+  installBankHooks();
+  profile.addEntry(euros, { type: 'CARD', amount: -12, partner: 'Chandlery' });
+  const id = await addWiseConnection(bridge, mcId);
+  const connection_uid = get(id)?.connection_uid ?? '';
+  const value = { api_token: secret, profile_id: profile.state.id };
+  sandbox.network.setupKeys.of(DEMO_COMPANIES.aurelia.uid).push({ kind: 'wise', connection_uid, value });
+  expect(await refreshSetupKeys(mcId, true)).toMatchObject({ applied: 1 });
+  await clock.run(bridge.bankAccounts(id));
+  await clock.run(bridge.bankSyncHistory(id));
+
+  const { connections } = await clock.run(bridge.bankEntityOverview(mcId));
+  expect(connections.find((bank) => bank.mcId === id)).toMatchObject({ state: 'connected', lease: 'held' });
+  await clock.advance(10 * SECOND_MS);
+  const queued = sql<string>(
+    "SELECT type FROM entries_outbox WHERE body ->> 'connection_uid' = ? ORDER BY type",
+  ).pluck();
+  expect(queued.all(connection_uid)).toEqual(['account', 'bank', 'txn']);
+});
+
+test('a bank with keys here is taken up soon after the colleague who held it has disconnected', async () => {
+  const { core, connect } = await startWithWise();
+  const { bridge, clock } = core;
+  const id = await connect();
+  await releaseBankConnection(id);
+  recordLeaseState(id, { status: 'held-elsewhere', safeguard: 'network' });
+  await clock.run(bridge.bankEntityOverview(id));
+  expect(heldNetworkLeaseId(id)).toBeNull();
+  await clock.advance(15 * MINUTE_MS);
+  await clock.run(bridge.bankEntityOverview(id));
+  await clock.settle();
+  expect(heldNetworkLeaseId(id)).not.toBeNull();
 });
 
 test('balances become accounts, and cards that may not be read are asked for once', async () => {

@@ -132,7 +132,7 @@ export function* txnsOf(
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
   const unseen = paymentsNamed(window, billPaidBy, wages);
-  const returns = returnsOf(primary);
+  const returns = yield* returnsOf(primary);
   const [returned, givenBack] = [indexBy(returns, ({ payment }) => payment), new Set(returns.map(({ back }) => back))];
   const items: MoneyItem[] = [];
   const take = (payment: PaymentOut, { move, isBefore }: { move?: 'refund_in'; isBefore?: boolean } = {}) => {

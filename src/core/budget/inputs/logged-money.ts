@@ -1,6 +1,8 @@
 /** The bills and the cash moves. The network service holds both; this Mac has the last state that the log told of each. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
+import { programIdsOf } from '#core/documents/consolidate/identity';
+import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
 import { restsOf } from '#core/payments/to-pay/facts/rests';
@@ -94,24 +96,24 @@ function billItem(
 
 /** By bill, the transfers by which this app paid it, be it a part of it from Banking, which names only its document. */
 function transfersForBills(primary: number): Map<string, string[]> {
-  const scope = scopeSql(primary, 'payment.managed_client_id');
-  const rows = sql<{ bill: string; transfer: string }>(`
-    SELECT coalesce(payment.bill_id, document.external_ref) AS bill, payment.bank_transfer_id AS transfer
-    FROM outgoing_payments AS payment
-      LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id AND document.source = 'bill'
-    WHERE payment.status IN ('executed', 'posted') AND payment.bank_transfer_id NOTNULL AND bill NOTNULL AND ${scope.sql}
+  const scope = scopeSql(primary);
+  const rows = sql<{ bill: string | null; document: number | null; transfer: string }>(`
+    SELECT bill_id AS bill, source_invoice_id AS document, bank_transfer_id AS transfer FROM outgoing_payments
+    WHERE status IN ('executed', 'posted') AND bank_transfer_id NOTNULL AND ${scope.sql}
   `).all(...scope.args);
-  const byBill = Map.groupBy(rows, ({ bill }) => bill);
+  const billOf = billsOfDocuments(primary);
+  const ofBills = rows.flatMap(({ bill, document, transfer }) => {
+    const paid = bill ?? billOf.get(document ?? 0);
+    return paid ? [{ bill: paid, transfer }] : [];
+  });
+  const byBill = Map.groupBy(ofBills, ({ bill }) => bill);
   return new Map([...byBill].map(([bill, own]) => [bill, own.map(({ transfer }) => transfer)]));
 }
 
 /** The bank lines that bills' documents were matched to. The service ties only a line of the bill's very sum to it. */
 function linesMatched(primary: number): Map<string, MatchedLine[]> {
   const scope = scopeSql(primary);
-  const documents = sql<{ id: number; bill: string }>(
-    `SELECT id, external_ref AS bill FROM parsed_invoices WHERE source = 'bill' AND external_ref NOTNULL AND ${scope.sql}`,
-  ).all(...scope.args);
-  const billOf = new Map(documents.map(({ id, bill }) => [id, bill]));
+  const billOf = billsOfDocuments(primary);
   const failed = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${scope.sql}`);
   const returned = failed.all(...scope.args).filter(wasReturned);
   const lines = withoutOwn(matchedTo([...billOf.keys()]), [], returned).filter(({ isHere }) => isHere);
@@ -171,12 +173,8 @@ export function* billsOf(
 
 /** By document, the bill that a cash move with this receipt pays, although it names only the receipt. */
 function billsOfPapers(primary: number): Map<string, string> {
-  const scope = scopeSql(primary);
-  const papers = sql<{ paper: string; bill: string }>(`
-    SELECT qzid AS paper, external_ref AS bill FROM parsed_invoices
-    WHERE ${scope.sql} AND external_ref NOTNULL AND source = 'bill' AND qzid NOTNULL
-  `).all(...scope.args);
-  return new Map(papers.map(({ paper, bill }) => [paper, `${BILL}${bill}`]));
+  const billOf = billsOfDocuments(primary);
+  return new Map(programIdsOf([...billOf.keys()]).map(({ id, qzid }) => [qzid, `${BILL}${billOf.get(id)}`]));
 }
 
 /** A move is signed as it changes the box. What left the box is spending; a count that found more is spending undone. */

@@ -12,6 +12,8 @@ import { numberOr } from '#shared/values';
 import { inPlan } from '../network/rates';
 import type { MoneyWindow } from './money';
 
+const PAY = 'Payroll & crew';
+
 /** Wages that are paid later than this count in the year in which they are paid. */
 const PAID_WITHIN_MONTHS = 3;
 
@@ -19,6 +21,8 @@ interface MonthsPart {
   /** The month's last day. */
   for_date: string;
   cents: number;
+  /** What pays a salary is pay, whatever it is filed under. */
+  category: string;
 }
 
 /** By the names that the banks give a transfer. */
@@ -49,7 +53,7 @@ export function payrollRunsOf(
       date,
       for_date: date,
       amount_minor: sumBy(pay, ({ owed }) => owed),
-      category: 'Payroll & crew',
+      category: PAY,
       what: say('movements.payroll', { month, year }),
       text: 'payroll run',
     };
@@ -73,14 +77,14 @@ function marked(primary: number, { from, to }: MoneyWindow): [string, MonthsPart
   return rows.flatMap(({ transfer, data }) => {
     const [, year, month] = /\bQZ[SY]-\w+-(\d{4})(\d{2})-/.exec(data) ?? [];
     const period = `${year}-${month}`;
-    return isDay(`${period}-01`) ? [[transfer, [{ for_date: endOfMonth(period), cents: 1 }]]] : [];
+    return isDay(`${period}-01`) ? [[transfer, [{ for_date: endOfMonth(period), cents: 1, category: PAY }]]] : [];
   });
 }
 
 /** What each transfer paid of each month's wages, as far as anybody knows. */
 export function paidWages(primary: number, window: MoneyWindow, sent: readonly SentPay[]): PaidWages {
   const known = sent.flatMap(({ period, lines }) =>
-    lines.map(({ transfer, cents }) => ({ transfer, cents, for_date: endOfMonth(period) })),
+    lines.map(({ transfer, cents }) => ({ transfer, cents, for_date: endOfMonth(period), category: PAY })),
   );
   return new Map([...marked(primary, window), ...Map.groupBy(known, ({ transfer }) => transfer)]);
 }

@@ -264,6 +264,7 @@ test('pay that was sent outside the app counts once, and in its own year, before
   for (const day of ['02', '30']) pay(`to Cy ${day}`, 'Cy', 1002, `2026-01-${day}`, withFee);
   pay('boots', 'Cy', 80, '2026-01-05');
   linkDocument(matched, 'to Ana', { by: 'auto' });
+  setCategory(mcId, 'to Ana', 'Other', 'manual');
   linkDocument(inPart, 'part', { by: 'auto' });
   pay('to Di', 'Di', 4000, '2026-01-02');
   pay('back', 'Di', -4000, '2026-01-05');

@@ -9,7 +9,7 @@ import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { listLinksForInvoice } from '../links/lists';
-import { documentRow } from '../rows';
+import { type DocumentColumns, documentRow } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { resolveDocRef } from './identity';
 import { consolidateNow } from './index';
@@ -21,6 +21,9 @@ beforeEach(async () => {
   await startOfflineCore();
   mcId = addBank();
 });
+
+/** Of two files of one invoice every device keeps that of the lower hash, whatever brought them. */
+const KEPT = { content_sha256: '0'.repeat(64) };
 
 test('the spellings of one thing give one key', () => {
   expect(['Invoice No. 2024-17', '2024/17', 'NOV-12'].map(normInvoiceNo)).toEqual(['202417', '202417', 'V12']);
@@ -72,17 +75,29 @@ test('other kinds, pair copies and other companies stay apart, and then no backu
   expect(await consolidateNow()).toMatchObject({ merged: 2, byInvoice: 2 });
 });
 
-test('a record without a file takes over the file, and what a person said about the VAT', async () => {
-  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
-  const imported = { source: 'dext_csv', file_path: '', file_hash: 'dext:1', download_status: 'failed' } as const;
-  const kept = addDocument(mcId, { ...invoice, ...imported });
-  const copy = addDocument(addBank('Second bank'), { ...invoice, source: 'bank_attachment' });
-  insertRow('vat_doc_overrides', { invoice_id: copy, managed_client_id: 2, deductible_pct: 50 });
-  const path = documentRow(copy)?.file_path;
-  await consolidateNow();
-  expect(documentRow(kept)).toMatchObject({ file_path: path, download_status: 'ok' });
-  expect(column('SELECT managed_client_id FROM vat_doc_overrides WHERE invoice_id = ?', kept)).toEqual([mcId]);
-});
+test.each([
+  [0, 1, 2],
+  [1, 0, 2],
+  [2, 0, 1],
+])(
+  'of three copies that came in the order %j %j %j the same one stays, with what a person said about the VAT',
+  async (...order) => {
+    const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+    const copies: DocumentColumns[] = [
+      { ...KEPT, source: 'bank_attachment' },
+      { source: 'manual' },
+      { source: 'dext_csv', file_path: '', file_hash: 'dext:1', download_status: 'failed' },
+    ];
+    const banks = [mcId, mcId, addBank('Second bank')];
+    const ids = order.map((index) => addDocument(banks[index] ?? 0, { ...invoice, ...copies[index] }));
+    const saidOfLine = { invoice_id: ids[order.indexOf(2)] ?? 0, managed_client_id: banks[2] ?? 0, deductible_pct: 50 };
+    insertRow('vat_doc_overrides', saidOfLine);
+    await consolidateNow();
+    const kept = ids[order.indexOf(0)] ?? 0;
+    expect(documentRow(kept)).toMatchObject({ ...KEPT, download_status: 'ok' });
+    expect(column('SELECT managed_client_id FROM vat_doc_overrides WHERE invoice_id = ?', kept)).toEqual([mcId]);
+  },
+);
 
 test('nothing is folded without a backup', async () => {
   for (const _copy of [1, 2]) addDocument(mcId, { invoice_number: '2026-17' });
@@ -109,7 +124,7 @@ test('what merely repeats an invoice’s facts, or bears its number in another y
 
 test('a person takes a folded document out again, with all that was its own, and no pass folds it twice', async () => {
   const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
-  const kept = addDocument(mcId, { ...invoice, vision_parsed_at: null, parsed_json: '{"notes":"kept"}' });
+  const kept = addDocument(mcId, { ...invoice, ...KEPT, vision_parsed_at: null, parsed_json: '{"notes":"kept"}' });
   const other = addDocument(mcId, { ...invoice, source: 'bank_attachment', external_ref: 'bank-att:7', notes: 'own' });
   ensureCapabilities();
   linkDocument(kept, 'k', { by: 'auto' });
@@ -144,8 +159,8 @@ test('a person takes a folded document out again, with all that was its own, and
 
 test('what a person said of one copy is not held against the payment of the other, and holds again once they part', async () => {
   const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
-  const kept = addDocument(mcId, invoice);
-  const other = addDocument(mcId, { ...invoice, source: 'bank_attachment' });
+  const kept = addDocument(mcId, { ...invoice, ...KEPT, source: 'bank_attachment' });
+  const other = addDocument(mcId, invoice);
   const paymentsOf = (id: number) => listLinksForInvoice(id).map(({ transferId }) => transferId);
   linkDocument(kept, 't', { by: 'auto' });
   for (const transferId of ['t', 'u']) linkDocument(other, transferId, { by: 'auto', force: true });

@@ -1,5 +1,6 @@
 /** Finds a document by its bytes, or by a reference under which some channel knows it. */
 
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
@@ -59,6 +60,28 @@ export function resolveDocRef(mcId: number, ref: string | null | undefined): num
     WHERE ${scope.sql} AND alias.ref = ?
   `);
   return kept.pluck().get(...scope.args, ref) ?? null;
+}
+
+/** The company's documents by the hashes of their files, be it a file whose document was folded into another. */
+export function documentsOfFiles(mcId: number, hashes: readonly string[]): { id: number; sha256: string }[] {
+  const [own, folded] = [scopeSql(mcId, 'document.managed_client_id'), scopeSql(mcId, 'alias.managed_client_id')];
+  const wanted = JSON.stringify(hashes);
+  return sql<{ id: number; sha256: string }>(
+    `SELECT document.id, file.value AS sha256 FROM json_each(?) AS file
+     CROSS JOIN parsed_invoices AS document ON ${docKeySql('document')} = file.value WHERE ${own.sql}
+     UNION SELECT alias.invoice_id, file.value FROM json_each(?) AS file
+     CROSS JOIN document_aliases AS alias ON alias.ref = 'qz:doc:' || file.value WHERE ${folded.sql}`,
+  ).all(wanted, ...own.args, wanted, ...folded.args);
+}
+
+/** The program ids by which the log names these documents, with those of the papers that were folded into them. */
+export function programIdsOf(documentIds: readonly number[]): { id: number; qzid: string }[] {
+  const wanted = JSON.stringify(documentIds);
+  return sql<{ id: number; qzid: string }>(
+    `SELECT id, qzid FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?)) AND qzid NOTNULL
+     UNION SELECT invoice_id, ref FROM document_aliases
+     WHERE invoice_id IN (SELECT value FROM json_each(?)) AND ref GLOB 'qz:doc:*'`,
+  ).all(wanted, wanted);
 }
 
 export function recordAlias(mcId: number, ref: string | null | undefined, invoiceId: number, reason: string): void {

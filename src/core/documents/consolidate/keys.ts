@@ -1,4 +1,5 @@
 /** What says that two rows are the same document, and which of them to keep. */
+import { isSha } from '#core/base/hash';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
@@ -55,8 +56,15 @@ export function normVendor(value: unknown): string {
     .join(' ');
 }
 
+/** What tells one invoice from another. */
+export type InvoiceFacts = Pick<
+  DocumentRow,
+  'invoice_number' | 'issue_date' | 'total' | 'currency' | 'document_type' | 'vendor_name' | 'supplier_vat_id'
+> &
+  Partial<Pick<DocumentRow, 'parsed_json'>>;
+
 /** A till slip may be read as an invoice or a receipt. A reminder or a statement of account repeats an invoice's facts. */
-function kindOf({ document_type: type }: DocumentRow): string {
+function kindOf({ document_type: type }: InvoiceFacts): string {
   return !type || isOneOf(type, ['invoice', 'receipt']) ? 'inv' : type;
 }
 
@@ -64,7 +72,7 @@ function kindOf({ document_type: type }: DocumentRow): string {
  * The columns, with the reading standing in for those that are empty. Null when they cannot identify an invoice. The date
  * belongs to them: many suppliers number each year from 1, and bill the same sum each month.
  */
-function invoiceFacts(row: DocumentRow) {
+function invoiceFacts(row: InvoiceFacts) {
   const reading = record(parseJson(row.parsed_json));
   const vendor = record(reading.vendor);
   const number = normInvoiceNo(row.invoice_number || reading.invoiceNumber);
@@ -78,15 +86,20 @@ function invoiceFacts(row: DocumentRow) {
   };
 }
 
-export function contentKey(row: DocumentRow): string | null {
+export function contentKey(row: InvoiceFacts): string | null {
   const facts = invoiceFacts(row);
   return facts && facts.taxId.length >= SHORTEST_TAX_ID ? `${facts.taxId}|${facts.invoice}` : null;
 }
 
-export function nameKey(row: DocumentRow): string | null {
+export function nameKey(row: InvoiceFacts): string | null {
   const facts = invoiceFacts(row);
   if (!facts || facts.name.length < SHORTEST_NAME || PLACEHOLDER_NAMES.has(facts.name)) return null;
   return `name:${facts.name}|${facts.invoice}`;
+}
+
+/** Whether they are papers of one invoice, and so are folded into one document. */
+export function areOneInvoice(one: InvoiceFacts, other: InvoiceFacts): boolean {
+  return [contentKey, nameKey].some((keyOf) => keyOf(one) !== null && keyOf(one) === keyOf(other));
 }
 
 /** The name by which the network service knows the document. */
@@ -95,7 +108,6 @@ export function networkDocRef(row: Pick<DocumentRow, 'capability_id' | 'file_has
   return row.file_hash ? `doc:pi:${row.file_hash}` : null;
 }
 
-/** What a person filed on one device is from the network on every other. */
 function sourceRank({ source, external_ref: ref }: DocumentRow): number {
   if (ref?.startsWith('doc:')) return 0;
   if (isOneOf(source, [...OPERATOR_SOURCES, 'network'])) return 4;
@@ -103,9 +115,13 @@ function sourceRank({ source, external_ref: ref }: DocumentRow): number {
   return source === 'bank_attachment' ? 2 : 1;
 }
 
-/** Between equal sources the file's hash decides, so that every device keeps the same copy, and hears of its changes. */
+/**
+ * Whatever brought a file here, it is from the network on every other device. So among files the hash decides: every device
+ * then keeps the same copy, and hears of its changes. What has no file, such as the line of an export, is on this device alone.
+ */
 export function isBetterCopy(row: DocumentRow, than: DocumentRow): boolean {
+  const hashOf = (copy: DocumentRow) => (isSha(docKeyOf(copy)) ? docKeyOf(copy) : '~');
+  if (hashOf(row) !== hashOf(than)) return hashOf(row) < hashOf(than);
   const lead = sourceRank(row) - sourceRank(than);
-  const nameOf = (copy: DocumentRow) => `${docKeyOf(copy)}|${copy.vault_uid ?? copy.id}`;
-  return lead === 0 ? nameOf(row) < nameOf(than) : lead > 0;
+  return lead === 0 ? String(row.vault_uid ?? row.id) < String(than.vault_uid ?? than.id) : lead > 0;
 }

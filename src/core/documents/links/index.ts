@@ -3,7 +3,7 @@
  * document's link short-cut and its sync-log entry. Whoever is no person changes nothing that a person has decided.
  */
 import { eachInSteps, inTurns } from '#core/base/steps';
-import { queueDoc } from '#core/sharing/outbox/hooks/documents';
+import { queueDoc, queueFoldedCopies } from '#core/sharing/outbox/hooks/documents';
 import { entityMcIds, scopeSql } from '#core/store/companies';
 import { transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
@@ -101,7 +101,9 @@ function changeLinks(write: () => LinkRow[], { isShared = true } = {}): LinkRow[
     const touched = write();
     for (const invoiceId of unique(touched.map((link) => link.invoice_id))) {
       syncAliasColumns(invoiceId);
-      if (isShared) queueDoc(invoiceId);
+      if (!isShared) continue;
+      queueFoldedCopies(invoiceId);
+      queueDoc(invoiceId);
     }
     return touched;
   });

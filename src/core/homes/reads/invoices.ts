@@ -1,7 +1,7 @@
 /** The purchase invoices that still have to be paid. */
 
-import { hasFiledBills } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
+import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
 import { paidForDocuments, stillOwed } from '#core/payments/earlier/find';
 import { restOf } from '#core/payments/earlier/ledger';
@@ -25,9 +25,7 @@ const IS_TO_PAY = `
       AND iif(json_valid(vat.body), vat.body ->> 'direction', NULL) = 'sale'
   )`;
 
-/** The document of a paid bill may have come by another road. */
-const OF_NO_PAID_BILL = 'id NOT IN (SELECT invoice_id FROM bill_documents)';
-const OF_NO_BILL = "coalesce(source, '') NOT IN ('network_invoice', 'bill')";
+const OF_NO_BILL = `coalesce(source, '') NOT IN ('network_invoice', 'bill') AND id NOT IN (SELECT value FROM json_each(?))`;
 
 const LOOKED_AT_TOGETHER = 200;
 
@@ -41,14 +39,16 @@ export function openInvoices(
     SELECT id, vendor_name, invoice_number, parsed_at, vision_parsed_at, substr(due_date, 1, 10) AS due_date, total, currency
     FROM parsed_invoices AS document
     WHERE managed_client_id IN (${placeholders(ids)}) AND due_date >= ? AND due_date < ? AND ${IS_TO_PAY}
-      AND (${OF_NO_BILL} ${hasFiledBills() ? `AND ${OF_NO_PAID_BILL}` : ''} OR id IN (SELECT value FROM json_each(?)))
+      AND (${OF_NO_BILL} OR id IN (SELECT value FROM json_each(?)))
     ORDER BY document.due_date, id LIMIT ? OFFSET ?`;
   const open: OpenInvoice[] = [];
   const read = () => {
+    const companies = unique(ids.map(primaryOf));
     // A bill whose money came back is no longer paid.
-    const returned = JSON.stringify(unique(ids.map(primaryOf)).flatMap(documentsGivenBack));
+    const returned = JSON.stringify(companies.flatMap(documentsGivenBack));
+    const ofBills = JSON.stringify(companies.flatMap((id) => [...billsOfDocuments(id).keys()]));
     for (let offset = 0; open.length < atMost; offset += LOOKED_AT_TOGETHER) {
-      const due = sql<OpenInvoice>(query).all(...ids, from, until, returned, LOOKED_AT_TOGETHER, offset);
+      const due = sql<OpenInvoice>(query).all(...ids, from, until, ofBills, returned, LOOKED_AT_TOGETHER, offset);
       const paid = paidForDocuments(due.map(({ id }) => id));
       for (const each of due) {
         const { id, total, currency } = each;

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { documentRow } from '#core/documents/rows';
+import { sql } from '#core/store/db';
 import { invoicePdf } from '#sandbox/model/samples';
 import { startCore, type TestCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
@@ -38,6 +39,8 @@ describe('the files of a line', () => {
     expect(staged.path).toMatch(/[/\\]0-[0-9a-f]{12}\.pdf$/);
     expect(await attachFile(id, 0, scan)).toEqual(staged);
     expect((await lineView(id, 0)).files).toHaveLength(1);
+    // The data folder had another place when the file was added.
+    sql('UPDATE import_session_lines SET file_json = replace(file_json, ?, ?)').run(core.userData, '/Users/ana/Tolvik');
     expect(await lineFilePreview(id, 0)).toMatchObject({ mime: 'application/pdf' });
     expect(await lineFilePreview(id, 0, 1)).toBeNull();
 

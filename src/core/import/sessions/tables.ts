@@ -1,4 +1,5 @@
 /** The import's own tables. Nothing in them leaves this Mac, and only the import writes them. */
+import { userDataPath } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { db, sql } from '#core/store/db';
 import { addColumns } from '#core/store/migrations/guards';
@@ -100,10 +101,14 @@ export interface StoredFile extends StagedFile {
   removed?: boolean;
 }
 
-/** Earlier versions stored a single file without a list. */
+/** Earlier versions stored a single file without a list. The data folder may have been moved since. */
 export function storedFiles(row: LineRow | undefined): StoredFile[] {
   const stored = parseJson(row?.file_json);
-  return (Array.isArray(stored) ? stored : [stored]).filter(isRecord) as unknown as StoredFile[];
+  const files = (Array.isArray(stored) ? stored : [stored]).filter(isRecord) as unknown as StoredFile[];
+  return files.map((file) => ({
+    ...file,
+    path: file.path.replace(/^.*(?=\/import-sessions\/)/, () => userDataPath()),
+  }));
 }
 
 /** The files staged for the line. */

@@ -2,16 +2,13 @@
  * The service opens a bill again only while it is being paid. So it still calls one paid whose money came back later,
  * and here alone is known that it is owed again.
  */
-import { hasFiledBills } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
-import { priorState } from '#core/sharing/objects';
-import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillCounts } from '#shared/bills/vocabulary';
-import { indexBy, unique } from '#shared/collections';
+import { indexBy, uniqueBy } from '#shared/collections';
 import { joinWords } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
@@ -19,6 +16,7 @@ import { paidForDocuments } from '../earlier/find';
 import { restOf, returnedFor } from '../earlier/ledger';
 import { payingBankName } from '../intents';
 import { type PaymentRow, wasReturned } from '../records';
+import { billsOfDocuments, isBillPaid } from './filing/papers';
 
 type BillDocument = Pick<DocumentRow, 'id' | 'total' | 'currency' | 'vendor_name'> & { bill: string };
 
@@ -32,16 +30,12 @@ interface Returned {
   payee: string | null;
 }
 
-/** A bill's document may have come by another road before the bill was filed. */
 function documentsOfBills(primary: number): Map<number, BillDocument> {
-  const scope = scopeSql(primary);
-  const filed = hasFiledBills() ? 'UNION SELECT invoice_id, bill_uid FROM bill_documents' : '';
-  const documents = sql<BillDocument>(
-    `SELECT document.id, total, currency, vendor_name, bill
-     FROM (SELECT id, external_ref AS bill FROM parsed_invoices WHERE source = 'bill' AND external_ref NOTNULL ${filed}) AS known
-     JOIN parsed_invoices AS document ON document.id = known.id WHERE ${scope.sql}`,
-  ).all(...scope.args);
-  return indexBy(documents, ({ id }) => id);
+  const bills = billsOfDocuments(primary);
+  const documents = sql<Omit<BillDocument, 'bill'>>(
+    'SELECT id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify([...bills.keys()]));
+  return new Map(documents.map((document) => [document.id, { ...document, bill: bills.get(document.id) ?? '' }]));
 }
 
 /** What neither stayed paid nor is being paid anew, of the bills of which a payment came back. */
@@ -63,23 +57,28 @@ const owedAgain = untilWritten((primary: number): readonly Returned[] => {
     [...own.filter(({ row }) => wasReturned(row)), ...byHand],
     ({ bill }) => bill,
   );
-  const documentOf = new Map([...documents.values()].map(({ bill, id }) => [bill, id]));
-  const paid = paidForDocuments(unique([...returned.keys()].flatMap((bill) => documentOf.get(bill) ?? [])));
+  // Copies of one paper may not be folded yet.
+  const papersOf = Map.groupBy(documents.values(), ({ bill }) => bill);
+  const paid = paidForDocuments([...returned.keys()].flatMap((bill) => papersOf.get(bill) ?? []).map(({ id }) => id));
 
   return [...returned].flatMap(([bill, [first]]) => {
-    const documentId = documentOf.get(bill) ?? null;
-    const { total, currency } = documents.get(documentId ?? 0) ?? {};
-    const whole = total && currency ? { amount: total, currency } : first;
-    if (!first || !whole) return [];
+    if (!first) return [];
+    const papers = papersOf.get(bill) ?? [];
+    const paper = papers.find(({ id }) => id === first.documentId) ?? papers[0];
+    const whole = paper?.total && paper.currency ? { amount: paper.total, currency: paper.currency } : first;
     // Some name only the bill.
     const others = own.filter(
       (each) =>
         each.bill === bill &&
-        (!documentId || each.documentId !== documentId) &&
+        !papers.some(({ id }) => id === each.documentId) &&
         !isOneOf(each.row.status, ['failed', 'cancelled']),
     );
-    const amount = restOf(whole.amount, whole.currency, [...(paid.get(documentId ?? 0) ?? []), ...others]);
-    return amount > 0 ? [{ ...first, documentId, amount, currency: whole.currency }] : [];
+    const known = uniqueBy(
+      papers.flatMap(({ id }) => paid.get(id) ?? []),
+      ({ id }) => id,
+    );
+    const amount = restOf(whole.amount, whole.currency, [...known, ...others]);
+    return amount > 0 ? [{ ...first, documentId: paper?.id ?? null, amount, currency: whole.currency }] : [];
   });
 });
 
@@ -95,10 +94,7 @@ export function documentsGivenBack(primary: number): number[] {
 
 /** The bills that the service still calls paid although they are owed again. */
 function unknownToService(primary: number): Returned[] {
-  const uid = companyUidOf(primary);
-  return owedAgain(primary).filter(
-    ({ bill }) => uid && isOneOf(priorState(uid, `qz:bill:${bill}`)?.state, ['paid', 'filed']),
-  );
+  return owedAgain(primary).filter(({ bill }) => isBillPaid(primary, bill));
 }
 
 export function countedAnew(primary: number, counts: BillCounts): BillCounts {

@@ -5,7 +5,7 @@ import { billPaymentDraft } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { type Failure, failed } from './client/transport';
-import { filedDocumentId } from './filing/documents';
+import { documentOfBill } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
 export async function paidBeforeRefusal(
@@ -17,7 +17,7 @@ export async function paidBeforeRefusal(
   if (!draft) return null;
   // The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank.
   if (bill.history.some(({ from }) => from === 'paying')) await signals().syncWanted(primary);
-  const sourceInvoiceId = filedDocumentId(primary, bill);
+  const sourceInvoiceId = documentOfBill(primary, bill);
   // The service orders a bill only once and as a whole, so what is owed beyond that is paid from Banking.
   const fromBanking = (amount: number) => {
     const documentPath = sourceInvoiceId ? documentRow(sourceInvoiceId)?.file_path : null;
@@ -39,7 +39,10 @@ export async function paidBeforeRefusal(
   if (!verdict) return null;
   if ('refusal' in verdict) return failed(verdict.refusal);
   const { earlier, rest: amount, told: nowTold } = verdict;
-  if (amount === 0 || amount >= draft.amount)
-    return { ...failed(`${earlier} Unless you mean to pay it again, mark it as paid instead.`), told: nowTold };
-  return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest: fromBanking(amount) };
+  if (amount === 0 || amount >= draft.amount) {
+    const instead = 'If that was for this bill, mark it as paid instead, or reject it if it is a copy.';
+    return { ...failed(`${earlier} ${instead}`), told: nowTold };
+  }
+  const rest = fromBanking(amount);
+  return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest, told: nowTold };
 }

@@ -10,8 +10,8 @@ import { markCancelledAtBank, markExecuted } from '../intents';
 import { linkDocumentOnce } from '../link-document';
 import { type PaymentRow, toOutgoing } from '../records';
 
-export interface Fate {
-  row: PaymentRow;
+export interface Fate<Row = PaymentRow> {
+  row: Row;
   /** "waiting" could not be withdrawn at its bank, where a person may still release it. */
   state: PaymentTrace['state'] | 'unknown';
   /** Why its bank could not be asked, or did not withdraw it. */
@@ -19,7 +19,7 @@ export interface Fate {
 }
 
 /** What waits at the bank is withdrawn there, and what was paid all the same is kept as executed. */
-export async function endAtBank(row: PaymentRow): Promise<Fate> {
+export async function endAtBank<Row extends PaymentRow>(row: Row): Promise<Fate<Row>> {
   const { id, managed_client_id: mcId } = row;
   let trace: PaymentTrace | undefined;
   try {
@@ -46,8 +46,8 @@ export async function endAtBank(row: PaymentRow): Promise<Fate> {
   return { row, state: trace.state };
 }
 
-export async function fatesOf(cancelled: readonly PaymentRow[]): Promise<Fate[]> {
-  const fates: Fate[] = [];
+export async function fatesOf<Row extends PaymentRow>(cancelled: readonly Row[]): Promise<Fate<Row>[]> {
+  const fates: Fate<Row>[] = [];
   for (const row of cancelled) fates.push(await endAtBank(row));
   return fates;
 }

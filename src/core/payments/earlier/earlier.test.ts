@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import type { PaymentOutcome } from '#core/payments/records';
@@ -94,6 +95,19 @@ describe('an invoice that was paid', () => {
     expect(sent()).toEqual([]);
   });
 
+  test('by card as a bill in To Pay is paid from Records only on purpose, on every Mac', async () => {
+    const { core, id, sent } = await startPaying();
+    const { bridge, clock } = core;
+    const { id: bill, invoiceId } = await approvedBill(core);
+    expect(await clock.run(bridge.billPay(id, bill, { method: 'card' }))).toMatchObject({ ok: true, state: 'paid' });
+    await clock.run(bridge.syncLogNow(null));
+    const invoice = { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: invoiceId };
+    expect(await pay(core, core, id, invoice)).toMatchObject({
+      earlier: expect.stringContaining('as a bill in To Pay'),
+    });
+    expect(sent()).toEqual([]);
+  });
+
   test('in part from a cash box is paid whole only on purpose', async () => {
     const { core, id, sent } = await startPaying();
     const { id: bill, invoiceId } = await approvedBill(core);
@@ -106,10 +120,29 @@ describe('an invoice that was paid', () => {
     };
     logOf(DEMO_COMPANIES.aurelia.uid).receive('cash.move', 'qz:cash:part', { ...spent, amount_minor: -60_000 });
     const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
-    expect(asked).toMatchObject({ error: expect.stringContaining('in cash on 12 Jun'), rest: { amount: 580 } });
-    const invoice = { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: invoiceId };
+    // The payment sheet then doesn't ask about the same part once more.
+    const told = [expect.any(String)];
+    expect(asked).toMatchObject({ error: expect.stringContaining('in cash on 12 Jun'), rest: { amount: 580 }, told });
+    const scan = addDocument(id, { total: 1180 });
+    expect(mergeDocumentInto(scan, invoiceId, 'the same invoice')).toBe(true);
+    expect(await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK))).toMatchObject({ rest: { amount: 580 } });
+    await core.clock.run(core.bridge.syncLogNow(null));
+    expect(await core.clock.run(core.bridge.toPayView(id))).toMatchObject({ open: [{ restMinor: 58_000 }] });
+    const invoice = { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: scan };
     expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'paid_before', rest: 580 });
     expect(sent()).toEqual([]);
+  });
+
+  test('in dollars that was paid in euros by hand is asked about before anybody matches it', async () => {
+    const { core, id } = await startPaying();
+    const sourceInvoiceId = addDocument(id, { invoice_number: 'RB-2026/17', total: 1400, currency: 'USD' });
+    const words = { narrative: 'Invoice RB 2026 17', partnerAccount: FUEL_PAYMENT.beneficiaryIban };
+    addPayment(id, 'by hand', 1204.1, words);
+    const invoice = { ...FUEL_PAYMENT, amount: 1400, currency: 'USD', sourceInvoiceId };
+    const earlier = () => core.bridge.paymentEarlier(id, invoice);
+    expect(await earlier()).toMatch(/€1,204.10 was paid.*may have been for something else/);
+    linkDocument(addDocument(id, { invoice_number: 'RB-2026/17 B', total: 1204.1 }), 'by hand');
+    expect(await earlier()).toBeNull();
   });
 
   test('is known by its payee, number and amount', async () => {
@@ -142,6 +175,49 @@ describe('an invoice that was paid', () => {
   });
 });
 
+test('what another customer of the bank was paid, who has no IBAN there, is paid again only on purpose', async () => {
+  const { core, id, holder, sent } = await startPaying();
+  const toAccount = '49990001';
+  await addCompanyHolder(core, { username: 'broker', accounts: [{ ...EUR_ACCOUNT, number: toAccount }] });
+  const { fromAccount } = FUEL_PAYMENT;
+  const fee: PaymentDraft = {
+    type: 'internal',
+    fromAccount,
+    toAccount,
+    amount: 5000,
+    currency: 'EUR',
+    reference: 'Fee',
+  };
+  await signInToBank(core, core, id, holder);
+  expect(await pay(core, core, id, fee)).toMatchObject({ status: 'executed' });
+  expect(await pay(core, core, id, fee)).toMatchObject({ earlier: expect.stringContaining('€5,000.00 was paid') });
+  expect(sent()).toEqual([5000]);
+});
+
+test('the next bill over the same sum can be paid while an earlier one waits', async () => {
+  const { core, id } = await startPaying();
+  const bill = (invoice_number: string, issue_date: string) => ({
+    ...FUEL_PAYMENT,
+    reference: 'Customer 40017',
+    sourceInvoiceId: addDocument(id, { invoice_number, issue_date, total: 1250.5 }),
+  });
+  const earlier = (draft: PaymentDraft) => core.bridge.paymentEarlier(id, draft);
+  addPayment(id, 'by hand', 1250.5, { narrative: 'Customer 40017', partnerAccount: FUEL_PAYMENT.beneficiaryIban });
+  linkDocument(addDocument(id, { document_type: 'receipt', total: 1250.5 }), 'by hand');
+  expect(await earlier(bill('A-1002', '2026-06-08'))).toContain('was paid');
+  linkDocument(bill('A-1001', '2026-05-08').sourceInvoiceId, 'by hand');
+  expect(await earlier(bill('A-1003', '2026-06-08'))).toBeNull();
+
+  const [policy, next] = [bill('POL-4711', '2026-05-08'), bill('POL-4711', '2026-06-08')];
+  expect(await core.bridge.paymentAskOwner(id, policy)).toMatchObject({ ok: true });
+  expect(await earlier(policy)).toContain('under way');
+  expect(await earlier(next)).toMatch(/waits for the owner.*may have been for something else/);
+
+  for (const draft of [policy, next]) recordIntent(id, draft, draft.sourceInvoiceId.toString());
+  const ready = (await core.bridge.paymentList(id)).filter(({ status }) => status === 'pending');
+  expect(ready.map(({ rival }) => rival)).toEqual([null, null]);
+});
+
 test('a refund that may have left already is sent again only on purpose, also under other words', async () => {
   const { core, id, sent } = await startPaying();
   const refund = { ...FUEL_PAYMENT, reference: 'Charter refund' };
@@ -155,6 +231,19 @@ test('a refund that may have left already is sent again only on purpose, also un
   expect(await pay(core, core, id, anew, undefined, told)).toMatchObject({ status: 'executed' });
   sql("UPDATE outgoing_payments SET status = 'executed', created_at = '2026-05-15 09:00:00'").run();
   expect(await pay(core, core, id, refund)).toMatchObject({ status: 'executed' });
+});
+
+test('a cancelled payment that its bank is still making stops the same invoice, and asks about another', async () => {
+  const { core, id } = await startPaying();
+  const bill = (invoice_number: string) => ({ ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { invoice_number }) });
+  const [first, next] = [bill('A-1001'), bill('B')];
+  core.sandbox.dropNext('PATCH /authorize');
+  await pay(core, core, id, first);
+  await core.clock.advance(MINUTE_MS);
+  await core.bridge.paymentCancel(id, companyPaymentRows(id)[0]?.id ?? 0);
+  core.sandbox.failNext('GET /transactions/', { status: 200, body: { state: 'PROCESSING' }, times: 2 });
+  expect(await pay(core, core, id, first)).toMatchObject({ problems: [expect.stringContaining('still making')] });
+  expect(await pay(core, core, id, next)).toMatchObject({ earlier: expect.stringContaining('for something else') });
 });
 
 test('a colleague’s payment of which only the log tells stops a doubling, but not the next month’s fee', async () => {
@@ -195,20 +284,21 @@ test('a part that a colleague paid counts once, though the ledger and the log bo
   expect(await pay(core, core, id, invoice)).toMatchObject({ rest: 600 });
 });
 
-test.each(['draft', 'approved', 'sent'])(
-  'a payment by the word of a captain, “%s”, is told and stops nobody',
-  async (state) => {
-    const { core, id, sent } = await startPaying();
-    const { reference, amount, currency, beneficiaryIban: beneficiary_iban } = FUEL_PAYMENT;
-    const body = { amount, currency, reference, beneficiary_iban, created_at: '2099-01-01 00:00:00', state };
-    const actor = `qz:person:${DEMO_PEOPLE.captain.uid}`;
-    logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:1', { idempotency_key: '1', ...body }, { actor });
-    const asked = await pay(core, core, id);
-    expect(asked).toMatchObject({ earlier: expect.stringContaining('was begun') });
-    expect(await pay(core, core, id, FUEL_PAYMENT, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
-    expect(sent()).toEqual([amount]);
-  },
-);
+test.each([
+  ['draft', 'waits for the owner'],
+  ['approved', 'was begun'],
+  ['sent', 'was begun'],
+])('a payment by the word of a captain, “%s”, is told and stops nobody', async (state, words) => {
+  const { core, id, sent } = await startPaying();
+  const { reference, amount, currency, beneficiaryIban: beneficiary_iban } = FUEL_PAYMENT;
+  const body = { amount, currency, reference, beneficiary_iban, created_at: '2099-01-01 00:00:00', state };
+  const actor = `qz:person:${DEMO_PEOPLE.captain.uid}`;
+  logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:1', { idempotency_key: '1', ...body }, { actor });
+  const asked = await pay(core, core, id);
+  expect(asked).toMatchObject({ earlier: expect.stringContaining(words) });
+  expect(await pay(core, core, id, FUEL_PAYMENT, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+  expect(sent()).toEqual([amount]);
+});
 
 test('an invoice that a colleague began to pay a moment ago is not paid from another bank', async () => {
   const { core, id, sent } = await startPaying();
@@ -314,6 +404,16 @@ test('two payments for one invoice that are both ready stop each other, and both
   expect(await rivals()).toEqual([undefined, undefined]);
   expect(await pay(core, core, id, invoice, first.idempotencyKey)).toMatchObject({ status: 'executed' });
   expect(sent()).toHaveLength(1);
+});
+
+test('the second half of an invoice can be paid while the first is under way, and no third', async () => {
+  const { core, id } = await startPaying();
+  const half = { ...FUEL_PAYMENT, amount: 500, sourceInvoiceId: addDocument(id, { total: 1000 }) };
+  recordIntent(id, half, 'a');
+  expect(await core.bridge.paymentEarlier(id, half)).toContain('is being paid');
+  recordIntent(id, half, 'b');
+  expect((await core.bridge.paymentList(id)).map(({ rival }) => rival)).toEqual([null, null]);
+  expect(await core.bridge.paymentEarlier(id, half)).toContain('under way');
 });
 
 test('nothing is sent before the log holds it, though only one bank is known here', async () => {

@@ -1,6 +1,6 @@
 /** What has been paid, or is being paid, for one thing: known by its document, its bill, or payee, number and amount. */
 import { postedMoves } from '#core/cash/book/logged-moves';
-import { hasFiledBills } from '#core/documents/lists';
+import { programIdsOf } from '#core/documents/consolidate/identity';
 import { likelyCopies } from '#core/documents/repeats';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { isSamePay } from '#core/payroll/paid';
@@ -11,10 +11,10 @@ import { sql } from '#core/store/db';
 import { isUnfunded } from '#shared/bank-records';
 import { unique, uniqueBy } from '#shared/collections';
 import { addDays, utcDay } from '#shared/days';
-import { compactIban } from '#shared/iban';
 import { fromMinor } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
+import { billsOfDocuments, isBillPaid } from '../bills/filing/papers';
 import { payingBankName, paymentRowOfKey } from '../intents';
 import { isAwaited, isMereWord, isUnfounded } from '../payers';
 import { mayBeAtBank, type PaymentRow, wasReturned } from '../records';
@@ -25,11 +25,12 @@ import {
   type LedgerPayment,
   matchedTo,
   namingInvoice,
+  perhapsForInvoice,
   restOf,
   returnedFor,
   withoutOwn,
 } from './ledger';
-import { isAlike, isSameInvoice, type Paying } from './same-invoice';
+import { isAlike, isSameInvoice, isSameSum, type Paying, payeeAccountOf } from './same-invoice';
 
 /** What a payment is to pay. */
 export interface Owed extends Paying {
@@ -51,9 +52,10 @@ export interface EarlierPayment {
   id: string;
   /**
    * "asked" waits for the owner; "unsure" was cancelled, and may have been made all the same; "unheard" was begun on
-   * another device, from which nothing has come since, or by the word of people who may not pay.
+   * another device, from which nothing has come since, or by the word of people who may not pay; "requested" is what
+   * these ask of the owner.
    */
-  standing: 'paid' | 'open' | 'asked' | 'unsure' | 'unheard';
+  standing: 'paid' | 'open' | 'asked' | 'unsure' | 'unheard' | 'requested';
   amount: number;
   currency: string;
   /** "YYYY-MM-DD" */
@@ -114,9 +116,10 @@ function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
 }
 
 /** What an export or To Pay says of a document that no transfer has paid. */
-function otherwisePaid({ id, total, currency, issue_date: day, parsed_json }: DocumentRow): EarlierPayment[] {
+function otherwisePaid(document: DocumentRow, bill: string | null | undefined): EarlierPayment[] {
+  const { id, managed_client_id: mcId, total, currency, issue_date: day, parsed_json } = document;
   const paidWith = record(record(parseJson(parsed_json)).import).paid_with;
-  const isPaidBill = hasFiledBills() && sql('SELECT 1 FROM bill_documents WHERE invoice_id = ?').get(id);
+  const isPaidBill = bill && isBillPaid(primaryOf(mcId), bill);
   const how = isKeyOf(paidWith, PAID_WITH) ? PAID_WITH[paidWith] : isPaidBill ? 'as a bill in To Pay' : null;
   return how && total && currency
     ? [{ id: `document ${id}`, standing: 'paid', amount: total, currency, day, how }]
@@ -125,20 +128,23 @@ function otherwisePaid({ id, total, currency, issue_date: day, parsed_json }: Do
 
 /** By document, what was paid for it from the company's cash boxes. */
 function paidInCash(
-  documents: readonly Pick<DocumentRow, 'managed_client_id' | 'qzid'>[],
-): Map<string, EarlierPayment[]> {
+  documents: readonly Pick<DocumentRow, 'id' | 'managed_client_id'>[],
+): Map<number, EarlierPayment[]> {
   const companies = unique(documents.map(({ managed_client_id: mcId }) => primaryOf(mcId)));
   const spent = companies
     .flatMap((mcId) => [...postedMoves(mcId)])
     .filter(({ kind, doc }) => kind === 'expense' && doc);
-  const payments = Map.groupBy(spent, ({ doc }) => text(doc));
+  const movesOf = Map.groupBy(spent, ({ doc }) => text(doc));
+  const papers = Map.groupBy(spent.length > 0 ? programIdsOf(documents.map(({ id }) => id)) : [], ({ id }) => id);
   return new Map(
-    [...payments].map(([document, moves]) => [
+    [...papers].map(([document, names]) => [
       document,
-      moves.map(({ id, amountMinor, currency, date: day }) => {
-        const amount = fromMinor(-amountMinor, currency);
-        return { id, standing: 'paid', amount, currency, day, how: PAID_WITH.cash };
-      }),
+      names
+        .flatMap(({ qzid }) => movesOf.get(qzid) ?? [])
+        .map(({ id, amountMinor, currency, date: day }) => {
+          const amount = fromMinor(-amountMinor, currency);
+          return { id, standing: 'paid', amount, currency, day, how: PAID_WITH.cash };
+        }),
     ]),
   );
 }
@@ -150,6 +156,34 @@ const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed'
 const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);
 
 type Likeness = Pick<EarlierPayment, 'isMerelyAlike'>;
+/** `isForIt` is known by its document or bill. */
+type Recorded = PaymentRow & Likeness & { isForIt: boolean };
+
+/** Days. Less than a month, so that this month's rent is never paid twice without a question. */
+const REGULAR_AFTER = 21;
+
+/** Over a long weekend, but less than a week. */
+const NEWS_DAYS = 4;
+
+/** What its document comes to, of which it may be a part. */
+export function wholeOf({ sourceInvoiceId, amount, currency }: Owed): number {
+  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
+  return document?.total && document.currency === currency ? document.total : amount;
+}
+
+/**
+ * Of payments that only a number or words tie to it, without those of what is paid regularly, as a rent or a policy is: twice
+ * before, each for a paper of its own or the same sum. A pro forma still waits for its invoice.
+ */
+function unlessRegular(payments: readonly (EarlierPayment & { paper?: number | null })[], whole: Paying) {
+  const lately = addDays(utcDay(), -REGULAR_AFTER);
+  const before = payments.filter(({ standing, day, paper }) => {
+    const isProforma = paper && documentRow(paper)?.document_type === 'proforma';
+    return standing === 'paid' && day && day < lately && !isProforma;
+  });
+  const times = before.flatMap((each) => each.paper ?? (isSameSum(each, whole) ? text(each.day) : []));
+  return unique(times).length > 1 ? payments.filter((each) => !before.includes(each)) : payments;
+}
 
 /** Null for a payment that seems to be for something else. */
 function likenessOf(owed: Owed, paying: Paying, isNew: boolean): Likeness | null {
@@ -158,40 +192,44 @@ function likenessOf(owed: Owed, paying: Paying, isNew: boolean): Likeness | null
 }
 
 /** All of the app's own payments for it, but the one that is to pay it now. */
-function recordedFor(owed: Owed, copies: readonly number[]): (PaymentRow & Likeness)[] {
+function recordedFor(owed: Owed, copies: readonly number[]): Recorded[] {
   const scope = scopeSql(owed.mcId, 'payment.managed_client_id');
   const { sourceInvoiceId = null, billId = null, key = null } = owed;
-  const iban = compactIban(owed.beneficiaryIban);
-  const candidates = sql<PaymentRow & { invoiceNumber: string | null }>(
-    `SELECT payment.*, document.invoice_number AS invoiceNumber
+  const account = payeeAccountOf(owed);
+  const candidates = sql<PaymentRow & { invoiceNumber: string | null; paper: number | null }>(
+    `SELECT payment.*, document.invoice_number AS invoiceNumber, document.id AS paper
      FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
      WHERE ${scope.sql} AND payment.idempotency_key IS NOT @key
        AND (payment.source_invoice_id = @sourceInvoiceId OR payment.bill_id = @billId
-         OR replace(payment.beneficiary_iban, ' ', '') = @iban
+         OR replace(coalesce(nullif(payment.beneficiary_iban, ''), payment.to_account), ' ', '') = @account
          OR payment.source_invoice_id IN (SELECT value FROM json_each(@copies)))
      ORDER BY payment.created_at, payment.id`,
-  ).all(...scope.args, { sourceInvoiceId, billId, key, iban, copies: JSON.stringify(copies) });
+  ).all(...scope.args, { sourceInvoiceId, billId, key, account, copies: JSON.stringify(copies) });
   return candidates.flatMap((row) => {
     const isForIt =
       (sourceInvoiceId !== null && row.source_invoice_id === sourceInvoiceId) ||
       (billId !== null && row.bill_id === billId);
-    if (isForIt) return row;
+    if (isForIt) return { ...row, isForIt };
     // A bill's order carries the number of its invoice.
     const invoiceNumber = row.invoiceNumber ?? (row.bill_id && row.reference);
-    const paying = { ...row, beneficiaryIban: row.beneficiary_iban, invoiceNumber };
+    const paying = { ...row, beneficiaryIban: row.beneficiary_iban, toAccount: row.to_account, invoiceNumber };
     const isNew = isNews(row.created_at) || (row.status === 'pending' && mayBeAtBank(row));
-    const isForCopy = isOneOf(row.source_invoice_id, copies);
-    const likeness = likenessOf(owed, paying, isNew) ?? (isForCopy ? { isMerelyAlike: true } : null);
-    return likeness ? { ...row, ...likeness } : [];
+    const likeness = likenessOf(owed, paying, isNew);
+    if (!likeness && !isOneOf(row.source_invoice_id, copies)) return [];
+    // Another paper may be a copy, or the next bill under a contract's number.
+    const isOfAnother = (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null);
+    return { ...row, isForIt, isMerelyAlike: isOfAnother || likeness?.isMerelyAlike };
   });
 }
 
-/**
- * Whether it was begun today or yesterday. An older one that is alike is last month's rent. A bill's order has no date, but
- * names its invoice.
- */
+/** An older one that is alike is last week's provisions, or last month's rent. */
+function newsSince(): string {
+  return addDays(utcDay(), -NEWS_DAYS);
+}
+
+/** A bill's order has no date, but names its invoice. */
 function isNews(createdAt: string): boolean {
-  return createdAt === '' || createdAt.slice(0, 10) >= addDays(utcDay(), -1);
+  return createdAt === '' || createdAt.slice(0, 10) >= newsSince();
 }
 
 /** The log tells of another device's payment at once, but its row comes minutes later, by the vault. */
@@ -200,12 +238,13 @@ function loggedFor(owed: Owed): EarlierPayment[] {
   if (!companyUid) return [];
   const isForPay = isSamePay(owed.mcId, owed);
   return keptStates(companyUid, 'pay').flatMap(({ object, state }) => {
-    const { amount, currency, reference, beneficiary_iban, executed_at, created_at, idempotency_key } = state;
+    const { amount, currency, reference, executed_at, created_at, idempotency_key } = state;
     const standing = machineStateOfBody(state);
     const isItself = object === owed.ordered || text(idempotency_key) === owed.key;
     if (!isKeyOf(standing, LOGGED) || isItself || paymentRowOfKey(text(idempotency_key))) return [];
     const sum = { amount: numberOr(amount, 0), currency: text(currency) };
-    const paying = { ...sum, reference: textOrNull(reference), beneficiaryIban: textOrNull(beneficiary_iban) };
+    const payee = { beneficiaryIban: textOrNull(state.beneficiary_iban), toAccount: textOrNull(state.to_account) };
+    const paying = { ...sum, ...payee, reference: textOrNull(reference) };
     // What still keeps others from paying a salary says so itself.
     const isLostPay = () => isForPay(state) && !isAwaited(companyUid, object);
     const likeness =
@@ -215,12 +254,13 @@ function loggedFor(owed: Owed): EarlierPayment[] {
     const told = LOGGED[standing];
     const isUnderWay = isOneOf(told, ['open', 'asked']);
     const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
+    const unheard = told === 'asked' ? 'requested' : 'unheard';
     const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
     return {
       ...sum,
       ...likeness,
       id: `${object} ${standing}`,
-      standing: isUnheard ? 'unheard' : told,
+      standing: isUnheard ? unheard : told,
       day,
       how: ELSEWHERE,
       readySince: told === 'open' ? since : undefined,
@@ -230,31 +270,43 @@ function loggedFor(owed: Owed): EarlierPayment[] {
 }
 
 /** `cancelled` are those of which only their banks can say what became of them. */
-export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cancelled: PaymentRow[] } {
+export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cancelled: (PaymentRow & Likeness)[] } {
   const itself = given.key ? paymentRowOfKey(given.key) : null;
   // A recorded payment keeps its document and its bill, whatever the form still knows of them.
   const sourceInvoiceId = itself?.source_invoice_id ?? given.sourceInvoiceId;
   const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
-  const ofBill = document?.source === 'bill' ? document.external_ref : null;
+  const ofBill = document && billsOfDocuments(primaryOf(document.managed_client_id)).get(document.id);
   const invoiceNumber = given.invoiceNumber ?? document?.invoice_number;
   const owed = { ...given, sourceInvoiceId, billId: itself?.bill_id ?? given.billId ?? ofBill, invoiceNumber };
   const copies = document ? likelyCopies(document) : [];
   const recorded = recordedFor(owed, copies);
   const live = recorded.filter(isLive);
   const undone = recorded.filter((row) => !row.isMerelyAlike && isUndone(row));
-  const inLedger = [...matchedTo(document ? [document.id] : []), ...namingInvoice(owed.mcId, owed)];
   const logged = loggedFor(owed);
   const ours = [...live, ...logged.flatMap(({ atBank }) => atBank ?? []), ...(itself ? [itself] : [])];
-  const paidByHand = withoutOwn(inLedger, ours, undone).map(ofLedger);
-  const forCopies = withoutOwn(matchedTo(copies), ours, recorded.filter(isUndone)).map(ofLedger);
-  const cash = document ? paidInCash([document]).get(text(document.qzid)) : null;
+  const matched = withoutOwn(matchedTo(document ? [document.id] : []), ours, undone).map(ofLedger);
+  const named = withoutOwn(namingInvoice(owed.mcId, owed), ours, undone).map(ofLedger);
+  // Pay that looks like a salary has a rule of its own.
+  const since = document?.document_type === 'payslip' ? null : document?.issue_date || newsSince();
+  const perhaps: (LedgerPayment & { documentId?: number })[] = [
+    ...matchedTo(copies),
+    ...perhapsForInvoice(owed.mcId, owed, since),
+  ];
+  const alike = withoutOwn(perhaps, ours, recorded.filter(isUndone)).map((payment) => {
+    return { ...ofLedger(payment), isMerelyAlike: true, paper: payment.documentId };
+  });
+  const cash = document ? paidInCash([document]).get(document.id) : null;
   const credits = creditsWith(document ? [document.id] : []).map(ofCredit);
-  const own = live.map((row) => ({ ...ofRow(row), isMerelyAlike: row.isMerelyAlike }));
-  const alike = forCopies.map((payment) => ({ ...payment, isMerelyAlike: true }));
-  const known = [...own, ...paidByHand, ...credits, ...(cash ?? []), ...logged, ...alike];
+  const ofIt = live.filter(({ isForIt }) => isForIt).map(ofRow);
+  const ofOthers = live
+    .filter(({ isForIt }) => !isForIt)
+    .map((row) => ({ ...ofRow(row), isMerelyAlike: row.isMerelyAlike, paper: row.source_invoice_id }));
+  const likely = uniqueBy([...ofOthers, ...named, ...logged, ...alike], ({ id }) => id);
+  const irregular = unlessRegular(likely, { ...owed, amount: wholeOf(owed) });
+  const known = [...ofIt, ...matched, ...credits, ...(cash ?? []), ...irregular];
   const isPaid = known.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
   const hasReturned = undone.some(wasReturned) || (document && returnedFor([document.id]).length > 0);
-  const earlier = document && !isPaid && !hasReturned ? [...known, ...otherwisePaid(document)] : known;
+  const earlier = document && !isPaid && !hasReturned ? [...known, ...otherwisePaid(document, ofBill)] : known;
   return { earlier: uniqueBy(earlier, ({ id }) => id), cancelled: recorded.filter(isCancelled) };
 }
 
@@ -267,17 +319,17 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, Ea
   const ownOf = Map.groupBy(founded, ({ source_invoice_id: documentId }) => documentId);
   const matchedOf = Map.groupBy(matchedTo(documentIds), ({ documentId }) => documentId);
   const creditsOf = Map.groupBy(creditsWith(documentIds), ({ documentId }) => documentId);
-  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'qzid'>>(
-    'SELECT id, managed_client_id, qzid FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
+  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id'>>(
+    'SELECT id, managed_client_id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
   ).all(JSON.stringify(documentIds));
   const cashOf = paidInCash(documents);
   return new Map(
-    documents.map(({ id, qzid }) => {
+    documents.map(({ id }) => {
       const own = ownOf.get(id) ?? [];
       const live = own.filter(isLive);
       const byHand = withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone)).map(ofLedger);
       const credits = (creditsOf.get(id) ?? []).map(ofCredit);
-      const known = [...live.map(ofRow), ...byHand, ...credits, ...(cashOf.get(text(qzid)) ?? [])];
+      const known = [...live.map(ofRow), ...byHand, ...credits, ...(cashOf.get(id) ?? [])];
       return [id, known.filter(({ standing }) => standing !== 'unheard')];
     }),
   );

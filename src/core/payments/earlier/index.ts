@@ -1,5 +1,4 @@
 /** The guard against paying one thing twice. Whatever is sent, ordered or put before the owner passes it first. */
-import { documentRow } from '#core/documents/rows';
 import {
   paidBesidesRefusal,
   paidElsewhereRefusal,
@@ -24,6 +23,7 @@ import {
   ofRow,
   readySinceOf,
   stillOwed,
+  wholeOf,
 } from './find';
 import { restOf } from './ledger';
 import { isSameSum } from './same-invoice';
@@ -35,11 +35,6 @@ const STILL_MAKING = 'The bank is still making a payment for this that was cance
 const STILL_WAITING =
   'A payment for this that was cancelled still waits at its bank, which did not withdraw it — delete it there first';
 
-function totalOf({ sourceInvoiceId, amount, currency }: Owed): number {
-  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
-  return document?.total && document.currency === currency ? document.total : amount;
-}
-
 /** Null when the person knows of all of them. */
 function ask(
   owed: Owed,
@@ -49,7 +44,7 @@ function ask(
 ): PaidBefore | null {
   const ids = payments.map(({ id }) => id);
   if (ids.every((id) => told.includes(id))) return null;
-  const total = totalOf(owed);
+  const total = wholeOf(owed);
   const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
   const rest = certain.length > 0 ? restOf(total, owed.currency, certain) : 0;
   const open = stillOwed(total, owed.currency, certain);
@@ -80,23 +75,26 @@ function stoppedWords(itself: PaymentRow, { amount, currency, how, readySince }:
 function alikeWages(owed: Owed): EarlierPayment[] {
   const { mcId, sourceInvoiceId, currency } = owed;
   const wages = sourceInvoiceId ? alikePay(primaryOf(mcId), sourceInvoiceId) : [];
-  const itself = { amount: totalOf(owed), currency };
+  const itself = { amount: wholeOf(owed), currency };
   return wages.map((line) => {
-    const payment = ofLedger(line);
+    const payment = { ...ofLedger(line), isMerelyAlike: line.isPerhaps };
     const isForMore = restOf(line.amount, line.currency, [itself]) > 0;
     return isForMore ? { ...payment, how: joinPresent([payment.how, 'for several salaries'], ' ') } : payment;
   });
 }
 
-function isUnderWay(payment: EarlierPayment, owed: Owed): boolean {
-  return isOneOf(payment.standing, ['open', 'asked']) && !payment.isMerelyAlike && isSameSum(payment, owed);
+/** What is of the same sum and has not ended, unless both are parts of one invoice, such as its halves. */
+function underWay(payments: readonly EarlierPayment[], owed: Owed): EarlierPayment[] {
+  const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
+  if (restOf(wholeOf(owed), owed.currency, certain) >= owed.amount) return [];
+  return certain.filter((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
 }
 
 /** The same for a list of payments. Null for one that nothing like it stops. */
 export function rivalWords(row: PaymentRow): string | null {
   const { managed_client_id: mcId, idempotency_key: key } = row;
   const owed = { ...toOutgoing(row), mcId, key };
-  const rival = earlierPayments(owed).earlier.find((each) => each.standing === 'open' && isUnderWay(each, owed));
+  const rival = underWay(earlierPayments(owed).earlier, owed).find(({ standing }) => standing === 'open');
   return rival ? stoppedWords(row, rival) : null;
 }
 
@@ -108,10 +106,10 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   // Of two that the owner was asked about, the first to be sent does not wait for the other.
   const found = [...earlierPayments(owed).earlier, ...alikeWages(owed)];
   const payments = found.filter(({ standing }) => !(itself && standing === 'asked'));
-  const underWay = payments.find((each) => isUnderWay(each, owed));
-  if (underWay) {
-    const stopped = itself && stoppedWords(itself, underWay);
-    return { refusal: stopped ?? (underWay.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY) };
+  const [rival] = underWay(payments, owed);
+  if (rival) {
+    const stopped = itself && stoppedWords(itself, rival);
+    return { refusal: stopped ?? (rival.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY) };
   }
   return ask(owed, payments, told);
 }
@@ -126,11 +124,13 @@ export function begunMeanwhile(owed: Owed, told: readonly string[] = []): Earlie
 export async function cancelledBefore(owed: Owed, told: readonly string[] = []): Promise<EarlierVerdict | null> {
   const { cancelled } = earlierPayments(owed);
   const fates = await fatesOf(cancelled.filter((row) => !told.includes(ofRow(row).id)));
-  if (fates.some(({ state }) => state === 'on_its_way')) return { refusal: STILL_MAKING };
-  const waiting = fates.find(({ state }) => state === 'waiting');
+  const certain = fates.filter(({ row }) => !row.isMerelyAlike);
+  if (certain.some(({ state }) => state === 'on_its_way')) return { refusal: STILL_MAKING };
+  const waiting = certain.find(({ state }) => state === 'waiting');
   if (waiting) return { refusal: `${STILL_WAITING} (${waiting.error})` };
-  const unknown = fates.filter(({ state }) => state === 'unknown');
-  const why = `Its bank did not say what became of it: ${unknown[0]?.error?.replace(/\.$/, '')}`;
-  const payments = unknown.map(({ row }) => ofRow(row));
+  const unsure = fates.filter(({ state }) => !isOneOf(state, ['paid', 'unpaid']));
+  const unknown = unsure.find(({ state }) => state === 'unknown');
+  const why = unknown && `Its bank did not say what became of it: ${unknown.error?.replace(/\.$/, '')}`;
+  const payments = unsure.map(({ row }) => ({ ...ofRow(row), isMerelyAlike: row.isMerelyAlike }));
   return ask(owed, payments, told, why);
 }

@@ -1,21 +1,24 @@
 /** What the banks show as paid for an invoice, by this app or by hand. */
+import { eachInSteps, type Steps } from '#core/base/steps';
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
-import { type Return, returnOf } from '#core/ledger/returned';
+import { type Return, returnOf, type Sent } from '#core/ledger/returned';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { untilWritten } from '#core/store/until-written';
 import { type BankTransaction, isVoidState } from '#shared/bank-records';
 import { sumBy, unique, uniqueBy } from '#shared/collections';
+import { addDays, utcDay } from '#shared/days';
 import { round2, roundMoney } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
 import { type PaymentRow, wasReturned } from '../records';
-import { isSameInvoice, type Paying } from './same-invoice';
+import { isAlike, isSameInvoice, isSameSum, namesNumber, type Paying, payeeAccountOf } from './same-invoice';
 
 /** What a cash discount or a bank's fee may have left unpaid. */
 const NEGLIGIBLE_REST = 0.03;
+const PAID_WITHIN_DAYS = 180;
+const ROWS_PER_STEP = 250;
 
 interface LedgerRow {
   mcId: number;
@@ -54,9 +57,26 @@ export function restOf(
 const hasStayed = (payment: LedgerPayment) =>
   payment.amount > 0 && !isVoidState(payment.txn.state) && returnOf(payment) === null;
 
-/** What a payslip has taken off as an advance pays nothing of what is left. */
-const ADVANCE = `SELECT 1 FROM payroll_payslips AS slip JOIN payroll_pay_items AS item USING (managed_client_id, contract_id, period)
-  WHERE slip.document_id = document.id AND item.kind = 'advance' AND item.amount = -txn.amount`;
+/**
+ * Whether what went to somebody was an advance, so that it pays nothing of what is left. It is known by its sum, and was sent
+ * early in the month whose pay it was taken off: later on, or in a later month, that may be a part of the pay. What the app has
+ * sent for the payslip is none.
+ */
+const IS_ADVANCE = `EXISTS (
+  SELECT 1 FROM payroll_pay_items AS item
+  WHERE item.contract_id = slip.contract_id AND item.period <= slip.period AND kind = 'advance' AND item.amount = -txn.amount
+    AND txn.date BETWEEN item.period || '-01' AND item.period || '-19'
+    AND NOT EXISTS (
+      SELECT 1 FROM outgoing_payments
+      WHERE source_invoice_id = slip.document_id AND instr(txn.transfer_id, coalesce(bank_transfer_id, bank_ref))))`;
+
+export function isAdvance(payslipId: number, { mcId, key }: LedgerPayment): boolean {
+  const find = sql(
+    `SELECT 1 FROM payroll_payslips AS slip CROSS JOIN bank_transactions AS txn
+     WHERE slip.id = ? AND txn.managed_client_id = ? AND txn.transfer_id = ? AND ${IS_ADVANCE}`,
+  );
+  return find.get(payslipId, mcId, key) !== undefined;
+}
 
 function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
   const rows = sql<LedgerRow & Omit<LinkedPayment, keyof LedgerPayment | 'isHere'> & { isHere: number }>(
@@ -71,7 +91,9 @@ function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
      LEFT JOIN bank_transactions AS txn
        ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
      WHERE link.status = 'active' AND link.role <> 'payment_proof' AND (coalesce(txn.amount, -1) < 0 OR txn.direction = 'neutral')
-       AND NOT (document.source IS 'payslip' AND EXISTS (${ADVANCE}))`,
+       AND NOT (document.document_type IS 'payslip' AND EXISTS (
+         SELECT 1 FROM payroll_payslips AS slip
+         WHERE slip.document_id = document.id AND ${IS_ADVANCE}))`,
   ).all(JSON.stringify(documentIds));
   return rows.map((row) => ({ ...asPayment(row), isHere: row.isHere === 1 }));
 }
@@ -188,13 +210,53 @@ export function paymentsWhere(mcId: number, condition: string, ...args: unknown[
   return rows.map(asPayment).filter(hasStayed);
 }
 
-/** What went to the payee under the invoice's number, matched or not. */
+/** What the invoices that are matched to a payment leave of it. A pro forma or a receipt may be of any. */
+function leftOf({ mcId, key, amount, currency }: LedgerPayment): number {
+  const invoices = sql<Pick<LedgerPayment, 'amount' | 'currency'>>(
+    `SELECT coalesce(allocated_amount, total, ?) AS amount, currency
+     FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
+     WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role = 'invoice'`,
+  ).all(amount, mcId, key);
+  return invoices.length > 0 ? restOf(amount, currency, invoices) : amount;
+}
+
+function payingOf({ amount, currency, txn }: LedgerPayment) {
+  return {
+    amount,
+    currency,
+    reference: joinPresent([txn.narrative, txn.reference]),
+    beneficiaryIban: txn.partnerAccount,
+  };
+}
+
+/**
+ * What went to the payee under the invoice's number. Many a supplier's customer writes the same words on each payment, so none
+ * that is matched to another invoice.
+ */
 export function namingInvoice(mcId: number, owed: Paying): LedgerPayment[] {
   const isOfSum = 'txn.currency = ? AND round(txn.amount, 2) = ?';
   const ofSameSum = paymentsWhere(mcId, isOfSum, owed.currency, -round2(owed.amount));
-  return ofSameSum.filter(({ amount, currency, txn }) => {
-    const reference = joinPresent([txn.narrative, txn.reference]);
-    return isSameInvoice(owed, { amount, currency, reference, beneficiaryIban: txn.partnerAccount });
+  return ofSameSum.filter(
+    (payment) => isSameInvoice(owed, payingOf(payment)) && (!owed.invoiceNumber || leftOf(payment) === payment.amount),
+  );
+}
+
+/**
+ * What may have gone to the payee for the invoice, unless other invoices took all of it. Under its number that is of whatever sum:
+ * a part, the euros that a bill in dollars took, or the last bill under a contract's number. One of the same sum may have been
+ * matched to the wrong invoice. In other words it is of the same sum, and from `since` on.
+ */
+export function perhapsForInvoice(mcId: number, owed: Paying, since?: string | null): LedgerPayment[] {
+  const account = payeeAccountOf(owed);
+  if (!account || !(owed.invoiceNumber || since)) return [];
+  const isToPayee = "txn.date >= ? AND instr(replace(txn.data, ' ', ''), ?)";
+  const lately = paymentsWhere(mcId, isToPayee, addDays(utcDay(), -PAID_WITHIN_DAYS), account);
+  return lately.filter((payment) => {
+    const paying = payingOf(payment);
+    const left = leftOf(payment);
+    if (since && text(payment.day) >= since && left === payment.amount && isAlike(owed, paying)) return true;
+    const isOfSum = isSameSum(owed, paying) && namesNumber(paying.reference, owed.invoiceNumber);
+    return isSameInvoice(owed, paying) && (isOfSum || left > 0);
   });
 }
 
@@ -224,8 +286,13 @@ export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>
  * Of the company's payments that are wages, have a paper or were sent from here, those that came back. Any other settles
  * nothing, and costs nothing beside its refund.
  */
-export const returnsOf = untilWritten((mcId: number): readonly Return[] => {
+export function* returnsOf(mcId: number): Steps<Return[]> {
   const banks = scopeSql(mcId);
+  const returns: Return[] = [];
+  const take = (payment: Sent) => {
+    const cameBack = returnOf(payment);
+    if (cameBack) returns.push(cameBack);
+  };
   const matched = sql<LedgerRow>(
     `SELECT ${COLUMNS} FROM (
        SELECT managed_client_id, transfer_id FROM document_links
@@ -233,18 +300,14 @@ export const returnsOf = untilWritten((mcId: number): readonly Return[] => {
        UNION SELECT managed_client_id, transfer_id FROM bank_transactions
        WHERE ${banks.sql} AND category = 'Payroll & crew'
      ) JOIN bank_transactions AS txn USING (managed_client_id, transfer_id) WHERE txn.direction = 'out'`,
-  ).all(...banks.args, ...banks.args);
-  const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${banks.sql}`).all(
-    ...banks.args,
   );
-  const sent = own.filter(wasReturned).flatMap((row) => {
+  yield* eachInSteps(matched.iterate(...banks.args, ...banks.args), ROWS_PER_STEP, (row) => take(asPayment(row)));
+  const own = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE status = 'failed' AND ${banks.sql}`);
+  for (const row of own.all(...banks.args).filter(wasReturned)) {
     const { managed_client_id, amount, currency, created_at, beneficiary_name, beneficiary_iban } = row;
     const txn = { partnerName: beneficiary_name, partnerAccount: beneficiary_iban, state: 'returned' };
     const key = row.bank_transfer_id ?? row.bank_ref;
-    return key ? [{ mcId: managed_client_id, key, amount, currency, day: created_at.slice(0, 10), txn }] : [];
-  });
-  return uniqueBy(
-    [...matched.map(asPayment), ...sent].flatMap((payment) => returnOf(payment) ?? []),
-    ({ payment }) => payment,
-  );
-});
+    if (key) take({ mcId: managed_client_id, key, amount, currency, day: created_at.slice(0, 10), txn });
+  }
+  return uniqueBy(returns, ({ payment }) => payment);
+}

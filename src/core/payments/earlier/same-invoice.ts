@@ -10,6 +10,8 @@ export interface Paying {
   amount: number;
   currency: string;
   beneficiaryIban?: string | null;
+  /** Of a payee at the same bank, who has no IBAN there. */
+  toAccount?: string | null;
   reference?: string | null;
   /** Its document's own. */
   invoiceNumber?: string | null;
@@ -42,9 +44,13 @@ function sharesNumber(one: Paying, other: Paying): boolean {
   return namesNumber(wordsOf(one), numberOf(other)) || namesNumber(wordsOf(other), numberOf(one));
 }
 
+export function payeeAccountOf({ beneficiaryIban, toAccount }: Pick<Paying, 'beneficiaryIban' | 'toAccount'>): string {
+  return compactIban(beneficiaryIban || toAccount);
+}
+
 function isSamePayee(one: Paying, other: Paying): boolean {
-  const iban = compactIban(one.beneficiaryIban);
-  return iban !== '' && iban === compactIban(other.beneficiaryIban);
+  const account = payeeAccountOf(one);
+  return account !== '' && account === payeeAccountOf(other);
 }
 
 /** One of them names the other's invoice. A short number may stand in any words, so it needs the same sum as well. */
@@ -65,11 +71,13 @@ function numbersIn({ reference, invoiceNumber }: Paying): Set<string> {
 }
 
 /**
- * Enough of a likeness only between payments of one day: a rent is paid under the same words each month. Two people may give
- * one refund other words, but payments that each name a number of their own are for two things.
+ * Enough of a likeness only between payments of a few days: a rent is paid under the same words each month. Two people may give
+ * one refund other words, but payments that each name a number of their own are for two things. Beside a paper's number, one in
+ * mere words tells nothing: it may be a date, or the bank's own.
  */
 export function isAlike(one: Paying, other: Paying): boolean {
   const [numbers, others] = [numbersIn(one), numbersIn(other)];
-  const areApart = !numbers.isSubsetOf(others) && !others.isSubsetOf(numbers);
+  const areComparable = Boolean(one.invoiceNumber) === Boolean(other.invoiceNumber);
+  const areApart = areComparable && !numbers.isSubsetOf(others) && !others.isSubsetOf(numbers);
   return isSamePayee(one, other) && isSameSum(one, other) && !areApart;
 }

@@ -1,5 +1,6 @@
 import { toCents } from '#shared/money';
 import { capitalize, joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { EarlierPayment } from './find';
@@ -10,6 +11,7 @@ const VERBS: Record<EarlierPayment['standing'], string> = {
   asked: 'waits for the owner',
   unsure: 'was cancelled and may have been paid',
   unheard: 'was begun and may have been paid',
+  requested: 'waits for the owner',
 };
 /** A list of more would not be read. */
 const MOST_TOLD = 4;
@@ -19,7 +21,8 @@ export function moneyWords(amount: number, currency: string): string {
 }
 
 function oneOf({ standing, amount, currency, day, how }: EarlierPayment): string {
-  return joinPresent([moneyWords(amount, currency), VERBS[standing], how, day && `on ${shortDayText(day)}`], ' ');
+  const word = isOneOf(standing, ['asked', 'requested']) ? 'since' : 'on';
+  return joinPresent([moneyWords(amount, currency), VERBS[standing], how, day && `${word} ${shortDayText(day)}`], ' ');
 }
 
 /** "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026" */

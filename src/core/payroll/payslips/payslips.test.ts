@@ -374,6 +374,9 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     await bridge.docLinksCreate(anaInJune, 'whole');
     expect(await paid()).toEqual([3]);
     await bridge.docLinksCreate(anaInJune, 'part');
+    // An advance on July's pay is of the same sum.
+    const advance = { contractId: 1, period: '2026-07', kind: 'advance', label: 'In cash', amount: 2000 } as const;
+    await bridge.payrollItemSave(mcId, advance);
     await bridge.docLinksCreate(anaInJune, 'rest');
     expect(await paid()).toEqual([1, 3]);
     await bridge.docLinksRemove(linksOf(anaInJune).find((link) => link.transfer_id === 'part')?.id ?? 0);
@@ -439,7 +442,15 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
   test('a salary is paid in parts, under any words, and owed until the last', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;
-    await hire(core, {});
+    await hire(core, { monthlyAmount: 6000 });
+    // A part may be of its very sum.
+    await bridge.payrollItemSave(mcId, {
+      contractId: 1,
+      period: PERIOD,
+      kind: 'advance',
+      label: 'In cash',
+      amount: 1500,
+    });
     await bridge.payrollPayslipIssue(mcId, 1);
     const { holder } = await connectBank(core);
     for (const left of [4500, 3000, 1500]) {
@@ -481,8 +492,12 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     };
 
     add({ id: 'advance', partnerName: 'Ana', amount: -500 });
+    expect(await told()).toEqual([null, null, null]);
     await bridge.docLinksCreate(issued[0]?.documentId ?? 0, 'advance');
     expect(await told()).toEqual([null, null, null]);
+    add({ id: 'as much', partnerName: 'Ana', amount: -500, date: '2026-06-28' });
+    expect(await told()).toMatchObject([{ earlier: expect.stringContaining('28 Jun') }, null, null]);
+    sql("DELETE FROM bank_transactions WHERE transfer_id = 'as much'").run();
     // Who shares a transfer, nobody knows.
     add({ id: 'two of them', partnerName: 'Payroll', amount: -5000 });
     const several = { earlier: expect.stringMatching(/^€5,000.00 was paid .*for several salaries on 12 Jun 2026.$/) };
@@ -493,6 +508,48 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     add({ id: 'hers', partnerName: 'A. HORVAT', partnerAccount: MATE.employeeIban, amount: -4000 });
     sql("UPDATE bank_transactions SET category = 'Other' WHERE transfer_id = 'hers'").run();
     expect(await told()).toMatchObject([{ earlier: expect.stringContaining('€4,000.00 was paid') }, several, several]);
+    sql("DELETE FROM bank_transactions WHERE transfer_id = 'two of them'").run();
+    add({ id: 'a part', partnerName: 'Cy', amount: -800 });
+    add({ id: 'taxis', partnerName: 'Cy', amount: -120 });
+    const part = { earlier: expect.stringMatching(/^€800.00 was paid .* That may have been for something else.$/) };
+    expect(await told()).toMatchObject([{}, null, part]);
+    // May's came late, and is as like June's.
+    await bridge.payrollRunCompute(mcId, '2026-05');
+    issued.push(await bridge.payrollPayslipIssue(mcId, 6));
+    add({ id: 'late', partnerName: 'Cy', amount: -2000, date: '2026-06-20' });
+    const late = { earlier: expect.stringContaining('€2,000.00 was paid') };
+    expect(await told()).toMatchObject([{}, null, late, late]);
+  });
+
+  test('what an advance leaves of a salary may be the same sum, or nothing', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, {}, { employeeName: 'Bo' });
+    for (const [contractId, amount] of [
+      [1, 2250],
+      [2, 4500],
+    ] as const) {
+      await bridge.payrollItemSave(mcId, { contractId, period: PERIOD, kind: 'advance', label: 'In cash', amount });
+    }
+    const [ana] = await Promise.all([1, 2].map((id) => bridge.payrollPayslipIssue(mcId, id)));
+    const statuses = async () => (await bridge.payrollRunsList(mcId)).at(-1)?.payslips.map(({ status }) => status);
+    expect(await statuses()).toEqual(['issued', 'paid']);
+    const send = (id: string, date: string) =>
+      upsertTransactions(mcId, [
+        bankTransaction({ id, date, amount: -2250, partnerName: 'Ana Horvat', partnerAccount: MATE.employeeIban }),
+      ]);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    send('advance', '2026-06-12');
+    expect(paidBefore({ ...draft, mcId })).toBeNull();
+    // Sent late, it is as much as July's advance.
+    const next = { contractId: 1, period: '2026-07', kind: 'advance', label: 'In cash', amount: 2250 } as const;
+    await bridge.payrollItemSave(mcId, next);
+    send('rest', '2026-07-03');
+    expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('3 Jul') });
+    send('rest', '2026-06-30');
+    expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('30 Jun') });
+    await bridge.docLinksCreate(ana?.documentId ?? 0, 'rest');
+    expect(await statuses()).toEqual(['paid', 'paid']);
   });
 
   test('a payslip that is computed again during its print is not issued with other figures than it says', async () => {
@@ -507,8 +564,15 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
   test('a second device shows the same run and opens its PDF', async () => {
     const { core, mcId, on, push, pull } = await startVaultDevices();
     const { totals } = await hire(core, {});
+    await push();
+    on('B');
+    await pull();
+    on('A');
     const { ref, pdfPath } = await core.bridge.payrollPayslipIssue(mcId, 1);
     const printed = readFileSync(pdfPath ?? '');
+    // Whoever pays catches up with the log.
+    const payDraft = async () => (await core.bridge.payrollPayslipPayDraft(mcId, 1)).draft;
+    await payDraft();
     await core.clock.run(backgroundIdle());
     await push();
     on('B');
@@ -519,5 +583,10 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(readFileSync(arrived).equals(printed)).toBe(true);
     rmSync(arrived);
     await expect(core.bridge.payrollPayslipOpen(mcId, 1)).rejects.toThrow('The PDF is not on this Mac yet');
+
+    // Its document comes through the log, here after the payslip.
+    expect(await payDraft()).toMatchObject({ sourceInvoiceId: null });
+    await pull();
+    expect(await payDraft()).toMatchObject({ sourceInvoiceId: listInvoices(mcId)[0]?.id });
   });
 });

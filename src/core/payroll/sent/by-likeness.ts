@@ -1,6 +1,6 @@
 /** Wages that were sent outside the app, before anybody has said whom they paid. */
 import { isKeptOff } from '#core/documents/links/decisions';
-import { type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
+import { isAdvance, type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
 import { dayOf } from '#shared/budget/engine/calendar';
 import { sumBy } from '#shared/collections';
 import { addMonths, endOfMonth } from '#shared/days';
@@ -10,6 +10,9 @@ import type { Pay, SentPay } from './pay';
 
 /** What is sent later than this, nobody knows to be for the month until it is matched. */
 const PAID_WITHIN_MONTHS = 3;
+
+/** What is less of somebody's pay repays their taxis and tools. */
+const LEAST_PART = 0.1;
 
 /** Of more, it would take too long to try who may share a transfer. */
 const MOST_SUMS = 2_000;
@@ -21,17 +24,31 @@ const WAGES = `(txn.category = 'Payroll & crew'
     UNION ALL SELECT upper(replace(iban, ' ', '')) FROM payroll_providers WHERE iban <> ''))`;
 
 /**
- * Wages that are tied to no paper. A bank's confirmation that is on a payment says nothing of whom it paid, nor does a
- * payslip in whose place another device's stands.
+ * Wages that are tied to no paper, or only to that of other pay than is asked for. A bank's confirmation that is on a payment
+ * says nothing of whom it paid, nor does a payslip in whose place another device's stands.
  */
-const UNMATCHED_WAGES = `txn.date >= ? AND ${WAGES} AND NOT EXISTS (
+const wagesWithout = (pay: string) => `txn.date >= ? AND ${WAGES} AND NOT EXISTS (
   SELECT 1 FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
   WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id AND link.status = 'active'
-    AND link.role <> 'payment_proof' AND (document.source IS NOT 'payslip' OR document.id IN (
-      SELECT document_id FROM payroll_payslips UNION ALL SELECT document_id FROM payroll_settlements)))`;
+    AND link.role <> 'payment_proof' AND (document.document_type IS NOT 'payslip' OR document.id IN (
+      SELECT document_id FROM payroll_payslips WHERE ${pay} UNION ALL SELECT document_id FROM payroll_settlements WHERE ${pay})))`;
 
 export function unmatchedWages(mcId: number, sincePeriod: string): LedgerPayment[] {
-  return paymentsWhere(mcId, UNMATCHED_WAGES, `${sincePeriod}-01`);
+  return paymentsWhere(mcId, wagesWithout('true'), `${sincePeriod}-01`);
+}
+
+/** Whether the line is known to be something else than this pay: somebody has said so, or it was an advance. */
+function isTakenOff({ table, id, documentId }: Pay, line: LedgerPayment): boolean {
+  if (table === 'payroll_payslips' && isAdvance(id, line)) return true;
+  return documentId !== null && isKeptOff(documentId, line.mcId, line.key);
+}
+
+/** What is filed as pay and went to the payee by the end of the next month. A pass may have tied it wrongly. */
+export function perhapsPay(mcId: number, pay: Pay): LedgerPayment[] {
+  const filed = `${wagesWithout("status = 'paid'")} AND txn.category = 'Payroll & crew' AND txn.date <= ? AND -txn.amount > ?`;
+  const until = endOfMonth(addMonths(`${pay.period}-01`, 1));
+  const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, (pay.cents / 100) * LEAST_PART);
+  return sent.filter((line) => isWith(pay, line) && !isTakenOff(pay, line));
 }
 
 interface Choice {
@@ -63,15 +80,14 @@ function sumsOf(owed: readonly SentPay[]): Map<number, readonly SentPay[]> {
 
 /** Each line for those who may share it. Unless it is for all of them, it names no account. */
 function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Choice[] {
-  const shared = lines.filter((line) => !owed.some((each) => isWith(each, line)));
-  const sums = shared.length > 0 ? sumsOf(owed) : null;
+  const sums = lines.length > 0 && owed.length > 1 ? sumsOf(owed) : null;
   const someOf = (line: LedgerPayment) =>
     line.txn.partnerAccount || line.txn.cardLast4 ? null : sums?.get(lineCents(line));
-  return shared.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
+  return lines.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
 }
 
 /**
- * Lines without a paper pay what is owed of their sum, for the nearest month: one for several people, then one to its payee,
+ * Lines without a paper pay what is owed of their sum, for the nearest month: one to its payee, then one for several people,
  * then one for two months of theirs, then two for one.
  */
 export function payByLikeness(mcId: number, pay: readonly SentPay[], money: MoneyOfLines): void {
@@ -83,8 +99,6 @@ export function payByLikeness(mcId: number, pay: readonly SentPay[], money: Mone
     const until = addMonths(endOfMonth(period), PAID_WITHIN_MONTHS);
     return lines.filter((line) => period <= text(line.day) && text(line.day) <= until && isFree(line));
   };
-  const isTakenOff = ({ documentId }: Pay, line: LedgerPayment) =>
-    documentId !== null && isKeptOff(documentId, line.mcId, line.key);
   const settle = (choices: Choice[]) => {
     for (const choice of choices.sort((one, other) => awayFrom(one) - awayFrom(other))) {
       const { lines: chosen, owed } = choice;
@@ -96,9 +110,6 @@ export function payByLikeness(mcId: number, pay: readonly SentPay[], money: Mone
 
   const theirs = new Map(unpaid().map((each) => [each, near(each.period).filter((line) => isWith(each, line))]));
   const to = (each: SentPay) => theirs.get(each) ?? [];
-  const ofMonth = [...Map.groupBy(unpaid(), ({ period, currency }) => `${period} ${currency}`).values()];
-  const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
-  settle(forSeveral.filter(isSumOf));
   settle(
     unpaid().flatMap((each) =>
       to(each)
@@ -106,6 +117,10 @@ export function payByLikeness(mcId: number, pay: readonly SentPay[], money: Mone
         .map((line) => ({ lines: [line], owed: [each] })),
     ),
   );
+  const ofMonth = [...Map.groupBy(unpaid(), ({ period, currency }) => `${period} ${currency}`).values()];
+  const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
+  const isForOne = ({ lines: [line] }: Choice) => pay.some((each) => line && isWith(each, line));
+  settle(forSeveral.filter(isSumOf).filter((choice) => !isForOne(choice)));
   const ofPayee = [...Map.groupBy(unpaid(), ({ name }) => name).values()];
   const forTwo = ofPayee.flatMap((owed) =>
     owed

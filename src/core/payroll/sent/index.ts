@@ -12,7 +12,7 @@ import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
-import { payByLikeness, unmatchedWages } from './by-likeness';
+import { payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
 import { askedOf, isWith, lineCents, moneyOfLines } from './money';
 import { type Pay, payOf, type SentPay } from './pay';
 
@@ -84,18 +84,18 @@ export function sentPay(mcId: number): SentPay[] {
   }
   for (const each of open) {
     for (const match of matchesTo(each)) if (isCertain(each, match, joint)) money.pay(each, match);
-    each.isPaid = each.lines.length > 0 && each.owed === 0;
+    each.isPaid = each.owed === 0;
   }
   for (const each of open) for (const match of matchesTo(each)) if (match.isHere) money.pay(each, match);
-  payByLikeness(mcId, open, money);
+  payByLikeness(mcId, all, money);
   return all;
 }
 
 /**
  * Wages that look like the document's pay, although nobody has tied them to it yet. Of a transfer to several people, nobody
- * knows who they were.
+ * knows who they were. `isPerhaps` may be a part of it, or be another month's.
  */
-export function alikePay(mcId: number, documentId: number): LedgerPayment[] {
+export function alikePay(mcId: number, documentId: number): (LedgerPayment & { isPerhaps: boolean })[] {
   const isIts = (each: Pay) => each.documentId === documentId;
   if (!payOf(mcId).some(isIts)) return [];
   const all = sentPay(mcId);
@@ -104,6 +104,12 @@ export function alikePay(mcId: number, documentId: number): LedgerPayment[] {
     const isOf = ({ lines }: SentPay, { key }: LedgerPayment) => lines.some(({ transfer }) => transfer === key);
     const isShared = (line: LedgerPayment) =>
       ofMonth.some((each) => isOf(each, line)) && !ofMonth.some((each) => isWith(each, line));
-    return unmatchedWages(mcId, pay.period).filter((line) => isOf(pay, line) || isShared(line));
+    const alike = unmatchedWages(mcId, pay.period).filter((line) => isOf(pay, line) || isShared(line));
+    const isKnown = (line: LedgerPayment) => all.some((each) => (each === pay || each.isPaid) && isOf(each, line));
+    const perhaps = pay.owed > 0 ? perhapsPay(mcId, pay).filter((line) => !isKnown(line)) : [];
+    return [
+      ...alike.map((line) => ({ ...line, isPerhaps: false })),
+      ...perhaps.map((line) => ({ ...line, isPerhaps: true })),
+    ];
   });
 }

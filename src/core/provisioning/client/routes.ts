@@ -1,5 +1,7 @@
 /** The service's provisioning routes, and what is taken from each answer. */
+import { keptKey } from '#core/budget/network/kept-answers';
 import { budgetParts } from '#core/identity/features';
+import { bestEffort, textSetting } from '#core/store/settings';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { isRecord, type JsonRecord, list, record, recordOrNull, textOrNull } from '#shared/values';
@@ -50,10 +52,17 @@ function wasJustOn(mcId: number): boolean {
   return pilot?.on === true && now() - pilot.at < 10 * MINUTE_MS;
 }
 
+/** As its home last told it. Unlike the answers, which hold the guests' allergies, it outlasts a restart at sea. */
+export function homeTimeZone(mcId: number) {
+  return bestEffort(textSetting(keptKey(mcId, 'home_time_zone')));
+}
+
 /** Only a company on the pilot list has a home. An answer from memory says nothing new of that. */
 export async function serverHome(mcId: number, dept?: string | null) {
   const answer = await send(mcId, 'GET', homePath(dept), null, (home) => ({ home }));
   if (answer.ok && !answer.stale_at && !wasJustOn(mcId)) rememberProvPilot(mcId, true);
+  const zone = answer.ok && textOrNull(answer.home.time_zone);
+  if (zone && zone !== homeTimeZone(mcId).get()) homeTimeZone(mcId).set(zone);
   return answer;
 }
 

@@ -15,6 +15,7 @@ import {
 } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { monthOf } from '#shared/days';
+import { asCounted } from '#shared/document-kinds';
 import { roundMoney } from '#shared/money';
 import { compareText, joinPresent, plural, pluralWord } from '#shared/text';
 import { shortMonthText } from '#shared/written-days';
@@ -40,13 +41,11 @@ type Side = keyof typeof FLOWS;
 const vatCurrency = (item: { currency: string | null }) => item.currency || 'EUR';
 const taxOf = (buckets: readonly VatBucket[]) => sumBy(buckets, (bucket) => bucket.tax);
 
-/** A credit note lowers the sums, whether or not its supplier printed it with a minus. */
 function amountsOf(row: VatRow): { net: number; tax: number } {
-  const { documentType, subtotal, total } = row;
-  const counted = (amount: number) => (documentType === 'credit_note' ? -Math.abs(amount) : amount);
+  const { subtotal, total } = row;
   const tax = sumBy(signedLines(row), (line) => line.tax);
-  if (subtotal !== null) return { net: counted(subtotal), tax };
-  return { net: total === null ? 0 : counted(total) - tax, tax };
+  if (subtotal !== null) return { net: asCounted(row, subtotal), tax };
+  return { net: total === null ? 0 : asCounted(row, total) - tax, tax };
 }
 
 function sideTotals(rows: readonly VatRow[], side: Side): { net: number; tax: number } {

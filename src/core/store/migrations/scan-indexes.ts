@@ -7,24 +7,39 @@ import type { Connection } from '../db';
 export function createScanIndexes(connection: Connection): void {
   connection.exec(`
     CREATE INDEX IF NOT EXISTS idx_bank_txns_internal ON bank_transactions (direction) WHERE instr(data, '"INTERNAL"');
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_accents ON bank_transactions (
+      iif(json_valid(data), concat_ws(' ', data ->> 'partnerName', data ->> 'merchant', data ->> 'narrative'), '')
+    ) WHERE octet_length(iif(json_valid(data), concat_ws(' ', data ->> 'partnerName', data ->> 'merchant', data ->> 'narrative'), ''))
+      <> length(iif(json_valid(data), concat_ws(' ', data ->> 'partnerName', data ->> 'merchant', data ->> 'narrative'), ''));
     CREATE INDEX IF NOT EXISTS idx_bank_txns_first_seen ON bank_transactions (managed_client_id, first_seen_at);
-    CREATE INDEX IF NOT EXISTS idx_bank_txns_currency ON bank_transactions (managed_client_id, direction, currency);
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_of_sum
+      ON bank_transactions (managed_client_id, direction, currency, round(amount, 2));
+    DROP INDEX IF EXISTS idx_bank_txns_currency;
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_parties ON bank_transactions (
+      managed_client_id, direction, category, date, amount, currency,
+      iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.partnerAccount'), '[]'),
+      iif(json_valid(data), json_extract(data, '$.bankReference', '$.reference'), '[]')
+    ) WHERE direction = 'in' OR category = 'Payroll & crew';
     CREATE INDEX IF NOT EXISTS idx_outgoing_payments_invoice ON outgoing_payments (source_invoice_id, status);
 
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_read_at
       ON parsed_invoices (managed_client_id, coalesce(vision_parsed_at, parsed_at));
-    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_reader ON parsed_invoices (managed_client_id, reader_version);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_readings
+      ON parsed_invoices (managed_client_id, reader_version, source, document_type, external_ref, file_path);
+    DROP INDEX IF EXISTS idx_parsed_invoices_reader;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_due ON parsed_invoices (managed_client_id, due_date);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_client_uid ON parsed_invoices (managed_client_id, vault_uid);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_no_qzid ON parsed_invoices (qzid) WHERE qzid IS NULL;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_download
       ON parsed_invoices (download_status, capability_id, managed_client_id);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_number ON parsed_invoices (managed_client_id, invoice_number);
-    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_newest ON parsed_invoices (parsed_at, managed_client_id);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_arrived ON parsed_invoices (parsed_at, managed_client_id, file_path);
+    DROP INDEX IF EXISTS idx_parsed_invoices_newest;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_linked
       ON parsed_invoices (linked_transfer_id, linked_transfer_mc, managed_client_id)
       WHERE linked_transfer_id IS NOT NULL;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_from_bank ON parsed_invoices (id) WHERE source = 'bank_attachment';
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_payslips ON parsed_invoices (id) WHERE source = 'payslip';
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_held
       ON parsed_invoices (managed_client_id, download_status, content_sha256, file_hash) WHERE file_path <> '';
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_buyer ON parsed_invoices (

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { getResult } from '#core/ai/results';
 import { documentRow } from '#core/documents/rows';
 import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import { upsertTransactions } from '#core/ledger/transactions';
+import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
 import { addBank, COMPANY_UID, column } from '#testing/fixtures/store';
 import { addBank as addCompany, bankTransaction } from '#testing/ledger';
@@ -50,6 +52,16 @@ test('results are written into what they feed, but never over a person’s categ
   const inCompany = (id: number) => ['chosen', 'open'].map((key) => getCached(id, key));
   expect(inCompany(mcId)).toEqual(['Other', 'FX']);
   expect(inCompany(addCompany({ tolvik_uid: HOLDING }))).toEqual(['Other', null]);
+});
+
+test('the first reading of a file does not replace figures that were typed for a copy of its invoice', async () => {
+  const { mcId, read } = await startReadings();
+  const id = addDocument(mcId, { file_hash: SHA, content_sha256: SHA, total: 120, reader_version: TYPED_VERSION });
+  const readAgain = (gen: number) => read({ task: 'read.doc', subject: `doc:${SHA}`, gen, out: { total: 99 } });
+  readAgain(1);
+  expect(documentRow(id)?.total).toBe(120);
+  readAgain(2);
+  expect(documentRow(id)?.total).toBe(99);
 });
 
 test("a merchant's category reaches the payments of all the company's banks", async () => {

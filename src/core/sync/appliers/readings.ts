@@ -1,5 +1,6 @@
 /** What the model did on another device. A result that is stored here is never asked for again. */
 import { validate } from '#core/ai/reading/validate';
+import { TYPED_VERSION } from '#core/ai/reading/version';
 import { type AiResultRow, getResult, putResult } from '#core/ai/results';
 import { docSubject, isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
 import { attempt, background, backgroundAfter, defer } from '#core/base/background';
@@ -39,7 +40,7 @@ import {
 import { type EntryState, KEPT } from '../apply/result';
 import { CompanyJobs } from '../consumers/steps';
 import { isUsedElsewhere } from '../vault/shadow';
-import { docRowsOf } from './documents/rows';
+import { docRowsOf, keeperOf } from './documents/rows';
 
 const BAD_BODY = `${KEPT}bad ai.read body`;
 const NO_RESULT = 'kept: an answer without its result (over 48 KB) — not counted as read here';
@@ -52,6 +53,7 @@ interface Reading {
   subject: string;
   out: unknown;
   version: string;
+  gen: number;
   at: string;
 }
 
@@ -75,9 +77,12 @@ function scheduleCategories(primaryId: number): void {
   waiting.add(primaryId);
 }
 
-function documentsOf({ ctx, subject }: Reading): DocumentRow[] {
+function documentsOf({ ctx, subject, version }: Reading): DocumentRow[] {
   const sha = shaOfSubject(subject);
-  return sha ? docRowsOf(ctx, sha) : [];
+  const documents = sha ? docRowsOf(ctx, sha) : [];
+  // The two files may have been read differently, but what a person has typed is the invoice’s.
+  const keeper = sha && documents.length === 0 && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
+  return keeper ? [keeper] : documents;
 }
 
 function named(subject: string, prefix: string): string {
@@ -98,6 +103,8 @@ function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
   for (const document of documentsOf(reading).filter((each) => !isWagesPaper(each))) {
+    // Its figures may have been typed for a copy that was folded into it, of which this file's first reading knows nothing.
+    if (reading.gen === 1 && reading.version !== TYPED_VERSION && document.reader_version === TYPED_VERSION) continue;
     keepPayeeAccount(document.id, JSON.stringify(parsed));
     writeReading(document.id, parsed, reading.version, readAt(reading.at));
     judgeSoon(document.managed_client_id);
@@ -225,6 +232,6 @@ export function applyReading(ctx: CompanyContext, entry: LogEntry, state: EntryS
     out,
   });
   const { primaryId } = ctx;
-  if (found && primaryId !== null) FEATURE_WRITERS[task]?.({ ctx, primaryId, subject, out, version, at });
+  if (found && primaryId !== null) FEATURE_WRITERS[task]?.({ ctx, primaryId, subject, out, version, gen, at });
   return null;
 }

@@ -3,7 +3,6 @@ import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { isInactive } from '#core/identity/access';
 import { sessionActive } from '#core/identity/session-store';
-import { syncLogEnabled } from '#core/network/registry';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { orElse } from '#core/store/guarded';
 import * as managed from '#core/store/managed-clients';
@@ -50,7 +49,7 @@ interface RefreshDeps extends RefreshSteps {
 function defaultDeps(): RefreshDeps {
   return {
     ...refreshSteps(),
-    pullVault: async (primaryId) => (syncLogEnabled() ? 0 : ((await pullVault(primaryId)).filesFailed ?? 0)),
+    pullVault: async (primaryId) => (await pullVault(primaryId)).filesFailed ?? 0,
   };
 }
 

@@ -55,6 +55,14 @@ test('until a company is read for the first time, the homes and its Overview say
   expect(await told()).toEqual([undefined, undefined]);
 });
 
+test.each(['owner', 'deckhand'] as const)('a refresh also asks for what only the vault carries (%s)', async (as) => {
+  const { bridge, clock, sandbox, mcId } = await startSignedIn({ as, companies: ['aurelia'] });
+  const asked = () => sandbox.requests('/vault/latest').length;
+  const before = asked();
+  expect(await clock.run(bridge.companyRefresh(mcId))).toMatchObject({ ok: true });
+  expect(asked()).toBeGreaterThan(before);
+});
+
 test('nor while the company is denied, or its refused changes are still held back', async () => {
   const { bridge, clock, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'] });
   const refresh = () => clock.run(bridge.companyRefresh(mcId));

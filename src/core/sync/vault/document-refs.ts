@@ -2,6 +2,7 @@
  * Some texts in a document's row hold a local id: "bankatt:17" names the attachment that it was made from. They travel
  * as "bankatt:uid:<vault uid>".
  */
+import { sql } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
 import type { Maps } from './maps';
 
@@ -42,4 +43,23 @@ export function localDocumentRefs(row: JsonRecord, maps: Maps): { resolved: Json
     else resolved[column] = `${prefix}${id}`;
   }
   return { resolved, unresolved };
+}
+
+/** Pay and payments, each with the column by which the vault knows its rows, and the one that names the document. */
+const PAID_BY_DOCUMENT = [
+  { table: 'payroll_payslips', key: 'vault_uid', document: 'document_id' },
+  { table: 'payroll_settlements', key: 'vault_uid', document: 'document_id' },
+  { table: 'outgoing_payments', key: 'idempotency_key', document: 'source_invoice_id' },
+];
+
+/** What was paid for a document may arrive before it, since documents come through the log. */
+export function findLateDocuments(companyUid: string, maps: Maps): void {
+  for (const { table, key, document } of PAID_BY_DOCUMENT) {
+    const waiting = sql<{ id: number; uid: string }>(
+      `SELECT id, extras ->> '$.${document}' AS uid FROM ${table}
+       JOIN vault_shadow ON company_uid = ? AND tbl = '${table}' AND rkey = ${key} WHERE ${document} ISNULL AND uid NOTNULL`,
+    ).all(companyUid);
+    const place = sql(`UPDATE ${table} SET ${document} = ? WHERE id = ?`);
+    for (const { id, uid } of waiting) place.run(maps.idOf('parsed_invoices', uid), id);
+  }
 }

@@ -11,6 +11,7 @@ import { betterReading, onlyReading, readingScore } from './apply/conflicts';
 import { countWrite, type Merge, type Origin, originOfForeign, startMerge } from './apply/merge';
 import { findLocal, type LocalRow, rowsWhere, takeVaultUid, writeRow } from './apply/rows';
 import { rowsOfClients } from './build/select';
+import { findLateDocuments } from './document-refs';
 import { ensureVaultUids } from './maps';
 import { keyOf, type RowEntry, rowHash } from './parts';
 import {
@@ -151,6 +152,7 @@ export function adoptParkedReadings(ctx: VaultContext): { placed: number; change
     const origin = originOfForeign(merge, spec, reading);
     if (origin && transaction(() => adoptReading(merge, origin, reading.rkey, reading.row))) placed += 1;
   }
+  if (placed > 0) findLateDocuments(ctx.uid, merge.maps);
   return { placed, changed: merge.report.touchedDocs };
 }
 

@@ -11,6 +11,7 @@ import { card, cardHead, goLink } from '../blocks/pieces';
 import { placeDot } from '../company-cards/card';
 import { positionWords } from '../company-cards/position';
 import { foldButton, shownOf } from '../company-cards/view';
+import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { kindWords } from '../kind-words';
 import { isToday } from '../rules/words';
 import { CARD_ACTION_WORDS, type CardActionKind, type CardSignals, cardAction, orderFleet } from '../signals/cards';
@@ -81,7 +82,7 @@ function openFor(action: CardActionKind, mcId: number): void {
   else navigate({ mcId, module: 'documents', params: { tab: 'reconcile' } });
 }
 
-export function whereCard(companies: readonly FleetCompany[], now: number): HTMLElement {
+export function whereCard(companies: readonly FleetCompany[], now: number, areOthersArriving: boolean): HTMLElement {
   const title = 'Where the fleet is';
   const yachts = companies
     .filter(({ extra }) => extra?.entityType === 'vessel')
@@ -120,11 +121,11 @@ export function whereCard(companies: readonly FleetCompany[], now: number): HTML
     fill(element, cardHead(title, meta), el('ul', {}, lines), fold);
   }
   if (yachts.length > 0) paint();
-  else fill(element, cardHead(title), noYacht());
+  else fill(element, cardHead(title), noYacht(areOthersArriving));
   return element;
 }
 
-function noYacht(): HTMLElement {
-  const words = 'No yacht in the fleet yet — when a company is a vessel, she shows here with where she is.';
-  return el('p', { class: 'fh-quiet' }, icon(Ship), words);
+function noYacht(areOthersArriving: boolean): HTMLElement {
+  const none = 'No yacht in the fleet yet — when a company is a vessel, she shows here with where she is.';
+  return el('p', { class: 'fh-quiet' }, icon(Ship), areOthersArriving ? NOT_KNOWN_YET : none);
 }

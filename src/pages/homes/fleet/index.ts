@@ -138,7 +138,7 @@ function fleetPage(all: Fleet): HTMLElement {
         ? setupNeedsCard(setup.rows, { companies, person })
         : needsCard(rows, { companies: all.companies, main: money.main, person, ownUid, signal }),
       budgetsCard(companies, areOthersArriving, () => openFirst(fleet, 'budget')),
-      whereCard(companies, at),
+      whereCard(companies, at, areOthersArriving),
     ),
     setup.isLeft && setupNeedsCard(setup.rows, { companies, person }, putAway),
     glanceCard(companies, at),

@@ -232,7 +232,7 @@ function moneyCard({ at, companies, money, chosen }: Today): HTMLElement {
     title: companies.length > 1 ? 'Money in banks across the fleet' : 'Money in banks',
     when: banked.length > 0 ? joinPresent([scope, answered]) : 'no bank connected yet',
     firstWords: 'The line draws itself from tomorrow',
-    onConnect: () => chosen && openBanking(chosen.mcId),
+    onConnect: chosen && canSetUp('bank', chosen.mcId) ? () => openBanking(chosen.mcId) : undefined,
     onPick:
       isOne && chosen
         ? (dateFrom, dateTo, direction) => openBanking(chosen.mcId, { filter: { dateFrom, dateTo, direction } })

@@ -108,7 +108,13 @@ test('the words of the fields', () => {
 });
 
 test('a top-up says why it cannot be asked for', () => {
-  const money = { received_minor: 1_200_000, spent_minor: 1_500_000, topup_minor: 300_000, currency: 'EUR' };
+  const money = {
+    received_minor: 1_200_000,
+    spent_minor: 1_500_000,
+    asked_minor: 0,
+    topup_minor: 300_000,
+    currency: 'EUR',
+  };
   const dates = { starts_on: '2026-09-28', ends_on: '2026-10-03' };
   const data = { period: 'qz:rec:p', name: 'Lindqvist', ...dates, to: null, ...money, next: null, invoice: null };
   const texts = (...args: Parameters<typeof apaTopupScreen>) => textsIn(apaTopupScreen(...args));

@@ -53,7 +53,7 @@ export class Sending {
   readonly #view: SendView;
   #resumeKey: string | null;
   /** The earlier payments of which the person knows, and pays all the same. */
-  #told: string[] = [];
+  #told: string[];
   #mustConfirm: boolean;
   #documentWarning: string | null = null;
 
@@ -62,6 +62,7 @@ export class Sending {
     this.#opening = form.opening;
     this.#view = view;
     this.#resumeKey = form.opening.options.resumeKey ?? null;
+    this.#told = form.opening.options.told ?? [];
     this.#mustConfirm = form.opening.options.locked === true;
     // What was wrong was said of the form as it stood.
     form.element.addEventListener('input', () => this.holdsKey || this.#showProblem(''));

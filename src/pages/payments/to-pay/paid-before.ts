@@ -30,7 +30,7 @@ export async function decideOnPaid(mcId: number, { error, told, rest, cameBack }
       ? ['Money came back', 'Pay it again', 'Pay the bill again']
       : ['Paid in part', 'Pay the rest', 'Pay the rest of the bill'];
     const yes = await confirmSheet({ title, message: error, confirmLabel });
-    if (yes) openPaymentModal(mcId, { draft: rest, heading });
+    if (yes) openPaymentModal(mcId, { draft: rest, heading, told });
     return yes ? 'rest' : 'left';
   }
   if (!told) return null;

@@ -141,6 +141,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     { value: order?.funding === 'apa' ? (order.for?.period ?? YACHT_PAYS) : YACHT_PAYS },
   );
   const hint = el('span');
+  const withoutDay = el('span', {}, 'Give a day: without one, the hours, berth and contact are not saved');
 
   function read(): Choices {
     return {
@@ -160,6 +161,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
 
   function follow(): void {
     job.hidden = purpose.value !== JOB;
+    withoutDay.hidden = window.day.input.value.trim() !== '';
     fill(hint, supplierHint(read()));
   }
 
@@ -174,12 +176,14 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     });
   }
 
+  window.day.input.addEventListener('input', follow);
+
   const labelled: Content = [
     field('For', el('div', { class: 'k-stack p6-purpose' }, purpose, job)),
     field('Department', dept),
     field('Supplier', supplier, { hint }),
     docLanguageChoice() && field('Language of the order', language),
-    field('Delivery window', window.element, { hint: window.day.reason }),
+    field('Delivery window', window.element, { hint: [window.day.reason, withoutDay] }),
     field('Berth', berth, { hint: 'Where the yacht lies' }),
     field('Contact on board', contact),
     field('Paid from', paidFrom),

@@ -42,6 +42,11 @@ export function forgetEntered(): void {
   building.entered = undefined;
 }
 
+/** Whether the company's new order has lines that are saved nowhere, and that a seed would take the place of. */
+export function isHalfWritten({ mcId }: Pick<ProvContext, 'mcId'>): boolean {
+  return Boolean(unsaved.get(String(mcId))?.entered?.lines().length);
+}
+
 /** Opens the builder, on a draft or for a new order, which goes on where it was left unless it starts with a seed. */
 export function openNewOrder(
   ctx: Pick<ProvContext, 'go' | 'mcId'>,

@@ -1,12 +1,23 @@
 /** Starts an order from what is below par. */
 import { bridge } from '#pages/kit/bridge';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { maxBy } from '#shared/collections';
 import type { ProvContext } from '../frame/context';
 import { suggestedLines } from './lines';
-import { openNewOrder } from './start';
+import { isHalfWritten, openNewOrder } from './start';
 
 export const NOTHING_SHORT = 'Nothing is below par — no suggestion';
+
+function mayReplaceOrder(): Promise<boolean> {
+  return confirmSheet({
+    title: 'Replace the order you are writing?',
+    message: 'Its lines are not saved. In the order itself, “Suggestions” adds what is below par to them.',
+    confirmLabel: 'Replace it',
+    cancelLabel: 'Go on with it',
+    danger: true,
+  });
+}
 
 /** An order goes to one supplier, so the one with the most suggestions comes first. */
 export async function suggestDraft(ctx: ProvContext): Promise<void> {
@@ -18,6 +29,7 @@ export async function suggestDraft(ctx: ProvContext): Promise<void> {
   const largest = maxBy(groups, ([, ofSupplier]) => ofSupplier.length);
   if (!largest) return toast(NOTHING_SHORT);
   const [supplier, ofSupplier] = largest;
+  if (isHalfWritten(ctx) && !(await mayReplaceOrder())) return openNewOrder(ctx);
   openNewOrder(ctx, null, { supplier, lines: suggestedLines(ofSupplier, items) });
   if (groups.length === 1) return;
   toast(

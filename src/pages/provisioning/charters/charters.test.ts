@@ -157,8 +157,13 @@ test('what a close leaves due is asked for, whatever was asked and paid during t
     const statement = draftOf({ ...detail, apa: { ...apa, topups: counted } });
     return JSON.stringify(topupPage(FACTS, { ...detail, draft: null, statement, statements: [statement] }).body);
   };
-  expect(shown([], [])).toContain('AUR-0001 is made');
-  expect(shown([paid], [])).toContain('The broker paid with QZ-1');
+  // The €500 that are still to come are not all that is due.
+  expect(shown([], [])).toContain('Ask for €1,000');
+  expect(shown([], [])).not.toContain('is made');
+  const rest = shown([paid], []);
+  expect(rest).toContain('Ask for €1,000');
+  expect(rest).not.toMatch(/is made|The broker paid/);
+  expect(shown([paid, { ...paid, minor: 100_000 }], [])).toContain('the €1,500 joined the APA');
   const again = shown([paid], [paid]);
   expect(again).toContain('Ask for €1,000');
   expect(again).toContain('Asking makes it.');

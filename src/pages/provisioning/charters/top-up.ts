@@ -114,35 +114,45 @@ export function topupSheet(facts: ApaFacts, detail: CharterDetail, { amount, err
 function topupOf(detail: CharterDetail) {
   const { apa } = detail;
   const { statement } = statementOf(detail);
-  const { asked, received, received_minor } = closingTopup(apa, statement);
+  const { asked, asked_minor, received, received_minor } = closingTopup(apa, statement);
   const due = statement.top_up_due_minor;
+  const left = Math.max(0, due - received_minor);
   const unpaid = asked ? 1 : 0;
   return {
     currency: currencyOf(detail),
     statement,
     due,
-    left: due - received_minor,
+    left,
+    /** What nobody has asked for yet. */
+    unasked: Math.max(0, left - asked_minor),
     asked,
+    asked_minor,
     received,
+    received_minor,
     reached: received ? 2 : unpaid,
   };
 }
 
 type Topup = ReturnType<typeof topupOf>;
 
-function askCard({ notYours }: ApaFacts, { due, left, asked, currency }: Topup): ApaNode {
-  const made = asked && `${asked.number ?? 'The invoice'} is made`;
+function askCard({ notYours }: ApaFacts, topup: Topup): ApaNode {
+  const { due, left, unasked, asked, asked_minor, received_minor, currency } = topup;
+  const made = unasked === 0 && asked && `${asked.number ?? 'The invoice'} is made`;
   const words =
     'The charter spent more than the APA received. The charterer owes the difference; asking makes an invoice to the broker’s client account with its pay request.';
   return stepCard('Step 1 · ask', 'Top-up due', [
-    kv([{ k: 'At the close', v: money(due, currency, true) }]),
+    kv([
+      { k: 'At the close', v: money(due, currency, true) },
+      received_minor > 0 && { k: 'Received since', v: money(received_minor, currency) },
+      unasked > 0 && asked_minor > 0 && { k: 'Asked for, still to come', v: money(asked_minor, currency) },
+    ]),
     p(words, 'note'),
     acts<ApaAct>(
       [
         btn(
-          `Ask for ${money0(due, currency)}`,
+          `Ask for ${money0(unasked || left || due, currency)}`,
           { a: 'topup-invoice' },
-          { primary: !asked, off: made || notYours || (left <= 0 && 'Nothing is due') || null },
+          { primary: unasked > 0, off: made || notYours || (left === 0 && 'Nothing is due') || null },
         ),
       ],
       false,
@@ -175,14 +185,15 @@ function askedCard({ tz }: ApaFacts, detail: CharterDetail, { asked, received, c
   ]);
 }
 
-function paidWords({ tz }: ApaFacts, { apa }: CharterDetail, { asked, received, currency }: Topup): string {
+function paidWords({ tz }: ApaFacts, { apa }: CharterDetail, topup: Topup): string {
+  const { asked, received, received_minor, currency } = topup;
   if (!received) {
     return 'When the broker pays with the reference, the bank line matches the invoice and the money joins the APA.';
   }
   const reference = received.reference ?? asked?.reference ?? 'its reference';
   const isSameDay = asked && received.on === dayOf(asked.at, tz);
   const paid = `The broker paid with ${reference}${isSameDay ? ' the same day' : ''}`;
-  const joined = `the bank line matched the invoice and the ${money0(received.minor, currency)} joined the APA.`;
+  const joined = `the bank line matched the invoice and the ${money0(received_minor, currency)} joined the APA.`;
   return `${paid}; ${joined}${apaState(apa) === 'closed' ? ' The charter’s APA is closed.' : ''}`;
 }
 
@@ -222,7 +233,7 @@ function figuresOf(detail: CharterDetail, { due, statement, currency }: Topup): 
 export function topupPage(facts: ApaFacts, detail: CharterDetail): Screen<ApaAct> {
   const { period } = detail;
   const topup = topupOf(detail);
-  const { due, received, reached, currency } = topup;
+  const { due, received, received_minor, reached, currency } = topup;
   const days = [period.starts_on, period.ends_on].map(dayAndMonth).join(' – ');
   const source = sourceWords(facts);
   const steps = STEPS.map((s, index) => {
@@ -237,7 +248,7 @@ export function topupPage(facts: ApaFacts, detail: CharterDetail): Screen<ApaAct
       p(paidWords(facts, detail, topup), 'note'),
     ]),
   ];
-  const shown = money0(received?.minor ?? due, currency);
+  const shown = money0(received_minor || due, currency);
   return {
     crumbs: [`${facts.company} · Vessel`, 'Provisioning', 'Trips & APA', `${nameOf(period)} · ${days}`],
     title: `APA top-up · ${nameOf(period, 'the charter')}`,

@@ -39,8 +39,7 @@ function tabBar(ctx: ProvContext): HTMLElement {
   return bar;
 }
 
-function offlineBanner(ctx: ProvContext): HTMLElement | null {
-  if (navigator.onLine || isViewOnly(ctx)) return null;
+function offlineBanner(): HTMLElement {
   const text =
     'For 3 days, orders, receiving, counts and approvals still work — an approval sends when online with the time you approved; sending and the APA close wait for a connection.';
   return banner({ tone: 'warn', title: 'Offline.', text });
@@ -67,16 +66,22 @@ export function painter(ctx: ProvContext) {
   /** That of the newest paint. A view that was overtaken may still set its own. */
   let rightHead: ProvHead | null = null;
   let landing: () => void = () => {};
+  const offline = offlineBanner();
 
   function applyHead(next: ProvHead): void {
     head = next;
     setHead(ctx.s, ctx.label, next);
   }
 
+  function tellOffline(): void {
+    offline.hidden = navigator.onLine || isViewOnly(ctx);
+  }
+
   function land(content: Content): void {
     ctx.page.ariaBusy = null;
     const { scrollTop } = ctx.s.root;
-    redraw(ctx.page, () => [tabBar(ctx), offlineBanner(ctx), content].flat());
+    tellOffline();
+    redraw(ctx.page, () => [tabBar(ctx), offline, content].flat());
     ctx.s.root.scrollTop = scrollTop;
   }
 
@@ -108,6 +113,7 @@ export function painter(ctx: ProvContext) {
   function paintRead(): void {
     if (ctx.view === 'new' && ctx.page.querySelector('[data-unsaved]')) {
       ctx.page.ariaBusy = null;
+      tellOffline();
       footer(ctx);
     } else if (ctx.page.ariaBusy) {
       paint();

@@ -12,6 +12,7 @@ import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { openAskQuotes } from '../quotes/card';
 import { openReceiving } from '../receiving';
+import { openLines } from '../receiving/model';
 import type { OrderActions } from './actions';
 import { openShare } from './share-sheets';
 import { openSupplierReply } from './supplier-reply';
@@ -85,6 +86,9 @@ export function headActions(ctx: ProvContext, page: OrderDetail, actions: OrderA
         kind: order.state === 'approved' && !actions.receive ? 'primary' : undefined,
         onClick: () => openShare(ctx, page, actions),
       }),
-    actions.receive && button('Receive…', { kind: 'primary', onClick: () => openReceiving(ctx, order.qzid) }),
+    // A delivery that was recorded offline leaves the order's state as it was.
+    actions.receive &&
+      openLines(page.answer).length > 0 &&
+      button('Receive…', { kind: 'primary', onClick: () => openReceiving(ctx, order.qzid) }),
   ];
 }

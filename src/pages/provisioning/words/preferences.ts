@@ -19,7 +19,11 @@ export function allergenTag(id: string): string {
   return map0250('prov.allergen_tags')[id] ?? id.replaceAll('_', ' ');
 }
 
-export const ALLERGEN_CHOICES = ALLERGENS.map((value) => ({ value, label: capitalize(allergenText(value)) }));
+/** Many who say "shellfish" also mean oysters and mussels, which are a choice of their own. */
+export const ALLERGEN_CHOICES = ALLERGENS.map((value) => ({
+  value,
+  label: value === 'crustaceans' ? 'Shellfish (crustaceans)' : capitalize(allergenText(value)),
+}));
 
 export const SEVERITIES = SEVERITY.map((value) => ({ value, label: capitalize(value) }));
 

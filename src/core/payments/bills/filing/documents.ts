@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { countsAsUnread } from '#core/ai/reading/version';
 import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { log } from '#core/base/log';
+import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import {
   type DocumentColumns,
   type DocumentRow,
@@ -20,22 +21,24 @@ import { billFilePath, extensionOf, PDF } from '../file-rules';
 
 const READ_CONFIDENCE = 0.9;
 
-export function mainFileOf({ docs }: BillDetail): BillDoc | undefined {
+export function mainFileOf<Doc extends Partial<Pick<BillDoc, 'role'>>>({
+  docs,
+}: {
+  docs: readonly Doc[];
+}): Doc | undefined {
   return docs.find(({ role }) => role === 'invoice') ?? docs[0];
 }
 
 function documentWith(mcId: number, column: 'file_hash' | 'external_ref', value: string) {
   const scope = scopeSql(mcId);
-  return sql<Pick<DocumentRow, 'id' | 'source'>>(
-    `SELECT id, source FROM parsed_invoices WHERE ${scope.sql} AND ${column} = ? ORDER BY id`,
+  return sql<Pick<DocumentRow, 'id'>>(
+    `SELECT id FROM parsed_invoices WHERE ${scope.sql} AND ${column} = ? ORDER BY id`,
   ).get(...scope.args, value);
 }
 
-/** The document under which the bill was filed here, if it was. */
-export function filedDocumentId(mcId: number, bill: BillDetail): number | null {
-  const sha256 = mainFileOf(bill)?.sha256;
-  const byFile = sha256 ? documentWith(mcId, 'file_hash', sha256) : undefined;
-  return (byFile ?? documentWith(mcId, 'external_ref', bill.bill))?.id ?? null;
+function documentOfFile(mcId: number, sha256: string | undefined): DocumentRow | null {
+  const [held] = sha256 ? documentsOfFiles(mcId, [sha256]) : [];
+  return held ? documentRow(held.id) : null;
 }
 
 /** Answers the company's document of that hash. Null when the bill has its one document under another hash. */
@@ -82,7 +85,7 @@ export async function fileBillDocument(
 ): Promise<number | null> {
   const file = mainFileOf(bill);
   if (!file) return null;
-  const held = documentWith(mcId, 'file_hash', file.sha256);
+  const held = documentOfFile(mcId, file.sha256);
   if (held) return held.id;
   const bytes = await fetchFile(mcId, file.sha256);
   if (!bytes) return null;
@@ -132,8 +135,8 @@ function keepReading(id: number, reading: BillReading): void {
 /** The bill as a document with its reading, with its file where that can be had. */
 export async function materialize(mcId: number, bill: BillDetail): Promise<number | null> {
   const reading = billAsReading(bill);
-  const digest = bill.docs[0]?.sha256;
-  const held = digest ? documentWith(mcId, 'file_hash', digest) : undefined;
+  const digest = mainFileOf(bill)?.sha256;
+  const held = documentOfFile(mcId, digest);
   if (held && held.source !== 'bill') return held.id;
 
   const id =

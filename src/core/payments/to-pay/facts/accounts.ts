@@ -3,6 +3,7 @@ import { paymentSources } from '#core/bank/entity';
 import { accessOf } from '#core/identity/access';
 import { nowIso } from '#shared/clock';
 import { toCents } from '#shared/money';
+import { joinPresent } from '#shared/text';
 import type { PayFromAccount } from '../records';
 
 const CURRENCY_MARK = /\s*\((EUR|USD|GBP|CHF)\)\s*$/;
@@ -13,17 +14,18 @@ export async function payFromAccounts(primary: number): Promise<PayFromAccount[]
   const company = accessOf(primary)?.companyName || 'This company';
   const at = nowIso();
   return sources.flatMap(({ mcId, bankName, accounts }) =>
-    accounts.map(({ number, name, currency, amount }) => {
-      const called = name || bankName;
+    accounts.map(({ number, name = '', currency, amount }) => {
+      // Banks often give their first account the same name.
+      const bank = (sources.length > 1 || !name) && bankName;
       return {
         mc: mcId,
         number,
-        label: `${company} · ${called.replace(CURRENCY_MARK, '')} (${currency})`,
+        label: `${joinPresent([company, bank, name.replace(CURRENCY_MARK, '')])} (${currency})`,
         iban: /^[A-Z]{2}\d{2}/.test(number) ? number : null,
         currency,
         balanceMinor: Number.isFinite(amount) ? toCents(amount) : null,
         at,
-        apa: /\bapa\b/i.test(called),
+        apa: /\bapa\b/i.test(name),
       };
     }),
   );

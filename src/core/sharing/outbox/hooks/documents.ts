@@ -8,7 +8,8 @@ import { networkTransferId } from '#core/store/companies/connections';
 import { placeholders, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { uniqueBy } from '#shared/collections';
-import { loggedObject } from '../../objects';
+import { parseJson, recordOrNull, records } from '#shared/values';
+import { loggedObject, priorState } from '../../objects';
 import { fitsInEntry, nextRev, queuedRows, queueEntry, rewriteUnsigned, withdrawUnsigned } from '../index';
 import { sharingCompany } from './index';
 
@@ -189,4 +190,25 @@ export function queueDocEntry(
   }
   const rev = afterServer ? nextRev(companyUid, object) + 1 : undefined;
   return queueEntry({ mcId, object, type: 'doc', state, blob, rev });
+}
+
+/**
+ * A copy that was folded into the document may have been linked before it, and its entry would bring a removed link back
+ * wherever it is read. So it names only payments that the document is still linked to.
+ */
+export function queueFoldedCopies(documentId: number): void {
+  const document = readDocument(documentId);
+  const companyUid = document && sharingCompany(document.mcId);
+  if (!document || !companyUid) return;
+  const linked = new Set(document.state.links.map((link) => link.transfer_id));
+  const copies = sql<string>("SELECT ref FROM document_aliases WHERE invoice_id = ? AND ref GLOB 'qz:doc:*'").pluck();
+  for (const object of copies.all(documentId)) {
+    const logged = priorState(companyUid, object);
+    const waiting = recordOrNull(parseJson(queuedRows(companyUid, object)[0]?.body));
+    const state = (waiting ?? logged) as DocState | null;
+    if (!state) continue;
+    const named = [...records(waiting?.links), ...records(logged?.links)] as unknown as DocLink[];
+    const links = uniqueBy(named, (link) => link.transfer_id).filter((link) => linked.has(link.transfer_id));
+    queueDocEntry(document.mcId, companyUid, object, { ...state, links }, state.sha256);
+  }
 }

@@ -21,6 +21,7 @@ import {
   type EntryInput,
   fingerprintKey,
   hashedBody,
+  queuedRows,
   queueEntry,
   queueForCompany,
   revOfChange,
@@ -163,19 +164,25 @@ export function lastQueuedState(companyUid: string, object: string) {
   return syncState(fingerprintKey(companyUid, object));
 }
 
+/** The fingerprint of what everybody has of an object, or will have. */
+function sharedState(companyUid: string, object: string): string | null {
+  const lastQueued = lastQueuedState(companyUid, object).get();
+  if (lastQueued !== null || queuedRows(companyUid, object).length > 0) return lastQueued;
+  return loggedObject(companyUid, object)?.body_sha ?? null;
+}
+
 function queueChange(
   companyUid: string,
   input: EntryInput,
   volatileKeys: readonly string[],
   unseen = false,
 ): number | null {
-  const lastQueued = lastQueuedState(companyUid, input.object);
   const canonical =
     input.state !== null && volatileKeys.length === 0 ? hashedBody(canonicalBody(input.state)) : undefined;
   const fingerprint = canonical?.body_sha ?? fingerprintOf(input.state, volatileKeys);
-  if (!unseen && lastQueued.get() === fingerprint) return null;
+  if (!unseen && sharedState(companyUid, input.object) === fingerprint) return null;
   const rowId = queueForCompany(companyUid, input, { canonical, unseen });
-  if (rowId !== null) lastQueued.set(fingerprint);
+  if (rowId !== null) lastQueuedState(companyUid, input.object).set(fingerprint);
   return rowId;
 }
 

@@ -1,5 +1,6 @@
 /** Every invoice of a jurisdiction, each with a code that opens its hosted copy. */
 import { mapConcurrently } from '#shared/async';
+import { asCounted } from '#shared/document-kinds';
 import { joinPresent, plural } from '#shared/text';
 import type { IssueCode, RegisterEntry } from '../../tax-pack/records';
 import { DASH, signed } from '../../vocabulary';
@@ -22,10 +23,8 @@ const BADGES = {
 
 const TOLD_BY_BADGE: readonly IssueCode[] = ['fiscal_pending', 'fiscal_invalid', 'fiscal_review', 'not_read'];
 
-/** A credit note is negative, as in the totals, whether or not its supplier printed it with a minus. */
-function figure({ documentType, currency }: RegisterEntry, amount: number | null): string {
-  if (amount === null) return DASH;
-  return signed(documentType === 'credit_note' ? -Math.abs(amount) : amount, currency);
+function figure(entry: RegisterEntry, amount: number | null): string {
+  return amount === null ? DASH : signed(asCounted(entry, amount), entry.currency);
 }
 
 function flowCell({ bucket, transferId, transactionDate }: RegisterEntry): Html {

@@ -9,12 +9,15 @@ import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
 import { addBank } from '#testing/fixtures/store';
 
+/** The lowest hash stays when two papers are folded. */
+const KEPT = { file_hash: '0'.repeat(64), content_sha256: '0'.repeat(64) };
+
 const paymentsOf = (id: number) => listLinksForInvoice(id).map(({ transferId }) => transferId);
 
 test('a document that a colleague has separated comes out of the one into which this device folded it', async () => {
   const { mcId, receive } = await startWithLog();
   const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
-  const kept = addDocument(mcId, invoice);
+  const kept = addDocument(mcId, { ...invoice, ...KEPT });
   const other = addDocument(mcId, { ...invoice, source: 'bank_attachment' });
   const sha256 = documentRow(other)?.file_hash;
   linkDocument(other, 't');
@@ -44,7 +47,9 @@ test.each([
   async (which, history) => {
     const { mcId, receive } = await startWithLog();
     const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
-    const papers = [addDocument(mcId, invoice), addDocument(mcId, { ...invoice, source: 'bank_attachment' })];
+    const papers = [KEPT, { source: 'bank_attachment' } as const].map((own) =>
+      addDocument(mcId, { ...invoice, ...own }),
+    );
     const keys = papers.map((id) => documentRow(id)?.file_hash);
     const readings = papers.map((id) => documentRow(id)?.vision_parsed_at);
     await consolidateNow();

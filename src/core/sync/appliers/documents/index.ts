@@ -1,6 +1,7 @@
 /** Documents from other devices. The row arrives here; its file is fetched later, and its reading has its own entry. */
 
 import { validate } from '#core/ai/reading/validate';
+import { defer } from '#core/base/background';
 import { undoFoldOf } from '#core/documents/consolidate/separate';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
@@ -9,6 +10,8 @@ import type { LogEntry } from '#core/network/entry';
 import { mayBeService, serverDevice } from '#core/network/registry';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
+import { lastOwnBody } from '#core/sharing/outbox';
+import { docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { databaseNow, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { isOneOf, type JsonRecord, numberOrNull, record, text } from '#shared/values';
@@ -20,7 +23,7 @@ import { adoptEarlierReading } from '../readings';
 import { mayMatch, onlySendsReceipts } from '../signer';
 import { applyDocDecisions, isNamedSeparate } from './decisions';
 import { addDocLinksOnly, applyDocLinks } from './links';
-import { docKeyOfEntry, docRowOf, hasExternalRef } from './rows';
+import { DOC_PREFIX, docKeyOfEntry, docRowOf, hasExternalRef, keeperOf } from './rows';
 
 const EXTENSIONS = new Map([
   ['image/jpeg', '.jpg'],
@@ -139,6 +142,11 @@ function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {
   return isOneOf(state.managed_client_id, ctx.mcIds) ? state.managed_client_id : bankAccountFor(ctx, state);
 }
 
+function applyMatches(ctx: CompanyContext, document: DocumentRow, state: JsonRecord, previous: EntryState): void {
+  applyDocDecisions(ctx, document, state, previous);
+  applyDocLinks(ctx, document.id, state, previous);
+}
+
 /** Of a document that is here, only the hosting and the links follow the entry: never its reading or amounts. */
 export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
   const key = docKeyOfEntry(entry, state);
@@ -146,6 +154,15 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   const isReceiptOnly = onlySendsReceipts(ctx, entry);
   if (isNamedSeparate(state) && !isReceiptOnly) undoFoldOf(ctx.mcIds, key);
   const existing = docRowOf(ctx, key);
+  const keeper = existing || isReceiptOnly || mayBeService(entry) ? null : keeperOf(ctx, key);
+  if (keeper) {
+    applyMatches(ctx, keeper, state, priorState(ctx.companyUid, entry.object));
+    // What this device has said of the document, or is about to say, may still name a link that the copy has lost.
+    if (lastOwnBody(ctx.companyUid, `${DOC_PREFIX}${docKeyOf(keeper)}`) !== null) {
+      defer('[sync] a folded copy was changed', () => queueDoc(keeper.id));
+    }
+    return null;
+  }
   if (existing && state.published === true) markPublished(existing, state);
   if (existing?.source === 'network') blobOnNetwork(ctx.companyUid, key, entry.object, null);
   const invoiceId = existing?.id ?? addDocument(ctx, bankOfDocument(ctx, state) ?? ctx.primaryId, key, entry, state);
@@ -153,10 +170,8 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   if (isReceiptOnly) {
     addDocLinksOnly(ctx, entry, state);
   } else if (mayMatch(ctx, entry)) {
-    const previous = existing && priorState(ctx.companyUid, entry.object);
     const document = documentRow(invoiceId);
-    if (document) applyDocDecisions(ctx, document, state, previous);
-    applyDocLinks(ctx, invoiceId, state, previous);
+    if (document) applyMatches(ctx, document, state, existing && priorState(ctx.companyUid, entry.object));
   }
   if (!existing) adoptEarlierReading(ctx, key, invoiceId);
   if (serverFilesReceipts() && (!existing || mayBeService(entry))) receiptDocArrived(ctx, key, state);

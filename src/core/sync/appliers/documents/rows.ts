@@ -1,7 +1,9 @@
 /** A company's documents by their key in the log: the hash of the content. */
 
 import { isSha } from '#core/base/hash';
-import type { DocumentRow } from '#core/documents/rows';
+import { resolveDocRef } from '#core/documents/consolidate/identity';
+import { isWagesPaper } from '#core/documents/rights';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
@@ -29,6 +31,16 @@ export function docRowsOf({ mcIds }: CompanyContext, key: string): DocumentRow[]
 
 export function docRowOf(ctx: CompanyContext, key: string): DocumentRow | null {
   return docRowsOf(ctx, key)[0] ?? null;
+}
+
+/**
+ * The document into which this device has folded the one with that key. A colleague may change the copy before hearing of the
+ * other, and means the invoice.
+ */
+export function keeperOf({ primaryId }: CompanyContext, key: string): DocumentRow | null {
+  const id = primaryId === null ? null : resolveDocRef(primaryId, `${DOC_PREFIX}${key}`);
+  const keeper = id === null ? null : documentRow(id);
+  return keeper && !isWagesPaper(keeper) ? keeper : null;
 }
 
 export function hasExternalRef(mcId: number, reference: string): boolean {

@@ -1,9 +1,12 @@
 /** Records, and the payments, receipts and links that are stored as records and then handed to their owners. */
+
+import { signals } from '#core/base/signals';
 import { cashEntryArrived } from '#core/cash/book/background';
 import type { LogEntry } from '#core/network/entry';
 import { mayBeService } from '#core/network/registry';
 import { bringBack } from '#core/payments/bring-back';
 import { movePayment, takeTerms } from '#core/payments/from-log';
+import { paymentRowOfKey } from '#core/payments/intents';
 import { mayHavePaid } from '#core/payments/payers';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState, recordIdOf } from '#core/sharing/objects';
@@ -107,6 +110,9 @@ export function applyPayment(ctx: CompanyContext, entry: LogEntry, state: EntryS
     bringBackOwn(ctx, entry, state);
     if (state && mayHavePaid(ctx, entry)) takeTerms(state, before, ctx.mcIds);
     movePayment(state, ctx.mcIds);
+    if (state && ctx.primaryId !== null && !paymentRowOfKey(text(state.idempotency_key))) {
+      signals().rowAwaited(ctx.primaryId);
+    }
     return null;
   });
 }

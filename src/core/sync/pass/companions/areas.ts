@@ -1,5 +1,5 @@
 /** A company's regular round: its records, access register and keys, then the tables that only the vault carries. */
-import { attempt, backgroundAfter } from '#core/base/background';
+import { attempt, background, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
@@ -35,7 +35,6 @@ import {
   wholeMinutes,
 } from '../timing';
 import { historyUnderWay, retryHistories } from './history';
-import { writesReaders } from './readers';
 import { drainAccessEvents } from './register';
 
 export const AREAS_TICK_MS = PERSON_PULL_TICK_MS;
@@ -91,6 +90,21 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
     areas.nextAt = null;
     return areasPool().push(primaryId);
   });
+}
+
+/** A colleague's change is in the log within seconds. The rest of it follows when their Mac sends these tables. */
+export function tablesAwaited(mcId: number): void {
+  if (!memory().started) return;
+  areasOf(primaryOf(mcId)).lastPullAt = Number.NEGATIVE_INFINITY;
+  areasSoon(mcId, 2 * DEBOUNCE_MS, false);
+}
+
+/** For a person who asks: no round that is due later, as after a failure, holds this one up. */
+export function tablesNow(mcId: number): void {
+  const areas = areasOf(primaryOf(mcId));
+  if (!memory().started || steadyNow() < areas.refusedUntil) return;
+  areas.lastPullAt = Number.NEGATIVE_INFINITY;
+  background("[netsync] the vault's own tables", () => areasPool().push(primaryOf(mcId)));
 }
 
 function clearRefusal(areas: Areas): void {
@@ -185,8 +199,8 @@ async function syncTables(primaryId: number, areas: Areas): Promise<void> {
   try {
     if (areas.dirty) {
       areas.dirty = false;
-      // The readers' copy carries these tables too.
-      if (!writesReaders(primaryId)) await pushTables(primaryId, areas);
+      // Not left to the readers' copy, which may be ten minutes away: the owner is to see what waits for them.
+      await pushTables(primaryId, areas);
       if (!areas.dirty) uncounted(() => unsentMark(primaryId).clear());
     } else if (steadyNow() - areas.lastPullAt >= AREAS_PULL_EVERY_MS) {
       await pullTables(primaryId, areas);

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { recordExport } from '#core/archive/statements';
 import { updateSession } from '#core/identity/session-store';
@@ -6,8 +7,9 @@ import { keysForConnectSheet, keysNow } from '#core/sharing/pass/companions/keys
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { connectBank } from '#testing/fixtures/bank';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
-import { AURELIA } from '#testing/sync-log';
+import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
 import { checkHeads } from '../../engine/heads';
 import { markDirty } from '../dirty';
 import { resumeAfterSignIn, startNetworkSync } from '../index';
@@ -50,7 +52,8 @@ test('a history that was cut off comes with the service’s next answer, a refus
   };
   expect(await asked(checkHeads('tick'))).toEqual([500]);
   expect(await asked(checkHeads('tick'))).toEqual([500]);
-  expect(await asked(bridge.syncLogNow(null))).toEqual([500, 200]);
+  // Once for the history, and once as the person may miss what only the vault brings.
+  expect(await asked(bridge.syncLogNow(null))).toEqual([500, 200, 200]);
   expect(historyState(AURELIA)).toBe('empty');
 });
 
@@ -130,6 +133,42 @@ test('the accountant that a company names reaches the vault within minutes', asy
   await bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' });
   await clock.advance(4 * MINUTE_MS);
   expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ company_settings: 1 });
+});
+
+test('what the Mac with the bank has to tell reaches the vault within minutes, before its next copy for the readers', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { mcId, clock, sandbox, bridge, logText } = core;
+  await connectBank(core);
+  startNetworkSync();
+  await clock.advance(6 * MINUTE_MS);
+  expect(logText()).toMatch(/the readers’ copy — version \w+ committed/);
+  await bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' });
+  await clock.advance(3 * MINUTE_MS);
+  expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ company_settings: 1 });
+});
+
+test('the row of a payment that the log tells of is asked for a minute later, so that the owner soon sees it', async () => {
+  const { clock, sandbox } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  await clock.advance(MINUTE_MS);
+  const before = sandbox.requests(LATEST).length;
+  const [object, state] = [`qz:pay:${randomUUID()}`, { idempotency_key: 'theirs', state: 'draft' }];
+  sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, type: 'pay', object, state });
+  await clock.run(checkHeads('tick'));
+  await clock.advance(70 * SECOND_MS);
+  expect(sandbox.requests(LATEST)).toHaveLength(before + 1);
+});
+
+test('who asks for a sync after an outage does not wait for the next try', async () => {
+  const { clock, sandbox, bridge } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  sandbox.setOffline(true);
+  await clock.advance(HOUR_MS);
+  sandbox.setOffline(false);
+  const before = sandbox.requests(LATEST).length;
+  await clock.run(bridge.syncLogNow(null));
+  await clock.advance(5 * SECOND_MS);
+  expect(sandbox.requests(LATEST)).toHaveLength(before + 1);
 });
 
 test('the vault’s tables go on after a clock that was a year ahead is put right', async () => {

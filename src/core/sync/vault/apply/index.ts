@@ -4,7 +4,7 @@ import type { VaultContext } from '#core/network/vault/state';
 import { sql, transaction } from '#core/store/db';
 import { getOrCreate, unique } from '#shared/collections';
 import type { JsonRecord } from '#shared/values';
-import { localDocumentRefs } from '../document-refs';
+import { findLateDocuments, localDocumentRefs } from '../document-refs';
 import { ensureVaultUids } from '../maps';
 import { keyOf, type PartBody } from '../parts';
 import { mergeReading } from '../readings';
@@ -82,6 +82,7 @@ export function applyParts(ctx: VaultContext, parts: readonly IncomingPart[], { 
     tellOfUnpaid(merge);
     merge.report.touchedDocs = unique(merge.report.touchedDocs);
     resolveForwardRefs(merge);
+    findLateDocuments(ctx.uid, merge.maps);
   });
   return merge.report;
 }

@@ -217,7 +217,9 @@ function footer(surface: Surface, doc: StoredDocument, refresh: Refresh): Conten
 }
 
 async function deleteDocument(invoiceId: number, refresh: Refresh): Promise<void> {
-  const message = 'Delete this parsed invoice? The original file will be removed too.';
+  const message =
+    'Delete this parsed invoice? The original file will be removed too.\n\n' +
+    'Both go from this Mac only. The company’s other devices keep the invoice, matched to no payment, and count it for VAT until it is deleted there too.';
   if (!(await confirmSheet({ title: 'Delete invoice', message, confirmLabel: 'Delete', danger: true }))) return;
   await bridge.invoiceDelete(invoiceId);
   toast('Deleted');

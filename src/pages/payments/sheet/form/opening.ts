@@ -18,6 +18,8 @@ export interface PaymentSheetOptions {
   heading?: string;
   /** What speaks against paying it. The review repeats each. */
   cautions?: readonly string[];
+  /** The earlier payments of which the person was told before the sheet opened. */
+  told?: string[];
   /** Shows the payment as it was stored. */
   locked?: boolean;
 }

@@ -49,9 +49,9 @@ async function reopenPayment(screen: Screen, { bill }: BillDetail, cautions: str
   else toast('This bill’s payment is on its way — see it in the bank’s payments.');
 }
 
-function openLocked({ mcId }: Screen, payment: OutgoingPayment, cautions: string[]): void {
+function openLocked({ mcId }: Screen, payment: OutgoingPayment, cautions: string[], told?: string[]): void {
   const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
-  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions });
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions, told });
 }
 
 function payeeLine(bill: BillDetail): HTMLElement {
@@ -96,7 +96,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
       }
       form.close();
       void screen.reload();
-      if (answer.payment) openLocked(screen, answer.payment, cautions);
+      if (answer.payment) openLocked(screen, answer.payment, cautions, decided?.told);
       else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
       return null;
     },

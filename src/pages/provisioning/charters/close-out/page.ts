@@ -209,10 +209,9 @@ function heldBackWords(close: Close): Nodes<ApaAct> {
   if (trueUp) {
     const state = stateWords(close.state).toLowerCase().replace('statement 2 ', '');
     const approved = trueUpApprovedWords(trueUp, close.facts.tz);
-    return [
-      p(`Statement 2 · ${state} · refund ${close.money(trueUp.refund_minor)}`),
-      approved && p(`Refund approved ${approved}`, 'note'),
-    ];
+    const { refund_minor, due_from_charterer_minor: owed } = trueUp;
+    const settles = owed > 0 ? `${close.money(owed)} is due from the charterer` : `refund ${close.money(refund_minor)}`;
+    return [p(`Statement 2 · ${state} · ${settles}`), approved && p(`Refund approved ${approved}`, 'note')];
   }
   const waits = 'When its invoice comes, a second statement settles the difference with the broker.';
   return [p(lateBills(close.detail).length > 0 ? lateWords(close) : waits, 'note')];

@@ -7,7 +7,7 @@ import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
 import { NETWORK_URL } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
-import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
+import { type CharterDetail, withoutCancelled } from '#shared/provisioning/charter';
 import { bareBill } from '#shared/provisioning/ids';
 import type { JsonRecord } from '#shared/values';
 import { closeScreen } from '../close-out/page';
@@ -46,17 +46,6 @@ async function tellDone(words: string, link: unknown): Promise<void> {
 type Answer = Awaited<ReturnType<typeof bridge.provCharter>>;
 type Read = Extract<Answer, { ok: true }>;
 
-/** A top-up whose invoice was cancelled asks for nothing any more, which the invoice alone tells. */
-async function withoutCancelled(mcId: number, detail: CharterDetail): Promise<CharterDetail> {
-  const { apa } = detail;
-  const { asked } = closingTopup(apa, statementOf(detail).statement);
-  if (!apa || typeof asked?.invoice !== 'number') return detail;
-  const shown = await bridge.invShow(mcId, asked.invoice).catch(() => null);
-  if (!shown?.ok || shown.invoice.state !== 'canceled') return detail;
-  const topup_requests = apa.topup_requests?.filter((request) => request !== asked);
-  return withoutCancelled(mcId, { ...detail, apa: { ...apa, topup_requests } });
-}
-
 /** It outlives the frame's repaints, so that an open sheet keeps what was typed. */
 function closeView(context: ApaContext, period: string) {
   const { mcId } = context;
@@ -77,7 +66,8 @@ function closeView(context: ApaContext, period: string) {
     newest += 1;
     const turn = newest;
     const answer = await bridge.provCharter(mcId, period).catch(() => null);
-    const detail = answer?.ok ? await withoutCancelled(mcId, answer.detail) : null;
+    const show = (invoice: number) => bridge.invShow(mcId, invoice).catch(() => null);
+    const detail = answer?.ok ? await withoutCancelled(answer.detail, show) : null;
     if (answer?.ok && detail && turn === newest) {
       const { kept_at } = answer;
       shown = { detail, readAt: kept_at ?? nowIso(), offline: kept_at !== null };
@@ -99,21 +89,20 @@ function closeView(context: ApaContext, period: string) {
   async function step(path: string, body: JsonRecord, words: string): Promise<void> {
     if (isBusy) return;
     isBusy = true;
-    try {
-      const answer = await bridge.provApaStep(mcId, period, path, body);
-      if (answer.ok) {
-        await tellDone(words, answer.data.ack_link);
-        sheet = null;
-      } else {
-        refuse(answer.error);
-      }
-      // Also after a refusal: the step may have been taken already, here with its answer lost, or elsewhere.
-      await read();
-    } catch (error) {
-      refuse(ipcErrorText(error));
-    } finally {
+    const answer = await bridge
+      .provApaStep(mcId, period, path, body)
+      .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error) }));
+    if (answer.ok) {
+      await tellDone(words, answer.data.ack_link);
+      sheet = null;
+    } else {
+      // It can be pressed again at once. What was done can't, until the page shows it.
       isBusy = false;
+      refuse(answer.error);
     }
+    // Also after a refusal: the step may have been taken already, here with its answer lost, or elsewhere.
+    await read();
+    if (answer.ok) isBusy = false;
   }
 
   function send(): Promise<void> | null {

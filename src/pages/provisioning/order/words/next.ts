@@ -16,6 +16,7 @@ import {
   isToday,
   limit,
   limitOfDepartment,
+  notSentWords,
   type OrderDetail,
   planCurrency,
   supplierName,
@@ -51,11 +52,12 @@ function howItGoesOn(page: OrderDetail, context: WordsContext): NextCard | null 
   ]);
   const byWhatsApp = supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
   const delivery = deliveryWords(order.deliver, context.tz);
+  const to = supplierName(page);
   return {
     title: 'How it goes on',
     rows: [
       ['Submitted and approved', approved],
-      [`You send it to ${supplierName(page)}${byWhatsApp}`, null],
+      [notSentWords(page) ? `You send it to ${to}${byWhatsApp}` : `It goes to ${to} by e-mail with the PDF`, null],
       ['Waiting for the supplier’s invoice', countsWords(page)],
       ['Received', delivery ? `Delivery ${delivery}` : 'When it comes on board'],
     ],

@@ -340,6 +340,10 @@ test('an author reads how an approved order goes on, and what was asked for it',
     ['Submitted and approved', 'Mon 15 Jun 12:00 · within your €5,000 limit'],
     ['You send it to Marché, by WhatsApp', null],
   ]);
+  const answer = { ...page.answer, send_on_approve: true, supplier: { ...page.answer.supplier, email: 'a@b.example' } };
+  expect(nextWords({ ...page, answer } as typeof page, CHEF)?.rows[1]?.[0]).toBe(
+    'It goes to Marché by e-mail with the PDF',
+  );
   expect(nextWords(page, CAPTAIN)).toBeNull();
   expect(orderFacts(page, CAPTAIN)).toContainEqual({
     label: 'Approved',

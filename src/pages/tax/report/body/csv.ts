@@ -2,6 +2,7 @@ import type { VatGroup, VatReport, VatRow } from '#core/vat/summary/compute';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { sumBy, unique } from '#shared/collections';
 import { csvEscape } from '#shared/csv';
+import { asCounted } from '#shared/document-kinds';
 import { currencyDecimals } from '#shared/money';
 import { byRate } from './model';
 
@@ -40,7 +41,9 @@ function groupLines(name: string, { summary, rows }: VatReport, side: VatRow['bu
 
 function rowLine(row: VatRow): string {
   const { bucket, issueDate, vendor, buyer, invoiceNumber, vatScheme, currency } = row;
-  const amounts = [row.subtotal, row.vatAmount, row.total].map((amount) => figure(amount, currency));
+  const amounts = [row.subtotal, row.vatAmount, row.total].map((amount) =>
+    figure(amount && asCounted(row, amount), currency),
+  );
   const fields = [
     bucket,
     issueDate,

@@ -11,6 +11,7 @@ import { grid, stack } from '#pages/kit/layout';
 import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted, strong, truncated } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
+import { asCounted } from '#shared/document-kinds';
 import { clip, plural, pluralWord } from '#shared/text';
 import { vatSchemeLabel } from '#shared/vat-scheme';
 import { noted, scrollTable, subhead, titledTable } from '../../parts';
@@ -134,8 +135,8 @@ function reclaimableCell({
 }
 
 function renderRowsTable(rows: VatRow[]): HTMLElement {
-  const shown = (amount: number | null, currency: string | null) =>
-    amount === null || !currency ? DASH : money(amount, currency);
+  const shown = (row: VatRow, amount: number | null) =>
+    amount === null || !row.currency ? DASH : money(asCounted(row, amount), row.currency);
   const table = titledTable(`Invoices in this period (${rows.length})`, rows, [
     { title: 'Date', cell: ({ issueDate }) => dayWord(issueDate) },
     { title: 'Vendor', wrap: true, cell: ({ vendor }) => clip(vendor.name || DASH, VENDOR_MAX) },
@@ -146,14 +147,16 @@ function renderRowsTable(rows: VatRow[]): HTMLElement {
       wrap: true,
       cell: ({ vatScheme }) => (vatScheme === 'unknown' ? DASH : vatSchemeLabel(vatScheme)),
     },
-    { title: 'Taxable', numeric: true, cell: ({ subtotal, currency }) => shown(subtotal, currency) },
+    { title: 'Taxable', numeric: true, cell: (row) => shown(row, row.subtotal) },
     {
       title: 'VAT',
       numeric: true,
-      cell: ({ vatAmount, vatRate, currency }) =>
-        noted(shown(vatAmount, currency), vatAmount !== null && currency && vatRate !== null && ` (${vatRate}%)`),
+      cell: (row) => {
+        const { vatAmount, vatRate, currency } = row;
+        return noted(shown(row, vatAmount), vatAmount !== null && currency && vatRate !== null && ` (${vatRate}%)`);
+      },
     },
-    { title: 'Total', numeric: true, cell: ({ total, currency }) => shown(total, currency) },
+    { title: 'Total', numeric: true, cell: (row) => shown(row, row.total) },
     { title: 'Reclaimable', numeric: true, width: 112, cell: reclaimableCell },
     { title: 'Direction', cell: ({ bucket }) => chip(...DIRECTIONS[bucket]) },
   ]);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { VatGroup, VatSummary } from '#core/vat/summary/compute';
+import type { VatGroup, VatRow, VatSummary } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { vatCsv } from './csv';
 import { computeTotalsByCurrency, directionMap, keptNote, netVat, reclaimableLines } from './model';
@@ -74,7 +74,11 @@ test('the net is that of the returns, currency by currency, beside all that supp
 });
 
 test('the CSV lists buckets by rate, a credit note with its minus, and adds no currency to another', () => {
-  const csv = vatCsv({ summary: SUMMARY, rows: [] }, { ...SUMMARY, label: 'Q1 2025' });
+  const credit = { documentType: 'credit_note', currency: 'GBP', subtotal: 100, vatAmount: 5, total: 105 };
+  const parties = { vendor: { name: 'Chandler' }, buyer: {}, bucket: 'input', issueDate: '2025-02-03' };
+  const rows = [{ ...parties, ...credit } as VatRow];
+  const csv = vatCsv({ summary: SUMMARY, rows }, { ...SUMMARY, label: 'Q1 2025' });
+  expect(csv).toContain('GBP,-100.00,-5.00,-105.00\r\n');
   expect(csv.match(/^Total,.*(?=,)/gm)).toEqual([
     'Total,,1000.00,180.00',
     'Total,EUR,2000.00,400.00',

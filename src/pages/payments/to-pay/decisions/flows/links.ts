@@ -28,7 +28,7 @@ export async function linkTo(screen: Screen, { bill }: Bill, order: string | nul
 export async function chooserFlow(screen: Screen, bill: Bill, seat: Seat): Promise<void> {
   const orders = await bridge.toPayOrders(screen.mcId, bill.bill).catch(() => []);
   if (screen.signal.aborted) return;
-  const { label, title, groups, none, note, cancel, go } = chooserModel(bill, seat, orders);
+  const { label, title, groups, none, note, linked, cancel, go } = chooserModel(bill, seat, orders);
   const all = [...groups.flatMap(({ choices }) => choices), none];
   const proposed = bill.order?.link === 'proposed' ? bill.order.order : undefined;
   let chosen = all.find(({ order }) => order === proposed) ?? null;
@@ -58,8 +58,7 @@ export async function chooserFlow(screen: Screen, bill: Bill, seat: Seat): Promi
     why: () => (chosen ? null : 'Pick an order'),
     async go() {
       if (!chosen) return false;
-      const words = chosen.order ? 'Linked — approve the bill to count it from its order' : 'Not from an order';
-      await linkTo(screen, bill, chosen.order, words);
+      await linkTo(screen, bill, chosen.order, chosen.order ? linked : 'Not from an order');
       return true;
     },
   });

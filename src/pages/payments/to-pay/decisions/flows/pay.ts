@@ -23,10 +23,10 @@ import type { Live, Screen } from '../screen/state';
 import { refusedStep } from './decide';
 import { fail, openStep } from './sheet';
 
-function openPayment({ mcId }: Screen, payment: OutgoingPayment, bill: Bill): void {
+function openPayment({ mcId }: Screen, payment: OutgoingPayment, bill: Bill, told?: string[]): void {
   const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
   const cautions = cautionsOf(bill);
-  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions });
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions, told });
 }
 
 async function reopenPayment(screen: Screen, bill: Bill): Promise<void> {
@@ -102,7 +102,7 @@ async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): 
   // The banner of its approval says that it is still to pay.
   screen.done = null;
   await screen.reload();
-  if (answer.payment) openPayment(screen, answer.payment, bill);
+  if (answer.payment) openPayment(screen, answer.payment, bill, decided?.told);
   else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
   return true;
 }

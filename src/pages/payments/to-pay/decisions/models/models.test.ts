@@ -306,7 +306,9 @@ test('a question goes to whom the service names, the supplier and whoever asked 
 test('the supplier’s own orders come first among those to choose from', () => {
   const proposed: Order = { ...ORDER, order: 'qz:prov:2', number: 'AUR-2', link: 'proposed' };
   const other: Order = { ...ORDER, order: 'qz:prov:3', supplier: 'Bunkeraggi', receivedAt: '2026-10-19T12:05:00Z' };
-  const { groups } = chooserModel(bill({ order: proposed }), SEAT, [other, ORDER, proposed]);
+  const { groups, note } = chooserModel(bill({ order: proposed }), SEAT, [other, ORDER, proposed]);
+  expect(note).toBe('Linking changes nothing in the budget until you approve the bill.');
+  expect(chooserModel(bill({ state: 'approved' }), SEAT, [ORDER]).note).toMatch('the budget changes at once');
   expect(groups).toMatchObject([
     {
       title: 'Kalkara Marine’s orders',

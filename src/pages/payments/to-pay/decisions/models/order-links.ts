@@ -85,11 +85,14 @@ export function chooserModel(bill: Bill, seat: Seat, orders: readonly Order[]) {
   ];
   const approved = seat.canApprove ? 'you approve the bill' : 'the bill is approved';
   return {
-    label: 'Another order…',
-    title: `Another order for ${joinPresent([payee || 'this bill', billRef(bill), amountOf(bill)])}`,
+    label: bill.order ? 'Another order…' : 'From an order…',
+    title: `${bill.order ? 'Another order' : 'The order'} for ${joinPresent([payee || 'this bill', billRef(bill), amountOf(bill)])}`,
     groups: groups.filter(({ choices }) => choices.length > 0),
     none: NO_ORDER,
-    note: `Linking changes nothing in the budget until ${approved}.`,
+    note: isToReview(bill)
+      ? `Linking changes nothing in the budget until ${approved}.`
+      : 'The bill is approved, so the budget changes at once.',
+    linked: isToReview(bill) ? 'Linked — approve the bill to count it from its order' : 'Linked',
     cancel: 'Cancel',
     go: 'Link',
   };

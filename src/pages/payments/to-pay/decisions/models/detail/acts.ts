@@ -42,13 +42,13 @@ function act(id: ActId, label: string, disabled: string | null = null, primary =
   return { id, label, primary, disabled };
 }
 
-function linkActs({ order, can }: Bill, notTheirs: string | null): Act[] {
-  if (order?.link !== 'proposed' || !can.edit) return [];
-  return [
-    act('confirm-link', 'Confirm the link', notTheirs),
-    act('another-order', 'Another order…', notTheirs),
-    act('no-order', 'Not from an order', notTheirs),
-  ];
+/** An order is proposed only for a bill near its estimate. Where a person can't say so, the budget counts both. */
+function linkActs(bill: Bill, notTheirs: string | null): Act[] {
+  const { order, can, landed } = bill;
+  if (!can.edit || isApa(bill) || landed || order?.link === 'exact') return [];
+  const choose = act('another-order', order ? 'Another order…' : 'From an order…', notTheirs);
+  if (order?.link !== 'proposed') return [choose];
+  return [act('confirm-link', 'Confirm the link', notTheirs), choose, act('no-order', 'Not from an order', notTheirs)];
 }
 
 /** Whoever cannot approve sees the steps all the same, and whose they are. */

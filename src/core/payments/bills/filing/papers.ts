@@ -1,0 +1,105 @@
+import { documentsOfFiles } from '#core/documents/consolidate/identity';
+import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
+import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
+import { hasFiledBills } from '#core/documents/lists';
+import { keptStates, priorState } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
+import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
+import { majorOf } from '#shared/bills/conversions';
+import type { BillDetail, BillDoc } from '#shared/bills/detail';
+import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { isOneOf, type JsonRecord, record, records, text } from '#shared/values';
+import { mainFileOf } from './documents';
+
+interface Paper {
+  id: number;
+  bill: string;
+}
+
+const isPaid = (state: unknown) => isOneOf(state, ['paid', 'filed']);
+
+/** A paper may have come twice. It belongs to the bill that was paid, or else to the one that still may be. */
+function claimOf({ state: { state } }: { state: JsonRecord }): number {
+  if (isPaid(state)) return 2;
+  return isOneOf(state, DROPPED_BILLS) ? 0 : 1;
+}
+
+type BillFacts = Pick<BillDetail, 'bill' | 'payee' | 'money'> & {
+  docs: readonly Partial<Pick<BillDoc, 'role' | 'sha256'>>[];
+  vat: Pick<BillVat, 'supplierVatId'> | null;
+};
+
+function invoiceOf({ payee, money, vat }: BillFacts): InvoiceFacts {
+  return {
+    vendor_name: payee.name,
+    supplier_vat_id: vat?.supplierVatId ?? null,
+    invoice_number: money.invoiceNumber,
+    issue_date: money.issueDate,
+    total: majorOf(money.amount),
+    currency: money.currency,
+    document_type: 'invoice',
+  };
+}
+
+/** The documents with a bill's own file, and those of other scans of its invoice. */
+function papersOf(primary: number, bills: readonly BillFacts[]): Paper[] {
+  const fileOf = (bill: BillFacts) => text(mainFileOf(bill)?.sha256).toLowerCase();
+  const files = bills.flatMap((bill) => fileOf(bill) || []);
+  const byFile = Map.groupBy(documentsOfFiles(primary, files), ({ sha256 }) => sha256);
+  const scope = scopeSql(primary);
+  const numbered = sql<InvoiceFacts & Pick<Paper, 'id'>>(
+    `SELECT id, invoice_number, issue_date, total, currency, document_type, vendor_name, supplier_vat_id FROM parsed_invoices
+     WHERE ${scope.sql} AND invoice_number IN (SELECT value FROM json_each(?)) AND id NOT IN (${SEPARATE_DOCUMENTS})`,
+  ).all(...scope.args, JSON.stringify(bills.flatMap(({ money }) => money.invoiceNumber ?? [])));
+  const byNumber = Map.groupBy(numbered, ({ invoice_number }) => invoice_number);
+  return bills.flatMap((bill) => {
+    const own = byFile.get(fileOf(bill)) ?? [];
+    const others = (byNumber.get(bill.money.invoiceNumber) ?? []).filter(
+      (document) => !own.some(({ id }) => id === document.id) && areOneInvoice(document, invoiceOf(bill)),
+    );
+    return [...own, ...others].map(({ id }) => ({ id, bill: bill.bill }));
+  });
+}
+
+/**
+ * By document, the bill that it belongs to. Only the device that filed the bill has noted that. Where the document came
+ * from a colleague, or by another road before its bill, the bill's own entry names the file or tells the same invoice.
+ */
+export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<number, string> => {
+  const uid = companyUidOf(primary);
+  // The last bill of a paper counts.
+  const bills = (uid ? keptStates(uid, 'bill') : []).sort((one, other) => claimOf(one) - claimOf(other));
+  const named = papersOf(
+    primary,
+    bills.map(({ object, state }) => ({
+      bill: object.replace('qz:bill:', ''),
+      docs: records(state.docs),
+      payee: payeeOf(record(state.payee)),
+      money: moneyOf(record(state.money)),
+      vat: vatOf(record(state.vat)),
+    })),
+  );
+  const scope = scopeSql(primary, 'document.managed_client_id');
+  const paid = hasFiledBills() ? 'UNION SELECT invoice_id, bill_uid FROM bill_documents' : '';
+  const filed = sql<Paper>(
+    `SELECT known.id, bill
+     FROM (SELECT id, external_ref AS bill FROM parsed_invoices WHERE source = 'bill' AND external_ref NOTNULL ${paid}) AS known
+     JOIN parsed_invoices AS document ON document.id = known.id WHERE ${scope.sql}`,
+  ).all(...scope.args);
+  return new Map([...filed, ...named].map(({ id, bill }) => [id, bill]));
+});
+
+/** The document of a bill, of which the log may not have told yet. */
+export function documentOfBill(primary: number, bill: BillFacts): number | null {
+  const [paper] = papersOf(primary, [bill]);
+  return paper?.id ?? [...billsOfDocuments(primary)].find(([, id]) => id === bill.bill)?.[0] ?? null;
+}
+
+/** Whether the service calls the bill paid, by whatever means. */
+export function isBillPaid(primary: number, bill: string): boolean {
+  const uid = companyUidOf(primary);
+  return uid !== null && isPaid(priorState(uid, `qz:bill:${bill}`)?.state);
+}
