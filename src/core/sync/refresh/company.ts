@@ -113,11 +113,15 @@ function timeOf(target: number, ok: boolean): string | null {
 async function refreshOne(primaryId: number): Promise<RefreshResult> {
   const { deps, last } = state();
   const bank = await refreshBanks(primaryId, deps);
-  const vault = await deps.pullVault(primaryId).then(
-    (failedFiles) => ({ failedFiles, error: null }),
-    (failure: unknown) => ({ failedFiles: 0, error: errorText(failure, 200) }),
-  );
   const syncError = await deps.syncNetwork(primaryId).catch((failure: unknown) => errorText(failure, 200));
+  const nothing = { failedFiles: 0, error: null };
+  // The vault waits long for a service that doesn't answer.
+  const vault = syncError
+    ? nothing
+    : await deps.pullVault(primaryId).then(
+        (failedFiles) => ({ ...nothing, failedFiles }),
+        (failure: unknown) => ({ ...nothing, error: errorText(failure, 200) }),
+      );
   const error = syncError || vault.error;
   const ok = !error && vault.failedFiles === 0;
   const result = { at: timeOf(primaryId, ok), ok, failedFiles: vault.failedFiles, error, bank };

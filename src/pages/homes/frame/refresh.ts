@@ -9,9 +9,13 @@ import { isModalOpen } from '#pages/kit/sheets';
 import { SIGN_IN_TO_REFRESH, updatedWords } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
 import { plural } from '#shared/text';
 
 const REFRESHING = 'Refreshing…';
+/** How long after a press its failure is told, also by a home that was drawn since. */
+const TOLD_MS = 2 * MINUTE_MS;
+let pressedAt = -Infinity;
 
 /** The words and the button for a home's header. `reload` draws the home again, with a new button. */
 export function refreshEverything(signal: AbortSignal, reload: () => unknown): HTMLElement[] {
@@ -31,22 +35,24 @@ export function refreshEverything(signal: AbortSignal, reload: () => unknown): H
 
   async function refresh(): Promise<void> {
     pressed = true;
+    pressedAt = now();
     show(REFRESHING, true);
     const answer = await bridge.companyRefresh(null).catch(() => null);
     if (signal.aborted) return;
     if (answer?.ok) await reload();
-    else show(answer?.needsSignIn ? SIGN_IN_TO_REFRESH : failureWords(answer?.failedFiles ?? 0), false);
+    else show(failureWords(answer), false);
   }
 
   /** Follows a refresh that was started before this home was drawn. One started here has words of its own. */
   async function readStatus(): Promise<void> {
     const status = await bridge.companyRefreshStatus(null).catch(() => null);
     if (!status || signal.aborted || pressed) return;
-    const { running, at } = status;
+    const { running, at, ok } = status;
     // What the home shows was read before it ended.
     if (isFollowing && !running && control.isConnected) return void reload();
     isFollowing = running;
-    const idle = at ? updatedWords(at, now()) : '';
+    const hasJustFailed = ok === false && now() - pressedAt < TOLD_MS;
+    const idle = hasJustFailed ? failureWords(status) : at ? updatedWords(at, now()) : '';
     show(running ? REFRESHING : idle, running);
   }
   void readStatus();
@@ -66,7 +72,9 @@ export function refreshEverything(signal: AbortSignal, reload: () => unknown): H
   return [words, control];
 }
 
-function failureWords(failedFiles: number): string {
+function failureWords(answer: { needsSignIn?: true; failedFiles: number } | null): string {
+  if (answer?.needsSignIn) return SIGN_IN_TO_REFRESH;
+  const { failedFiles = 0 } = answer ?? {};
   return failedFiles > 0
     ? `${plural(failedFiles, 'file')} could not be fetched`
     : `${SERVICE_NAME} did not answer in full`;
