@@ -20,8 +20,8 @@ import { joinPresent, plural } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
-import { amountRow } from '../parts';
-import { atmSheet } from './model';
+import { atmSheet } from './atm-words';
+import { amountRow } from './parts';
 
 const NOTHING_WAITS = 'No ATM cash waits to be recorded on this Mac — its bank lines may still be on their way.';
 

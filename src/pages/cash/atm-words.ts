@@ -2,7 +2,7 @@
 import { numWord } from '#pages/budget/words/days';
 import { sumBy } from '#shared/collections';
 import { money2 } from '#shared/written-money';
-import type { CashAct, CashChip } from '../records';
+import type { CashAct, CashChip } from './records';
 
 interface AtmInput {
   yacht: string;
