@@ -11,11 +11,19 @@ import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { ImportSummary } from '#shared/import/sessions';
 import { formatCount } from '#shared/written-money';
-import type { ImportPage } from '../context';
-import { discardImport } from '../discard';
-import { intro } from '../intro';
-import { openLine } from '../lines/open';
-import { outcomeWords, plannedTally, resultTally, SYNC_POINTS, type Tally, takenBackWords, unpaidWords } from './words';
+import type { ImportPage } from './context';
+import { discardImport } from './discard';
+import { intro } from './intro';
+import { openLine } from './lines/open';
+import {
+  outcomeWords,
+  plannedTally,
+  resultTally,
+  SYNC_POINTS,
+  type Tally,
+  takenBackWords,
+  unpaidWords,
+} from './sync-words';
 
 function tally(counts: Tally): HTMLElement {
   const tiles = counts.map(([count, words]) =>

@@ -20,7 +20,7 @@ import { setSelectedManagedClient } from '#pages/navigation/selection';
 import { sumBalances } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
-import { bySize, totalsText } from '../totals';
+import { bySize, totalsText } from './totals';
 
 const SETTLE_MS = 400;
 

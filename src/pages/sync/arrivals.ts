@@ -3,7 +3,7 @@ import type { RestoreProgress } from '#core/sync/restore-progress';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import { now } from '#shared/clock';
 import { sumBy, unique } from '#shared/collections';
-import { fractionOf } from '../status-words/state';
+import { fractionOf } from './status-words/state';
 
 export type VaultReport = Pick<
   VaultProgress,

@@ -15,9 +15,9 @@ import { WHATS_NEW_URL } from '#shared/addresses';
 import { SECOND_MS } from '#shared/days';
 import { EDITION_NAMES } from '#shared/edition';
 import { joinPresent } from '#shared/text';
-import { fmtWhen } from '../../times';
-import { add, mailto, type RoomContext, roomHeader } from '../window/blocks';
-import { updateWords } from './words';
+import { fmtWhen } from '../times';
+import { updateWords } from './about-words';
+import { add, mailto, type RoomContext, roomHeader } from './window/blocks';
 
 const LOOK_AGAIN_MS = 2 * SECOND_MS;
 

@@ -21,6 +21,7 @@ import { personalQrLimitCard } from '#pages/payments/requests/qr-limit';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, record, text } from '#shared/values';
+import { activeMembers, activityWords, deductionWords, limitWords, readingWords } from './companies-words';
 import {
   add,
   askingLine,
@@ -33,8 +34,7 @@ import {
   roomCompanies,
   roomHeader,
   startCompany,
-} from '../window/blocks';
-import { activeMembers, activityWords, deductionWords, limitWords, readingWords } from './words';
+} from './window/blocks';
 
 type Vat = Awaited<ReturnType<BridgeOperations['vatProfileGet']>>;
 type Accountant = Awaited<ReturnType<BridgeOperations['taxesAccountantGet']>>;

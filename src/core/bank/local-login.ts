@@ -7,14 +7,14 @@ import {
   setBankCredentials,
 } from '#core/store/bank-credentials';
 import type { BankRefusal } from '#shared/bank-refusal-words';
-import { guardBankConnection } from '../lease';
-import { afterBankLogin, ownershipPreflight } from '../ownership/check';
-import { refusalLine } from '../ownership/standing';
-import type { GoodStanding } from '../ownership/verdict';
-import { programmaticLogin } from '../portal/login';
-import { ENTER_LOGIN_WORDS, savedStatus, saveLogin } from '../saved-logins';
-import { classifyFailure, WRONG_CODE_WORDS } from '../saved-logins/failures';
-import { bankConnected } from '../sign-in';
+import { guardBankConnection } from './lease';
+import { afterBankLogin, ownershipPreflight } from './ownership/check';
+import { refusalLine } from './ownership/standing';
+import type { GoodStanding } from './ownership/verdict';
+import { programmaticLogin } from './portal/login';
+import { ENTER_LOGIN_WORDS, savedStatus, saveLogin } from './saved-logins';
+import { classifyFailure, WRONG_CODE_WORDS } from './saved-logins/failures';
+import { bankConnected } from './sign-in';
 
 const SAVED_PASSWORD_REFUSED = 'The bank no longer accepts the saved password — type it again.';
 

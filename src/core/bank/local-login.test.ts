@@ -5,7 +5,7 @@ import { hasBankCredentials } from '#core/store/bank-credentials';
 import { startCore } from '#testing/core';
 import { signInToBank } from '#testing/fixtures/bank';
 import { connectPortal, PORTAL_PASSWORD } from '#testing/fixtures/portal';
-import { setServerStop } from '../request-budget';
+import { setServerStop } from './request-budget';
 
 async function rememberLogin({ hasKeychain = true } = {}) {
   const core = await startCore();

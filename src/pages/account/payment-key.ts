@@ -10,10 +10,10 @@ import { openSheet } from '#pages/kit/sheets';
 import { errorLine, sheetCard } from '#pages/kit/sheets/card';
 import { eyebrow } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { confirmItsYou } from '../confirm';
-import { passkeyCapsOrNull } from '../identity';
-import { addPasskeyButton } from '../settings/passkeys';
-import { paymentKeyAction, paymentKeyWords } from './words';
+import { confirmItsYou } from './confirm';
+import { passkeyCapsOrNull } from './identity';
+import { paymentKeyAction, paymentKeyWords } from './payment-key-words';
+import { addPasskeyButton } from './settings/passkeys';
 
 export async function openPaymentKeySheet(): Promise<void> {
   let [status, caps] = await Promise.all([bridge.paymentKeyStatus(), passkeyCapsOrNull()]);

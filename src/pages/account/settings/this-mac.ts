@@ -15,9 +15,10 @@ import { getTheme, onThemeChange, setTheme } from '#pages/kit/theme';
 import { toast } from '#pages/kit/toast';
 import { openSyncCenter } from '#pages/sync/centre';
 import { SERVICE_NAME } from '#shared/addresses';
-import { openSignOut } from '../../chip/sign-out';
-import { getStatus } from '../../identity';
-import { signedInPerson } from '../../identity/words';
+import { openSignOut } from '../chip/sign-out';
+import { getStatus } from '../identity';
+import { signedInPerson } from '../identity/words';
+import { type DeviceLine, groupedDevices, singleDevices } from './devices';
 import {
   add,
   askingLine,
@@ -27,8 +28,7 @@ import {
   NOT_ASKED,
   type RoomContext,
   roomHeader,
-} from '../window/blocks';
-import { type DeviceLine, groupedDevices, singleDevices } from './devices';
+} from './window/blocks';
 
 const LOOKS = [
   { value: 'dark', label: 'Night' },

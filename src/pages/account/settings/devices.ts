@@ -2,7 +2,7 @@
 import { unique } from '#shared/collections';
 import { capitalize, compareText, joinPresent } from '#shared/text';
 import { type JsonRecord, records, text } from '#shared/values';
-import { fmtWhen } from '../../times';
+import { fmtWhen } from '../times';
 
 export interface DeviceLine {
   name: string;

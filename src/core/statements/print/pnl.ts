@@ -1,11 +1,11 @@
 /** Money in, money out and their net by period, with movements between own accounts left out. */
 import { compareText } from '#shared/text';
-import type { StatementRow } from '../../records';
-import { externalRows, type Flow, flowOf, ownRows } from '../../rows';
-import { byCurrency } from '../../vocabulary';
-import { type Html, html } from '../html';
-import { flowCells, flowWords, hasMoney, table, totalCells, wideRow } from '../tables';
-import { UNDATED } from '../vocabulary';
+import type { StatementRow } from '../records';
+import { externalRows, type Flow, flowOf, ownRows } from '../rows';
+import { byCurrency } from '../vocabulary';
+import { type Html, html } from './html';
+import { flowCells, flowWords, hasMoney, table, totalCells, wideRow } from './tables';
+import { UNDATED } from './vocabulary';
 
 export interface CurrencyPnl {
   currency: string;

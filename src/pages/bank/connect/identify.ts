@@ -10,7 +10,6 @@ import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankName } from '#shared/bank-kinds';
-import { supportLine } from '../parts';
 import {
   assuranceWords,
   type BankIdentifyOffer,
@@ -19,7 +18,8 @@ import {
   identifyWords,
   type Match,
   planWords,
-} from './model';
+} from './identify-model';
+import { supportLine } from './parts';
 
 const NOT_ADDED = 'Could not add the bank — sign in to it again';
 

@@ -1,8 +1,8 @@
 import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
 import type { PrintJob } from '#host/host';
-import type { PageArtifact } from '../records';
-import { brandFonts, withPdfFonts, withPdfFooterFonts } from './fonts';
+import { brandFonts, withPdfFonts, withPdfFooterFonts } from './pdf-fonts';
+import type { PageArtifact } from './records';
 
 type Printable = Pick<PageArtifact, 'html' | 'footerHtml'>;
 

@@ -5,12 +5,12 @@ import { getOrCreate, sumBy } from '#shared/collections';
 import { currencyDecimals, round2, roundTo } from '#shared/money';
 import { plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import type { StatementRow } from '../../records';
-import { externalRows, type Flow, flowOf, internalTotals, type OwnMovements } from '../../rows';
-import { absoluteAmount, byCurrency, currencyOf, fmtNum, signed } from '../../vocabulary';
-import { block, type Html, html } from '../html';
-import { flowWords, hasMoney, netTone } from '../tables';
-import { section, slotPrintColor } from '../vocabulary';
+import type { StatementRow } from '../records';
+import { externalRows, type Flow, flowOf, internalTotals, type OwnMovements } from '../rows';
+import { absoluteAmount, byCurrency, currencyOf, fmtNum, signed } from '../vocabulary';
+import { block, type Html, html } from './html';
+import { flowWords, hasMoney, netTone } from './tables';
+import { section, slotPrintColor } from './vocabulary';
 
 const NOTE = `How money moved by category over the period — income and spending with external parties only. Movements between the holder’s own accounts (bank sweeps, own-funds transfers, card top-ups) are neither, so they are excluded here and stated beneath each currency’s band so the figures reconcile to the gross ledger totals. Percentages are of that currency's external money in / out, with adaptive precision so even the smallest real amount reads truthfully and never as "0%".`;
 

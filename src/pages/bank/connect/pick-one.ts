@@ -4,7 +4,7 @@ import { row } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
-import { openAskTolvikForBank } from '../../connections/ask-tolvik';
+import { openAskTolvikForBank } from '../connections/ask-tolvik';
 
 export interface PickOption<Value> {
   value: Value;

@@ -12,11 +12,11 @@ import { getSelectedManagedClient } from '#pages/navigation/selection';
 import { SERVICE_NAME } from '#shared/addresses';
 import { BANKS, bankName, isPortalKind } from '#shared/bank-kinds';
 import { normalizeCompanyUid, type RosterEntry } from '#shared/managed-client';
-import { openAskTolvikForBank } from '../../connections/ask-tolvik';
-import { openConnectorSheet } from '../connector';
-import { discardBank, openBankIdentifySheet } from '../identify';
-import { openBankLoginSheet } from '../login';
-import { type PickOption, pickOne } from './pick';
+import { openAskTolvikForBank } from '../connections/ask-tolvik';
+import { openConnectorSheet } from './connector';
+import { discardBank, openBankIdentifySheet } from './identify';
+import { openBankLoginSheet } from './login';
+import { type PickOption, pickOne } from './pick-one';
 
 type Reload = () => unknown;
 

@@ -8,10 +8,10 @@ import { isRecent, now } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
-import { noteJob } from '../jobs';
-import { COMPANION_POOL, SyncQueue } from '../queue';
-import { memory, tellWindows } from '../state';
 import { primaryIds } from './companies';
+import { noteJob } from './jobs';
+import { COMPANION_POOL, SyncQueue } from './queue';
+import { memory, tellWindows } from './state';
 
 const KEYS_FLOOR_MS = MINUTE_MS;
 const KEYS_RETRY_MS = 30 * MINUTE_MS;
