@@ -61,6 +61,10 @@ async function timePull(count: number): Promise<number> {
   setEngineDeps({
     transport: {
       ...deps().transport,
+      async registry() {
+        // As a service that has none.
+        return { status: 404, code: null, message: '', version: null, sha256: null, serverDevice: null };
+      },
       async changes() {
         const start = performance.now();
         const page = pages.next().value ?? '[]';

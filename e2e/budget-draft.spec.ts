@@ -80,6 +80,18 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await expect(toast(page, 'The lines copied as CSV')).toBeVisible();
   });
 
+  await test.step('a figure that is typed and not set holds the proposal back', async () => {
+    await page.locator('.b2').getByRole('tab', { name: 'Operational' }).click();
+    await lineRow(page, 'O07').first().click();
+    const figure = page.getByLabel(/^Yearly budget of/);
+    await figure.fill('41,000');
+    await aside.getByRole('button', { name: /^Propose to/ }).click();
+    await expect(aside.getByText(/typed on a line is not set yet/)).toBeVisible();
+    await button(page, 'Set the budget').click();
+    await expect(toast(page, /set to €41,000$/)).toBeVisible();
+    await expect(figure).toHaveValue('41000');
+  });
+
   const target = Math.floor(((await total()) ?? 0) / 100_000) * 100_000 - 1_000_000;
   // The log tells of the proposal only after the page has read the year again, with the curve's form still open.
   await bridge.syncLogNow(null);

@@ -79,7 +79,7 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await save.click();
   await expect(page.getByText(/^Type the day like /)).toBeVisible();
   await page.getByLabel('Delivery day').fill(shortDayText(delivery));
-  await page.getByLabel('Price of Basil').fill('€2.49');
+  await page.getByLabel('Price of Basil').fill('1.200');
   await save.click();
   await expect(page.getByText('The price of Basil cannot be read').first()).toBeVisible();
   await page.getByLabel('Price of Basil').fill('1,99');

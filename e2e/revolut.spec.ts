@@ -1,5 +1,6 @@
 import { expect } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { DEMO_WISE_TOKEN } from '#sandbox/demo/wise';
 import { test } from '#testing/window';
 
 test('the consent window authorises Revolut through the relay, and the demo has a second bank', async ({
@@ -32,4 +33,19 @@ test('the consent window authorises Revolut through the relay, and the demo has 
   await consent.getByRole('button', { name: 'Authorise' }).click({ noWaitAfter: true });
   expect(await connecting).toMatchObject({ ok: true, status: { connected: true } });
   expect(sandbox.requests('/auth/token').at(-1)?.isRelayed).toBe(true);
+});
+
+test('a bank that the company’s keys have connected is read when somebody first looks at it', async ({ openDemo }) => {
+  const { app } = await openDemo({
+    tab: 'bank',
+    prepare({ network, wise }) {
+      const { uid, name } = DEMO_COMPANIES.aurelia;
+      const connection = { connection_uid: `bc_${'b'.repeat(24)}`, bank_kind: 'wise' };
+      const value = { api_token: DEMO_WISE_TOKEN, profile_id: wise.profile(name).state.id };
+      network.directory.company(uid).bankConnections.push({ ...connection, status: 'active', is_legacy_alias: false });
+      network.setupKeys.of(uid).push({ kind: 'wise', connection_uid: connection.connection_uid, value });
+    },
+  });
+  await app.page.locator('#tc-main').getByText('Wise', { exact: true }).first().click();
+  await expect(app.page.locator('#tc-main')).toContainText('€1,500.00');
 });

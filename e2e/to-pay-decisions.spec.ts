@@ -1,4 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test';
+import { invoicePdf } from '#sandbox/model/samples';
 import { lockRows } from '#sandbox/network/budget/locks';
 import { sumBy } from '#shared/collections';
 import { dayParts, localDay } from '#shared/days';
@@ -159,6 +160,29 @@ test('a bill that could not be read is filled in, and can then be approved', asy
   await press(page, 'Save');
   await expect(aside).toContainText('€1,240.50');
   await expect(aside.getByRole('button', { name: 'Fill it in…' })).toBeHidden();
+  await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
+});
+
+test('a misread bill is corrected, and one that was marked as paid by mistake comes back', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'topay' });
+  const { page } = app;
+  const aside = await openBill(page, 'PSC-10482');
+  await press(aside, 'Correct it…');
+  await sheet(page).getByLabel('Amount').fill('4,860.00');
+  await press(sheet(page), 'Save');
+  await expect(aside).toContainText('€4,860.00');
+  await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
+
+  await openBill(page, 'BP-2291');
+  app.desktop.answerDialog(app.file('slip.pdf', await invoicePdf({ number: 'SLIP-2' })));
+  await press(aside, 'Already paid…');
+  await press(sheet(page), 'Outside Tolvik');
+  await expect(aside).toContainText('paid outside Tolvik');
+  // Refreshing keeps the bill beside the list.
+  await press(page, 'Refresh');
+  await expect(page.locator('#tc-refresh')).not.toContainText('Refreshing');
+  await press(aside, 'Reopen');
+  await expect(aside).toContainText('BP-2291');
   await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
 });
 

@@ -105,6 +105,8 @@ test('a new payee waits, a dismissed question pays nothing, and a paper moves to
   const aside = await openBill(page, 'PSC-10482');
   await press(aside, 'Pay');
   await press(page, 'Continue');
+  // A visitor’s berth there has no paper.
+  await press(page, 'Pay it all the same');
   await expect(page.getByRole('dialog')).toContainText('Payable from');
   await openTab(app, { tab: 'topay' });
   await openBill(page, 'PSC-10482');

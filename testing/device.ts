@@ -64,7 +64,7 @@ class DeviceProcess {
       this.#errorOutput += chunk;
     });
     this.#child.on('message', (message: FromDevice) => this.#receive(message));
-    this.#child.on('close', () => this.#ended());
+    this.#child.on('close', (code, signal) => this.#ended(`${signal ?? code}`));
   }
 
   command(command: DeviceCommand): Promise<Activity> {
@@ -106,9 +106,9 @@ class DeviceProcess {
     }
   }
 
-  #ended(): void {
+  #ended(how: string): void {
     this.#hasEnded = true;
-    if (!this.#child.killed) this.crash = this.#errorOutput;
+    if (!this.#child.killed) this.crash = `ended with ${how}\n${this.#errorOutput}`;
     this.ready.reject(new Error(`The device did not start.\n${this.#errorOutput}`));
     for (const resolve of this.#commands.values()) resolve(IDLE);
     for (const id of this.#calls) this.#page?.receive(encode({ kind: 'failure', id, message: ENDED }));

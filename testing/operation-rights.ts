@@ -135,6 +135,6 @@ export const READS = words(`
   provState provSwitches provWaiting qrSvg readerState reconcileQueue reconcileStrictStatus recordsList recordsListAll
   rereadReport rereadReportCsv rereadStatus roleHomeFacts rules seatsState statementsIssued statementsReveal
   syncAllStatus syncLogStatus syncOverview syncReconcileDedupePreview syncReconcileStatus syncStatus
-  taxesAccountantGet taxesBuildPack todayDigest toPayBill toPayIncoming toPayOrders toPaySummary toPayView uploadsList
+  taxesAccountantGet taxesBuildPack todayDigest toPayBill toPayIncoming toPayOrders toPaySummary toPaySwitches toPayView uploadsList
   vatDetermination vatLineAnswers vatProfileGet vatRunExport vatRunGet vatRuns vatStandardRates
   vatSuggest vatViesCheck vaultProgress vesselDay vesselPhoto vesselProfile vesselTrack vesselWhereAt walletGetLayout`);

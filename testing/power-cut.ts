@@ -2,7 +2,18 @@
  * What a power cut does to a core's database: of its log, only what was brought to the disk is still there. SQLite does
  * that by itself when it carries the log into the database, and the core where something must not be lost.
  */
-import { copyFileSync, existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +21,7 @@ import { parseJson, record } from '#shared/values';
 
 const FILE_HEADER_BYTES = 32;
 const FRAME_HEADER_BYTES = 24;
+const INDEX_HEAD_BYTES = 136;
 
 interface LogState {
   /** Another one whenever the log begins anew. */
@@ -28,9 +40,28 @@ function notePath(userData: string): string {
   return join(userData, 'on-disk.json');
 }
 
-/** The log's index, in the layout that SQLite's file format gives it. */
+const openIndexes = new Map<string, { file: number; inode: number }>();
+
+/**
+ * The head of the log's index. Its file stays open: closing it would end SQLite's own locks on it in this process, and whoever
+ * reads the database next from another would cut the index short under the core, which dies of that.
+ */
+function indexHead(path: string): Buffer {
+  const inode = statSync(path).ino;
+  let index = openIndexes.get(path);
+  if (index?.inode !== inode) {
+    if (index) closeSync(index.file);
+    index = { file: openSync(path, 'r'), inode };
+    openIndexes.set(path, index);
+  }
+  const head = Buffer.alloc(INDEX_HEAD_BYTES);
+  readSync(index.file, head, 0, head.length, 0);
+  return head;
+}
+
+/** The log's state by its index, in the layout that SQLite's file format gives it. */
 function logState(database: string): LogState {
-  const index = readFileSync(`${database}-shm`);
+  const index = indexHead(`${database}-shm`);
   return {
     salt: index.toString('hex', 32, 40),
     frames: index.readUInt32LE(16),

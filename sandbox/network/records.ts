@@ -70,14 +70,18 @@ function readRecord(
   };
 }
 
-export function recordRoutes(network: Network) {
+/** A company's records by id. */
+export function recordsOf(network: Network, companyUid: string): Map<string, ServiceRecord> {
   const companies = network.keep('network.records', () => new Map<string, Map<string, ServiceRecord>>());
+  return getOrCreate(companies, companyUid, () => new Map<string, ServiceRecord>());
+}
 
+export function recordRoutes(network: Network) {
   const handle = {
     pageSize: MAX_PER_CALL,
 
     /** A company's records by id. */
-    of: (companyUid: string) => getOrCreate(companies, companyUid, () => new Map<string, ServiceRecord>()),
+    of: (companyUid: string) => recordsOf(network, companyUid),
 
     /** Stores a record as if another device had sent it. */
     put(companyUid: string, given: NewRecord): void {

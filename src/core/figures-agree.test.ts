@@ -67,7 +67,7 @@ async function expectOneStory({ bridge, mcId, sandbox }: Company, year: number):
     committed: totals.committed_minor / 100,
   });
 
-  // The log has no payslips, so for wages the service knows only the bank's lines.
+  // No payslip has been shared, so for wages the service knows only the bank's lines.
   const served = sandbox.network.budget.reportOf(AURELIA, year, { basis: 'paid' });
   const paper = await bridge.p3Report(mcId, year);
   const withoutCrew = (of: typeof lines = []) => sumBy(of, (line) => (line.head === 'P01' ? 0 : line.paid_minor));

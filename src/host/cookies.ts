@@ -1,8 +1,16 @@
 /** The rules of HTTP cookies, over plain records. */
-import { defaultPath, domainMatch, getPublicSuffix, Cookie as Header, pathMatch } from 'tough-cookie';
+import { createRequire } from 'node:module';
 import { now } from '#shared/clock';
 import { oneOf } from '#shared/values';
 import type { Cookie, NewCookie } from './host';
+
+let library: typeof import('tough-cookie') | undefined;
+
+/** It brings a list of all public suffixes, and the window would wait for that at each launch. */
+function rules(): typeof import('tough-cookie') {
+  library ??= createRequire(import.meta.url)('tough-cookie') as typeof import('tough-cookie');
+  return library;
+}
 
 export const SAME_SITE_VALUES = ['strict', 'lax', 'none'] as const;
 
@@ -17,11 +25,11 @@ export function isExpired(cookie: Cookie): boolean {
 
 export function isSentTo(cookie: Cookie, url: URL): boolean {
   if (isExpired(cookie) || (cookie.secure && url.protocol !== 'https:')) return false;
-  return fitsHost(cookie.domain, url.hostname) && pathMatch(url.pathname, cookie.path);
+  return fitsHost(cookie.domain, url.hostname) && rules().pathMatch(url.pathname, cookie.path);
 }
 
 function fitsHost(domain: string, hostname: string): boolean {
-  return domain.startsWith('.') ? domainMatch(hostname, domain.slice(1)) === true : domain === hostname;
+  return domain.startsWith('.') ? rules().domainMatch(hostname, domain.slice(1)) === true : domain === hostname;
 }
 
 export function completeCookie(url: URL, cookie: NewCookie): Cookie {
@@ -29,7 +37,7 @@ export function completeCookie(url: URL, cookie: NewCookie): Cookie {
     name: cookie.name,
     value: cookie.value,
     domain: cookie.domain ?? url.hostname,
-    path: cookie.path ?? defaultPath(url.pathname),
+    path: cookie.path ?? rules().defaultPath(url.pathname),
     secure: cookie.secure ?? false,
     httpOnly: cookie.httpOnly ?? false,
     sameSite: cookie.sameSite ?? null,
@@ -39,10 +47,10 @@ export function completeCookie(url: URL, cookie: NewCookie): Cookie {
 
 /** Null for a header that is malformed, or that names a domain for which the address may not speak. */
 export function parseSetCookie(line: string, url: URL): Cookie | null {
-  const header = Header.parse(line);
+  const header = rules().Cookie.parse(line);
   if (!header) return null;
   const domain = header.domain ? `.${header.domain}` : url.hostname;
-  const isTopLevel = header.domain !== null && !getPublicSuffix(header.domain, { ignoreError: true });
+  const isTopLevel = header.domain !== null && !rules().getPublicSuffix(header.domain, { ignoreError: true });
   if (!fitsHost(domain, url.hostname) || isTopLevel) return null;
   const expiry = header.expiryTime(new Date(now())) ?? Number.POSITIVE_INFINITY;
   return completeCookie(url, {

@@ -200,6 +200,14 @@ const NOT_RETURNED =
 
 const isAsItWas = (word: string) => IN_PART.test(word) || NOT_RETURNED.test(word);
 
+/** Who is on the other side of a bank's line, and nothing where it names nobody. Some banks name a card's merchant apart. */
+export function partyName({
+  partnerName,
+  merchant,
+}: Partial<Pick<BankTransaction, 'partnerName' | 'merchant'>>): string {
+  return partnerName || merchant || '';
+}
+
 /** Whether the bank's word for a payment says that it was made, and that the money came back. */
 export function hasComeBack(state: string | null | undefined): boolean {
   const word = state ?? '';

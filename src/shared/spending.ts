@@ -47,6 +47,9 @@ export function isOwnMove({ category, isExchange, cardLast4, sameProfile, crossB
 export const MARKED_OWN = `iif(json_valid(data),
   data ->> 'isExchange' AND coalesce(data ->> 'cardLast4', '') = '' OR data ->> 'sameProfile', NULL)`;
 
+/** How the card of a stored transaction is settled, in SQL: a prepaid card has money of its own, and a debit card has none. */
+export const CARD_SETTLEMENT = `iif(json_valid(data), data ->> 'cardSettlement', NULL)`;
+
 export function isSpending(move: Move): boolean {
   return !isOwnMove(move) && !isOneOf(move.category, NOT_SPENDING);
 }

@@ -1,53 +1,62 @@
 import { expect, test } from 'vitest';
-import { refusalOfAmount, typedHundredths, typedMinor } from './typed-amount';
+import { refusalOfAmount, typedHundredths, typedInAnyMarks, typedMinor, typedRate } from './typed-amount';
+
+const ALL = { allowZero: true, allowSign: true };
+
+// What people type, and what it is: euros; euros where points may group; yen; dinars, which have thousandths; a rate.
+test.each([
+  ['1.200', null, 120_000, null, 1200, 1.2],
+  ['1,200', 120_000, 120_000, 1200, 1_200_000, 1.2],
+  ['1.200,50', null, 120_050, null, null, null],
+  ['1,200.50', 120_050, 120_050, null, 1_200_500, null],
+  ['1 200', 120_000, 120_000, 1200, 1_200_000, 1200],
+  ["1'200", 120_000, 120_000, 1200, 1_200_000, null],
+  ['€1,200', 120_000, 120_000, null, null, null],
+  ['1200 eur', 120_000, 120_000, null, null, null],
+  ['$1,200', null, null, null, null, null],
+  ['12,5', 1250, 1250, null, 12_500, 12.5],
+  ['12.50', 1250, 1250, null, 12_500, 12.5],
+  ['1.2', 120, 120, null, 1200, 1.2],
+  ['0,125', null, null, null, 125, 0.125],
+  ['0.125', null, null, null, 125, 0.125],
+  ['1234,567', null, null, null, 1_234_567, 1234.567],
+  ['1.200.000', null, 120_000_000, null, null, null],
+  ['1,200,000', 120_000_000, 120_000_000, 1_200_000, 1_200_000_000, null],
+  ['1,20,000', null, null, null, null, null],
+  ['1.2.3', null, null, null, null, null],
+  ['12.3456', null, null, null, null, 12.3456],
+  ['0', 0, 0, 0, 0, 0],
+  ['-5', null, null, null, null, null],
+  ['1e3', null, null, null, null, null],
+  ['1€2', null, null, null, null, null],
+  ['€', null, null, null, null, null],
+  ['', null, null, null, null, null],
+  ['100000000000', 10 ** 13, 10 ** 13, 100_000_000_000, null, 100_000_000_000],
+  ['100000000000.01', null, null, null, null, 100_000_000_000.01],
+])('"%s"', (text, euros, inAnyMarks, yen, dinars, rate) => {
+  expect([
+    typedMinor(text, 'EUR', ALL),
+    typedInAnyMarks(text, 'EUR', ALL),
+    typedMinor(text, 'JPY', ALL),
+    typedMinor(text, 'KWD', ALL),
+    typedRate(text),
+  ]).toEqual([euros, inAnyMarks, yen, dinars, rate]);
+});
+
+test('zero and a currency’s sign are read only where they are asked for', () => {
+  expect([typedMinor('0', 'EUR'), typedMinor('€5', 'EUR')]).toEqual([null, null]);
+  expect(['$12', '12 US$'].map((text) => typedMinor(text, 'USD', ALL))).toEqual([1200, 1200]);
+});
 
 test.each([
-  ['1,234.5', 'EUR', 123_450],
-  ['12,5', 'EUR', 1250],
-  ['0,50', 'EUR', 50],
-  ['1,234', 'EUR', 123_400],
-  ['1’000 000', 'EUR', 100_000_000],
-  ['0.125', 'KWD', 125],
-  ['0,500', 'KWD', 500],
-  ['150', 'JPY', 150],
-  ['100000000000', 'EUR', 10 ** 13],
-  ['100000000000.01', 'EUR', null],
-  ['0,500', 'EUR', null],
-  ['0.125', 'EUR', null],
-  ['1.234,56', 'EUR', null],
+  ['1,500', 'JPY', 150_000],
+  ['150.00', 'JPY', 15_000],
   ['1.5', 'JPY', null],
-  ['-5', 'EUR', null],
-  ['0', 'EUR', null],
-  ['€5', 'EUR', null],
-  ['1e3', 'EUR', null],
-])('"%s" typed in %s is %s minor units', (text, currency, minor) => {
-  expect(typedMinor(text, currency)).toBe(minor);
-});
-
-test.each([
-  ['0', 'EUR', 0],
-  ['€ 0,00', 'EUR', 0],
-  ['€1250,50', 'EUR', 125_050],
-  ['1,200 eur', 'EUR', 120_000],
-  ['$12', 'USD', 1200],
-  ['12 US$', 'USD', 1200],
-  ['', 'EUR', null],
-  ['€', 'EUR', null],
-  ['€0,500', 'EUR', null],
-  ['$12', 'EUR', null],
-  ['1€2', 'EUR', null],
-])('with zero and a sign allowed, "%s" in %s is %s minor units', (text, currency, minor) => {
-  expect(typedMinor(text, currency, { allowZero: true, allowSign: true })).toBe(minor);
-});
-
-test('budgets, bills and orders count hundredths of a yen and of a dinar too', () => {
-  const typed = (text: string, currency: string) => typedHundredths(text, currency, { allowZero: true });
-  expect([typed('1,500', 'JPY'), typed('1.25', 'KWD'), typed('1.25', 'EUR'), typed('1.5', 'JPY')]).toEqual([
-    150_000,
-    125,
-    125,
-    null,
-  ]);
+  ['1.25', 'KWD', 125],
+  ['1.255', 'KWD', null],
+  ['1.25', 'EUR', 125],
+])('"%s" %s in the hundredths of bills, orders and budgets', (text, currency, hundredths) => {
+  expect(typedHundredths(text, currency)).toBe(hundredths);
 });
 
 test.each([

@@ -203,10 +203,10 @@ function payslipProblems(office: Office, name: string, facts: Facts): string[] {
 /** The service hears of a bill's payment once the bill is paid whole, and never that the money came back. */
 const UNKNOWN_TO_SERVICE = `
   SELECT reference FROM outgoing_payments AS payment
-  WHERE bill_id NOTNULL AND bank_transfer_id NOTNULL AND (status = 'failed' OR NOT EXISTS (
-    SELECT 1 FROM sync_objects WHERE object = 'qz:bill:' || payment.bill_id
-      AND json_extract(state, '$.payment.txn') = payment.bank_transfer_id
-  ))`;
+  WHERE (status = 'failed' AND coalesce(bank_transfer_id, bank_ref) NOTNULL)
+    OR (bill_id NOTNULL AND bank_transfer_id NOTNULL AND NOT EXISTS (
+      SELECT 1 FROM sync_objects WHERE object = 'qz:bill:' || payment.bill_id
+        AND json_extract(state, '$.payment.txn') = payment.bank_transfer_id))`;
 
 /** What people see when they look after all that: it is the same on every device, and what the service reckons. */
 export async function problemsOnScreen(office: Office): Promise<string[]> {

@@ -15,7 +15,10 @@ export const payFromToPay: Action = async (office, mac, { bank, picks }) => {
   const number = bill.body.money.invoice_number ?? '';
   office.model.bill(number).isOwed = true;
   const order = { method: 'bank', fromAccount: PAYING_ACCOUNT[bank], bankMc: mac.bankId(bank) } as const;
-  const answer = await office.clock.run(mac.bridge.toPayPay(mac.mcId, bill.id, order));
+  const pay = (told?: string[]) => office.clock.run(mac.bridge.toPayPay(mac.mcId, bill.id, { ...order, told }));
+  let answer = await pay();
+  // Whoever reads that the supplier was paid for other things pays all the same.
+  if (!answer.ok && 'told' in answer && answer.told && !answer.error.includes(number)) answer = await pay(answer.told);
   if (!answer.ok) return `${number}: ${answer.error}`;
   // Begun earlier, perhaps at the other bank.
   return answer.payment ? sendOn(office, mac, answer.payment) : `${number}: nothing to send`;

@@ -125,7 +125,9 @@ export const ACTIONS: Record<BillAction, Action> = {
   },
   reopen(bill, call) {
     requireCan(bill, call, 'reopen');
-    Object.assign(bill.body, { decision: undefined, withdrawn: undefined });
+    Object.assign(bill.body, { decision: undefined, withdrawn: undefined, payment: undefined });
+    // What was approved has been decided otherwise since.
+    bill.approvals = [];
     return 'to_review';
   },
   'duplicate-of'(bill, call, { bills }) {

@@ -8,7 +8,7 @@ const hundredths = (amount: number) => String(toCents(amount));
 function factsOf(reading: SampleReading): Pick<BillBody, 'kind' | 'payee' | 'money' | 'vat'> {
   const { vendor } = reading;
   return {
-    kind: reading.documentType === 'proforma' ? 'proforma' : 'invoice',
+    kind: reading.documentType === 'receipt' ? 'invoice' : reading.documentType,
     payee: { name: vendor.name, iban: vendor.iban, bic: vendor.bic, country: vendor.countryCode },
     money: {
       amount: hundredths(reading.total),
@@ -30,7 +30,7 @@ function factsOf(reading: SampleReading): Pick<BillBody, 'kind' | 'payee' | 'mon
   };
 }
 
-function reviewOf({ payee, money }: BillBody, earlier: Bill[], at: string): Review['ai'] {
+function reviewOf({ kind, payee, money }: BillBody, earlier: Bill[], at: string): Review['ai'] {
   const fromPayee = earlier.map(({ body }) => body).filter((body) => body.payee.name === payee.name);
   const isRepeat = fromPayee.some((body) => money.invoice_number && body.money.invoice_number === money.invoice_number);
   const hasOtherAccount = fromPayee.some((body) => body.payee.iban !== payee.iban);
@@ -42,6 +42,10 @@ function reviewOf({ payee, money }: BillBody, earlier: Bill[], at: string): Revi
       ? { check: 'payee', verdict: 'stop', note: 'The IBAN is not the one on this supplier’s earlier bills.' }
       : { check: 'payee', verdict: 'fine', note: 'Nothing speaks against this account.' },
   ];
+  if (kind === 'credit_note') {
+    const note = 'This is a credit note: the supplier owes this sum, and nothing is to be paid.';
+    checks.push({ check: 'kind', verdict: 'stop', note });
+  }
   const worst = checks.find(({ verdict }) => verdict === 'stop') ?? checks.find(({ verdict }) => verdict === 'check');
   return { verdict: worst?.verdict ?? 'fine', checks, summary: worst?.note ?? 'Nothing unusual in this bill.', at };
 }

@@ -1,7 +1,7 @@
 /** A bill as one person is shown it. */
-import type { BillCan, BillCounts, BillState } from '#shared/bills/vocabulary';
+import { type BillCan, type BillCounts, type BillState, DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { maskIban } from '#shared/iban';
-import type { JsonRecord } from '#shared/values';
+import { isOneOf, type JsonRecord } from '#shared/values';
 import { isLocked, lockedThrough } from '../budget/locks';
 import { reinvoicedAs } from '../invoicing/store';
 import type { CompanyCall } from '../network';
@@ -24,6 +24,11 @@ function needsInfoFrom({ state, body, createdBy }: Bill, { person }: Viewer): bo
   return state === 'needs_info' && (from === 'submitter' ? createdBy?.uid : from) === person.uid;
 }
 
+/** Somebody said that it was paid elsewhere, which may have been a mistake. */
+function isMarkedPaid({ state, body: { payment } }: Bill): boolean {
+  return state === 'paid' && isOneOf(payment?.method, ['card', 'outside']);
+}
+
 export function canOf(bill: Bill, viewer: Viewer): BillCan {
   const approves = viewer.can('payments.approve');
   const pays = viewer.can('payments.execute');
@@ -41,7 +46,7 @@ export function canOf(bill: Bill, viewer: Viewer): BillCan {
     pay: pays && (bill.state === 'approved' || bill.state === 'paying' || (isRequest && inReview)),
     already_paid: prepares && (inReview || bill.state === 'approved'),
     withdraw: handles && isUnpaid && !isRequest,
-    reopen: prepares && !isRequest && ['denied', 'withdrawn', 'duplicate'].includes(bill.state),
+    reopen: prepares && !isRequest && (isOneOf(bill.state, DROPPED_BILLS) || isMarkedPaid(bill)),
     duplicate: prepares && inReview && !isRequest,
     accept: prepares && isFromUnknownSender(bill),
     discard: prepares && isFromUnknownSender(bill),

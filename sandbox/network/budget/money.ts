@@ -1,4 +1,4 @@
-/** A year's money as the service reads it from the log's bank lines, bills and cash moves. */
+/** A year's money as the service reads it from the log's bank lines, bills and cash moves, and from the payroll. */
 import { isUnfunded } from '#shared/bank-records';
 import { dayOf } from '#shared/budget/engine/calendar';
 import { convertHundredths } from '#shared/budget/engine/convert';
@@ -29,6 +29,7 @@ import {
 } from '#shared/values';
 import { type Budgets, daysOf } from './budgets';
 import { rateTables } from './pilot';
+import { owedWages } from './wages';
 
 const DAYS_IN_TRANSIT = 5;
 const RATE_LOOKBACK_DAYS = 7;
@@ -262,14 +263,22 @@ function converted({ currency, ...item }: Unconverted, plan: PlanBody): MoneyIte
   return minor === null ? { ...item, original, unconverted: true } : { ...item, original, amount_minor: minor };
 }
 
-/** One screen asks for the same year many times, so it is read once for each end of the log. The items are the caller's own. */
-export function loggedMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
+/** As with bills, those of the year before may still be owed. */
+function wagesOf(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
+  return owedWages(budgets, companyUid)
+    .filter(({ date }) => date <= daysOf(plan).to)
+    .map((wages) => converted(wages, plan))
+    .map((wages) => ({ ...wages, total: wages.amount_minor }));
+}
+
+/** One screen asks for the same year many times, so the log is read once for each of its ends. The items are the caller's own. */
+export function yearsMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
   const { hash: head } = budgets.network.log.head(companyUid);
   const year = [companyUid, plan.fiscal_year, plan.start_month, plan.currency].join(' ');
   const known = budgets.moneyRead.get(year);
   const money = known?.head === head ? known.money : readMoney(budgets, companyUid, plan);
   budgets.moneyRead.set(year, { head, money });
-  return money.map((item) => ({ ...item }));
+  return [...money.map((item) => ({ ...item })), ...wagesOf(budgets, companyUid, plan)];
 }
 
 function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {

@@ -10,7 +10,7 @@ import { chartedYear, localSeries, type SeriesQuery, type SeriesView } from '#sh
 import { countBy } from '#shared/collections';
 import { atOnce } from '#shared/steps';
 import type { Budgets, Year } from './budgets';
-import { loggedMoney } from './money';
+import { yearsMoney } from './money';
 
 const LATEST_MOVEMENTS = 20;
 
@@ -43,7 +43,7 @@ export function inputOf(budgets: Budgets, year: Year, options: ReportOptions = {
     periods: budgets.periodsOf(companyUid),
     apa: budgets.rows<ApaBody>(companyUid, 'apa.charter'),
     reserve: budgets.rows<ReserveBody>(companyUid, 'rec.reserve')[0] ?? null,
-    money: loggedMoney(budgets, companyUid, plan.body),
+    money: yearsMoney(budgets, companyUid, plan.body),
     allocs: Object.fromEntries(allocs.map(({ body }) => [body.target, body])),
     as_of: options.as_of ?? budgets.today(),
     as_of_at: `${budgets.network.nowIso().slice(0, 19)}Z`,

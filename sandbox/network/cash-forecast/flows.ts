@@ -2,8 +2,8 @@
 import { WAITING_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { LineRow, PlanBody, ReserveBody } from '#shared/budget/plan/records';
-import { netParts, placeMoney, settledOf } from '#shared/budget/report/placement';
-import type { MoneyItem } from '#shared/budget/report/records';
+import { belongsToYear, netParts, placeMoney, settledOf } from '#shared/budget/report/placement';
+import type { MoneyItem, MoneyKind } from '#shared/budget/report/records';
 import type { CashItem, NextYearBasis } from '#shared/cash/forecast';
 import { groupsOf, sumBy, unique } from '#shared/collections';
 import type { CashRules } from '#shared/company/rules';
@@ -30,6 +30,8 @@ export interface Horizon {
 }
 
 export interface Outflow extends CashItem {
+  /** Which of the running year's planned money it is, or takes the place of. */
+  planned?: string;
   /** Set on planned money that the running year's budget does not hold. */
   basis?: Omit<NextYearBasis, 'months'>;
 }
@@ -60,14 +62,14 @@ function isInside({ today, to }: Horizon, { on, minor }: { on: string; minor: nu
 
 function isOwed({ kind, state, unconverted }: MoneyItem): boolean {
   const isUnpaidBill = kind === 'bill' && (WAITING_BILLS.has(state) || isOneOf(state, ['approved', 'paying']));
-  return !unconverted && (isUnpaidBill || kind === 'order');
+  return !unconverted && (isUnpaidBill || kind === 'order' || kind === 'payroll_run');
 }
 
 /** Each item less what covers it already, the first items first. */
-function uncovered(
+function uncovered<Key>(
   items: readonly Outflow[],
-  covers: ReadonlyMap<string | null, number>,
-  keyOf: (item: Outflow) => string | null,
+  covers: ReadonlyMap<Key, number>,
+  keyOf: (item: Outflow) => Key,
 ): Outflow[] {
   const toCover = new Map(covers);
   return items.map((item) => {
@@ -89,7 +91,19 @@ function billedOf(money: readonly MoneyItem[]): Map<string | null, number> {
   return new Map([...byOrder].map(([order, bills]) => [order, sumBy(bills, (bill) => bill.amount_minor)]));
 }
 
-/** Bills and orders as far as the owner's money pays them, one piece for each line. What is overdue leaves today. */
+/** A month's pay is planned for that month alone. Other money of a line may go at any time of its year. */
+function plannedFor({ qzid, body }: LineRow, month: string): string {
+  return body.head === 'P01' ? `${qzid} ${month}` : qzid;
+}
+
+function leavesOn({ kind, due, date }: MoneyItem, { terms_days }: CashRules): string {
+  if (kind === 'payroll_run') return dayOfMonth(monthOf(date), PAY_DAY);
+  return due ?? addDays(date, terms_days);
+}
+
+const GROUPS: Partial<Record<MoneyKind, string>> = { bill: 'bills', payroll_run: 'payroll' };
+
+/** Bills, wages and orders as far as the owner's money pays them, one piece for each line. What is overdue leaves today. */
 function owed({ budgets, years, rules, today }: Horizon): Outflow[] {
   const year = yearOn(years, today) ?? years.at(-1);
   if (!year) return [];
@@ -98,12 +112,20 @@ function owed({ budgets, years, rules, today }: Horizon): Outflow[] {
   const debts = placeMoney(input)
     .filter(({ m: item }) => isOwed(item))
     .flatMap((placement) => {
-      const { kind, due, date, what, target } = placement.m;
-      const on = due ?? addDays(date, rules.terms_days);
-      const item = { on: notBefore(today, on), class: 'firm', group: kind === 'bill' ? 'bills' : 'ordered', what };
+      const { kind, for_date, date, what, target } = placement.m;
+      const on = notBefore(today, leavesOn(placement.m, rules));
+      const item = { on, class: 'firm', group: GROUPS[kind] ?? 'ordered', what, head: null, target };
       return netParts(placement, settled)
         .filter(({ funding }) => funding === 'owner')
-        .map(({ line, amount }) => ({ ...item, minor: amount, line, head: null, target }));
+        .map(({ line, amount }) => {
+          const own = belongsToYear(year.plan.body, placement.m) && year.lines.find(({ qzid }) => qzid === line);
+          return {
+            ...item,
+            minor: amount,
+            line,
+            planned: own ? plannedFor(own, monthOf(for_date ?? date)) : undefined,
+          };
+        });
     });
   return uncovered(debts, billedOf(input.money), orderOf);
 }
@@ -113,9 +135,11 @@ function dayOfMonth(month: string, date: number | null | undefined): string {
 }
 
 /** `planMonth` is the month of the plan that stands for `month`. A line without days of its own is spent evenly. */
-function lineInMonth({ qzid, body }: LineRow, plan: PlanBody, planMonth: string, month: string): Outflow[] {
+function lineInMonth(line: LineRow, plan: PlanBody, planMonth: string, month: string): Outflow[] {
+  const { qzid, body } = line;
   const minor = body.monthly_minor[(dayParts(planMonth).month - plan.start_month + 12) % 12] ?? 0;
-  const item = { class: 'plan', group: 'planned', what: body.name, line: qzid, head: body.head, target: null };
+  const planned = plannedFor(line, month);
+  const item = { class: 'plan', group: 'planned', what: body.name, line: qzid, head: body.head, target: null, planned };
   if (minor <= 0) return [];
   if (body.head === 'P01') return [{ ...item, class: 'firm', group: 'payroll', on: dayOfMonth(month, PAY_DAY), minor }];
   if (body.method === 'dated') {
@@ -140,17 +164,20 @@ function planOfMonth({ years, today }: Horizon, month: string): Outflow[] {
   const basis: Outflow['basis'] = own
     ? { fiscal_year: plan.fiscal_year, status: plan.approved_version ? 'approved' : 'proposed' }
     : { fiscal_year: plan.fiscal_year + 1, status: 'previous' };
-  return items.map((item) => ({ ...item, basis }));
+  return items.map((item) => ({ ...item, basis, planned: undefined }));
 }
 
 /** What a line already owes is part of its plan, so it uses up the line's next money. */
-function lessOwed(planned: readonly Outflow[], debts: readonly Outflow[]): Outflow[] {
-  const byLine = Map.groupBy(debts, ({ line }) => line);
-  const owedOn = new Map([...byLine].map(([line, items]) => [line, sumBy(items, ({ minor }) => minor)]));
-  return uncovered(planned, owedOn, ({ line }) => line);
+function lessOwed(plan: readonly Outflow[], debts: readonly Outflow[]): Outflow[] {
+  const ofPlan = Map.groupBy(
+    debts.filter(({ planned }) => planned),
+    ({ planned }) => planned,
+  );
+  const owedOn = new Map([...ofPlan].map(([planned, items]) => [planned, sumBy(items, ({ minor }) => minor)]));
+  return uncovered(plan, owedOn, ({ planned }) => planned);
 }
 
-/** One item for each bill and order again. */
+/** One item for each debt again. */
 function rejoined(debts: readonly Outflow[]): Outflow[] {
   return groupsOf(debts, (piece) => [orderOf(piece)]).map((pieces) => ({
     ...pieces[0],

@@ -65,7 +65,7 @@ function itemsOf(outflows: readonly Outflow[]) {
   return groupsOf(outflows, (item) =>
     item.class === 'plan' ? [String(item.line)] : [item.on, item.what, String(item.target)],
   ).map((pieces) => {
-    const [{ basis: _basis, ...first }] = pieces;
+    const [{ basis: _basis, planned: _planned, ...first }] = pieces;
     return { ...first, minor: total(pieces) };
   });
 }

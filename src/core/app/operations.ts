@@ -1,9 +1,11 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { logsDir } from '#core/base/log';
 import { renderQrSvg } from '#core/base/qr';
+import { refreshCompanies } from '#core/company/roster';
 import { getSettings, getWalletLayout, setSettings, setWalletLayout } from '#core/store/settings';
-import { checkForUpdates } from '#core/updater';
+import { checkForUpdates, updateRequired } from '#core/updater';
 import { DEFAULT_SETTINGS, type Settings, type WalletLayout } from '#shared/settings';
 import { clip } from '#shared/text';
 import { idOf, isKeyOf, isPresent, isRecord, type JsonRecord, record, text } from '#shared/values';
@@ -43,7 +45,11 @@ export const appOperations = {
   walletGetLayout: (_sender: Sender, id: number) => getWalletLayout(idOf(id)),
   walletSetLayout: (_sender: Sender, id: number, layout: Partial<WalletLayout>) => saveWalletLayout(idOf(id), layout),
 
-  aboutCheckUpdates: () => checkForUpdates(true),
+  /** Nothing can be done under the notice that an update is required, so its button also asks whether it still is. */
+  aboutCheckUpdates() {
+    if (updateRequired().required) background('[updater] asking for the minimum version', refreshCompanies);
+    checkForUpdates(true);
+  },
   logsOpenFolder: async () => {
     const folder = logsDir();
     if (folder) await host().shell.openPath(folder);

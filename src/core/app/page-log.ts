@@ -9,6 +9,7 @@ import { isPositiveInteger } from '#shared/values';
 
 const TAG = /^[a-z][a-z0-9-]{1,31}$/;
 const EMAIL_LOCAL_PART = /(?<![\p{L}\p{N}._%+'-])[\p{L}\p{N}._%+'-]+(?=@[\p{L}\p{N}-]+\.[\p{L}\p{N}])/gu;
+const LINES_PER_TAG = 6;
 const MAX_MESSAGE_LENGTH = 160;
 
 type Verdict = 'ok' | 'first-drop' | 'drop';
@@ -32,14 +33,14 @@ export function rendererLogLine(tag: unknown, message: unknown, mcId?: unknown):
   return `[ui] [${tag}] ${client}${clip(cleaned, MAX_MESSAGE_LENGTH)}`;
 }
 
-/** Answers "first-drop" once for each tag and window, so that the log can say that lines are missing. */
-export function createRateLimiter({ perTag = 6, inAll = 30, windowMs = MINUTE_MS } = {}): (tag: string) => Verdict {
+/** Answers "first-drop" once for each tag and minute, so that the log can say that lines are missing. */
+export function createRateLimiter({ inAll = 30 } = {}): (tag: string) => Verdict {
   const newWindow = () => ({ start: now(), total: 0, byTag: new Map<string, number>(), told: new Set<string>() });
   let current = newWindow();
   return (tag) => {
-    if (now() - current.start >= windowMs) current = newWindow();
+    if (now() - current.start >= MINUTE_MS) current = newWindow();
     const accepted = current.byTag.get(tag) ?? 0;
-    if (accepted < perTag && current.total < inAll) {
+    if (accepted < LINES_PER_TAG && current.total < inAll) {
       current.byTag.set(tag, accepted + 1);
       current.total += 1;
       return 'ok';

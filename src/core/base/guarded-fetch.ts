@@ -11,7 +11,7 @@ export const LARGEST_TEXT_ANSWER = 64 * MEGABYTE;
 export const LARGEST_FILE_ANSWER = 256 * MEGABYTE;
 
 const MAX_REDIRECTS = 20;
-const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
+export const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
 const METHOD_KEEPING_STATUSES = [307, 308];
 
 /** Any other header, like any body, counts as a secret. */

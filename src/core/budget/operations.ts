@@ -1,5 +1,7 @@
 /** The operations of the first budget and of budget v2. Their own work is to decide who may call what. */
+
 import type { Operations, Sender } from '#bridge/operations';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { assertCan, assertReader, canAct } from '#core/identity/access';
 import { currentPersonUid } from '#core/identity/session-store';
 import { decideMoveWithKey } from '#core/payments/inbox/decide-move';
@@ -44,7 +46,6 @@ import {
 } from './network/client';
 import { offList } from './network/pilot';
 import { BUDGET_CODES } from './network/refusals';
-import { type BudgetRefusal, refusal } from './refusal';
 import { marketFor, seed, seedStart } from './seeding/seed';
 import { addComment, commentCounts, migrateCarried, movements, planDetail, report, stateNow } from './service';
 import { charters } from './service/charters';
@@ -70,7 +71,7 @@ function reading<Rest extends unknown[], Answer>(handler: Handler<Rest, Answer>)
 
 /** For a person with the ability, while budget v2 is on for the company. */
 function writing<Rest extends unknown[], Answer>(ability: Ability, handler: Handler<Rest, Answer>) {
-  return (_sender: Sender, id: number, year: number, ...rest: Rest): Answer | BudgetRefusal => {
+  return (_sender: Sender, id: number, year: number, ...rest: Rest): Answer | Refusal => {
     assertCan(company(id), ability);
     return offList(company(id)) ?? handler(company(id), yearOf(year), ...rest);
   };

@@ -1,5 +1,7 @@
 /** The operations of a year's plan, its lines and the yacht's calendar. A guard that fails answers; it never rejects. */
+
 import type { Operations, Sender } from '#bridge/operations';
+import { refusal } from '#core/base/refusal';
 import { accessOf } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { isWholeIn } from '#shared/budget/engine/checks';
@@ -14,7 +16,6 @@ import { type SeenEdit, setLock, setMonth, setPins, setTotal, setYear } from './
 import { addLine } from './edits/new-line';
 import { copyCalendar } from './network/client';
 import { offList } from './network/pilot';
-import { refusal } from './refusal';
 import { type DepartmentOptions, dept, movementsOfLines, USUAL_MOVEMENTS } from './views/department';
 import { facts } from './views/facts';
 import { type People, people } from './views/people';

@@ -1,12 +1,7 @@
 /** How the budget says no: as an answer that a page can show, never as a rejected call. */
+import { type Refusal, refusal } from '#core/base/refusal';
 import { errorText } from '#shared/errors';
 import { record } from '#shared/values';
-
-export interface BudgetRefusal {
-  ok: false;
-  error: string;
-  code: number | null;
-}
 
 export class BudgetWriteError extends Error {
   override name = 'BudgetWriteError';
@@ -18,11 +13,7 @@ export class BudgetWriteError extends Error {
   }
 }
 
-export function refusal(error: string, code: number | null = null): BudgetRefusal {
-  return { ok: false, error, code };
-}
-
-export function refuse(thrown: unknown): BudgetRefusal {
+export function refuse(thrown: unknown): Refusal {
   const { code } = record(thrown);
   return refusal(errorText(thrown), typeof code === 'number' ? code : null);
 }

@@ -2,9 +2,9 @@
 
 import { statSync } from 'node:fs';
 import { log } from '#core/base/log';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { allocsOf, lineOf } from '#core/budget/store';
 import { writeAlloc } from '#core/budget/store/writers';
-import { type Refusal, refusal } from '#core/company/rules/source';
 import { attachLocalFile } from '#core/documents/transaction-links';
 import { formerTxnIds } from '#core/ledger/bank-ids';
 import { scopeSql } from '#core/store/companies';

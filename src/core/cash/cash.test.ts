@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
 import { backgroundIdle } from '#core/base/background';
 import { listLinks } from '#core/documents/transaction-links';
+import { syncRecordsUnderLog } from '#core/sharing/records/sync';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { CashAnswer } from '#shared/cash/forecast';
@@ -14,6 +15,7 @@ import { startDevice } from '#testing/device';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { startWithCash } from '#testing/fixtures/cash';
 import { pay } from '#testing/fixtures/payments';
+import { MATE } from '#testing/fixtures/payroll';
 import { temporaryFolder } from '#testing/folder';
 import { readPdf } from '#testing/pdf';
 import { signIn, startSignedIn } from '#testing/sign-in';
@@ -95,6 +97,37 @@ describe('the forecast', () => {
     expect((await sent(core)).call).toMatchObject({ due_on: '2026-06-16' });
     const { topups } = await forecast(core);
     expect(topups[0]).toMatchObject({ due_on: '2026-07-13', amount_minor: 5_000_000 });
+  });
+
+  test('approved wages are owed until they are paid, beside the next month’s', async () => {
+    const core = await startWithCash();
+    const { bridge, mcId, clock } = core;
+    const wages = async () => {
+      await clock.run(syncRecordsUnderLog(mcId));
+      await core.sync();
+      const { periods } = await forecast(core, { by: 'month' });
+      return periods
+        .slice(0, 2)
+        .map(({ items }) => sumBy(items, ({ group, minor }) => (group === 'payroll' ? minor : 0)));
+    };
+    await bridge.payrollContractSave(mcId, { ...MATE, monthlyAmount: 30_000 });
+    const run = await bridge.payrollRunCompute(mcId, '2026-06');
+    await bridge.payrollRunApprove(mcId, run.id);
+    expect(await wages()).toEqual([4_000_000, 4_000_000]);
+    await clock.jump(14 * DAY_MS);
+    expect(await wages()).toEqual([3_000_000, 4_000_000]);
+    await clock.jump(3 * DAY_MS);
+    expect(await wages()).toEqual([7_000_000, 4_000_000]);
+    const report = await bridge.p3Report(mcId, 2026);
+    expect(report.ok && report.data.sections.year.committed_minor).toBe(3_000_000);
+
+    await signInToBank(core, core, mcId, core.holder);
+    const { id = 0 } = run.payslips[0] ?? {};
+    await bridge.payrollPayslipIssue(mcId, id);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, id);
+    const sent = await pay(core, core, mcId, { ...draft, fromAccount: ACCOUNTS.aurelia.main.number });
+    expect(sent).toMatchObject({ status: 'executed' });
+    expect(await wages()).toEqual([4_000_000, 4_000_000]);
   });
 
   test('the last good answer is confirmed by its tag, and stands in for one that does not come', async () => {

@@ -1,5 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { background } from '#core/base/background';
+import { refusal } from '#core/base/refusal';
 import { assertCan, kindDenyReason } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
 import { inbox } from '#core/payments/inbox';
@@ -20,7 +21,7 @@ import { suggestCompanyType } from './kind-suggestion';
 import { overviewNeeds } from './overview/needs';
 import { overviewSummary } from './overview/summary';
 import { department, peopleMatrix } from './people-matrix';
-import { memberCompany, NOT_MEMBER, refusal } from './rules/source';
+import { memberCompany, NOT_MEMBER } from './rules/source';
 import { seatsState } from './seats';
 import { readBadges } from './seats/badges';
 

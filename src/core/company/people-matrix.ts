@@ -1,5 +1,7 @@
 /** A company's people with their departments and abilities. The network service holds them. */
+
 import { log } from '#core/base/log';
+import type { Refusal } from '#core/base/refusal';
 import { type Member, peopleOf } from '#core/provisioning/members';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -7,7 +9,7 @@ import { unique } from '#shared/collections';
 import type { CrewGroup, DepartmentId, MatrixPerson, PeopleMatrix } from '#shared/company/people';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, record, records, text, textOrNull, texts } from '#shared/values';
-import { callSettings, catchUp, offline, type Refusal } from './rules/source';
+import { callSettings, catchUp, offline } from './rules/source';
 import { seatsChanged } from './seats/badges';
 
 const CREW_ORDER: readonly DepartmentId[] = ['bridge', 'engineering', 'galley', 'interior', 'deck'];

@@ -91,5 +91,5 @@ test.each<[string, isAsked: boolean, DocumentColumns]>([
   const mcId = addBank();
   const id = addDocument(mcId, { ...NUMBERED, ...other });
   const invoice = documentRow(addDocument(mcId, NUMBERED)) ?? expect.unreachable();
-  expect(likelyCopies(invoice)).toEqual(isAsked ? [id] : []);
+  expect(likelyCopies(invoice).map((copy) => copy.id)).toEqual(isAsked ? [id] : []);
 });

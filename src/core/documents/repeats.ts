@@ -48,7 +48,10 @@ const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, 
 export const CORRECTED_WITHIN = 21;
 
 /** Days. Less than a year, after which many suppliers number anew. */
-const NUMBERED_WITHIN = 300;
+export const NUMBERED_WITHIN = 300;
+
+/** Letters and digits. Shorter numbers are the same by chance. */
+export const TELLING_NUMBER = 4;
 
 /** A reminder is often read as "other". */
 const PAYABLE_TYPES: readonly (string | null)[] = ['invoice', 'receipt', 'proforma', 'other'];
@@ -207,11 +210,26 @@ export function paperToCompare(invoiceId: number): Paper | null {
   return (found?.repetition !== 'sure' && found?.of) || null;
 }
 
+/** Letters that a photograph shows like digits. */
+const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S: '5', G: '6', B: '8' };
+
+/** Whether a reader may have taken them from one paper: it misses a number, or what stands before its digits. */
+function mayBeOneNumber(one: string, other: string): boolean {
+  const [shorter = '', longer = ''] = [one, other]
+    .map((number) => number.replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
+    .sort((first, second) => first.length - second.length);
+  return longer === shorter || shorter === '' || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
+}
+
 /** It has a number of its own. */
 function isProformaOf(one: Dated, final: Dated): boolean {
   const isBefore = !one.issue_date || !final.issue_date || one.issue_date <= final.issue_date;
   return one.document_type === 'proforma' && final.document_type !== 'proforma' && isBefore;
 }
+
+/** A document, or a bill that has none yet. */
+export type PayablePaper = Omit<Paper, 'id' | 'total'> &
+  Pick<DocumentRow, 'managed_client_id' | 'total'> & { id: number | null };
 
 /** Whether its payment is matched to the invoice that took its place. */
 function hasFinal({ id, document_type: type }: Paper): boolean {
@@ -226,24 +244,33 @@ function hasFinal({ id, document_type: type }: Paper): boolean {
  * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma beside its invoice. Only a
  * person can tell them from the next bill that bears a contract's number.
  */
-export function likelyCopies(document: DocumentRow): number[] {
-  const { id, managed_client_id, issue_date: date, document_type: type, total, currency } = document;
+export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boolean }[] {
+  const { id, managed_client_id, issue_date: date, document_type: type, total, currency } = paper;
   if (!isOneOf(type, PAYABLE_TYPES)) return [];
   const scope = scopeSql(managed_client_id);
   const near = date ? [addDays(date, -NUMBERED_WITHIN), addDays(date, NUMBERED_WITHIN)] : ['', '~'];
+  const number = normInvoiceNo(paper.invoice_number);
+  // A number may have other marks between its letters.
+  const likeNumber = number ? `%${[...number].join('%')}%` : null;
   const others = sql<Paper>(`
     SELECT ${PAPERS} FROM parsed_invoices
-    WHERE ${scope.sql} AND id <> ? AND document_type IN (SELECT value FROM json_each(?))
+    WHERE ${scope.sql} AND id IS NOT ? AND document_type IN (SELECT value FROM json_each(?))
       AND (issue_date BETWEEN ? AND ? OR issue_date IS NULL) AND id NOT IN (${SEPARATE_DOCUMENTS})
-  `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near);
-  const number = normInvoiceNo(document.invoice_number);
+      AND (total = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
+  `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, likeNumber);
   const isCopy = (other: Paper) => {
-    if (number && numberOf(other) === number) return true;
-    if (!total || other.total !== total || other.currency !== currency) return false;
-    // A photograph may lack the number.
-    const isUnnumbered = other.issue_date === date && !(number && numberOf(other));
-    return isUnnumbered || isProformaOf(other, document) || isProformaOf(document, other);
+    const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
+    const isOfDay = isOfSum && other.issue_date === date;
+    const isOfNumber = number !== '' && numberOf(other) === number;
+    // An invoice may show a trading name beside the firm's, and each scan be read under another.
+    if (!areOfOneSupplier(other, paper)) {
+      const areTwo = normTaxId(other.supplier_vat_id) && normTaxId(paper.supplier_vat_id);
+      return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
+    }
+    // A deposit on it is of less.
+    if (isOfNumber || isProformaOf(other, paper)) return true;
+    return (isOfDay && mayBeOneNumber(number, numberOf(other))) || (isOfSum && isProformaOf(paper, other));
   };
-  const copies = others.filter((other) => isCopy(other) && areOfOneSupplier(other, document) && !hasFinal(other));
-  return copies.map((other) => other.id);
+  const copies = others.filter((other) => isCopy(other) && !hasFinal(other));
+  return copies.map((other) => ({ id: other.id, isProforma: other.document_type === 'proforma' }));
 }

@@ -1,4 +1,5 @@
 /** A company's people, and the person's own addresses, devices and account. All of it lives on the network service. */
+import { type Refusal, refusal } from '#core/base/refusal';
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { apiRootBase } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
@@ -6,7 +7,6 @@ import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import { appDisplayName, isThistlecomb } from '#shared/edition';
 import { mailtoLink } from '#shared/mailto';
 import { isKeyOf, isUuid, type JsonRecord, list, record, text, textOrNull } from '#shared/values';
-import { type Refusal, refusal } from './refusals';
 
 const REASON_MAX = 1000;
 const INVALID_ID = 'That is not a valid id.';

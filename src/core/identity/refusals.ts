@@ -2,20 +2,9 @@
 import type { Answer } from '#core/network/client';
 import { ANSWER_CODES } from '#shared/answer-codes';
 
-export interface Refusal {
-  ok: false;
-  /** A finished sentence. */
-  error: string;
-  code: number | null;
-}
-
 export const offlineWords = 'No internet — connect once to sign in. Your data on this Mac stays available.';
 export const NO_SECURE_STORAGE =
   'This Mac’s secure storage (Keychain) is unavailable — Tolvik can’t keep you signed in safely.';
-
-export function refusal(error: string, code: number | null = null): Refusal {
-  return { ok: false, error, code };
-}
 
 /** The service refuses a wrong one-time code as a validation failure, without an answer code. */
 export function isWrongCode({ status, message }: Answer): boolean {

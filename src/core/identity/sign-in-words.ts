@@ -1,9 +1,9 @@
 /** How the sign-in flows read the service's refusals and put them into words. */
 
+import { type Refusal, refusal } from '#core/base/refusal';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
-import { type Refusal, refusal } from './refusals';
 import { encryptionAvailable } from './sealed-files';
 
 export const SIGN_IN_CODES = {

@@ -1,5 +1,5 @@
 /** Fetches the file of a document that came as a link. */
-import { readAtMost } from '#core/base/guarded-fetch';
+import { REDIRECT_STATUSES, readAtMost } from '#core/base/guarded-fetch';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 import { getFromOutside, leadsOutside, NOT_OUTSIDE } from './outside';
@@ -7,7 +7,6 @@ import { getFromOutside, leadsOutside, NOT_OUTSIDE } from './outside';
 const DOWNLOAD_TIMEOUT_MS = 30 * SECOND_MS;
 const LARGEST_FILE = 60 * 1024 * 1024;
 const MAX_REDIRECTS = 20;
-const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 const LONGEST_STEM = 40;
 const PDF_HEADER_WITHIN = 512;
 

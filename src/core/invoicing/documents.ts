@@ -160,8 +160,8 @@ function linkReceipt({ primary }: Company, filed: Filed, { number, total_minor, 
   const scope = scopeSql(primary);
   const [receipt, another] = sql<{ bank: number; id: string }>(`
     SELECT managed_client_id AS bank, transfer_id AS id FROM bank_transactions
-    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND round(abs(amount) * 100) = ? AND instr(upper(data), upper(?))
-  `).all(...scope.args, currency, total_minor, number);
+    WHERE ${scope.sql} AND direction = 'in' AND currency = ? AND round(amount, 2) IN (?, ?) AND instr(upper(data), upper(?))
+  `).all(...scope.args, currency, major(total_minor), -major(total_minor), number);
   if (receipt && !another) linkDocument(filed.id, receipt.id, { by: 'auto', role: 'invoice', txnMc: receipt.bank });
 }
 

@@ -58,6 +58,8 @@ describe('an invoice from draft to paid', () => {
     inKeychain(core, ({ refusals }) => refusals.push('canceled'));
     expect(await pay('500,00')).toMatchObject({ ok: false, canceled: true, code: null });
     expect(sandbox.requests('/payments')).toEqual([]);
+    sandbox.failNext(/\/payments/, { status: 422, body: { error: { innererror: { code: 2889 } } } });
+    expect(await pay('500,00')).toMatchObject({ ok: false, code: 2889 });
 
     expect(await pay('500,00')).toMatchObject({ via: 'touch_id', invoice: { state: 'partial', due_minor: 100_000 } });
     expect(succeeded(await pay('500,00')).existing).toBe(true);
@@ -313,6 +315,10 @@ test('a charterer is asked once for what the yacht has spent past the advance', 
   const before = succeeded(await clock.run(bridge.invTopupData(mcId, period)));
   expect(before.data).toMatchObject({ received_minor: 1_200_000, spent_minor: 1_500_000, topup_minor: 300_000 });
   expect(before.data).toMatchObject({ to: broker.name, invoice: null });
+  // What is kept here from before may lack what a colleague has asked for since.
+  sandbox.failNext('GET /charters/');
+  expect(await clock.run(bridge.invTopup(mcId, period, 300_000))).toMatchObject({ ok: false, offline: true });
+  expect(sandbox.network.invoicing.of(AURELIA)).toEqual([]);
   sandbox.dropNext('topup-request');
   expect(await clock.run(bridge.invTopup(mcId, period, 300_000))).toMatchObject({ ok: false, offline: true });
   const { invoice } = succeeded(await clock.run(bridge.invTopup(mcId, period, 300_000)));

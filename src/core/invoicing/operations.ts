@@ -4,7 +4,7 @@ import { background } from '#core/base/background';
 import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
 import { runVatPass } from '#core/vat/passes';
 import { INVOICE_FORMS, type InvoiceForm, type InvoiceRefusal, type SalesInvoice } from '#shared/invoicing/records';
-import { minorOfTyped } from '#shared/invoicing/typed-amount';
+import { typedHundredths } from '#shared/typed-amount';
 import {
   clippedOrNull,
   isPositiveInteger,
@@ -54,7 +54,8 @@ function withCharter<Answer>(id: unknown, period: unknown, work: (primary: numbe
 
 /** An amount may come as it was typed. One that cannot be read is 0, which is refused. */
 function paymentOf({ amount_minor, paid_on, method, reference }: JsonRecord): ReceivedPayment {
-  const amount = typeof amount_minor === 'number' ? amount_minor : minorOfTyped(text(amount_minor));
+  const amount =
+    typeof amount_minor === 'number' ? amount_minor : typedHundredths(text(amount_minor), 'EUR', { allowSign: true });
   return {
     amount_minor: amount ?? 0,
     paid_on: text(paid_on),

@@ -9,7 +9,7 @@ import type { Direction, StoredDay, TransactionFilter } from '#shared/bank-recor
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
-import { isOwnMove, MARKED_OWN } from '#shared/spending';
+import { CARD_SETTLEMENT, isOwnMove, MARKED_OWN } from '#shared/spending';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { list, records, text } from '#shared/values';
@@ -72,7 +72,7 @@ interface Movement extends Pick<TransactionRow, 'currency' | 'category'> {
 const MAX_WALLETS = 40;
 const WINDOW_DAYS = 90;
 const DEFAULT_CURRENCY = 'EUR';
-const BY_DEBIT_CARD = "iif(json_valid(data), data ->> 'cardSettlement', NULL) = 'debit'";
+const BY_DEBIT_CARD = `${CARD_SETTLEMENT} = 'debit'`;
 const UNSORTED = 'Not sorted yet';
 
 const totalOf = (movements: Movement[]) => roundMoney(sumBy(movements, ({ size }) => size));
@@ -134,6 +134,34 @@ function feesBeside(mcId: number, filter: TransactionFilter): number {
     `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND json_valid(data)`,
   );
   return fees.pluck().get(params) ?? 0;
+}
+
+interface ChangeBeside {
+  managed_client_id: number;
+  day: string;
+  currency: string;
+  change: number;
+}
+
+/**
+ * By how much accounts changed otherwise than their banks' rows add up to: a prepaid card pays with money that has left them
+ * before, and Revolut takes its fee beside the amount. The days are from the first to before the last.
+ */
+export function changesBeside(mcIds: readonly number[], from: string, until: string): ChangeBeside[] {
+  // The plus keeps SQLite from walking through all moves for the few of prepaid cards, which have an index of their own.
+  const changes = (change: string, of: readonly number[], condition: string) =>
+    sql<ChangeBeside>(`
+      SELECT managed_client_id, substr(date, 1, 10) AS day, coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency,
+        total(${change}) AS change
+      FROM bank_transactions
+      WHERE managed_client_id IN (${placeholders(of)}) AND +direction IN ('in', 'out') AND date >= ? AND date < ? AND ${condition}
+      GROUP BY 1, 2, 3
+    `).all(...of, from, until);
+  const atRevolut = mcIds.filter((id) => get(id)?.bank_kind === 'revolut');
+  return [
+    ...changes("iif(direction = 'in', -abs(amount), abs(amount))", mcIds, `${CARD_SETTLEMENT} = 'prepaid'`),
+    ...(atRevolut.length > 0 ? changes("-(data ->> '$.fee.amount')", atRevolut, 'json_valid(data)') : []),
+  ];
 }
 
 /** An account's balance at the end of a day, worked back from what it holds now. Null before the stored history. */

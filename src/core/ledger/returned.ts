@@ -1,14 +1,14 @@
 /**
  * Which payments came back. What comes in gives back the payment that has its reference or, without one, the last payment of
  * its sum to whoever sent it: one that the bank calls returned, or else somebody's pay of the weeks before. Others than the
- * crew send money for reasons of their own, such as a deposit, a loan or a charter.
+ * crew send money for reasons of their own, such as a deposit, a loan or a charter, so there the line itself has to say it.
  */
 import { isPortalBank } from '#core/bank/capabilities';
 import { ledgerIdsOf } from '#core/payments/booked';
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
-import { type BankTransaction, hasComeBack, isSettledState } from '#shared/bank-records';
+import { type BankTransaction, hasComeBack, isSettledState, isVoidState, partyName } from '#shared/bank-records';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { getOrCreate } from '#shared/collections';
 import { addDays } from '#shared/days';
@@ -23,11 +23,14 @@ const WITHIN_DAYS = 120;
 /** Later than this, what comes in may be of the next month's pay. */
 const PAY_WITHIN_DAYS = 25;
 
+/** How banks name the line by which a payment comes back. A supplier's refund says what is refunded. */
+const SAYS_RETURNED =
+  /\b(returned|rejected|bounced|unpaid) (sepa )?(payment|transfer)\b|\b(payment|transfer) (was )?(returned|rejected)\b|\breturn of (payment|transfer)\b|\baccount closed\b/i;
+
 type Party = Partial<Pick<BankTransaction, 'partnerAccount' | 'partnerName' | 'merchant'>>;
 type Line = Partial<BankTransaction> & { category?: string | null };
 
-/** Some banks name a card's merchant apart. */
-const nameOf = ({ partnerName, merchant }: Party) => nameKey(partnerName || text(merchant));
+const nameOf = (party: Party) => nameKey(partyName(party));
 
 export function isSameParty(one: Party, other: Party): boolean {
   const [account, otherAccount] = [compactIban(one.partnerAccount), compactIban(other.partnerAccount)];
@@ -62,6 +65,7 @@ const hasMoved = ({ state, sameProfile }: Line) => (!state || isSettledState(sta
 export function returnsAmong<Row extends Line>(rows: readonly Row[]): Map<Row, Row> {
   const returns = new Map<Row, Row>();
   const byReference = new Map<string, Row[]>();
+  const sent: Row[] = [];
   const returned: Row[] = [];
   const pay: Row[] = [];
 
@@ -70,17 +74,18 @@ export function returnsAmong<Row extends Line>(rows: readonly Row[]): Map<Row, R
     const isTheirs = (payment: Row) =>
       isSameParty(payment, row) || (hasComeBack(payment.state) && !nameOf(payment) && !nameOf(row));
     // Of the very sum, or else of a fee more.
-    const lastOf = (sent: readonly Row[] = [], isNamed = false) => {
-      const fitting = sent.filter(
+    const lastOf = (among: readonly Row[] = [], isNamed = false) => {
+      const fitting = among.filter(
         (each) => !returns.has(each) && isGivenBack(each, row, isNamed) && (isNamed || isTheirs(each)),
       );
       return fitting.findLast((each) => sizeOf(each) === sizeOf(row)) ?? fitting.at(-1);
     };
-    const lastWithin = (days: number, sent: readonly Row[]) =>
-      lastOf(sent.filter(({ date }) => text(date) >= addDays(text(row.date), -days)));
+    const lastWithin = (days: number, among: readonly Row[]) =>
+      lastOf(among.filter(({ date }) => text(date) >= addDays(text(row.date), -days)));
     return (
       lastOf(byReference.get(referenceOf(row)), true) ??
       lastWithin(WITHIN_DAYS, returned) ??
+      (SAYS_RETURNED.test(text(row.narrative)) ? lastWithin(WITHIN_DAYS, sent) : undefined) ??
       lastWithin(PAY_WITHIN_DAYS, pay)
     );
   }
@@ -90,6 +95,7 @@ export function returnsAmong<Row extends Line>(rows: readonly Row[]): Map<Row, R
     .sort((one, other) => compareText(one.moment, other.moment));
   for (const { row } of inOrder) {
     if (row.direction === 'out') {
+      if (!isVoidState(row.state)) sent.push(row);
       if (referenceOf(row)) getOrCreate(byReference, referenceOf(row), () => []).push(row);
       if (hasComeBack(row.state)) returned.push(row);
       else if (row.category === 'Payroll & crew') pay.push(row);
@@ -134,25 +140,21 @@ function marksOfParty(facts: string): string[] {
 }
 
 /**
- * What has come in at the company's banks, by what it may have in common with a payment that came back: the bank's reference or,
- * from the crew, the payee. Few payments have anything.
+ * What has come in at the company's banks, by what it may have in common with a payment that came back: the bank's reference or
+ * the payee. Few payments have anything, and hardly one of them the sum as well.
  */
 const arrivalsAt = untilWritten((mcId) => {
   const ids = scopeIds(mcId);
   const from = `FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND`;
-  const payees = sql<string>(
-    `SELECT ${PARTY} ${from} direction = 'out' AND category = 'Payroll & crew' UNION SELECT ${PARTY} ${from} ${TIED_TO_PAYSLIP}`,
-  ).pluck();
-  const crew = new Set(payees.all(...ids, ...ids).flatMap(marksOfParty));
   const received = sql<Arrival & { party: string; references: string }>(
     `SELECT amount, currency, date, ${PARTY} AS party, ${REFERENCES} AS "references" ${from} direction = 'in'`,
   );
   const arrivals = new Map<string, Arrival[]>();
-  const crewMarks = new Map<string, string[]>();
+  const marksOfParties = new Map<string, string[]>();
   for (const { party, references, ...arrival } of received.all(...ids)) {
     const [bankReference, reference] = JSON.parse(references);
-    const fromCrew = getOrCreate(crewMarks, party, () => marksOfParty(party).filter((mark) => crew.has(mark)));
-    for (const mark of [referenceOf({ bankReference, reference }), ...fromCrew]) {
+    const sender = getOrCreate(marksOfParties, party, () => marksOfParty(party));
+    for (const mark of [referenceOf({ bankReference, reference }), ...sender]) {
       if (mark) getOrCreate(arrivals, mark, () => []).push(arrival);
     }
   }
@@ -184,33 +186,38 @@ export interface Return {
   fee: number;
 }
 
+/** What moved at these banks before and after a payment, of its sum or as much less or more as banks keep. */
+function linesAround(ids: readonly number[], day: string, amount: number, currency: string) {
+  const most = Math.max(USUAL_FEE, amount / 10) + 0.005;
+  const around = sql<StoredLine>(
+    `SELECT managed_client_id AS mcId, transfer_id AS key, direction, date, time, amount, currency, data,
+       iif(${TIED_TO_PAYSLIP}, 'Payroll & crew', category) AS category
+     FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND direction IN ('in', 'out')
+       AND date BETWEEN ? AND ? AND currency = ? AND abs(amount) BETWEEN ? AND ?`,
+  ).all(...ids, addDays(day, -WITHIN_DAYS), addDays(day, WITHIN_DAYS), currency, amount - most, amount + most);
+  return around.map(({ data, ...line }) => ({ ...(record(parseJson(data)) as Line), ...line }));
+}
+
 /** How a payment came back, to any of the company's banks. Null while the payee has the money. */
 export function returnOf({ mcId, key, currency, day, txn, ...sent }: Sent): Return | null {
   if (!day) return null;
   const amount = Math.abs(txn.amount ?? sent.amount);
   const { ids, arrivals } = arrivalsAt(mcId);
   const until = addDays(day, WITHIN_DAYS);
-  const most = Math.max(USUAL_FEE, amount / 10) + 0.005;
   const marks = marksOf(txn, [...ledgerIdsOf(key), txn.bankReference]);
   const mayBeIt = (arrival: Arrival) =>
     day <= arrival.date && arrival.date <= until && isGivenBack({ amount, currency }, arrival, true);
   if (!hasComeBack(txn.state) && !marks.some((mark) => arrivals.get(mark)?.some(mayBeIt))) return null;
 
-  const around = sql<StoredLine>(
-    `SELECT managed_client_id AS mcId, transfer_id AS key, direction, date, time, amount, currency, data,
-       iif(${TIED_TO_PAYSLIP}, 'Payroll & crew', category) AS category
-     FROM bank_transactions AS txn WHERE managed_client_id IN (${placeholders(ids)}) AND direction IN ('in', 'out')
-       AND date BETWEEN ? AND ? AND currency = ? AND abs(amount) BETWEEN ? AND ?`,
-  ).all(...ids, addDays(day, -WITHIN_DAYS), until, currency, amount - most, amount + most);
-  const lines = around
-    .map(({ data, ...line }) => ({ ...(record(parseJson(data)) as Line), ...line }))
-    .filter((line) => marksOf(line, [line.key, line.bankReference]).some((mark) => marks.includes(mark)));
+  const lines = linesAround(ids, day, amount, currency).filter((line) =>
+    marksOf(line, [line.key, line.bankReference]).some((mark) => marks.includes(mark)),
+  );
   // What a portal calls its reference may be the payer's own, and stand in many payments.
-  const idsOf = (line: { key: string; bankReference?: string | null }) =>
-    isPortalBank(mcId) ? [line.key] : [line.key, text(line.bankReference)];
-  const own = [...ledgerIdsOf(key), ...(isPortalBank(mcId) ? [] : [text(txn.bankReference)])].filter(Boolean);
+  const idsOf = (keys: readonly string[], { bankReference }: Line) =>
+    [...keys, isPortalBank(mcId) ? '' : text(bankReference)].filter(Boolean);
+  const own = idsOf(ledgerIdsOf(key), txn);
   const made = lines.filter(
-    (line) => line.direction === 'out' && line.mcId === mcId && idsOf(line).some((id) => own.includes(id)),
+    (line) => line.direction === 'out' && line.mcId === mcId && idsOf([line.key], line).some((id) => own.includes(id)),
   );
   const returns = returnsAmong(lines);
   const [payment] = made;

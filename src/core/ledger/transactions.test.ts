@@ -1,8 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
+import { atOnce } from '#core/base/steps';
+import { chartFactsOf } from '#core/company/overview/chart-facts';
 import { sql } from '#core/store/db';
 import { update } from '#core/store/managed-clients';
 import { sumBalances } from '#shared/balances';
 import type { TransactionFilter } from '#shared/bank-records';
+import { cashSeries } from '#shared/chart-series/cash';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
@@ -229,6 +232,16 @@ test('what debit cards pay lowers the main account of their currency', async () 
     bankTransaction({ id: 'abroad', amount: -60, fee: { amount: 5, currency: 'EUR' } }),
   ]);
   expect(balanceAtEndOf(revolut, '40012345', 535, '2026-05-31')).toBe(600);
+
+  // The charts and the homes add up all accounts, of which two are in euros.
+  saveWalletAccounts(revolut, [walletAccount({ amount: 535 })]);
+  for (const [id, held] of [[bank, 50_060] as const, [revolut, 600] as const]) {
+    const { companies } = await core.bridge.roleHomeFacts('owner', { mcIds: [id] });
+    const { days = [], balance } = companies[0]?.extra?.series ?? {};
+    const charts = atOnce(chartFactsOf(id)) ?? expect.unreachable();
+    expect(cashSeries(charts, 'EUR', '2026-05-31', '2026-05-31').values).toEqual([held]);
+    expect(balance?.EUR?.[days.indexOf('2026-05-31')]).toBe(held);
+  }
 });
 
 test('sums in dinar keep their thousandths', async () => {

@@ -124,6 +124,8 @@ export interface PaidBefore {
   earlier: string;
   /** The sum that is still owed. */
   rest: number;
+  /** Whether what may have been for it comes to less. */
+  mayBePart: boolean;
   told: string[];
 }
 

@@ -18,6 +18,7 @@ const HISTORIES = 25;
 const YEARS = [2025, 2026];
 const LINES = { P01: { annual_minor: 10_000_000 } };
 const DOLLARS = 1.13;
+const ON_ACCOUNT = 'On account';
 const CREW = [
   ['Ana Horvat', 'HR1210010051863000160'],
   ['Bo Larsen', 'DE89370400440532013000'],
@@ -60,8 +61,11 @@ interface News {
 
 class History {
   readonly salaries: Salary[] = [];
+  /** Whether somebody was paid in a sum, and at a time, in which an advance that they had in cash may have been sent. */
+  isUnclear = false;
   readonly #news: News[] = [];
   readonly #lines: BankTransaction[] = [];
+  readonly #inCash = new Set<string>();
 
   constructor(
     readonly random: Random,
@@ -89,7 +93,7 @@ class History {
           status: 'issued',
         });
       const slips = hands.map(({ id, name, iban, cents }) => {
-        const advance = !agency && random.oneIn(5) ? cents / (index === 0 ? 2 : 4) : 0;
+        const advance = !agency && random.oneIn(4) ? cents / (random.oneIn(2) ? 2 : 4) : 0;
         const slip = {
           run_id,
           contract_id: id,
@@ -102,6 +106,7 @@ class History {
         const payslip = this.#insert('payroll_payslips', slip);
         const salary = this.#issue('payroll_payslips', payslip, period, cents - advance, { name, iban });
         if (advance) this.#advance(salary, id, advance);
+        if (index === 0 && !agency && random.oneIn(4)) this.#payMonthBefore(salary, cents);
         return salary;
       });
       if (agency && settlement_id) {
@@ -153,11 +158,23 @@ class History {
     const { name, iban, period } = salary;
     const item = { contract_id, period, kind: 'advance', label: 'Advance', amount: cents / 100 };
     this.#insert('payroll_pay_items', item);
-    if (this.random.oneIn(3)) return;
-    const payee = { partnerName: name, partnerAccount: iban, narrative: 'Advance' };
-    const transfer = this.#line({ ...payee, amount: -cents / 100, date: `${period}-10` });
+    if (this.random.oneIn(3)) {
+      this.#inCash.add(`${name} ${period} ${cents}`);
+      return;
+    }
+    const payee = { partnerName: name, partnerAccount: iban, narrative: ON_ACCOUNT };
+    const date = `${period}-${pad2(6 + this.random.below(8))}`;
+    const transfer = this.#line({ ...payee, amount: -cents / 100, date });
     if (this.random.oneIn(3)) this.#match(salary, transfer, 'manual');
-    salary.besides = cents;
+    salary.besides += cents;
+  }
+
+  /** Of a month that the company had its payroll elsewhere. */
+  #payMonthBefore(salary: Salary, cents: number): void {
+    const { name, iban, period } = salary;
+    const date = `${period}-${pad2(1 + this.random.below(8))}`;
+    this.#line({ partnerName: name, partnerAccount: iban, narrative: 'Salary', amount: -cents / 100, date });
+    salary.besides += cents;
   }
 
   /** Another Mac issued it too, and its paper stands. What was tied to the first, from whichever Mac, is tied to no pay. */
@@ -286,7 +303,10 @@ class History {
     if (way === 'not') return;
     const payee = { partnerName: name, partnerAccount: iban, narrative: way === 'number' ? `Pay ${ref}` : 'Salary' };
     // A person first takes another payment for it.
-    const wrong = way === 'person' && random.oneIn(5) ? this.#lines.at(-1)?.id : undefined;
+    const wrong =
+      way === 'person' && random.oneIn(5)
+        ? this.#lines.findLast(({ narrative }) => narrative !== ON_ACCOUNT)?.id
+        : undefined;
     const isUntold = random.oneIn(2);
     const isUntied = way === 'nobody' || way === 'in parts, tied to nothing';
     const isFromApp = way.endsWith('app');
@@ -308,8 +328,14 @@ class History {
       return line;
     };
 
-    let date = addDays(endOfMonth(period), random.below(20) - 4);
-    if (random.oneIn(5)) {
+    // Of two alike at one time, nobody could tell which came back.
+    const hasReturned = this.salaries.some((each) => each.name === name && each.way.includes('came back'));
+    const isEarly = !isFromApp && !hasReturned && random.oneIn(6);
+    let date = isEarly ? `${period}-${14 + random.below(5)}` : addDays(endOfMonth(period), random.below(20) - 4);
+    const isLikeAdvance = Number(date.slice(8)) < 20 && this.#inCash.has(`${name} ${monthOf(date)} ${cents}`);
+    const isLikeMonthBefore = date < `${this.salaries[0]?.period}-16`;
+    if (!isFromApp && (isLikeAdvance || isLikeMonthBefore)) this.isUnclear = true;
+    if (!isEarly && random.oneIn(5)) {
       const sent = send(cents, date, true);
       date = addDays(date, 1 + random.below(6));
       this.#line({ ...sent, amount: -(sent.amount ?? 0), type: 'SEPA_INCOMING', state: 'COMPLETED', date });
@@ -317,7 +343,7 @@ class History {
       if (random.oneIn(3)) return;
       salary.way += ', sent again';
     }
-    const part = Math.round(cents * (way.startsWith('in parts') ? 0.4 : 0.7));
+    const part = Math.round(cents * (way.startsWith('in parts') ? 0.4 : 0.65));
     const parts = {
       'a part': [part],
       'a part from the app': [part],
@@ -363,13 +389,15 @@ test('what is owed, sent and paid for each salary is what truly happened, in wha
       payroll_payslips: runs.flatMap(({ payslips }) => payslips),
       payroll_settlements: runs.flatMap(({ settlements }) => settlements),
     };
-    const wrong = salaries.flatMap(({ table, id, ref, cents, known, way }) => {
+    const wrong = salaries.flatMap(({ table, id, ref, cents, sent, known, way }) => {
       const status = shown[table].find((pay) => pay.id === id)?.status;
-      return (status === 'paid') === known >= cents ? [] : `${ref} (${way}) is shown as ${status}`;
+      const isRight =
+        (status === 'paid') === known >= cents || (history.isUnclear && (status !== 'paid' || sent >= cents));
+      return isRight ? [] : `${ref} (${way}) is shown as ${status}`;
     });
     for (const { ref, documentId, cents, sent, iban, way } of salaries) {
       const draft = { mcId, sourceInvoiceId: documentId, amount: cents / 100, currency: 'EUR', beneficiaryIban: iban };
-      if (sent >= cents && !paidBefore(draft)) wrong.push(`${ref} (${way}) can be paid again, and nobody is asked`);
+      if (sent > cents / 10 && !paidBefore(draft)) wrong.push(`${ref} (${way}) can be paid again, and nobody is asked`);
     }
     for (const year of YEARS) {
       const ofYear = salaries.filter(({ period }) => period.startsWith(`${year}`));
@@ -379,7 +407,9 @@ test('what is owed, sent and paid for each salary is what truly happened, in wha
       // An exchange costs what the bank takes for it.
       const margin = 0.012 * sumBy(ofYear, ({ way, cents }) => (way.startsWith('dollars') ? cents : 0)) + 2;
       const isOff = (one = 0, other = 0) => Math.abs(one - other) > margin;
-      if (isOff(totals?.paid_minor, paid) || isOff(totals?.committed_minor, owed)) {
+      // Where nobody can tell, it may count as owed what was paid, and loses nothing that is owed.
+      const isUnpaid = history.isUnclear && (totals?.committed_minor ?? 0) > owed;
+      if (isOff(totals?.paid_minor, paid) || (isOff(totals?.committed_minor, owed) && !isUnpaid)) {
         const { paid_minor, committed_minor } = totals ?? {};
         wrong.push(`${year}: ${paid} was paid and ${owed} is owed, shown as ${paid_minor} and ${committed_minor}`);
       }

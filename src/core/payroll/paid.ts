@@ -1,6 +1,7 @@
 /** Payslips and settlements become paid when their payment has executed. Nothing here ever fails the payment. */
 import { emit } from '#bridge/events';
 import { log } from '#core/base/log';
+import { totalAsPaid } from '#core/documents/as-paid';
 import { restOf } from '#core/payments/earlier/ledger';
 import { isAwaited, isUnfounded } from '#core/payments/payers';
 import { mayBeAtBank, type PaymentRow } from '#core/payments/records';
@@ -77,7 +78,7 @@ function issuedButPaid(table: Table, mcId: number): (PaidBy & { id: number })[] 
      FROM ${table} AS issued JOIN (SELECT * FROM outgoing_payments WHERE ${banks.sql}) AS payment
        ON payment.source_invoice_id = issued.document_id
      WHERE issued.managed_client_id = ? AND issued.status = 'issued' AND payment.status IN ('executed', 'posted')
-       AND round(payment.amount * 100) = issued.${OWED_CENTS[table]}`,
+       AND round(payment.amount * 100) = issued.${OWED_CENTS[table]} AND payment.currency = upper(issued.currency)`,
   ).all(...banks.args, mcId);
 }
 
@@ -95,13 +96,23 @@ function paymentsFor(documentId: number | null | undefined): PaymentRow[] {
   return payments.filter((row) => !isUnfounded(row));
 }
 
+/** In the currency of what is owed, by the rate of the day. Without one, nobody can say how much of it this paid. */
+function worthOf({ amount, currency, executed_at, created_at }: PaymentRow, owed: { total: number; currency: string }) {
+  const paid = { paid: amount, paid_in: currency, paid_on: (executed_at ?? created_at).slice(0, 10) };
+  const asked = totalAsPaid({ ...owed, ...paid });
+  if (currency === owed.currency || !asked) return { amount, currency };
+  return { amount: (owed.total * amount) / asked, currency: owed.currency };
+}
+
 /** What these payments leave to pay of the document's payslip or settlement. A person may pay it in parts. */
 function leftAfter(payments: readonly PaymentRow[], documentId: number | null | undefined): number | null {
   const owed = sql<{ total: number; currency: string }>(
-    `SELECT net_cents / 100.0 AS total, currency FROM payroll_payslips WHERE document_id = @documentId
-     UNION SELECT total_cents / 100.0, currency FROM payroll_settlements WHERE document_id = @documentId`,
+    `SELECT net_cents / 100.0 AS total, upper(currency) AS currency FROM payroll_payslips WHERE document_id = @documentId
+     UNION SELECT total_cents / 100.0, upper(currency) FROM payroll_settlements WHERE document_id = @documentId`,
   ).get({ documentId: documentId ?? null });
-  return owed ? restOf(owed.total, owed.currency, payments) : null;
+  if (!owed) return null;
+  const paid = payments.map((payment) => worthOf(payment, owed));
+  return restOf(owed.total, owed.currency, paid);
 }
 
 /**

@@ -1,11 +1,13 @@
 /** Bringing in a list from a spreadsheet. The service reads it, first as a check, and what it makes arrives in the log. */
+
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { unreadableWords } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { refusal, refuse } from '#core/budget/refusal';
+import { refusal } from '#core/base/refusal';
+import { refuse } from '#core/budget/refusal';
 import { canAct } from '#core/identity/access';
 import { isOnline } from '#core/network/installation';
 import { networkTransport } from '#core/network/vault/transport';

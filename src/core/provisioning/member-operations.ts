@@ -1,6 +1,7 @@
 /** The operations on places, sheets, quotes, suppliers, items and imports. Each is for a member of the company. */
+
 import type { Operations, Sender } from '#bridge/operations';
-import { refusal } from '#core/budget/refusal';
+import { refusal } from '#core/base/refusal';
 import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
 import type { PlaceBody, SupplierBody } from '#shared/provisioning/records';
 import { OWNER_PERIOD } from '#shared/provisioning/vocabulary';

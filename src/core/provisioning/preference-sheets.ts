@@ -1,5 +1,5 @@
 /** The guests' and the owner's preference sheets. No table holds them: they leave in the log and are read at the service. */
-import { refusal } from '#core/budget/refusal';
+import { refusal } from '#core/base/refusal';
 import { isOnline } from '#core/network/installation';
 import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf, queueEntry } from '#core/sharing/outbox';

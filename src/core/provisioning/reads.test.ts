@@ -8,6 +8,7 @@ import { LAST_ORDER } from '#shared/budget/plan/bodies';
 import { HOUR_MS } from '#shared/days';
 import type { OrderBody } from '#shared/provisioning/records';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
+import { succeeded } from '#testing/fixtures/provisioning';
 import { orderBody } from '#testing/order-rows';
 import { AURELIA } from '#testing/sync-log';
 import { approvalStale, orderFingerprint } from './orders/approval';
@@ -25,7 +26,7 @@ function billOf(order: string, state: string, amount: number, landed?: string) {
   return { state, money, payee: { name: 'ABC' }, budget: { order, landed } };
 }
 
-test('reading goes on at sea and with an expired sign-in, and for the budget also once access was removed', async () => {
+test('reading and writing orders down go on at sea and with an expired sign-in, and for the budget also once access was removed', async () => {
   const { bridge, clock, mcId, lines, sandbox, logged } = await startWithLoggedOrders();
   await logged('prov.order', { [id('galley')]: orderBody(10_000, SUBMITTED) });
   const read = async () => {
@@ -36,17 +37,25 @@ test('reading goes on at sea and with an expired sign-in, and for the budget als
     expect(await bridge.budget2Movements(mcId, 2026, lines.O03)).toMatchObject({ movements: [] });
     expect(await bridge.provOrders(mcId)).toHaveLength(1);
   };
+  const writeDown = async () => {
+    const order = { dept: 'galley', kind: 'provisions', funding: 'owner', lines: [{ text: 'Flour', qty_milli: 1000 }] };
+    const { qzid } = succeeded(await bridge.provSaveDraft(mcId, null, order));
+    await expect(bridge.provSubmit(mcId, qzid)).rejects.toThrow();
+    expect(await bridge.provDiscardDraft(mcId, qzid)).toEqual({ ok: true });
+  };
   const readHome = async () => expect(await bridge.provHome(mcId)).toHaveProperty('next_trip');
   sandbox.setOffline(true);
   await clock.jump(73 * HOUR_MS);
   await read();
   await readHome();
+  await writeDown();
   expect(await bridge.b0250SavePeriod(mcId, null, JULY_TRIP)).toMatchObject({
     error: expect.stringContaining('over 3 days'),
   });
   updateSession({ state: 'expired' });
   await read();
   await readHome();
+  await writeDown();
   sql("UPDATE account_access SET state = 'frozen'").run();
   await read();
 });
@@ -269,12 +278,12 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
   const { bridge, mcId, logged, answerNext, restart } = await startWithLoggedOrders('chef');
   const over = { kind: 'line', level: 'over', label: '', note: '', over_by_minor: 1 };
   await logged('prov.order', {
-    [id('apa')]: orderBody([{ allergens: ['nuts'] }, {}], { for: { period: CHARTER } }),
+    [id('apa')]: orderBody([{ allergens: ['nuts', 'molluscs'] }, {}], { for: { period: CHARTER } }),
     [id('over')]: { ...orderBody(1, { ...SUBMITTED, submitted: { by: currentPersonUid() } }), check: over },
   });
   expect((await bridge.provOrder(mcId, id('over')))?.answer).toMatchObject({
     approver: { needs: 'captain' },
-    knows_guests: false,
+    knows_guests: null,
   });
   expect(await bridge.provState(mcId)).toMatchObject({ on: true, dept: 'galley', lead: true, can: { budget: false } });
   await expect(bridge.provLineOrders(mcId, 'line')).rejects.toThrow();
@@ -288,12 +297,16 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
     departments: [{ dept: 'galley', words: '€4,000 left of €9,000', lines: [{ paid_minor: 500_000 }] }],
     time_zone: 'Pacific/Auckland',
   });
-  const guests = [{ guest: 'Anna', allergens: [{ allergen: 'nuts', severity: 'severe' }, { allergen: 'egg' }] }];
-  answerNext('GET /prov/allergens', { period: CHARTER, guests });
+  const nuts = { allergen: 'nuts', severity: 'severe' };
+  const shellfish = { allergen: 'crustaceans', severity: 'mild' };
+  answerNext('GET /prov/allergens', {
+    period: CHARTER,
+    guests: [{ guest: 'Anna', allergens: [nuts, { allergen: 'egg' }, shellfish] }],
+  });
   const order = await bridge.provOrder(mcId, id('apa'));
   expect(order?.answer.knows_guests).toBe(true);
   expect(order?.answer.allergens).toEqual([
-    { n: 1, allergens: ['nuts'], guests: [{ guest: 'Anna', allergen: 'nuts', severity: 'severe' }] },
+    { n: 1, allergens: ['nuts', 'molluscs'], guests: [nuts, shellfish].map((one) => ({ guest: 'Anna', ...one })) },
   ]);
   await restart();
   expect(await bridge.provState(mcId)).toMatchObject({ time_zone: 'Pacific/Auckland' });

@@ -1,9 +1,10 @@
 /** Whether provisioning is on for a company, who is looking, and what day it is on board. */
+
 import { background } from '#core/base/background';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { passesThrough } from '#core/budget/access';
 import { knownTimeZone, timeZoneOf } from '#core/budget/network/client';
 import { askPilot, pilotOn, pilotStale } from '#core/budget/network/pilot';
-import { type BudgetRefusal, refusal } from '#core/budget/refusal';
 import { kindOf } from '#core/budget/store';
 import { accessOf, hasRole, mayStillRead } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
@@ -83,7 +84,7 @@ export function onFor(mcId: number): boolean {
 }
 
 /** The refusal of a change while provisioning is off; null while it is on. */
-export function offRefusal(mcId: number): BudgetRefusal | null {
+export function offRefusal(mcId: number): Refusal | null {
   const why = whyOff(mcId);
   return why ? refusal(why, PROVISIONING_OFF) : null;
 }

@@ -1,9 +1,10 @@
 /** The operations that move an order or a charter on. Their own work is to decide who may call what. */
+
 import type { Operations, Sender } from '#bridge/operations';
+import { refusal } from '#core/base/refusal';
 import { assertBudgetReader, passesThrough } from '#core/budget/access';
-import { refusal } from '#core/budget/refusal';
 import { charters } from '#core/budget/service/charters';
-import { assertCan, canAct, mayStillRead } from '#core/identity/access';
+import { assertCan, assertRole, canAct, hasRole, mayStillRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import type { Ability } from '#shared/abilities';
 import { readReceiptLine } from '#shared/provisioning/bodies';
@@ -48,6 +49,13 @@ function orderer(id: unknown): number {
   return allowed(id, 'prov.request', 'prov.manage');
 }
 
+/** An order can be written down at sea, however long ago the service confirmed the role. Submitting it asks for that. */
+function drafter(id: unknown): number {
+  const primary = primaryOf(idOf(id));
+  if (!hasRole(primary, 'prov.manage')) assertRole(primary, 'prov.request');
+  return primary;
+}
+
 function tripReader(id: unknown): number {
   const primary = primaryOf(idOf(id));
   if (!mayStillRead(primary, 'apa.close') && !mayStillRead(primary, 'prov.request')) assertBudgetReader(primary);
@@ -65,8 +73,8 @@ function receiveOptionsOf({ location, photos, to_follow_at }: JsonRecord): Recei
 
 export const provisioningWorkflowOperations = {
   provSaveDraft: (_sender: Sender, id: number, order: string | null, orderDraft: Draft, seen?: string | null) =>
-    saveDraft(orderer(id), trimmedOrNull(order), record(orderDraft), textOrNull(seen)),
-  provDiscardDraft: (_sender: Sender, id: number, order: string) => discardDraft(orderer(id), text(order)),
+    saveDraft(drafter(id), trimmedOrNull(order), record(orderDraft), textOrNull(seen)),
+  provDiscardDraft: (_sender: Sender, id: number, order: string) => discardDraft(drafter(id), text(order)),
   provSubmit: (_sender: Sender, id: number, order: string, options?: { send_when_approved?: boolean }) =>
     submit(orderer(id), text(order), record(options).send_when_approved === true),
   provApprove: (_sender: Sender, id: number, order: string, choice: ApproveChoice) =>

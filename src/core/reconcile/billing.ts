@@ -3,6 +3,7 @@ import { normVendor } from '#core/documents/consolidate/keys';
 import type { DocumentRow, LinkRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { partyName } from '#shared/bank-records';
 import { getOrCreate, uniqueBy } from '#shared/collections';
 import { daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
@@ -76,11 +77,11 @@ function isDisputed(issued: string, delay: number, bills: readonly string[], pay
 export function billingOf(mcId: number, transactions: readonly MatchTransaction[]): Billing {
   const bills = loadBills(mcId);
   const names = new Map<string, string>();
-  const keyOf = ({ partnerName, merchant, amount }: MatchTransaction) => {
-    const name = partnerName || merchant || '';
+  const keyOf = (txn: MatchTransaction) => {
+    const name = partyName(txn);
     return billKey(
       getOrCreate(names, name, () => normVendor(name)),
-      amount,
+      txn.amount,
     );
   };
   const payments = new Map<string, string[]>();

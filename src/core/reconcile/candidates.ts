@@ -134,11 +134,13 @@ function stringSimilarity(one: Name, other: Name): number {
   return shared && shared / (one.words.size + other.words.size - shared);
 }
 
-function vendorOf(document: MatchDocument): Name {
+function vendorOf(document: Pick<MatchDocument, 'vendor'>): Name {
   return nameOf(document.vendor.name?.toLowerCase().trim() ?? '');
 }
 
-function partiesOf({ partnerName, merchant, narrative }: MatchTransaction): Name[] {
+export type Parties = Partial<Pick<MatchTransaction, 'partnerName' | 'merchant' | 'narrative'>>;
+
+function partiesOf({ partnerName, merchant, narrative }: Parties): Name[] {
   return [partnerName, merchant, narrative].flatMap((field) => (field ? nameOf(field.toLowerCase()) : []));
 }
 
@@ -148,7 +150,7 @@ function counterpartyScore(vendor: Name, parties: Name[]): number {
   return parties.reduce((best, party) => Math.max(best, stringSimilarity(vendor, party)), 0);
 }
 
-export function scoreCounterparty(document: MatchDocument, txn: MatchTransaction): number {
+export function scoreCounterparty(document: Pick<MatchDocument, 'vendor'>, txn: Parties): number {
   return counterpartyScore(vendorOf(document), partiesOf(txn));
 }
 

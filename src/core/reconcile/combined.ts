@@ -8,7 +8,7 @@ import { normVendor } from '#core/documents/consolidate/keys';
 import { linkDocument } from '#core/documents/links';
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import { otherPrimaryOn } from '#core/documents/links/lists';
-import type { CompanyTransaction } from '#shared/bank-records';
+import { type CompanyTransaction, partyName } from '#shared/bank-records';
 import { range, sum, sumBy, unique } from '#shared/collections';
 import { addDays, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
@@ -192,8 +192,8 @@ export function* linkCombined(
   const byParty = Map.groupBy(open, ({ vendor }) => normVendor(vendor.name));
   byParty.delete('');
   const names = new Map<string, string>();
-  const partyOf = ({ partnerName, merchant }: Payment) => {
-    const name = partnerName || merchant || '';
+  const partyOf = (txn: Payment) => {
+    const name = partyName(txn);
     const party = names.get(name) ?? normVendor(name);
     names.set(name, party);
     return party;

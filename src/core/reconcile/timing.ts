@@ -1,5 +1,6 @@
 /** Which payments a document's day allows. Likeness alone would put an unpaid invoice onto any payment of its sum. */
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { partyName } from '#shared/bank-records';
 import { addMonths, daysBetween, hasDayShape } from '#shared/days';
 import { toCents } from '#shared/money';
 import type { Billing } from './billing';
@@ -39,8 +40,8 @@ type TimedDocument = Pick<MatchDocument, 'documentType' | 'issueDate' | 'dueDate
 export type Distance = (document: TimedDocument, txn: MatchTransaction) => number;
 
 /** The payments of one series go to one party and are of one sum. */
-export function seriesOf({ partnerName, merchant, amount }: MatchTransaction): string {
-  return `${(partnerName || merchant || '').trim().toLowerCase()}|${toCents(Math.abs(amount))}`;
+export function seriesOf(txn: MatchTransaction): string {
+  return `${partyName(txn).trim().toLowerCase()}|${toCents(Math.abs(txn.amount))}`;
 }
 
 /** The others of each payment's series that are near enough for the two to be of one rhythm. */

@@ -1,8 +1,9 @@
 /** Signing in with e-mail and password and, when the service asks for one, a one-time code. */
 
 import { perRun } from '#core/base/lifecycle';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { type NewDeviceKey, newDeviceKey } from '#core/identity/device-key';
-import { NO_SECURE_STORAGE, offlineWords, type Refusal, refusal, signInWords } from '#core/identity/refusals';
+import { NO_SECURE_STORAGE, offlineWords, signInWords } from '#core/identity/refusals';
 import { encryptionAvailable } from '#core/identity/sealed-files';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';

@@ -7,6 +7,7 @@ import { attempt, background, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { removeTemporaryFiles } from '#core/base/temporary-files';
 import {
   type CompanyRefreshResult,
@@ -23,7 +24,6 @@ import { giveUpBank, wipeActingSecrets } from '#core/company/roster/local';
 import { dropAccessRows, everybodysAccountIds, signedInAccountIds } from '#core/identity/access-rows';
 import { clearAllDeviceKeys, clearDeviceKey, saveDeviceKey } from '#core/identity/device-key';
 import { forgetSetupKeys } from '#core/identity/provided-keys';
-import { type Refusal, refusal } from '#core/identity/refusals';
 import { clearAllDeviceEncKeys } from '#core/identity/sealed-box';
 import { encryptionAvailable } from '#core/identity/sealed-files';
 import {
@@ -45,7 +45,7 @@ import { deviceId, isOnline } from '#core/network/installation';
 import { forgetProvAnswers } from '#core/provisioning/client/transport';
 import { endReading } from '#core/sharing/left-out';
 import { nameUnsentRows } from '#core/sharing/outbox/signing';
-import { forgetKeyAsks } from '#core/sharing/pass/companions/keys';
+import { forgetKeyAsks } from '#core/sharing/pass/company-keys';
 import { remove } from '#core/store/remove-client';
 import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
 import { resumeAfterSignIn as resumeNetworkSync } from '#core/sync/pass';

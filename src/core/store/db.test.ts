@@ -35,6 +35,17 @@ test('what was worked out from a snapshot is kept for no later data', () => {
   expect(counted(1)).toEqual([1]);
 });
 
+test('what was worked out within a transaction that failed is not kept', () => {
+  const counted = untilWritten(() => column('SELECT count(*) FROM managed_clients'));
+  const failing = () => {
+    addBank('A');
+    expect(counted(1)).toEqual([1]);
+    throw new Error('refused');
+  };
+  expect(() => transaction(failing)).toThrow('refused');
+  expect(counted(1)).toEqual([0]);
+});
+
 test('a failed inner transaction takes back only its own writes', () => {
   transaction(() => {
     addBank('Kept');

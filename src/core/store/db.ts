@@ -30,6 +30,8 @@ const statements: Statements = new Map();
 
 /** The rows that were written `uncounted`. */
 let uncountedRows = 0;
+/** The transactions that failed: what was worked out within one holds no longer. */
+let undone = 0;
 
 /** The snapshot whose step is running, if one is. */
 let reading: { connection: Connection; statements: Statements; version: number } | null = null;
@@ -59,7 +61,7 @@ export function db(): Connection {
     // A nested transaction journals every page that it changes, and the sync log opens one for each entry.
     connection.pragma('temp_store = MEMORY');
     // A long sync log writes all over its indexes. With the default each page is read again and again.
-    connection.pragma('cache_size = -49152');
+    connection.pragma('cache_size = -32768');
     carryLog = logCarrier(connection);
     migrate(connection);
   } catch (error) {
@@ -90,6 +92,7 @@ export function closeDb(): void {
   transact = null;
   carryLog = null;
   uncountedRows = 0;
+  undone = 0;
 }
 
 /** The current time as `CURRENT_TIMESTAMP` writes it: UTC, "YYYY-MM-DD HH:MM:SS". */
@@ -127,7 +130,7 @@ function rowsWritten(): number {
   return Number(prepared(db(), statements, 'SELECT total_changes()').pluck().get());
 }
 
-const liveVersion = () => rowsWritten() - uncountedRows;
+const liveVersion = () => rowsWritten() - uncountedRows + undone;
 
 /**
  * Grows with every row that is written, whoever writes it. While it stands still, so does what was worked out. In a snapshot it
@@ -193,9 +196,14 @@ function carryLogUnlessRead(): void {
 /** Runs synchronous work as one transaction: all of its writes or, when it throws, none. Transactions nest. */
 export function transaction<Result>(work: () => Result): Result {
   transact ??= db().transaction((inner: () => unknown) => inner());
-  const result = transact(work) as Result;
-  carryLogUnlessRead();
-  return result;
+  try {
+    const result = transact(work) as Result;
+    carryLogUnlessRead();
+    return result;
+  } catch (error) {
+    undone += 1;
+    throw error;
+  }
 }
 
 /** Works on the items with one transaction for each `size` of them, and pauses between the transactions. */

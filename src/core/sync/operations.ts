@@ -1,7 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
-import { primaryIds } from '#core/sharing/pass/companions/companies';
+import { primaryIds } from '#core/sharing/pass/companies';
 import { idOf, idOrNull } from '#shared/values';
 import { type NetworkStatus, status, syncClient } from './annotation-sync';
 import { syncNow } from './engine';

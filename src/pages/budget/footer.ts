@@ -1,5 +1,5 @@
 /** The line under the page: where the figures come from, how fresh they are, and what is kept apart from them. */
-import { openRecordAtm } from '#pages/cash/atm/sheet';
+import { openRecordAtm } from '#pages/cash/atm-sheet';
 import { linkButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { parseCashAnswer, parseCashCall } from '#core/cash/forecast/records';
 import type { CashAnswer, CashCall, CashSeat } from '#shared/cash/forecast';
 import { addDays } from '#shared/days';
-import { atmSheet } from './atm/model';
+import { atmSheet } from './atm-words';
 import { type CashPageInput, cashPage } from './forecast/model';
 import { timelineOf } from './funding/card-model';
 import { requestPage } from './funding/request-page';

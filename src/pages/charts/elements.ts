@@ -1,4 +1,6 @@
-import './charts.css';
+import './card.css';
+import './drawings.css';
+import './rows.css';
 
 /** An attribute that is absent, null or false is left out. */
 type Attributes = Record<string, string | number | boolean | null | undefined>;

@@ -25,6 +25,7 @@ export interface CompanyRow {
 let clients: RosterEntry[] = [];
 let profiles: AccountProfile[] = [];
 let relations: LinkRecord[] = [];
+let isRead = false;
 const companyListeners = listeners();
 
 export const onCompanies = companyListeners.add;
@@ -36,13 +37,19 @@ const readCompanies = coalesced(async () => {
     bridge.accountProfilesAll().catch(() => profiles),
     pageEdition() === 'quendrill' ? [] : bridge.recordsListAll('relation').catch(() => relations),
   ]);
+  isRead = true;
   companyListeners.tell();
 });
 
-/** Reads the companies again and has the sidebar repainted. Call it too when a company's tabs have changed. */
+/** Reads the companies again and has the sidebar repainted. */
 export async function reloadNav(): Promise<{ clients: RosterEntry[]; profiles: AccountProfile[] }> {
   await readCompanies();
   return { clients, profiles };
+}
+
+/** Call it when a company's tabs have changed. What decides them is read before the companies, and then nothing shows yet. */
+export async function tabsChanged(): Promise<void> {
+  if (isRead) await readCompanies();
 }
 
 export function companyRows(): CompanyRow[] {

@@ -11,9 +11,10 @@ import { reloadNav } from './known';
 let clients: readonly RosterEntry[] = [];
 
 /** Reads the companies again, for the sidebar, the head and the routes. Calls in a burst share their reads. */
-export async function refreshRoster(): Promise<void> {
+export async function refreshRoster(): Promise<readonly RosterEntry[]> {
   const read = await reloadNav();
   setRoster(read.clients);
+  return read.clients;
 }
 
 /** When the company on screen has left the roster, the window goes home. */

@@ -1,5 +1,5 @@
 /** The core's answers, as the screens take them. */
-import type { Refusal } from '#core/identity/refusals';
+import type { Refusal } from '#core/base/refusal';
 import { ipcErrorText } from '#pages/kit/format';
 import { record } from '#shared/values';
 

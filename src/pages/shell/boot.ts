@@ -90,13 +90,11 @@ export async function boot(): Promise<void> {
 
   for (const install of parts()) runApart(install);
   // The start route is judged by the person's tabs, so all that decides them is read first.
-  await readTabRules();
-  await initPersonalState();
-  await refreshRoster();
+  await Promise.all([readTabRules(), initPersonalState()]);
+  const clients = await refreshRoster();
   keepRosterFresh();
   if (pageEdition() !== 'lanternwick') for (const install of bankPrompts()) runApart(install);
 
-  const clients = await bridge.listManagedClients().catch(() => []);
   navigate(firstSignIn ? { mcId: null, module: 'home' } : restoredRoute(clients.map(({ id }) => id)), 'restore');
   region('tc-main').removeAttribute('aria-busy');
   void loadSyncOverview();

@@ -58,7 +58,6 @@ export function initSeats(): void {
     if (route.mcId !== previous.mcId || route.module === 'approvals') void readSeats();
   });
   setInterval(readSeats, MINUTE_MS);
-  void readSeats();
 }
 
 export async function refreshSeatBadges(): Promise<void> {

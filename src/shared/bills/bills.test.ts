@@ -130,7 +130,11 @@ describe('a detail', () => {
       vatAmount: 0,
       vatRate: 22,
     });
-    expect(billAsReading(detail({ money }))).toMatchObject({ vatAmount: null, subtotal: null, vatLines: [] });
+    const untold = { vatAmount: null, subtotal: null, vatLines: [] };
+    expect(billAsReading(detail({ money }))).toMatchObject(untold);
+    // The VAT of a misread amount does not outlast it.
+    const corrected = detail({ money: { amount: '1210' }, vat: { lines } }, { history: [{ action: 'edit' }] });
+    expect(billAsReading(corrected)).toMatchObject(untold);
   });
 });
 

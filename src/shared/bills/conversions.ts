@@ -1,3 +1,4 @@
+import { sumBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
 import { round2 } from '#shared/money';
 import { numberOrNull, oneOf } from '#shared/values';
@@ -52,9 +53,18 @@ export function billVatScheme(scheme: string | null | undefined) {
   return scheme === 'margin' ? 'margin_scheme' : oneOf(scheme, ['reverse_charge', 'exempt', 'standard']);
 }
 
+/** The VAT that was read goes with the amount that was read. Once somebody has corrected that, only the file tells it. */
+function isOutdated({ history, money }: BillDetail, lines: BillVatLine[] | null): boolean {
+  if (!lines || !history.some(({ action }) => action === 'edit')) return false;
+  const printed = sumBy(lines, ({ taxable, tax }) => (taxable ?? 0) + (tax ?? 0));
+  return Math.abs(printed - (majorOf(money.amount) ?? 0)) > 1;
+}
+
 /** The reading that the document store keeps for a bill, taken from the bill so that its file need not be read again. */
-export function billAsReading({ bill, kind, payee, money, vat }: BillDetail) {
+export function billAsReading(detail: BillDetail) {
+  const { bill, kind, payee, money, vat: read } = detail;
   const total = majorOf(money.amount);
+  const vat = isOutdated(detail, billVatLines(read)) ? null : read;
   const vatLines = billVatLines(vat);
   const sumOfLines = vatLines && round2(vatLines.reduce((sum, line) => sum + (line.tax ?? 0), 0));
   const vatAmount = majorOf(vat?.total ?? null) ?? sumOfLines;
@@ -70,7 +80,7 @@ export function billAsReading({ bill, kind, payee, money, vat }: BillDetail) {
     vatRate: vatLines?.length === 1 ? (vatLines[0]?.rate ?? null) : null,
     total,
     vatScheme: billVatScheme(vat?.scheme),
-    vendor: { name: payee.name, vatId: vat?.supplierVatId ?? null, countryCode: payee.country, iban: payee.iban },
+    vendor: { name: payee.name, vatId: read?.supplierVatId ?? null, countryCode: payee.country, iban: payee.iban },
     buyer: null,
     vatLines: vatLines ?? [],
     lineItems: [],

@@ -19,17 +19,17 @@ export type BillDoc = BillDetail['docs'][number];
 
 const blocksIn = (value: unknown) => list(value).map(record);
 
+type Written = Pick<BillDetail, 'can' | 'payable' | 'payee' | 'locked' | 'state'>;
+
+/** Whether this person may write what was misread. The service asks anew for the approval of what they change. */
+export function canCorrect({ can, locked, state }: Written): boolean {
+  return can.edit && isOneOf(state, ['to_review', 'needs_info', 'approved']) && !(locked.payee && locked.amount);
+}
+
 /** Whether the bill cannot be paid until this person writes what is missing or wrong. */
-export function canFillIn({
-  can,
-  payable,
-  payee,
-  locked,
-  state,
-}: Pick<BillDetail, 'can' | 'payable' | 'payee' | 'locked' | 'state'>): boolean {
-  const isOpen = can.edit && isOneOf(state, ['to_review', 'needs_info']);
-  if (wrongIban(payee.iban)) return isOpen && !locked.payee;
-  return isOpen && !payable && !(locked.payee && locked.amount);
+export function canFillIn(bill: Written): boolean {
+  if (!canCorrect(bill) || bill.state === 'approved') return false;
+  return wrongIban(bill.payee.iban) ? !bill.locked.payee : !bill.payable;
 }
 
 /** Null for an answer without a bill id. */

@@ -1,5 +1,7 @@
 /** A new payment request as a person types it, and its checks. */
 import { isDay } from '#shared/days';
+import { currencyDecimals } from '#shared/money';
+import { typedInAnyMarks } from '#shared/typed-amount';
 import { isUuid, text } from '#shared/values';
 import { isCurrencyCode } from './records';
 
@@ -38,25 +40,11 @@ function decimalsOf(currency: string): number {
   return DECIMALS[currency.toUpperCase()] ?? 2;
 }
 
-/** Without thousands separators, and with a full stop before the decimals. */
-function plainDecimal(typed: string): string {
-  const bare = typed.replace(/[\s'’_]/g, '');
-  if (!bare.includes('.') || !bare.includes(',')) {
-    // Nobody groups thousands after a bare zero: "0,500" is a half, and must never be read as five hundred.
-    const ungrouped = bare.startsWith('0,') ? bare : bare.replace(/,(?=\d{3}(\D|$))/g, '');
-    return ungrouped.replace(',', '.');
-  }
-  const isDecimalComma = bare.lastIndexOf(',') > bare.lastIndexOf('.');
-  return isDecimalComma ? bare.replaceAll('.', '').replace(',', '.') : bare.replaceAll(',', '');
-}
-
 /** "1.250,50" and "1,250.50" are both "125050". Null for anything that is not an amount above zero. */
 export function typedMinorStr(typed: string, currency: string): string | null {
-  const decimals = decimalsOf(currency);
-  const [, whole, fraction = ''] = /^(\d{1,12})(?:\.(\d+))?$/.exec(plainDecimal(typed)) ?? [];
-  if (!whole || fraction.length > decimals) return null;
-  const minor = Number(whole + fraction.padEnd(decimals, '0'));
-  return minor > 0 && minor <= MOST_MINOR_UNITS ? String(minor) : null;
+  const read = typedInAnyMarks(typed, currency);
+  const minor = ((read ?? 0) * 10 ** decimalsOf(currency)) / 10 ** currencyDecimals(currency);
+  return Number.isInteger(minor) && minor > 0 && minor <= MOST_MINOR_UNITS ? String(minor) : null;
 }
 
 /** "5000" is "50.00" in EUR and "5000" in JPY. */

@@ -21,6 +21,11 @@ export const ALLERGENS = [
   'tree_nuts',
 ] as const;
 
+/** Whether somebody with the allergy is named beside goods with the allergen. Many who say "shellfish" also mean oysters. */
+export function concerns(allergy: string | null | undefined, allergen: string): boolean {
+  return allergy === allergen || (allergy === 'crustaceans' && allergen === 'molluscs');
+}
+
 export const SEVERITY = ['mild', 'moderate', 'severe'] as const;
 
 /** The catalogue's categories. */

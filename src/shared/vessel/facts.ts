@@ -74,7 +74,7 @@ export interface FactConflict {
 export const UNKNOWN_TYPIST: TypedOrigin = { kind: 'operator', by: null, at: null };
 
 const SAYS_NOTHING = /^(?:n\/a|na|none|null|unknown|-*)$/i;
-const THOUSANDS_COMMA = /(?<=\d),(?=\d{3}(?!\d))/g;
+const THOUSANDS_MARK = /(?<=\d)[.,](?=\d{3}(?!\d))/g;
 const IMO_WEIGHTS = [7, 6, 5, 4, 3, 2];
 const DECIMAL_TOLERANCE = 0.05;
 
@@ -106,9 +106,9 @@ export function withoutBlanks(written: string): string {
   return written.replace(/\s/g, '');
 }
 
-/** A tonnage runs into the thousands, so its "1,250" is grouped. In a length, a comma is the decimal sign. */
+/** A tonnage runs into the thousands, so its "1,250" or "1.250" is grouped. In a length, a comma is the decimal sign. */
 export function ungrouped(written: string, key: FactKey): string {
-  return key === 'gt' || key === 'nt' ? written.replace(THOUSANDS_COMMA, '') : written;
+  return key === 'gt' || key === 'nt' ? written.replace(THOUSANDS_MARK, '') : written;
 }
 
 function normalizeDecimal(written: string, key: FactKey): string | null {

@@ -2,7 +2,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { keysBeingFetched } from '#core/identity/provided-keys';
 import { bankSetupInfo } from '#core/identity/provided-keys/banks';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
-import { keysForConnectSheet } from '#core/sharing/pass/companions/keys';
+import { keysForConnectSheet } from '#core/sharing/pass/company-keys';
 import { isDisconnected } from '#core/store/companies/disconnected';
 import { loadConnectorSecrets } from '#core/store/secret-files';
 import { idOf, numberOrNull, record, text } from '#shared/values';

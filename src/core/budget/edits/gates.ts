@@ -1,4 +1,5 @@
 /** What stands before every edit of a plan: who may, which plan, and whether it is still as the person saw it. */
+import { type Refusal, refusal } from '#core/base/refusal';
 import { accessOf, denyReason, hasRole, mayStillRead } from '#core/identity/access';
 import { SERVICE_NAME } from '#shared/addresses';
 import { DEPARTMENTS } from '#shared/budget/heads';
@@ -9,7 +10,7 @@ import { isOneOf, type JsonRecord } from '#shared/values';
 import { money0 } from '#shared/written-money';
 import { mayReadBudget, passesThrough } from '../access';
 import { BUDGET_CODES } from '../network/refusals';
-import { type BudgetRefusal, BudgetWriteError, refusal, refuse } from '../refusal';
+import { BudgetWriteError, refuse } from '../refusal';
 import { planForView, planOf } from '../store';
 
 const CARRIED =
@@ -44,12 +45,7 @@ export function moneyGate(plan: PlanRow): PlanRow {
 }
 
 /** A line's figures rest on each other, so they are not joined: whoever typed over older ones looks at them again. */
-export function overtakenRefusal(
-  plan: PlanBody,
-  before: LineBody,
-  change: object,
-  opened: JsonRecord,
-): BudgetRefusal | null {
+export function overtakenRefusal(plan: PlanBody, before: LineBody, change: object, opened: JsonRecord): Refusal | null {
   const now: JsonRecord = { ...before };
   const isOvertaken = (field: string) => stableStringify(opened[field]) !== stableStringify(now[field]);
   if (!Object.keys(change).some((field) => field in opened && isOvertaken(field))) return null;
@@ -58,13 +54,13 @@ export function overtakenRefusal(
   return refusal(words, BUDGET_CODES.changedSinceSeen);
 }
 
-export function writeRefused(thrown: unknown): BudgetRefusal {
+export function writeRefused(thrown: unknown): Refusal {
   const refused = refuse(thrown);
   return { ...refused, error: refused.error.replace(/^budget engine: /, '') };
 }
 
 /** Runs an edit, and answers what it throws as a refusal. */
-export function attempt<Answer>(edit: () => Answer): Answer | BudgetRefusal {
+export function attempt<Answer>(edit: () => Answer): Answer | Refusal {
   try {
     return edit();
   } catch (error) {

@@ -3,6 +3,7 @@
  * writes without waiting, so two never interleave. A dry run answers the same and writes nothing.
  */
 
+import { refusal } from '#core/base/refusal';
 import { currentPersonUid } from '#core/identity/session-store';
 import { BudgetError, no } from '#shared/budget/engine/checks';
 import type { PhasingPlan } from '#shared/budget/engine/phasing';
@@ -15,7 +16,7 @@ import { stableStringify } from '#shared/stable-json';
 import { isoSecond } from '#shared/stamps';
 import { type JsonRecord, oneOf } from '#shared/values';
 import { BUDGET_CODES } from '../network/refusals';
-import { BudgetWriteError, refusal } from '../refusal';
+import { BudgetWriteError } from '../refusal';
 import { HUNDRED_MINOR } from '../seeding/amounts';
 import { linesOf } from '../store';
 import { writePlan } from '../store/writers';

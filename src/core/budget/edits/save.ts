@@ -1,4 +1,5 @@
 /** A person's changes to a year's lines, use and phasing. Each answers its refusal, and has then written nothing. */
+import { type Refusal, refusal } from '#core/base/refusal';
 import { savedFields } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
@@ -12,7 +13,7 @@ import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { isOneOf, type JsonRecord, record, texts } from '#shared/values';
 import { BUDGET_CODES } from '../network/refusals';
-import { type BudgetRefusal, BudgetWriteError, refusal } from '../refusal';
+import { BudgetWriteError } from '../refusal';
 import { lineOf, linesOf, planOfLine } from '../store';
 import { writeAlloc, writePlan } from '../store/writers';
 import { attempt, CARRIED_UNTIL_SYNC, editablePlan, overtakenRefusal } from './gates';
@@ -25,10 +26,10 @@ const MOST_RULES = 20;
 const BUCKETS = ['planned', 'operational', 'single', 'reserve', 'apa'];
 const RECORD_ID = /^qz:rec:[0-9a-f-]{8,64}$/;
 
-type Saved = { ok: true } | BudgetRefusal;
-type SavedLine = { ok: true; qzid: string } | BudgetRefusal;
+type Saved = { ok: true } | Refusal;
+type SavedLine = { ok: true; qzid: string } | Refusal;
 
-export function notInBudget(): BudgetRefusal {
+export function notInBudget(): Refusal {
   return refusal('That line is not in this budget', BUDGET_CODES.notInBudget);
 }
 

@@ -1,10 +1,10 @@
 /** Writes one line of a plan. While its money may change, the shares of other lines that follow it go along. */
+import type { Refusal } from '#core/base/refusal';
 import { planBounds } from '#shared/budget/engine/calendar';
 import { engineLineOf, phase0250, phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
 import { dayItems } from '#shared/budget/engine/plan-to-date';
 import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { Keyed, LineBody, PlanBody } from '#shared/budget/plan/records';
-import type { BudgetRefusal } from '../refusal';
 import { linesOf, planOf } from '../store';
 import { writePlan } from '../store/writers';
 import { attempt } from './gates';
@@ -44,7 +44,7 @@ export function writeLine(
 }
 
 /** A base and its share may have been changed on two computers, neither of which saw both. Null once all is well. */
-export function settleShares(mcId: number, fiscalYear: number): BudgetRefusal | null {
+export function settleShares(mcId: number, fiscalYear: number): Refusal | null {
   return attempt(() => {
     const plan = planOf(mcId, fiscalYear);
     if (!plan || !moneyEditable(plan.body)) return null;

@@ -7,17 +7,18 @@ import { returnsOf } from '#core/payments/earlier/ledger';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
-import { dayOf } from '#shared/budget/engine/calendar';
+import { partyName } from '#shared/bank-records';
 import { rhu } from '#shared/budget/engine/exact';
+import type { AllocBody } from '#shared/budget/plan/records';
 import { billDayOf, concerns, globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
-import { indexBy, maxBy, sumBy, uniqueBy } from '#shared/collections';
+import { indexBy, sumBy, uniqueBy } from '#shared/collections';
 import { addDays, addMonths, isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
 import { isSpending } from '#shared/spending';
-import { joinPresent } from '#shared/text';
+import { compareText, joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPresent, text } from '#shared/values';
 import { inPlan } from '../network/rates';
@@ -76,8 +77,6 @@ function tiedTo(refund: MoneyItem, parts: readonly MoneyItem[]): MoneyItem[] {
 }
 
 const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKey(counterparty ?? '');
-/** Some banks name a card's merchant apart. */
-const partnerOf = ({ partnerName, merchant }: PaymentOut['txn']) => partnerName || merchant || null;
 
 /** A loan or an own transfer, and what has no exchange rate, is no cost that a refund could lower. */
 const isCost = (item: MoneyItem) => !globalOf(item) && !item.unconverted && isSpending(item);
@@ -90,15 +89,20 @@ function tieRefunds(
 ): MoneyItem[] {
   if (refunds.length === 0) return [];
   const known = new Set(refunds.map(supplierOf).filter(Boolean));
+  // The oldest first.
   const bought = Map.groupBy(
-    purchases.filter((item) => known.has(supplierOf(item)) && isCost(item)),
+    purchases
+      .filter((item) => known.has(supplierOf(item)) && isCost(item))
+      .sort((one, other) => compareText(one.date, other.date)),
     supplierOf,
   );
   return refunds.flatMap((refund) => {
-    const before = (bought.get(supplierOf(refund)) ?? []).filter(({ date }) => date <= refund.date);
-    const last = maxBy(before, ({ date }) => dayOf(date));
+    const ofSupplier = bought.get(supplierOf(refund)) ?? [];
+    const lastDay = ofSupplier.findLast(({ date }) => date <= refund.date)?.date;
+    const ofDay = ofSupplier.filter(({ date }) => date === lastDay);
+    const [last] = ofDay;
     if (!last) return [refund];
-    const parts = before.filter(({ target }) => wholeOf(target) === wholeOf(last.target));
+    const parts = ofDay.filter(({ target }) => wholeOf(target) === wholeOf(last.target));
     return tiedTo(refund, isPlaced(refund) ? [last] : parts);
   });
 }
@@ -108,7 +112,7 @@ function* boughtBefore(primary: number, { from }: MoneyWindow, refunds: readonly
   const wanted = new Set(refunds.map(supplierOf).filter(Boolean));
   const last = new Map<string, PaymentOut>();
   yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, (payment) => {
-    const supplier = nameKey(partnerOf(payment.txn) ?? '');
+    const supplier = nameKey(partyName(payment.txn));
     // The company's banks come one after the other.
     const isLast = payment.row.date >= (last.get(supplier)?.row.date ?? '');
     const isPurchase = !payment.stayedInCompany && isSpending(payment.row);
@@ -117,89 +121,157 @@ function* boughtBefore(primary: number, { from }: MoneyWindow, refunds: readonly
   return [...last.values()];
 }
 
-/** `boxed` are the withdrawals that went into a cash box. */
-export function* txnsOf(
-  primary: number,
-  window: MoneyWindow,
-  billPaidBy: BillPaidBy,
-  boxed: ReadonlySet<string>,
-  wages: PaidWages,
-): Steps<MoneyItem[]> {
+/** What holds for all payments of the company. It is read once, as a ledger has a hundred thousand of them. */
+interface Books {
+  window: MoneyWindow;
+  billPaidBy: BillPaidBy;
+  wages: PaidWages;
+  /** The withdrawals that went into a cash box. */
+  boxed: ReadonlySet<string>;
+  /** Where people have placed payments, or parts of them. */
+  allocs: ReadonlyMap<string, AllocBody>;
+  /** The payments of which anything was placed. */
+  placed: ReadonlySet<string>;
+  /** The reserve's account numbers. */
+  reserve: ReadonlySet<string>;
+  networkIdOf: ReturnType<typeof networkTransferIds>;
+  formerIds: ReturnType<typeof formerTxnIds>;
+  /** By the `txnKey` of the payment that came back. */
+  returned: ReadonlyMap<string, { fee: number }>;
+  /** The lines by which payments came back. */
+  givenBack: ReadonlySet<string>;
+}
+
+type Given = Pick<Books, 'window' | 'billPaidBy' | 'wages' | 'boxed'>;
+
+function* booksOf(primary: number, given: Given): Steps<Books> {
   const allocs = new Map(Object.entries(allocsOf(primary)));
-  // Of a payment that its documents split, each part may be placed by itself.
-  const placed = new Set([...allocs.keys()].map(wholeOf));
-  const reserve = reserveNumbers(primary, window.reserve?.body.account);
-  const networkIdOf = networkTransferIds(primary);
-  const formerIds = formerTxnIds(primary);
-  const unseen = paymentsNamed(window, billPaidBy, wages);
   const returns = yield* returnsOf(primary);
-  const [returned, givenBack] = [indexBy(returns, ({ payment }) => payment), new Set(returns.map(({ back }) => back))];
-  const items: MoneyItem[] = [];
-  const take = (payment: PaymentOut, { move, isBefore }: { move?: 'refund_in'; isBefore?: boolean } = {}) => {
-    const { mcId, row, txn, stayedInCompany, split } = payment;
-    const currency = (row.currency || window.currency).toUpperCase();
-    const transferId = row.transfer_id;
-    const key = txnKey(mcId, transferId);
-    // What came back cost only what the banks kept, and paid nothing.
-    const cameBack = returned.get(key);
-    const amount = toCents(cameBack?.fee ?? Math.abs(row.amount ?? 0));
-    if (amount === 0 || !isDay(row.date) || givenBack.has(key)) return;
-    const transfer = transferOfRow(transferId);
-    const current = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
-    const ids = [current, ...(formerIds.get(mcId)?.(transferId) ?? [])];
-    // A placement stays under the id that it was made for, so that changing it leaves no second one.
-    const target = ids.find((id) => placed.has(id)) ?? current;
-    const isOwn = stayedInCompany || row.category === 'Internal transfer';
-    const toReserve = isOwn && reserve.has(compactIban(text(txn.partnerAccount)));
-    // Bills name their payment by the program id, or by what the bank called the transfer when it was sent.
-    const names = [...ids, networkIdOf(mcId, transferId), transferId, transfer];
-    const told = cameBack ? [] : names.flatMap((id) => billPaidBy.txn.get(id) ?? []);
-    const bills = uniqueBy(told, ({ settles }) => settles);
-    const whole: MoneyItem = {
-      kind: 'txn',
-      type: 'txn',
-      target,
-      date: row.date,
-      amount_minor: amount,
-      category: row.category,
-      counterparty: partnerOf(txn),
-      text: joinPresent([txn.partnerName, txn.reference, txn.narrative]),
-      what: joinPresent([txn.partnerName, txn.reference || txn.narrative]) || 'Bank line',
-      settles: bills[0]?.settles ?? null,
-      via: row.wallet_kind === 'card' || txn.cardLast4 ? 'card' : 'bank',
-      own_transfer: isOwn && !toReserve,
-      reserve_in: toReserve,
-      cash_topup: ids.some((id) => boxed.has(id)),
-      move,
-      open: { transferId },
-    };
-    // A person may have placed the whole payment before its documents split it, or only its first part since.
-    const isPlaced = allocs.get(target)?.amount_minor === amount;
-    const isWhole = isOwn || whole.cash_topup || isPlaced;
-    const paid = bills.length > 0 ? bills : (wages.get(transferId) ?? wages.get(transfer) ?? []);
-    // Then it stays with the first of its bills, and nothing is owed of the others.
-    const shares = isPlaced ? paid.map((each, index) => ({ ...each, cents: index === 0 ? 1 : 0 })) : paid;
-    for (const item of isOwn || whole.cash_topup ? [whole] : splitInto(whole, shares)) {
-      // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
-      item.for_date = billDayOf(item, billPaidBy.billDays) ?? (globalOf(item) ? null : (item.for_date ?? null));
-      if (!isBefore && !concerns(window, item)) continue;
-      for (const name of names) unseen.delete(name);
-      if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
-      else items.push(...splitInto(item, isWhole || paid.length > 1 ? [] : split));
-    }
+  return {
+    ...given,
+    allocs,
+    placed: new Set([...allocs.keys()].map(wholeOf)),
+    reserve: reserveNumbers(primary, given.window.reserve?.body.account),
+    networkIdOf: networkTransferIds(primary),
+    formerIds: formerTxnIds(primary),
+    returned: indexBy(returns, ({ payment }) => payment),
+    givenBack: new Set(returns.map(({ back }) => back)),
   };
-  yield* eachPaymentOut(primary, window, (payment) => take(payment));
-  // A bill or the wages of December may have been paid in January.
-  for (const span of spansBeside(primary, window, [...unseen])) {
-    yield* eachPaymentOut(primary, span, (payment) => take(payment));
+}
+
+/** A person may have placed the whole payment before its documents split it, or only its first part since. */
+function isPlacedWhole({ allocs }: Books, { target, amount_minor }: MoneyItem): boolean {
+  return allocs.get(target)?.amount_minor === amount_minor;
+}
+
+/** The program ids of a payment, the present one first, and all names by which bills and wages may call it. */
+function idsOf({ formerIds, networkIdOf }: Books, { mcId, row }: PaymentOut) {
+  const { transfer_id: transferId } = row;
+  const current = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
+  const ids: [string, ...string[]] = [current, ...(formerIds.get(mcId)?.(transferId) ?? [])];
+  // The bank may have called the transfer otherwise when it was sent.
+  return { ids, names: [...ids, networkIdOf(mcId, transferId), transferId, transferOfRow(transferId)] };
+}
+
+type Ids = ReturnType<typeof idsOf>;
+
+type Counted = Pick<MoneyItem, 'amount_minor' | 'settles' | 'move'>;
+
+function itemOf(
+  books: Books,
+  { row, txn, stayedInCompany }: PaymentOut,
+  { ids }: Ids,
+  { amount_minor, settles, move }: Counted,
+): MoneyItem {
+  const isOwn = stayedInCompany || row.category === 'Internal transfer';
+  const toReserve = isOwn && books.reserve.has(compactIban(text(txn.partnerAccount)));
+  return {
+    kind: 'txn',
+    type: 'txn',
+    // A placement stays under the id that it was made for, so that changing it leaves no second one.
+    target: ids.find((id) => books.placed.has(id)) ?? ids[0],
+    date: row.date,
+    amount_minor,
+    category: row.category,
+    counterparty: partyName(txn) || null,
+    text: joinPresent([txn.partnerName, txn.reference, txn.narrative]),
+    what: joinPresent([txn.partnerName, txn.reference || txn.narrative]) || 'Bank line',
+    settles,
+    via: row.wallet_kind === 'card' || txn.cardLast4 ? 'card' : 'bank',
+    own_transfer: isOwn && !toReserve,
+    reserve_in: toReserve,
+    cash_topup: ids.some((id) => books.boxed.has(id)),
+    move,
+    open: { transferId: row.transfer_id },
+  };
+}
+
+interface Taking {
+  move?: 'refund_in';
+  /** Also what belongs to another year. */
+  ofAnyYear?: boolean;
+}
+
+/** What a payment costs in the window: one item, or one for each thing that it paid. */
+function itemsOf(books: Books, payment: PaymentOut, known: Ids, { move, ofAnyYear }: Taking): MoneyItem[] {
+  const { window, billPaidBy, wages } = books;
+  const { mcId, row, split } = payment;
+  const key = txnKey(mcId, row.transfer_id);
+  // What came back cost only what the banks kept, and paid nothing.
+  const cameBack = books.returned.get(key);
+  const amount = toCents(cameBack?.fee ?? Math.abs(row.amount ?? 0));
+  if (amount === 0 || !isDay(row.date) || books.givenBack.has(key)) return [];
+
+  const told = cameBack ? [] : known.names.flatMap((name) => billPaidBy.txn.get(name) ?? []);
+  const bills = uniqueBy(told, ({ settles }) => settles);
+  const whole = itemOf(books, payment, known, { amount_minor: amount, settles: bills[0]?.settles ?? null, move });
+  const paid =
+    bills.length > 0 ? bills : (wages.get(row.transfer_id) ?? wages.get(transferOfRow(row.transfer_id)) ?? []);
+  const staysOurs = whole.own_transfer || whole.reserve_in || whole.cash_topup;
+  const isPlaced = isPlacedWhole(books, whole);
+  // Placed as a whole, it stays with the first of its bills, and nothing is owed of the others.
+  const shares = isPlaced ? paid.map((each, index) => ({ ...each, cents: index === 0 ? 1 : 0 })) : paid;
+  const items = staysOurs ? [whole] : splitInto(whole, shares);
+  for (const item of items) {
+    // What is owed belongs to the year of its bill or its payroll run, whenever it is paid.
+    item.for_date = billDayOf(item, billPaidBy.billDays) ?? (globalOf(item) ? null : (item.for_date ?? null));
   }
-  const count = items.length;
-  yield* eachPaymentOut(primary, { ...window, refunds: true }, (refund) => take(refund, { move: 'refund_in' }));
-  const refunds = items.splice(count);
-  const isPlaced = ({ target, amount_minor }: MoneyItem) => allocs.get(target)?.amount_minor === amount_minor;
-  const tied = tieRefunds(refunds, items, isPlaced);
+  const currency = (row.currency || window.currency).toUpperCase();
+  const byDocuments = staysOurs || isPlaced || paid.length > 1 ? [] : split;
+  return items
+    .filter((item) => ofAnyYear || concerns(window, item))
+    .flatMap((item) =>
+      currency === window.currency.toUpperCase()
+        ? splitInto(item, byDocuments)
+        : inPlan(item, currency, window.currency),
+    );
+}
+
+export function* txnsOf(primary: number, given: Given): Steps<MoneyItem[]> {
+  const { window, billPaidBy, wages } = given;
+  const books = yield* booksOf(primary, given);
+  const unseen = paymentsNamed(window, billPaidBy, wages);
+  const into = (items: MoneyItem[], taking: Taking = {}) => {
+    return (payment: PaymentOut) => {
+      const known = idsOf(books, payment);
+      const taken = itemsOf(books, payment, known, taking);
+      if (taken.length > 0) for (const name of known.names) unseen.delete(name);
+      items.push(...taken);
+    };
+  };
+
+  const paid: MoneyItem[] = [];
+  yield* eachPaymentOut(primary, window, into(paid));
+  // A bill or the wages of December may have been paid in January.
+  for (const span of spansBeside(primary, window, [...unseen])) yield* eachPaymentOut(primary, span, into(paid));
+
+  const refunds: MoneyItem[] = [];
+  yield* eachPaymentOut(primary, { ...window, refunds: true }, into(refunds, { move: 'refund_in' }));
+  const isPlaced = (refund: MoneyItem) => isPlacedWhole(books, refund);
+  const tied = tieRefunds(refunds, paid, isPlaced);
   const untied = tied.filter((refund) => !refund.refunds);
-  if (untied.length === 0) return [...items, ...tied];
-  for (const payment of yield* boughtBefore(primary, window, untied)) take(payment, { isBefore: true });
-  return [...items, ...tieRefunds(refunds, items, isPlaced)];
+  if (untied.length === 0) return [...paid, ...tied];
+  const earlier = yield* boughtBefore(primary, window, untied);
+  earlier.forEach(into(paid, { ofAnyYear: true }));
+  return [...paid, ...tieRefunds(refunds, paid, isPlaced)];
 }

@@ -30,7 +30,8 @@ function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): St
   const pay = sentPay(primary);
   const runs = payrollRunsOf(primary, window, pay);
   const cash = yield* cashMovesOf(primary, window, billPaidBy);
-  const bankLines = yield* txnsOf(primary, window, billPaidBy, cash.boxed, paidWages(primary, window, pay));
+  const wages = paidWages(primary, window, pay);
+  const bankLines = yield* txnsOf(primary, { window, billPaidBy, wages, boxed: cash.boxed });
   costAsPaid([...bills, ...bankLines, ...cash.moves]);
   const orders = yield* ordersIn(primary, window, stored, bills, cash.moves, billPaidBy.settledOrders);
   return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];

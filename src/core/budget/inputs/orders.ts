@@ -31,7 +31,7 @@ import { lineHeads, periodsOf } from '../store';
 import type { MoneyWindow } from './money';
 import { untilDataChanges } from './shared-reads';
 
-const ROWS_PER_STEP = 250;
+const ROWS_PER_STEP = 50;
 
 function* readOrders(primary: number) {
   const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP);

@@ -67,7 +67,7 @@ export function payrollRunsOf(
  * The payslip's or the settlement's number, with its month, stands in the payment's reference. So whoever may not see the
  * payroll counts its payments in the same year.
  */
-function marked(primary: number, { from, to }: MoneyWindow): [string, MonthsPart[]][] {
+function paidByReference(primary: number, { from, to }: MoneyWindow): [string, MonthsPart[]][] {
   const ids = scopeIds(primary);
   const rows = sql<{ transfer: string; data: string }>(`
     SELECT transfer_id AS transfer, data FROM bank_transactions
@@ -86,7 +86,7 @@ export function paidWages(primary: number, window: MoneyWindow, sent: readonly S
   const known = sent.flatMap(({ period, lines }) =>
     lines.map(({ transfer, cents }) => ({ transfer, cents, for_date: endOfMonth(period), category: PAY })),
   );
-  return new Map([...marked(primary, window), ...Map.groupBy(known, ({ transfer }) => transfer)]);
+  return new Map([...paidByReference(primary, window), ...Map.groupBy(known, ({ transfer }) => transfer)]);
 }
 
 /** Twelve months of the running gross contracts in euros, in cents; null without any. */

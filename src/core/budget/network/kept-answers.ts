@@ -1,12 +1,13 @@
 /** Reads of the service whose last answer is kept: it is asked for only if it has changed, and serves while offline. */
+
 import { sha256Hex } from '#core/base/hash';
+import { refusal } from '#core/base/refusal';
 import { currentPersonUid } from '#core/identity/session-store';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { isRecord, type JsonRecord, record, textOrNull } from '#shared/values';
-import { refusal } from '../refusal';
 import { type CallResult, getEtag } from './transport';
 
 const PATH_DIGITS = 24;

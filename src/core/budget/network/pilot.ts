@@ -1,12 +1,13 @@
 /** Whether a company is on the service's pilot list for budget v2. */
+
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import type { Refusal } from '#core/base/refusal';
 import { budgetParts } from '#core/identity/features';
-import type { BudgetRefusal } from '../refusal';
 import { pilotList } from './pilot-list';
 import { BUDGET_CODES, refusalOfCode } from './refusals';
 
-type Asker = (mcId: number, fiscalYear: number) => Promise<{ ok: true } | BudgetRefusal>;
+type Asker = (mcId: number, fiscalYear: number) => Promise<{ ok: true } | Refusal>;
 
 const pilots = pilotList({ setting: 'budget2:pilot', tag: '[budget]', feature: 'budget v2' });
 const registered = perRun<{ asker?: Asker }>(() => ({}));
@@ -18,7 +19,7 @@ export function pilotOn(mcId: number): boolean {
 }
 
 /** The refusal of a change while budget v2 is off for the company; null while it is on. */
-export function offList(mcId: number): BudgetRefusal | null {
+export function offList(mcId: number): Refusal | null {
   return pilotOn(mcId) ? null : refusalOfCode(BUDGET_CODES.off);
 }
 

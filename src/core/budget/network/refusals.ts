@@ -1,8 +1,8 @@
 /** The sentences for what the service's budget routes refuse. */
+import { type Refusal, refusal } from '#core/base/refusal';
 import { SIGN_IN_EXPIRED } from '#core/identity/passkeys/calls';
 import { sessionActive } from '#core/identity/session-store';
 import { SERVICE_NAME } from '#shared/addresses';
-import { type BudgetRefusal, refusal } from '../refusal';
 
 export const BUDGET_CODES = {
   off: 2870,
@@ -48,6 +48,6 @@ export function unwordedSentence(code: number | null, status: number): string {
   return `No connection to ${SERVICE_NAME} — this step needs it. Try again when you are online.`;
 }
 
-export function refusalOfCode(code: number): BudgetRefusal {
+export function refusalOfCode(code: number): Refusal {
   return refusal(budgetCodeSentence(code), code);
 }

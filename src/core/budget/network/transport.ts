@@ -1,6 +1,8 @@
 /** One call to a company's budget routes, signed as the person. Nothing here throws: every failure is an answer. */
+
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { signals } from '#core/base/signals';
 import { budgetParts } from '#core/identity/features';
 import { KEY_STEP_CODE } from '#core/identity/payment-key';
@@ -11,7 +13,6 @@ import { NeedsSignIn, SIGN_IN_FIRST } from '#core/network/errors';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isOneOf, isRecord, type JsonRecord, record, textOrNull } from '#shared/values';
-import { type BudgetRefusal, refusal } from '../refusal';
 import { rememberPilot } from './pilot';
 import { BUDGET_CODES, budgetCodeSentence, refusalOfCode } from './refusals';
 
@@ -21,7 +22,7 @@ const CONFIRM_WITH_KEY = 'Confirm it with your payment key — Face ID, Touch ID
 /** On a conditional read the service words these refusals itself. */
 const WORDED_BY_SERVICE = [2889, 2179];
 
-export interface CallFailure extends BudgetRefusal {
+export interface CallFailure extends Refusal {
   /** Nothing was answered. */
   offline?: true;
   /** The approver whom the rules ask for. */

@@ -1,4 +1,5 @@
 /** Starts a year from what the company already knows, and tells the start screen what that is. */
+import type { Refusal } from '#core/base/refusal';
 import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
 import { getSingleton } from '#core/sharing/records/local';
@@ -13,7 +14,7 @@ import { type MarketPreview, marketPreview, useDefaults } from '../market/previe
 import { MARKET, marketCurrent } from '../market/table';
 import { serverReport } from '../network/client';
 import { syncInBackground } from '../network/transport';
-import { type BudgetRefusal, BudgetWriteError } from '../refusal';
+import { BudgetWriteError } from '../refusal';
 import { report } from '../service';
 import { kindOf, planOf, reserveOf } from '../store';
 import { writePlan, writeReserve } from '../store/writers';
@@ -24,7 +25,7 @@ import { isApprovedYearBefore, lastYearOf } from './last-year';
 import { SEED_STARTS, type SeedInput, type SeedResult } from './records';
 import { NOTHING_TO_START_FROM, refuseSeed } from './working-heads';
 
-export type SeedAnswer = { ok: true; result: SeedResult; preview: MarketPreview | null } | BudgetRefusal;
+export type SeedAnswer = { ok: true; result: SeedResult; preview: MarketPreview | null } | Refusal;
 
 const PROFILE_TEXTS = ['band', 'use', 'programme', 'hull', 'age', 'area', 'pattern'] as const;
 const PROFILE_FIGURES = ['loa_cm', 'crew_on_paper', 'hull_value_minor', 'insured_value_minor'] as const;

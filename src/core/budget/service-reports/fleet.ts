@@ -1,4 +1,5 @@
 /** The fleet's budgets and their assumption sets, which the network service keeps for the person and not for a company. */
+import { refusal } from '#core/base/refusal';
 import { budgetParts } from '#core/identity/features';
 import type {
   AppliedCompany,
@@ -9,7 +10,6 @@ import type {
 } from '#shared/budget/service-reports/fleet';
 import { nowIso } from '#shared/clock';
 import { isPositiveInteger, type JsonRecord, numberOrNull, record, text, texts } from '#shared/values';
-import { refusal } from '../refusal';
 import {
   FLEET_OFF,
   type Phase3Read,

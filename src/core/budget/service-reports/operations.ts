@@ -1,7 +1,9 @@
 /** What the network service works out of a budget year: the owner's report, the export, the lock, priced jobs, the fleet. */
+
 import type { Operations, Sender } from '#bridge/operations';
 import { safeFileName, saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
+import { refusal } from '#core/base/refusal';
 import { personDownload } from '#core/network/client';
 import type { SetInput } from '#shared/budget/service-reports/fleet';
 import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
@@ -10,7 +12,6 @@ import type { PricedMaintenance } from '#shared/budget/service-reports/priced-ma
 import { hasDayShape, utcDay } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isOneOf, isPresent, record, text } from '#shared/values';
-import { refusal } from '../refusal';
 import { fleet, setApply, setPreview, setSave } from './fleet';
 import { lock, lockKnown } from './lock';
 import {

@@ -1,7 +1,9 @@
 /** Calls for what only the network service holds. A read is kept for offline use; a repeated write is one action. */
+
 import { randomUUID } from 'node:crypto';
 import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { accessOf } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
@@ -17,9 +19,8 @@ import { isPositiveInteger, type JsonRecord } from '#shared/values';
 import { keep, kept } from '../network/kept-answers';
 import { unwordedSentence } from '../network/refusals';
 import { dataOf, isSuccess } from '../network/transport';
-import { type BudgetRefusal, refusal } from '../refusal';
 
-export type Phase3Refusal = BudgetRefusal & { offline?: true };
+export type Phase3Refusal = Refusal & { offline?: true };
 export type Phase3Read<Data> = { ok: true; data: Data; at: string; offline: boolean } | Phase3Refusal;
 export type Phase3Write<Data = JsonRecord> = { ok: true; data: Data } | Phase3Refusal;
 

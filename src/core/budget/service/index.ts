@@ -1,7 +1,9 @@
 /** What the budget's screens read of a company: its state, a year's plan and report, and what lies behind a line. */
+
 import { randomUUID } from 'node:crypto';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import { refusal } from '#core/base/refusal';
 import { accessOf, hasRole, mayStillRead } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
@@ -17,7 +19,6 @@ import { askPilot, pilotOn, pilotStale } from '../network/pilot';
 import { fetchedAt, refresh } from '../network/rates';
 import { BUDGET_CODES } from '../network/refusals';
 import { syncInBackground } from '../network/transport';
-import { refusal } from '../refusal';
 import { runningYear } from '../running-year';
 import { currentYear, kindOf, movesOf, planForView, versionsOf, yearsOf } from '../store';
 import { yearAsItStands } from './report';

@@ -1,4 +1,5 @@
 /** A department's budget, or the whole budget with a card for each department, and the latest movements of lines. */
+import { refusal } from '#core/base/refusal';
 import { promptly, type Steps } from '#core/base/steps';
 import { serverHome } from '#core/provisioning/client/routes';
 import type { Department } from '#shared/budget/heads';
@@ -11,7 +12,6 @@ import { inputOf, maintJobs, type ReportOptions } from '../inputs';
 import { placementsOf, reportOf } from '../inputs/placements';
 import { answeredNothing, readKept } from '../network/kept-answers';
 import type { CallResult } from '../network/transport';
-import { refusal } from '../refusal';
 import { localInput, type ViewSource, withParameters } from './source';
 
 export const USUAL_MOVEMENTS = 6;

@@ -1,8 +1,10 @@
 /** The cash forecast, the funding requests and the ATM records, for a member of the company. */
+
 import { basename } from 'node:path';
 import type { Operations, Sender } from '#bridge/operations';
+import { refusal } from '#core/base/refusal';
 import { choosePaper } from '#core/company/papers/files';
-import { memberCompany, NOT_MEMBER, refusal } from '#core/company/rules/source';
+import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
 import { accessOf } from '#core/identity/access';
 import type { CashSeat, CashTopUp } from '#shared/cash/forecast';
 import { integerOrNull, numberOr, record, text, textOrNull } from '#shared/values';

@@ -1,6 +1,7 @@
 /** Drafting, sending and cancelling a funding request. The service decides whether a request is still at that step. */
+
 import { background } from '#core/base/background';
-import { type Refusal, refusal } from '#core/company/rules/source';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { type ConfirmationWay, confirm, type KeyStepWhy, onRefusal } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
 import { isOnline } from '#core/network/installation';

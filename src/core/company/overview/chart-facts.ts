@@ -2,9 +2,10 @@
 import { eachInSteps, promptly, type Steps } from '#core/base/steps';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { mayStillRead } from '#core/identity/access';
+import { changesBeside } from '#core/ledger/figures';
 import type { TransactionRow } from '#core/ledger/transactions';
-import { walletAccounts } from '#core/ledger/wallets';
-import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
+import { loadWalletAccounts } from '#core/ledger/wallets';
+import { companyBanks, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
@@ -48,7 +49,7 @@ type SplitRow = SplitPart & Pick<TransactionRow, 'managed_client_id' | 'transfer
 
 /** A bank's stored accounts whose balance is known. */
 export function accountBalances(mcId: number): { number: string; currency: string; amount: number }[] {
-  return walletAccounts(mcId).flatMap(({ number, currency, amount }) =>
+  return (loadWalletAccounts(mcId) ?? []).flatMap(({ number, currency, amount }) =>
     currency && typeof amount === 'number' ? { number: number ?? '', currency, amount } : [],
   );
 }
@@ -142,7 +143,11 @@ interface DaySums {
 function sumsByDay() {
   const all = new Map<string, DaySums>();
   let latest: DaySums | null = null;
-  function sumsOf({ day: d, managed_client_id, currency: c }: MoveRow): DaySums {
+  function sumsOf({
+    day: d,
+    managed_client_id,
+    currency: c,
+  }: Pick<MoveRow, 'day' | 'managed_client_id' | 'currency'>): DaySums {
     const b = String(managed_client_id);
     const last = latest?.day;
     if (latest && last?.d === d && last.b === b && last.c === c) return latest;
@@ -178,6 +183,8 @@ function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartF
     }
   };
   yield* guardedSteps('the transactions', () => eachMove(mcId, from, today, count));
+  const beside = guarded('what the rows leave out', () => changesBeside(scopeIds(mcId), from, addDays(today, 1)));
+  for (const row of beside ?? []) sumsOf(row).day.net += row.change;
   const sums = [...all.values()];
   // Sums of decimals are off by a hair.
   const whole = (amount: number, { c }: ChartDay | ChartSpend) => roundMoney(amount, c);

@@ -89,6 +89,9 @@ test('a split is scaled to the payment, until a person chooses another category'
 
 test('the dashboard’s figures', () => {
   const managed_client_id = mcId;
+  // A colleague's Mac read the bank before, and the network's copy of the account is still in the list.
+  saveWalletAccounts(mcId, [walletAccount(), walletAccount({ id: 'acct:40012345' })]);
+  expect(overviewSummary().totalsByCurrency).toEqual({ EUR: 25_000 });
   for (const expiry_date of ['2026-06-14', '2026-06-15', '2026-07-16']) {
     insertRow('company_documents', { external_ref: expiry_date, managed_client_id, doc_type: 'Licence', expiry_date });
   }

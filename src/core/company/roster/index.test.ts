@@ -187,3 +187,14 @@ test('after days at sea a person may act again as soon as the service answers', 
   await clock.advance(MINUTE_MS);
   expect(denyReason(mcId, 'member')).toBeNull();
 });
+
+test('whoever presses "Update now" works on once the service takes this version again', async () => {
+  const { bridge, sandbox, events } = await startSignedIn({ companies: ['aurelia'] });
+  const { meOverrides } = sandbox.network.session;
+  meOverrides.min_version = { thistlecomb: '99.0.0' };
+  await bridge.companiesRefresh();
+  await expect.poll(() => events('updateRequired')).toHaveLength(1);
+  meOverrides.min_version = null;
+  await bridge.aboutCheckUpdates();
+  await expect.poll(() => events('updateRequired').at(-1)).toEqual([null]);
+});

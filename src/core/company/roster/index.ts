@@ -25,7 +25,7 @@ import { isOnline } from '#core/network/installation';
 import { rememberRegistry } from '#core/network/registry';
 import { rememberMePersonal } from '#core/payments/personal/state';
 import { markDirtyLazy, markKeyringDirtyLazy } from '#core/sharing/changed';
-import { keysForAll } from '#core/sharing/pass/companions/keys';
+import { keysForAll } from '#core/sharing/pass/company-keys';
 import { entityMcIds } from '#core/store/companies';
 import { get, list } from '#core/store/managed-clients';
 import { applyMinimumVersion } from '#core/updater';

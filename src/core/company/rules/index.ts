@@ -1,4 +1,5 @@
 /** A company's rules live at the network service. Only the cash rules and the reserve are changed from here. */
+import { type Refusal, refusal } from '#core/base/refusal';
 import { mayReadBudget } from '#core/budget/access';
 import { knownTimeZone, serverReport } from '#core/budget/network/client';
 import { yearAsItStands } from '#core/budget/service/report';
@@ -26,7 +27,7 @@ import {
 import { dayParts } from '#shared/days';
 import { type JsonRecord, record, recordOrNull, text, textOrNull, texts } from '#shared/values';
 import { dayOf } from '#shared/zones';
-import { callSettings, catchUp, managesPeople, offline, type Refusal, refusal } from './source';
+import { callSettings, catchUp, managesPeople, offline } from './source';
 
 const NOT_AN_AMOUNT = 2873;
 

@@ -1,8 +1,9 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { refusal } from '#core/base/refusal';
 import type { CashRules } from '#shared/company/rules';
 import { isRecord, type JsonRecord, numberOrNull, record, textOrNull } from '#shared/values';
 import { accounts, cashRules, type ReserveForm, reserve, rules } from '.';
-import { codeRefusal, managesPeople, memberCompany, NOT_MEMBER, RULES_NEED_ADMIN, refusal } from './source';
+import { codeRefusal, managesPeople, memberCompany, NOT_MEMBER, RULES_NEED_ADMIN } from './source';
 
 function reserveOf({ target_annual_minor: target, account }: JsonRecord): ReserveForm {
   return { target_annual_minor: numberOrNull(target), account: textOrNull(account) || null };

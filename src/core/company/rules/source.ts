@@ -1,5 +1,6 @@
 /** The company's settings at the network service, and the words for its refusals. */
 import { log } from '#core/base/log';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { signals } from '#core/base/signals';
 import { accessOf } from '#core/identity/access';
 import { type FullAnswer, type HttpMethod, personRequest } from '#core/network/client';
@@ -14,18 +15,6 @@ import { errorText } from '#shared/errors';
 import { isKeyOf, isPositiveInteger, isRecord, type JsonRecord, recordOrNull } from '#shared/values';
 
 const SYNC_WAIT_MS = 4 * SECOND_MS;
-
-export interface Refusal {
-  ok: false;
-  error: string;
-  code: number | null;
-  /** No answer came. */
-  offline?: true;
-}
-
-export function refusal(error: string, code: number | null = null): Refusal {
-  return { ok: false, error, code };
-}
 
 export const RULES_NEED_ADMIN = 2915;
 

@@ -134,3 +134,11 @@ export async function readBadges(force = false): Promise<BadgeRead> {
     }),
   );
 }
+
+/** The kept counts, where there are any: the window waits for these at launch. If the service has others, `seatsChanged` tells. */
+export async function badgesAtHand(): Promise<BadgeRead> {
+  const person = currentPersonUid();
+  const kept = person ? loadKept(person) : null;
+  const read = readBadges();
+  return kept ? { ...readOf(kept), served: !state().routeAbsent } : read;
+}

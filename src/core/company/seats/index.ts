@@ -9,7 +9,7 @@ import { myDepartment } from '#core/provisioning/members';
 import { entityOf, listEntities } from '#core/store/companies';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import type { BadgeRow, CompanySeat, SeatsState } from '#shared/seats';
-import { readBadges, seatsChanged } from './badges';
+import { badgesAtHand, seatsChanged } from './badges';
 
 const INVOICE_SWITCHES = ['invoices', 'to_pay', 'qr_pay'] as const;
 
@@ -45,7 +45,7 @@ export function badgesByCompany(rows: readonly BadgeRow[]): SeatsState['badges']
 
 export async function seatsState(): Promise<SeatsState> {
   const companies = Object.fromEntries(listEntities().map((company) => [company.id, seatIn(company)]));
-  const { served, rows, at } = await readBadges();
+  const { served, rows, at } = await badgesAtHand();
   return {
     companies,
     budgetFleet: budgetParts().budgetFleet,

@@ -1,6 +1,8 @@
 /** Identity and company checks. The network service runs them with the provider, whose key never reaches this Mac. */
+
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { refusal } from '#core/base/refusal';
 import { currentPersonUid } from '#core/identity/session-store';
 import { type Answer, personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
@@ -72,10 +74,6 @@ export function kybOf(mcId: number): Verification | null {
 /** Whether the company's checks have been listed since the core started. */
 export function kybKnown(mcId: number): boolean {
   return knownOf(ownKey(mcId)).listed;
-}
-
-function refusal(error: string, code: number | null = null): VerificationAnswer {
-  return { ok: false, error, code };
 }
 
 function answerOf({ status, data, message, code }: Answer): VerificationAnswer {

@@ -157,6 +157,31 @@ test('a person takes a folded document out again, with all that was its own, and
   expect((await consolidateNow()).merged).toBe(0);
 });
 
+test('of three papers that came one by one, each can be taken out with its own links, save those removed since', () => {
+  const papers = ['a', 'b', 'c'].map((bytes) => addDocument(mcId, { bytes, external_ref: `ref-${bytes}` }));
+  const [first = 0, second = 0, third = 0] = papers;
+  for (const [id, transferIds] of [
+    [first, ['t', 'gone']],
+    [second, ['t', 'u']],
+    [third, ['u']],
+  ] as const) {
+    for (const transferId of transferIds) linkDocument(id, transferId);
+  }
+  const paymentsOf = (id: number) =>
+    listLinksForInvoice(id)
+      .map(({ transferId }) => transferId)
+      .sort();
+  mergeDocumentInto(second, first, 'the same invoice');
+  mergeDocumentInto(third, second, 'the same invoice');
+  unlinkDocument(listLinksForInvoice(third).find(({ transferId }) => transferId === 'gone')?.id ?? 0);
+  const folds = foldedPapers(third);
+  expect([folds.length, paymentsOf(third)]).toEqual([2, ['t', 'u']]);
+
+  for (const { foldId } of folds.toReversed()) undoFold(third, foldId);
+  expect(papers.map(paymentsOf)).toEqual([['t'], ['t', 'u'], ['u']]);
+  expect(['a', 'b', 'c'].map((bytes) => resolveDocRef(mcId, `ref-${bytes}`))).toEqual(papers);
+});
+
 test('what a person said of one copy is not held against the payment of the other, and holds again once they part', async () => {
   const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
   const kept = addDocument(mcId, { ...invoice, ...KEPT, source: 'bank_attachment' });

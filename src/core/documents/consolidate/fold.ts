@@ -1,12 +1,15 @@
 /** Folds one copy of a document into another. Everything that named the copy names the keeper afterwards. */
 import { READER_VERSION, TYPED_VERSION } from '#core/ai/reading/version';
+import { isShared, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
+import { type JsonRecord, parseJson, record, records } from '#shared/values';
+import { carryFigures } from '../ingest/figures';
 import { linksOf, syncAliasColumns } from '../links';
 import { type DecisionRow, liftContradicted } from '../links/decisions';
 import { type DocumentRow, documentRow, type LinkRow, READING_COLUMNS, roleRank, updateDocument } from '../rows';
 import { recordAlias } from './identity';
-import { networkDocRef } from './keys';
+import { networkDocRef, SAME_FILE } from './keys';
 
 /** The columns of other tables that name a document. */
 export const DOCUMENT_REFERENCES = [
@@ -151,6 +154,32 @@ export function referencesOf({ external_ref, capability_id, file_hash, qzid }: D
   return [external_ref, capability_id && `cap:${capability_id}`, isPlaceholder ? file_hash : null, qzid];
 }
 
+/**
+ * The papers of a document that is folded in turn are the keeper's from then on, as if they had been folded into it. So each
+ * can be taken out by itself, and it is the same on a device that heard of them in another order. Answers what is left as the
+ * document's own.
+ */
+function handOnPapers(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[], moved: MovedReference[]) {
+  const papers = sql<{ merged_row: string; links: string | null; moved: string | null }>(`
+    UPDATE document_merge_log SET keeper_id = ?, keeper_row = ? WHERE keeper_id = ? AND reason <> ?
+    RETURNING merged_row, links, moved
+  `).all(keeper.id, JSON.stringify(keeper), merged.id, SAME_FILE);
+  const theirLinks = new Set(papers.flatMap((paper) => records(parseJson(paper.links)).map(({ id }) => id)));
+  const placeOf = ({ table, rowId }: JsonRecord | MovedReference) => `${table} ${rowId}`;
+  const theirPlaces = new Set(papers.flatMap((paper) => records(parseJson(paper.moved)).map(placeOf)));
+  const refs = papers.flatMap((paper) => referencesOf(record(parseJson(paper.merged_row)) as unknown as DocumentRow));
+  const aliases = sql<number>(
+    'SELECT rowid FROM document_aliases WHERE invoice_id = ? AND ref IN (SELECT value FROM json_each(?))',
+  );
+  for (const rowId of aliases.pluck().all(keeper.id, JSON.stringify(refs.filter(Boolean)))) {
+    theirPlaces.add(placeOf({ table: 'document_aliases', rowId }));
+  }
+  return {
+    links: links.filter(({ id }) => !theirLinks.has(id)),
+    moved: moved.filter((reference) => !theirPlaces.has(placeOf(reference))),
+  };
+}
+
 interface Fold {
   keeper: DocumentRow;
   merged: DocumentRow;
@@ -200,9 +229,12 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     for (const ref of referencesOf(merged)) {
       if (ref !== keeper.qzid) recordAlias(merged.managed_client_id, ref, keeperId, reason);
     }
-    logFold({ keeper, merged, links, moved, lifted, reason });
+    logFold({ keeper, merged, ...handOnPapers(keeper, merged, links, moved), lifted, reason });
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(mergedId);
     syncAliasColumns(keeperId);
+    carryFigures(keeper, merged);
+    // Colleagues hear of the copy's payments by the keeper's entry, if it was folded before it had one of its own.
+    if (!isShared(merged)) queueDoc(keeperId);
     return true;
   });
 }

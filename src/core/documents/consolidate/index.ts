@@ -17,7 +17,7 @@ import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import type { DocumentRow, LinkRow } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { fillContentHashes } from './identity';
-import { contentKey, isBetterCopy, nameKey } from './keys';
+import { contentKey, isBetterCopy, nameKey, SAME_FILE } from './keys';
 
 const HASHES_BEFORE_A_FOLD = 5000;
 const ROWS_PER_STEP = 200;
@@ -39,8 +39,6 @@ interface Pass {
 
 /** A row that says whether a person has kept it from being folded into a likeness. */
 type Candidate = DocumentRow & { isSeparate: number };
-
-export const SAME_FILE = 'the same file';
 
 const PASSES: Pass[] = [
   { keyOf: (row) => row.content_sha256, reason: SAME_FILE, counts: 'byContent' },

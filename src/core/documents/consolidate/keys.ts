@@ -56,6 +56,9 @@ export function normVendor(value: unknown): string {
     .join(' ');
 }
 
+/** Why copies of one file are folded. They are one document, whatever anybody says. */
+export const SAME_FILE = 'the same file';
+
 /** What tells one invoice from another. */
 export type InvoiceFacts = Pick<
   DocumentRow,

@@ -1,12 +1,22 @@
 /** Lets a person take a document out again that was folded into another. No pass folds it a second time. */
 import { docIsSql, docKeyOf, docKeySql, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
-import { isRecord, parseJson, record, records, text } from '#shared/values';
+import { unique } from '#shared/collections';
+import { isOneOf, isRecord, parseJson, record, records, text } from '#shared/values';
+import { shareReading } from '../ingest/figures';
 import { syncAliasColumns } from '../links';
 import { type DecisionRow, recordDecision } from '../links/decisions';
-import { type DocumentColumns, type DocumentRow, documentRow, type LinkRow, updateDocument } from '../rows';
+import {
+  type DocumentColumns,
+  type DocumentRow,
+  documentRow,
+  type LinkRow,
+  READING_COLUMNS,
+  updateDocument,
+} from '../rows';
 import { referencesOf, TAKEN_COLUMNS, takeFileAndReading } from './fold';
-import { afterFold, SAME_FILE } from './index';
+import { afterFold } from './index';
+import { SAME_FILE } from './keys';
 
 /** A row of `document_merge_log`. Folds of earlier releases have none of the last three. */
 interface FoldRow {
@@ -32,7 +42,9 @@ export interface FoldedPaper {
   fileName: string | null;
 }
 
-/** Copies of one file are one document, whatever anybody says. */
+/** `docKeyOf` the folded row. */
+const FOLDED_KEY = "lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), merged_row ->> 'file_hash'))";
+
 const OF_PAPERS = `SELECT * FROM document_merge_log WHERE reason <> '${SAME_FILE}'`;
 
 export function foldedPapers(keeperId: number): FoldedPaper[] {
@@ -44,9 +56,13 @@ export function foldedPapers(keeperId: number): FoldedPaper[] {
   });
 }
 
-/** What the keeper had taken over goes back, unless it has changed since. */
+/** What the keeper had taken over goes back, unless it has changed since. A reading goes back whole, or not at all. */
 function restoreKeeper(keeper: DocumentRow, before: DocumentRow, merged: DocumentRow): void {
-  const taken = TAKEN_COLUMNS.filter((name) => keeper[name] === merged[name] && before[name] !== merged[name]);
+  const isReadingTaken = keeper.parsed_json === merged.parsed_json;
+  const taken = TAKEN_COLUMNS.filter((name) => {
+    if (!isReadingTaken && isOneOf(name, READING_COLUMNS)) return false;
+    return keeper[name] === merged[name] && before[name] !== merged[name];
+  });
   if (taken.length === 0) return;
   const columns: DocumentColumns = Object.fromEntries(taken.map((name) => [name, before[name]]));
   updateDocument(keeper.id, { ...columns, fiscal_checked_at: null });
@@ -58,15 +74,29 @@ function insertAgain(table: 'parsed_invoices' | 'document_links', row: object): 
   sql(`INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`).run(row);
 }
 
-function restoreLinks(keeperId: number, mergedId: number, links: LinkRow[]): void {
-  for (const link of links) {
-    const { changes } = sql('UPDATE OR REPLACE document_links SET invoice_id = ? WHERE id = ? AND invoice_id = ?').run(
-      mergedId,
-      link.id,
-      keeperId,
-    );
-    const isFree = sql('SELECT 1 FROM document_links WHERE id = ?').get(link.id) === undefined;
-    if (changes === 0 && isFree) insertAgain('document_links', link);
+/**
+ * The copy's link may have become one with that of the keeper, or of another copy, which keeps its own. One that is gone from
+ * them all was removed since, and stays so.
+ */
+function restoreLinks({ id: foldId, keeper_id: keeperId, links }: FoldRow, mergedId: number): void {
+  const move = sql('UPDATE OR REPLACE document_links SET invoice_id = ? WHERE id = ? AND invoice_id = ?');
+  const ofOtherCopies = sql<string>(
+    `SELECT link.value FROM document_merge_log AS fold, json_each(fold.links) AS link
+     WHERE fold.keeper_id = @keeperId AND fold.id <> @foldId
+       AND (link.value ->> 'managed_client_id', link.value ->> 'transfer_id') = (@managed_client_id, @transfer_id)`,
+  );
+  const isJoined = sql(
+    `SELECT 1 FROM document_links WHERE invoice_id = ? AND managed_client_id = ? AND transfer_id = ?
+       AND NOT EXISTS (SELECT 1 FROM document_links WHERE id = ?)`,
+  );
+  for (const link of records(parseJson(links)) as unknown as LinkRow[]) {
+    const { id, managed_client_id, transfer_id } = link;
+    if (move.run(mergedId, id, keeperId).changes > 0) {
+      const other = ofOtherCopies.pluck().get({ keeperId, foldId, managed_client_id, transfer_id });
+      if (other) insertAgain('document_links', { ...record(parseJson(other)), invoice_id: keeperId });
+    } else if (isJoined.get(keeperId, managed_client_id, transfer_id, id)) {
+      insertAgain('document_links', { ...link, invoice_id: mergedId });
+    }
   }
 }
 
@@ -111,10 +141,10 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' = 'merged'): number {
   const kept = merged as unknown as DocumentRow;
   restoreKeeper(keeper, (parseJson(fold.keeper_row) ?? keeper) as DocumentRow, kept);
   const row = { ...kept, id: restoreRow(kept, keeper.id) };
-  restoreLinks(keeper.id, row.id, records(parseJson(fold.links)) as unknown as LinkRow[]);
+  restoreLinks(fold, row.id);
   restoreReferences(fold, row);
   for (const decision of records(parseJson(fold.lifted)) as unknown as DecisionRow[]) {
-    recordDecision(decision.invoice_id === kept.id ? { ...decision, invoice_id: row.id } : decision);
+    recordDecision({ ...decision, invoice_id: decision.invoice_id === kept.id ? row.id : keeper.id });
   }
   sql('DELETE FROM document_merge_log WHERE id = ?').run(fold.id);
   const { id: invoice_id, managed_client_id } = separate === 'merged' ? row : keeper;
@@ -130,23 +160,38 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' = 'merged'): number {
 export function undoFold(keeperId: number, foldId: number): number {
   const fold = sql<FoldRow>(`${OF_PAPERS} AND id = ? AND keeper_id = ?`).get(foldId, keeperId);
   if (!fold) throw new Error('These documents have been separated already.');
-  const restoredId = transaction(() => undo(fold));
+  const restoredId = transaction(() => {
+    const id = undo(fold);
+    for (const each of [keeperId, id]) shareReading(each);
+    return id;
+  });
   afterFold([keeperId, restoredId]);
   return restoredId;
 }
 
-/** A colleague has separated the document with this key. This device has folded it by itself, or others into it. */
-export function undoFoldOf(mcIds: readonly number[], key: string): void {
+/** What a colleague has typed of a folded paper is its own again once it is taken out. */
+export function correctFolded(keeperId: number, key: string, reading: DocumentColumns): void {
+  const folds = sql<FoldRow>(`SELECT * FROM document_merge_log WHERE keeper_id = ? AND ${FOLDED_KEY} = ?`);
+  for (const { id, merged_row } of folds.all(keeperId, key)) {
+    const corrected = JSON.stringify({ ...record(parseJson(merged_row)), ...reading });
+    sql('UPDATE document_merge_log SET merged_row = ? WHERE id = ?').run(corrected, id);
+  }
+}
+
+/**
+ * A colleague has separated the document with this key. This device has folded it by itself, or others into it. Answers the
+ * documents that are apart now.
+ */
+export function undoFoldOf(mcIds: readonly number[], key: string): number[] {
   const folds = sql<FoldRow & { isKeeper: number }>(`
     SELECT fold.*, ${docKeySql('keeper')} = @key AS isKeeper
     FROM (${OF_PAPERS}) AS fold JOIN parsed_invoices AS keeper ON keeper.id = fold.keeper_id
-    WHERE fold.managed_client_id IN (SELECT value FROM json_each(@mcIds)) AND @key IN (
-      ${docKeySql('keeper')},
-      lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), merged_row ->> 'file_hash'))
-    )
+    WHERE fold.managed_client_id IN (SELECT value FROM json_each(@mcIds)) AND @key IN (${docKeySql('keeper')}, ${FOLDED_KEY})
     ORDER BY fold.id DESC
   `).all({ key, mcIds: JSON.stringify(mcIds) });
-  if (folds.length === 0) return;
+  if (folds.length === 0) return [];
   const restored = transaction(() => folds.map((fold) => undo(fold, fold.isKeeper ? 'keeper' : 'merged')));
-  afterFold([...folds.map((fold) => fold.keeper_id), ...restored]);
+  const apart = unique([...folds.map((fold) => fold.keeper_id), ...restored]);
+  afterFold(apart);
+  return apart;
 }

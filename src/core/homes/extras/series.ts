@@ -1,6 +1,8 @@
 /** A company's balance over twelve weeks, and what went in and out over two. */
 import type { Steps } from '#core/base/steps';
-import { guardedSteps } from '#core/store/guarded';
+import { mayRead } from '#core/identity/access';
+import { changesBeside } from '#core/ledger/figures';
+import { guarded, guardedSteps } from '#core/store/guarded';
 import type { Balances } from '#shared/balances';
 import { type Values, walkBack } from '#shared/chart-series/cash';
 import { getOrCreate, range } from '#shared/collections';
@@ -45,11 +47,14 @@ export function* recentMoneyOf(company: HomeCompany, cash: HomeCash | null, toda
   const paid: Balances = {};
   let paidCount = 0;
 
+  const change = (currency: string, day: string, amount: number) => {
+    const net = getOrCreate(nets, currency, () => new Map<string, number>());
+    net.set(day, (net.get(day) ?? 0) + amount);
+  };
   const count = (move: MoveRow) => {
     const { currency, direction, amount } = move;
     const day = move.date.slice(0, 10);
-    const net = getOrCreate(nets, currency, () => new Map<string, number>());
-    net.set(day, (net.get(day) ?? 0) + (direction === 'in' ? amount : -amount));
+    change(currency, day, direction === 'in' ? amount : -amount);
     if (day < firstFlowDay || staysInCompany(move, ownTransfers)) return;
     const flow = getOrCreate(flows, currency, () => ({ in: range(FLOW_DAYS).fill(0), out: range(FLOW_DAYS).fill(0) }));
     const place = flowDays.indexOf(day);
@@ -60,6 +65,9 @@ export function* recentMoneyOf(company: HomeCompany, cash: HomeCash | null, toda
   };
   const window = daysBounds({ from: firstDay, to: today });
   yield* guardedSteps('the latest transactions', () => eachMove(company.ids, WITHIN_DAYS, window, count));
+  const seen = company.ids.filter((id) => mayRead(id, 'txn.read'));
+  const beside = guarded('what the rows leave out', () => changesBeside(seen, ...window));
+  for (const row of beside ?? []) change(row.currency, row.day, row.change);
 
   const balance: Record<string, Values> = {};
   for (const [currency, held] of Object.entries(cash?.byCurrency ?? {})) {

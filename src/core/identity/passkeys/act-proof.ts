@@ -1,10 +1,10 @@
 /** Having the signed-in person assert a passkey: for the step-up, or to prove one act. */
 
+import { refusal } from '#core/base/refusal';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import { type JsonRecord, record, textOrNull } from '#shared/values';
 import type { Act } from '../payment-key/act';
-import { refusal } from '../refusals';
 import type { CancelableRefusal } from '../sign-in-words';
 import { callAsPerson, refusedCall, SIGN_IN_FIRST, sessionView, UNREADABLE_REQUEST } from './calls';
 import { withSheet } from './sheet';

@@ -1,10 +1,10 @@
 /** The service's passkey routes, and the words for what they refuse. */
 
+import { type Refusal, refusal } from '#core/base/refusal';
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { type Refusal, refusal } from '../refusals';
 import { loadSession } from '../session-store';
 import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-words';
 

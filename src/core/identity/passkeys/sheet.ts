@@ -5,9 +5,9 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { nativeLoadProblem, nativePasskeys } from '#core/base/native-addon';
 import type { PasskeyAddon, WindowHandle } from '#core/base/passkey-addon';
+import { refusal } from '#core/base/refusal';
 import { SERVICE_NAME } from '#shared/addresses';
 import { errorCode, errorText } from '#shared/errors';
-import { refusal } from '../refusals';
 import { type CancelableRefusal, canceled } from '../sign-in-words';
 import { RP_ID } from './webauthn';
 

@@ -3,6 +3,7 @@ import { promptly, type Steps } from '#core/base/steps';
 import { matchReceipt, type ReceiptCandidate, type ReceiptMatch, UNKNOWN_GAP } from '#core/reconcile/receipt-match';
 import { companyBanks } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
+import { partyName } from '#shared/bank-records';
 import { countBy, getOrCreate, range } from '#shared/collections';
 import { round2, toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
@@ -99,8 +100,8 @@ function paymentsNear({ payments, places }: Ledger, total: number | null): Ledge
 }
 
 function labelOf(payment: LedgerPayment, { namesBank }: Ledger): string {
-  const { date, partnerName, merchant, narrative, ownBankName } = payment;
-  const name = (partnerName || merchant || narrative || '').slice(0, LONGEST_NAME);
+  const { date, narrative, ownBankName } = payment;
+  const name = (partyName(payment) || narrative || '').slice(0, LONGEST_NAME);
   return `${date ?? ''} · ${joinPresent([name, namesBank && ownBankName])}`;
 }
 

@@ -35,7 +35,7 @@ interface LinkedDocument {
 }
 
 const GATHER_MS = 1500;
-const PAYMENTS_PER_STEP = 25;
+const PAYMENTS_PER_STEP = 10;
 const OF_PAYMENT = 'managed_client_id = @mcId AND transfer_id = @transferId';
 
 /** The roles whose documents say what a payment bought. */

@@ -98,12 +98,12 @@ export function sweepCardFx(mcId: number): void {
 
 /**
  * Takes back guesses from when a merchant had one category for money in and money out. An earlier release on a colleague's
- * Mac still sends such, so each pass looks for them: the index holds all that it asks.
+ * Mac still sends such, so each pass looks for them, in an index of the guesses.
  */
 export function clearWrongDirections(mcId: number): void {
   const wrong = (['in', 'out'] as const).flatMap((direction) =>
     sql<string>(`
-      SELECT transfer_id FROM bank_transactions INDEXED BY idx_bank_txns_flows
+      SELECT transfer_id FROM bank_transactions INDEXED BY idx_bank_txns_guesses
       WHERE managed_client_id = ? AND direction = ? AND category IN (SELECT value FROM json_each(?))
         AND category_source IN ('ai', 'cache')
     `)

@@ -10,7 +10,8 @@ import { readProfile } from './stored-profile';
 const ROWS_PER_STEP = 2000;
 
 /** A condition on `counterparties` that keeps those of one managed client's transactions. Bind its id. */
-export const OF_CLIENT = 'tolvik_uid IN (SELECT counterparty_uid FROM bank_transactions WHERE managed_client_id = ?)';
+export const OF_CLIENT =
+  'EXISTS (SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND counterparty_uid = tolvik_uid)';
 
 /** An answer that lacks one of these does not take away what is known. */
 const KEPT_WHEN_ABSENT = ['bic', 'name', 'country', 'city', 'address', 'merchant_key', 'enrichment', 'enriched_at'];

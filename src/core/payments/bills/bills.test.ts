@@ -452,6 +452,27 @@ describe('filing', () => {
     expect(documentRow(filed)).toMatchObject(reading);
   });
 
+  test('the document of a bill that was corrected follows it, unless its file has been read', async () => {
+    const core = await startSignedIn();
+    const { bridge, clock, mcId } = core;
+    const bill = await paidBill(core, { number: 'A' });
+    await bridge.billsList(mcId);
+    const bring = () => clock.run(bringPaidBills(mcId));
+    expect(await bring()).toEqual({ bills: 1, added: 1 });
+    const document = () => documentRow(sql<number>('SELECT id FROM parsed_invoices').pluck().get() ?? 0);
+    const correct = async (money: object) => {
+      expect(await clock.run(bridge.billAct(mcId, bill.id, 'reopen'))).toMatchObject({ ok: true });
+      expect(await clock.run(bridge.billAct(mcId, bill.id, 'edit', { fields: { money } }))).toMatchObject({ ok: true });
+      await bridge.billPay(mcId, bill.id, { method: 'card' });
+      return bring();
+    };
+    expect(await correct({ amount: '4200', invoice_number: 'A-1' })).toEqual({ bills: 1, added: 1 });
+    expect(document()).toMatchObject({ total: 42, invoice_number: 'A-1', vat_amount: null });
+    sql('UPDATE parsed_invoices SET reader_version = ?').run(READER_VERSION);
+    expect(await correct({ amount: '4300' })).toEqual({ bills: 1, added: 0 });
+    expect(document()).toMatchObject({ total: 42 });
+  });
+
   test('a paid bill without file and VAT is read again only as a later revision', async () => {
     const core = await startSignedIn();
     const { bills } = core.sandbox.network;

@@ -12,7 +12,8 @@ import { accountsOfPayees } from '../payee-accounts';
 import { orderBook } from '../to-pay/facts/orders';
 import { type BillsQuery, getBill, listBills, mailAddress } from './client';
 import { askablePeople } from './client/people';
-import { refreshSummary, type SummaryRow, summaryRows } from './client/summary';
+import { toPayOn } from './client/remembered';
+import { probeCompanies, refreshSummary, type SummaryRow, summaryRows } from './client/summary';
 import { payBillFromMac, takeStep } from './confirmed';
 import { BILL_MIME } from './file-rules';
 import { type AddOptions, addFiles, billDocument } from './files';
@@ -71,8 +72,14 @@ async function cautionsAgainst(primary: number, id: string): Promise<string[]> {
 
 async function summary(mcIds: number[], refresh: boolean): Promise<SummaryRow[]> {
   if (refresh) return refreshSummary(mcIds, true);
-  background('[bills] summary', () => refreshSummary(mcIds));
+  background('[bills] summary', () => probeCompanies(mcIds));
   return summaryRows(mcIds);
+}
+
+/** The window waits for these at launch, and the counts take longer. */
+function switches(mcIds: number[]): Pick<SummaryRow, 'mcId' | 'on'>[] {
+  background('[bills] switches', () => probeCompanies(mcIds));
+  return mcIds.map((mcId) => ({ mcId, on: toPayOn(mcId) }));
 }
 
 export const billOperations = {
@@ -96,4 +103,5 @@ export const billOperations = {
   },
   toPaySummary: (_sender: Sender, ids: number[], refresh?: boolean) =>
     summary(unique(list(ids).map(company)), Boolean(refresh)),
+  toPaySwitches: (_sender: Sender, ids: number[]) => switches(unique(list(ids).map(company))),
 } satisfies Operations;

@@ -5,8 +5,12 @@ import { billPaymentDraft } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { type Failure, failed } from './client/transport';
-import { documentOfBill } from './filing/papers';
+import { documentOfBill, invoiceOf } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
+
+const IF_PAID = 'If that was for this bill, mark it as paid instead, or reject it if it is a copy.';
+const IF_PART =
+  'If that was a part of this bill, pay only the rest, under “Payments…” in Banking, and then mark the bill as paid.';
 
 export async function paidBeforeRefusal(
   primary: number,
@@ -26,22 +30,20 @@ export async function paidBeforeRefusal(
   const moneyBack = moneyBackReader(primary)(bill);
   const left = billsGivenBack(primary).get(bill.bill)?.amount ?? draft.amount;
   if (moneyBack) return { ...failed(`${moneyBack}.`), rest: fromBanking(left), cameBack: true };
-  const { invoiceNumber } = bill.money;
   const owed = {
     ...draft,
     mcId: primary,
     billId: bill.bill,
     ordered: bill.payment?.pay,
     sourceInvoiceId,
-    invoiceNumber,
+    paper: { ...invoiceOf(bill), document_type: bill.kind === 'proforma' ? 'proforma' : 'invoice' },
   };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
   if (!verdict) return null;
   if ('refusal' in verdict) return failed(verdict.refusal);
-  const { earlier, rest: amount, told: nowTold } = verdict;
+  const { earlier, rest: amount, mayBePart, told: nowTold } = verdict;
   if (amount === 0 || amount >= draft.amount) {
-    const instead = 'If that was for this bill, mark it as paid instead, or reject it if it is a copy.';
-    return { ...failed(`${earlier} ${instead}`), told: nowTold };
+    return { ...failed(`${earlier} ${mayBePart ? IF_PART : IF_PAID}`), told: nowTold };
   }
   const rest = fromBanking(amount);
   return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest, told: nowTold };

@@ -6,7 +6,7 @@ import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addBank } from '#testing/ledger';
-import { recordIntent } from '../intents';
+import { nameBill, recordIntent } from '../intents';
 import { paidBefore } from '.';
 
 interface Paper {
@@ -15,6 +15,7 @@ interface Paper {
   issued: number;
   type?: string;
   total?: number;
+  vendor?: string;
 }
 
 /** All are to one supplier, and over 1,000 euros unless given. */
@@ -29,15 +30,25 @@ interface Earlier extends Payment {
   /** Days ago. */
   paid: number;
   /** By this app unless given. */
-  by?: 'hand';
+  by?: 'hand' | 'card';
   isReady?: true;
+  /** It paid a request in To Pay, which has no paper. */
+  isRequest?: true;
   /** What it was matched to later. */
   matched?: Paper;
+  /** The account that the payee had then. */
+  to?: string;
+  /** Who got it, with an account of their own. */
+  payee?: string;
 }
 
 function paper(number: string | null, issued: number, more: Partial<Paper> = {}): Paper {
   return { number, issued, ...more };
 }
+
+const PAYEE = 'Harbour Supplies Ltd';
+const FORMER_ACCOUNT = 'MT84MALT011000012345MTLCAST001S';
+const OTHER_ACCOUNT = 'FR1420041010050500013M02606';
 
 const INVOICE = paper('RB-1001', 40);
 const PROFORMA = paper('PF-9', 45, { type: 'proforma' });
@@ -86,6 +97,86 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'asked',
+    'what was paid by hand before its invoice came',
+    [{ paid: 40, by: 'hand', words: 'thanks' }],
+    { paper: paper('RB-1001', 20) },
+  ],
+  [
+    'asked',
+    'the invoice of a payment request that was paid',
+    [{ paid: 5, words: 'Berth in June', isRequest: true }],
+    { paper: paper('RB-1001', 6) },
+  ],
+  [
+    'asked',
+    'what another got in the invoice’s name',
+    [{ paid: 5, by: 'hand', words: 'Berth, 1001', payee: 'Port Vauban' }],
+    { paper: paper('RB-1001', 6) },
+  ],
+  [
+    'asked',
+    'what this app sent another in the invoice’s name',
+    [{ paid: 5, words: 'RB 1001', payee: 'Port Vauban' }],
+    { paper: paper('RB-1001', 6) },
+  ],
+  [
+    'asked',
+    'what went through a card terminal',
+    [{ paid: 5, by: 'hand', words: 'Purchase', payee: 'SUMUP *QUAY 4', amount: 640.27 }],
+    { paper: paper('RB-1001', 6, { total: 640.27 }) },
+  ],
+  [
+    'asked',
+    'what went through an agent who names the supplier',
+    [{ paid: 5, by: 'hand', words: 'for HARBOUR SUPPLIES', payee: 'Yacht Agents' }],
+    { paper: paper('RB-1001', 6) },
+  ],
+  ['asked', 'another scan, with a misread number', [{ paid: 30, paper: INVOICE }], { paper: paper('RB-1OO1', 40) }],
+  ['asked', 'another scan, with a part of the number', [{ paid: 30, paper: INVOICE }], { paper: paper('1001', 40) }],
+  [
+    'asked',
+    'another scan, under the trading name',
+    [{ paid: 30, paper: paper('RB-1001', 40, { vendor: 'Port Vauban' }), payee: 'Port Vauban' }],
+    { paper: INVOICE },
+  ],
+  [
+    'asked',
+    'what went to the payee’s former account',
+    [{ paid: 5, by: 'hand', words: 'thanks', to: FORMER_ACCOUNT }],
+    { paper: paper('RB-1001', 8) },
+  ],
+  [
+    'asked',
+    'the whole after an old instalment',
+    [{ paid: 230, by: 'hand', words: 'RB-1001, first half', amount: 500 }],
+    { paper: paper('RB-1001', 235) },
+  ],
+  [
+    'asked',
+    'the whole after a part in other words',
+    [{ paid: 20, by: 'hand', words: 'Deposit', amount: 300 }],
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
+    'the whole after a deposit on a pro forma, and another invoice',
+    [
+      { paid: 44, paper: paper('PF-9', 45, { type: 'proforma', total: 300 }) },
+      { paid: 20, paper: paper('HP-1', 22, { total: 80 }) },
+    ],
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
+    'the whole after a deposit, and a small invoice',
+    [
+      { paid: 44, by: 'hand', words: 'Deposit', amount: 300 },
+      { paid: 20, paper: paper('HP-1', 22, { total: 80 }) },
+    ],
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'asked',
     'a refund that was begun before the weekend',
     [{ paid: 3, words: 'Charter refund', isReady: true }],
     { words: 'Mr Smith' },
@@ -116,6 +207,35 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
       { paid: 30, by: 'hand', words: 'RB-1001', amount: 500 },
     ],
     { paper: INVOICE },
+  ],
+  [
+    'asked',
+    'an invoice without its paper again, to a payee who is paid every week',
+    [
+      { paid: 20, words: 'RB-0999' },
+      { paid: 13, words: 'RB-1000' },
+      { paid: 6, words: 'RB-1001' },
+    ],
+    { words: 'RB-1001' },
+  ],
+  [
+    'asked',
+    'a refund again, to a payee who is paid every day',
+    [
+      { paid: 3, words: 'Deposit', amount: 410 },
+      { paid: 2, words: 'Provisions', amount: 1210 },
+      { paid: 1, words: 'Charter refund' },
+    ],
+    { words: 'Charter refund' },
+  ],
+  [
+    'asked',
+    'a refund for the third time in a week',
+    [
+      { paid: 2, words: 'Charter refund' },
+      { paid: 1, words: 'Charter refund' },
+    ],
+    { words: 'Charter refund' },
   ],
   [
     'asked',
@@ -155,6 +275,36 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     ],
     { paper: FUEL_JULY },
   ],
+  [
+    'paid',
+    'a subscription of which one month was never matched',
+    [
+      { paid: 91, paper: paper('S-1', 95) },
+      { paid: 61, by: 'hand', words: 'Satellite' },
+      { paid: 31, paper: paper('S-3', 35) },
+    ],
+    { paper: paper('S-4', 4) },
+  ],
+  ['paid', 'a weekly wage', [21, 14, 7].map((paid) => ({ paid, words: 'Cleaning' })), { words: 'Cleaning' }],
+  [
+    'paid',
+    'a round sum that somebody else got, too',
+    [{ paid: 5, by: 'hand', words: 'Expenses', payee: 'Luka Peric' }],
+    { paper: paper('RB-1001', 6) },
+  ],
+  [
+    'paid',
+    'the next invoice after one that was never matched, which its payment names',
+    [{ paid: 5, by: 'hand', words: 'Invoice RB-1001', amount: 730 }],
+    { paper: paper('RB-1002', 2) },
+  ],
+  ['paid', 'two invoices of one day', [{ paid: 5, paper: paper('RB-1001', 6) }], { paper: paper('RB-1002', 6) }],
+  [
+    'paid',
+    'an invoice after small purchases by card',
+    [{ paid: 6, by: 'card', words: 'Purchase', amount: 86.3 }],
+    { paper: INVOICE },
+  ],
   ['paid', 'another ticket', [{ paid: 0, by: 'hand', words: 'Ticket 4411' }], { words: 'Ticket 4412' }],
   ['paid', 'this week’s provisions', [{ paid: 7, paper: paper('HP-1', 9) }], { paper: paper('HP-2', 2) }],
   [
@@ -176,26 +326,37 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   const documents = new Map<Paper, number>();
   const documentOf = (of: Paper | undefined) => {
     if (!of) return null;
-    const { number: invoice_number, issued, type: document_type = 'invoice', total = 1000 } = of;
+    const {
+      number: invoice_number,
+      issued,
+      type: document_type = 'invoice',
+      total = 1000,
+      vendor: vendor_name = PAYEE,
+    } = of;
     const id =
-      documents.get(of) ?? addDocument(mcId, { invoice_number, document_type, total, issue_date: day(issued) });
+      documents.get(of) ??
+      addDocument(mcId, { invoice_number, document_type, total, vendor_name, issue_date: day(issued) });
     documents.set(of, id);
     return id;
   };
   const draftOf = ({ paper: of, words = of?.number ?? 'Fuel', amount = of?.total ?? 1000 }: Payment) => {
-    return { ...FUEL_PAYMENT, amount, reference: words, sourceInvoiceId: documentOf(of) };
+    return { ...FUEL_PAYMENT, beneficiaryName: PAYEE, amount, reference: words, sourceInvoiceId: documentOf(of) };
   };
   for (const [index, payment] of earlier.entries()) {
-    const draft = draftOf(payment);
+    const theirs = payment.payee && { beneficiaryName: payment.payee, beneficiaryIban: OTHER_ACCOUNT };
+    const draft = { ...draftOf(payment), ...theirs };
     const key = `payment-${index}`;
-    if (payment.by !== 'hand') {
+    if (!payment.by) {
       const { id } = recordIntent(mcId, draft, key);
       sql('UPDATE outgoing_payments SET created_at = ? WHERE id = ?').run(`${day(payment.paid)} 09:00:00`, id);
+      if (payment.isRequest) nameBill(id, key);
       if (payment.isReady) continue;
       sql("UPDATE outgoing_payments SET status = 'executed', bank_transfer_id = ? WHERE id = ?").run(key, id);
     }
-    const { reference: narrative, beneficiaryIban: partnerAccount } = draft;
-    addPayment(mcId, key, draft.amount, { date: day(payment.paid), narrative, partnerAccount });
+    const { reference: narrative, beneficiaryIban } = draft;
+    const transfer = { partnerName: draft.beneficiaryName, partnerAccount: payment.to ?? beneficiaryIban };
+    const payee = payment.by === 'card' ? { merchant: draft.beneficiaryName, cardLast4: '4411' } : transfer;
+    addPayment(mcId, key, draft.amount, { date: day(payment.paid), narrative, ...payee });
     for (const id of [draft.sourceInvoiceId, documentOf(payment.matched)]) if (id) linkDocument(id, key);
   }
   const verdict = paidBefore({ ...draftOf(now), mcId });

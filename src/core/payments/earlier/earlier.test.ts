@@ -7,6 +7,7 @@ import type { PaymentOutcome } from '#core/payments/records';
 import { saveCursor } from '#core/sharing/cursors';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
@@ -74,6 +75,30 @@ describe('an invoice that was paid', () => {
     expect(sent()).toEqual([]);
   });
 
+  test('at a bank that is not read here is told, though its own payment is ready and the log tells of others', async () => {
+    const { core, id, sent } = await startPaying();
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { total: 1250.5 }) };
+    const { idempotencyKey } = recordIntent(id, invoice, 'ready');
+    linkDocument(invoice.sourceInvoiceId, 'not listed here');
+    expect(await pay(core, core, id, invoice, idempotencyKey)).toMatchObject({ status: 'paid_before' });
+
+    sql("UPDATE outgoing_payments SET status = 'failed'").run();
+    const { currency, beneficiaryIban: beneficiary_iban } = invoice;
+    const state = {
+      amount: 730,
+      currency,
+      beneficiary_iban,
+      reference: 'HP-7',
+      state: 'sent',
+      idempotency_key: 'theirs',
+    };
+    logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:theirs', state, BY_OPERATOR);
+    expect(await pay(core, core, id, invoice)).toMatchObject({
+      earlier: expect.stringContaining('€1,250.50 was paid'),
+    });
+    expect(sent()).toEqual([]);
+  });
+
   test('less a credit note is paid whole', async () => {
     const { core, id } = await startPaying();
     const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { total: 1250.5 }) };
@@ -92,6 +117,22 @@ describe('an invoice that was paid', () => {
     linkDocument(bill.invoiceId, addPayment(id, 'by hand', 1180));
     const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
     expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('mark it as paid') });
+    expect(sent()).toEqual([]);
+  });
+
+  test('by hand weeks ago is not paid from To Pay, where its paper is in no other place', async () => {
+    const { core, id, sent } = await startPaying();
+    const { bridge, clock } = core;
+    const { added } = await clock.run(bridge.billAddFiles(id, [await sampleFile()]));
+    const bill = added[0]?.bill ?? '';
+    await bridge.billAct(id, bill, 'decide', { decision: 'approve' });
+    const words = { narrative: 'thank you', partnerName: SUPPLIERS.chandler.name };
+    addPayment(id, 'by hand', 1180, { date: '2026-05-20', ...words });
+    const paid = await clock.run(bridge.billPay(id, bill, FROM_BANK));
+    expect(paid).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/20 May 2026 \(“thank you”\).*mark it as paid/),
+    });
     expect(sent()).toEqual([]);
   });
 
@@ -229,21 +270,20 @@ test('a refund that may have left already is sent again only on purpose, also un
   expect(toldOf(await pay(core, core, id, anew))).toEqual(told);
   expect(sent()).toHaveLength(1);
   expect(await pay(core, core, id, anew, undefined, told)).toMatchObject({ status: 'executed' });
-  sql("UPDATE outgoing_payments SET status = 'executed', created_at = '2026-05-15 09:00:00'").run();
+  sql("UPDATE outgoing_payments SET status = 'executed', created_at = '2026-05-15 09:00:00', executed_at = NULL").run();
   expect(await pay(core, core, id, refund)).toMatchObject({ status: 'executed' });
 });
 
 test('a cancelled payment that its bank is still making stops the same invoice, and asks about another', async () => {
   const { core, id } = await startPaying();
-  const bill = (invoice_number: string) => ({ ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { invoice_number }) });
-  const [first, next] = [bill('A-1001'), bill('B')];
+  const first = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { invoice_number: 'A-1001' }) };
   core.sandbox.dropNext('PATCH /authorize');
   await pay(core, core, id, first);
   await core.clock.advance(MINUTE_MS);
   await core.bridge.paymentCancel(id, companyPaymentRows(id)[0]?.id ?? 0);
   core.sandbox.failNext('GET /transactions/', { status: 200, body: { state: 'PROCESSING' }, times: 2 });
   expect(await pay(core, core, id, first)).toMatchObject({ problems: [expect.stringContaining('still making')] });
-  expect(await pay(core, core, id, next)).toMatchObject({ earlier: expect.stringContaining('for something else') });
+  expect(await pay(core, core, id)).toMatchObject({ earlier: expect.stringContaining('for something else') });
 });
 
 test('a colleague’s payment of which only the log tells stops a doubling, but not the next month’s fee', async () => {

@@ -1,16 +1,18 @@
 /** What has been paid, or is being paid, for one thing: known by its document, its bill, or payee, number and amount. */
 import { postedMoves } from '#core/cash/book/logged-moves';
 import { programIdsOf } from '#core/documents/consolidate/identity';
+import type { InvoiceFacts } from '#core/documents/consolidate/keys';
 import { likelyCopies } from '#core/documents/repeats';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { isSamePay } from '#core/payroll/paid';
+import { matchedPayments } from '#core/payroll/sent';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isUnfunded } from '#shared/bank-records';
 import { unique, uniqueBy } from '#shared/collections';
-import { addDays, utcDay } from '#shared/days';
+import { utcDay } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
@@ -24,13 +26,22 @@ import {
   creditsWith,
   type LedgerPayment,
   matchedTo,
-  namingInvoice,
-  perhapsForInvoice,
   restOf,
   returnedFor,
+  sentTo,
+  wentTo,
   withoutOwn,
 } from './ledger';
-import { isAlike, isSameInvoice, isSameSum, type Paying, payeeAccountOf } from './same-invoice';
+import { isLikelyPayee, isSameSum, namesSibling, type Paying } from './same-invoice';
+import {
+  type Copy,
+  isSurelyFor,
+  mayBePaidElsewhere,
+  type Sent,
+  toldSince,
+  unexplained,
+  type Wanted,
+} from './unexplained';
 
 /** What a payment is to pay. */
 export interface Owed extends Paying {
@@ -43,6 +54,8 @@ export interface Owed extends Paying {
   billId?: string | null;
   /** The log's object of the payment that the bill's order has made. */
   ordered?: string | null;
+  /** What a bill says that may have no document yet. */
+  paper?: InvoiceFacts | null;
   /** Of the payment itself, which is no earlier one. */
   key?: string | null;
 }
@@ -62,6 +75,10 @@ export interface EarlierPayment {
   day: string | null;
   /** Such as "from Revolut Business". */
   how: string | null;
+  /** Who got it, where that is another than is paid now. */
+  to?: string | null;
+  /** What was written on it, by which a person knows what it was for. */
+  words?: string | null;
   /** Of one that is ready to be sent, as far as is known here: orders them alike on every device. */
   readySince?: string;
   /** Nothing but its likeness says that it is for the same thing, so it is told and stops nobody. */
@@ -97,9 +114,13 @@ export function readySinceOf({
   return `${created_at} ${idempotency_key}`;
 }
 
+function dayOf({ executed_at, created_at }: PaymentRow): string {
+  return (executed_at ?? created_at).slice(0, 10);
+}
+
 export function ofRow(row: PaymentRow): EarlierPayment {
-  const { id, status, amount, currency, executed_at, created_at } = row;
-  const day = (executed_at ?? created_at).slice(0, 10);
+  const { id, status, amount, currency } = row;
+  const day = dayOf(row);
   const how = fromBank(row.managed_client_id);
   const readySince = status === 'pending' && !mayBeAtBank(row) ? readySinceOf(row) : undefined;
   return { id: `payment ${id} ${status}`, standing: standingOf(row), amount, currency, day, how, readySince };
@@ -109,6 +130,13 @@ export function ofRow(row: PaymentRow): EarlierPayment {
 export function ofLedger({ mcId, key, amount, currency, day, txn }: LedgerPayment): EarlierPayment {
   const standing = isUnfunded(txn.state) ? 'unheard' : 'paid';
   return { id: `transaction ${mcId} ${key} ${standing}`, standing, amount, currency, day, how: fromBank(mcId) };
+}
+
+function paidForCopies(copies: readonly Copy[]) {
+  return matchedTo(copies.map(({ id }) => id)).map((payment) => {
+    const { amount, currency, documentId } = payment;
+    return { ...payment, says: { amount, currency }, left: amount, copy: copies.find(({ id }) => id === documentId) };
+  });
 }
 
 function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
@@ -157,13 +185,7 @@ const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);
 
 type Likeness = Pick<EarlierPayment, 'isMerelyAlike'>;
 /** `isForIt` is known by its document or bill. */
-type Recorded = PaymentRow & Likeness & { isForIt: boolean };
-
-/** Days. Less than a month, so that this month's rent is never paid twice without a question. */
-const REGULAR_AFTER = 21;
-
-/** Over a long weekend, but less than a week. */
-const NEWS_DAYS = 4;
+type Recorded = PaymentRow & { isForIt: boolean; sent: Sent };
 
 /** What its document comes to, of which it may be a part. */
 export function wholeOf({ sourceInvoiceId, amount, currency }: Owed): number {
@@ -171,69 +193,39 @@ export function wholeOf({ sourceInvoiceId, amount, currency }: Owed): number {
   return document?.total && document.currency === currency ? document.total : amount;
 }
 
-/**
- * Of payments that only a number or words tie to it, without those of what is paid regularly, as a rent or a policy is: twice
- * before, each for a paper of its own or the same sum. A pro forma still waits for its invoice.
- */
-function unlessRegular(payments: readonly (EarlierPayment & { paper?: number | null })[], whole: Paying) {
-  const lately = addDays(utcDay(), -REGULAR_AFTER);
-  const before = payments.filter(({ standing, day, paper }) => {
-    const isProforma = paper && documentRow(paper)?.document_type === 'proforma';
-    return standing === 'paid' && day && day < lately && !isProforma;
-  });
-  const times = before.flatMap((each) => each.paper ?? (isSameSum(each, whole) ? text(each.day) : []));
-  return unique(times).length > 1 ? payments.filter((each) => !before.includes(each)) : payments;
-}
-
-/** Null for a payment that seems to be for something else. */
-function likenessOf(owed: Owed, paying: Paying, isNew: boolean): Likeness | null {
-  if (isSameInvoice(owed, paying)) return {};
-  return isNew && isAlike(owed, paying) ? { isMerelyAlike: true } : null;
-}
-
-/** All of the app's own payments for it, but the one that is to pay it now. */
-function recordedFor(owed: Owed, copies: readonly number[]): Recorded[] {
+/** All of the app's own payments that may be for it, but the one that is to pay it now. */
+function recordedFor(owed: Owed & Wanted, copies: readonly Copy[]): Recorded[] {
   const scope = scopeSql(owed.mcId, 'payment.managed_client_id');
   const { sourceInvoiceId = null, billId = null, key = null } = owed;
-  const account = payeeAccountOf(owed);
-  const candidates = sql<PaymentRow & { invoiceNumber: string | null; paper: number | null }>(
+  const rows = sql<PaymentRow & { invoiceNumber: string | null; paper: number | null }>(
     `SELECT payment.*, document.invoice_number AS invoiceNumber, document.id AS paper
      FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
-     WHERE ${scope.sql} AND payment.idempotency_key IS NOT @key
-       AND (payment.source_invoice_id = @sourceInvoiceId OR payment.bill_id = @billId
-         OR replace(coalesce(nullif(payment.beneficiary_iban, ''), payment.to_account), ' ', '') = @account
-         OR payment.source_invoice_id IN (SELECT value FROM json_each(@copies)))
-     ORDER BY payment.created_at, payment.id`,
-  ).all(...scope.args, { sourceInvoiceId, billId, key, account, copies: JSON.stringify(copies) });
-  return candidates.flatMap((row) => {
+     WHERE ${scope.sql} AND payment.idempotency_key IS NOT ? ORDER BY payment.created_at, payment.id`,
+  ).all(...scope.args, key);
+  return rows.flatMap((row) => {
     const isForIt =
       (sourceInvoiceId !== null && row.source_invoice_id === sourceInvoiceId) ||
       (billId !== null && row.bill_id === billId);
-    if (isForIt) return { ...row, isForIt };
+    const { amount, beneficiary_name: beneficiaryName, beneficiary_iban: beneficiaryIban, to_account: toAccount } = row;
     // A bill's order carries the number of its invoice.
     const invoiceNumber = row.invoiceNumber ?? (row.bill_id && row.reference);
-    const paying = { ...row, beneficiaryIban: row.beneficiary_iban, toAccount: row.to_account, invoiceNumber };
-    const isNew = isNews(row.created_at) || (row.status === 'pending' && mayBeAtBank(row));
-    const likeness = likenessOf(owed, paying, isNew);
-    if (!likeness && !isOneOf(row.source_invoice_id, copies)) return [];
+    const says = { ...row, beneficiaryName, beneficiaryIban, toAccount, invoiceNumber };
+    const copy = copies.find(({ id }) => id === row.source_invoice_id);
+    // A bill may not be in Records yet. One of the same sum may also be a request, which has no paper.
+    const isBilled =
+      row.bill_id !== null && (!isSameSum(owed, row) || namesSibling(text(row.reference), owed.invoiceNumber));
+    const left = row.paper === null && !isBilled ? amount : 0;
+    const isElsewhere = !isForIt && !isLikelyPayee(owed, says);
+    const to = isElsewhere ? beneficiaryName : null;
+    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, { says, left, day: dayOf(row) })) return [];
     // Another paper may be a copy, or the next bill under a contract's number.
-    const isOfAnother = (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null);
-    return { ...row, isForIt, isMerelyAlike: isOfAnother || likeness?.isMerelyAlike };
+    const isDoubtful = (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null);
+    return { ...row, isForIt, sent: { ...ofRow(row), says, left, isElsewhere, to, copy, isDoubtful } };
   });
 }
 
-/** An older one that is alike is last week's provisions, or last month's rent. */
-function newsSince(): string {
-  return addDays(utcDay(), -NEWS_DAYS);
-}
-
-/** A bill's order has no date, but names its invoice. */
-function isNews(createdAt: string): boolean {
-  return createdAt === '' || createdAt.slice(0, 10) >= newsSince();
-}
-
 /** The log tells of another device's payment at once, but its row comes minutes later, by the vault. */
-function loggedFor(owed: Owed): EarlierPayment[] {
+function loggedFor(owed: Owed & Wanted): Sent[] {
   const companyUid = companyUidOf(owed.mcId);
   if (!companyUid) return [];
   const isForPay = isSamePay(owed.mcId, owed);
@@ -243,14 +235,19 @@ function loggedFor(owed: Owed): EarlierPayment[] {
     const isItself = object === owed.ordered || text(idempotency_key) === owed.key;
     if (!isKeyOf(standing, LOGGED) || isItself || paymentRowOfKey(text(idempotency_key))) return [];
     const sum = { amount: numberOr(amount, 0), currency: text(currency) };
-    const payee = { beneficiaryIban: textOrNull(state.beneficiary_iban), toAccount: textOrNull(state.to_account) };
-    const paying = { ...sum, ...payee, reference: textOrNull(reference) };
+    const says = {
+      ...sum,
+      beneficiaryName: textOrNull(state.beneficiary_name),
+      beneficiaryIban: textOrNull(state.beneficiary_iban),
+      toAccount: textOrNull(state.to_account),
+      reference: textOrNull(reference),
+    };
     // What still keeps others from paying a salary says so itself.
-    const isLostPay = () => isForPay(state) && !isAwaited(companyUid, object);
-    const likeness =
-      likenessOf(owed, paying, isNews(text(created_at))) ?? (isLostPay() ? { isMerelyAlike: true } : null);
-    if (!likeness) return [];
+    const isLostPay = isForPay(state) && !isAwaited(companyUid, object);
     const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
+    const left = sum.amount;
+    const isElsewhere = !isLostPay && !isLikelyPayee(owed, says);
+    if (isElsewhere && !mayBePaidElsewhere(owed, { says, left, day })) return [];
     const told = LOGGED[standing];
     const isUnderWay = isOneOf(told, ['open', 'asked']);
     const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
@@ -258,7 +255,11 @@ function loggedFor(owed: Owed): EarlierPayment[] {
     const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
     return {
       ...sum,
-      ...likeness,
+      says,
+      left,
+      isElsewhere,
+      to: isElsewhere ? says.beneficiaryName : null,
+      isSamePay: isLostPay,
       id: `${object} ${standing}`,
       standing: isUnheard ? unheard : told,
       day,
@@ -269,6 +270,10 @@ function loggedFor(owed: Owed): EarlierPayment[] {
   });
 }
 
+function atBankOf(logged: readonly Sent[]): BankIds[] {
+  return logged.flatMap(({ atBank }) => atBank ?? []);
+}
+
 /** `cancelled` are those of which only their banks can say what became of them. */
 export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cancelled: (PaymentRow & Likeness)[] } {
   const itself = given.key ? paymentRowOfKey(given.key) : null;
@@ -276,38 +281,62 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
   const sourceInvoiceId = itself?.source_invoice_id ?? given.sourceInvoiceId;
   const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
   const ofBill = document && billsOfDocuments(primaryOf(document.managed_client_id)).get(document.id);
-  const invoiceNumber = given.invoiceNumber ?? document?.invoice_number;
-  const owed = { ...given, sourceInvoiceId, billId: itself?.bill_id ?? given.billId ?? ofBill, invoiceNumber };
-  const copies = document ? likelyCopies(document) : [];
+  const bill = given.paper ? { ...given.paper, id: null, managed_client_id: given.mcId } : null;
+  const paper = document ?? bill;
+  const owed = {
+    ...given,
+    sourceInvoiceId,
+    billId: itself?.bill_id ?? given.billId ?? ofBill,
+    invoiceNumber: given.invoiceNumber ?? paper?.invoice_number,
+    beneficiaryName: given.beneficiaryName || paper?.vendor_name,
+    whole: wholeOf({ ...given, sourceInvoiceId }),
+    issued: paper ? (paper.issue_date ?? utcDay()) : null,
+    isPay: document?.document_type === 'payslip',
+  };
+  const copies = paper ? likelyCopies(paper) : [];
   const recorded = recordedFor(owed, copies);
-  const live = recorded.filter(isLive);
-  const undone = recorded.filter((row) => !row.isMerelyAlike && isUndone(row));
   const logged = loggedFor(owed);
-  const ours = [...live, ...logged.flatMap(({ atBank }) => atBank ?? []), ...(itself ? [itself] : [])];
-  const matched = withoutOwn(matchedTo(document ? [document.id] : []), ours, undone).map(ofLedger);
-  const named = withoutOwn(namingInvoice(owed.mcId, owed), ours, undone).map(ofLedger);
-  // Pay that looks like a salary has a rule of its own.
-  const since = document?.document_type === 'payslip' ? null : document?.issue_date || newsSince();
-  const perhaps: (LedgerPayment & { documentId?: number })[] = [
-    ...matchedTo(copies),
-    ...perhapsForInvoice(owed.mcId, owed, since),
-  ];
-  const alike = withoutOwn(perhaps, ours, recorded.filter(isUndone)).map((payment) => {
-    return { ...ofLedger(payment), isMerelyAlike: true, paper: payment.documentId };
+  const sure = recorded.filter(({ isForIt, sent }) => isForIt || isSurelyFor(owed, sent));
+  const elsewhere = atBankOf(logged);
+  const surelyElsewhere = atBankOf(logged.filter((each) => isSurelyFor(owed, each)));
+  // One that has not gone to its bank yet is not what was matched.
+  const ours = [...sure.filter(isLive), ...surelyElsewhere, ...(itself && mayBeAtBank(itself) ? [itself] : [])];
+  const undone = sure.filter(isUndone);
+  const byPaper = matchedPayments(document ? [document.id] : []);
+  const matched = withoutOwn(byPaper, ours, [...undone, ...elsewhere]).map(ofLedger);
+
+  const byApp = recorded.filter((row) => isLive(row) || isUndone(row));
+  const copied = withoutOwn(
+    paidForCopies(copies),
+    byApp.filter(({ sent }) => sent.copy),
+  );
+  const byHand = withoutOwn(owed.isPay ? [] : sentTo(owed.mcId, owed, toldSince()), [...byApp, ...ours, ...elsewhere]);
+  const lines = [...copied, ...byHand].flatMap((line) => {
+    const { says, left, amount, copy, txn } = { copy: undefined, ...line };
+    const isElsewhere = !wentTo(owed, line);
+    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, line)) return [];
+    const to = isElsewhere ? txn.partnerName || txn.merchant : null;
+    const isDoubtful = left < amount || !isSameSum(owed, says);
+    return { ...line, ...ofLedger(line), isElsewhere, to, isDoubtful, isPurchase: Boolean(txn.cardLast4) };
   });
+  const others = byApp.filter((row) => !row.isForIt && !wasReturned(row)).map(({ sent }) => sent);
+  const known = new Set(matched.map(({ id }) => id));
+  const sent = uniqueBy([...others, ...logged, ...lines], ({ id }) => id).filter(({ id }) => !known.has(id));
+  const likely = unexplained(owed, sent);
+
   const cash = document ? paidInCash([document]).get(document.id) : null;
   const credits = creditsWith(document ? [document.id] : []).map(ofCredit);
-  const ofIt = live.filter(({ isForIt }) => isForIt).map(ofRow);
-  const ofOthers = live
-    .filter(({ isForIt }) => !isForIt)
-    .map((row) => ({ ...ofRow(row), isMerelyAlike: row.isMerelyAlike, paper: row.source_invoice_id }));
-  const likely = uniqueBy([...ofOthers, ...named, ...logged, ...alike], ({ id }) => id);
-  const irregular = unlessRegular(likely, { ...owed, amount: wholeOf(owed) });
-  const known = [...ofIt, ...matched, ...credits, ...(cash ?? []), ...irregular];
-  const isPaid = known.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
+  const cancelled = recorded.filter(isCancelled).flatMap((row) => {
+    const found = likely.find(({ id }) => id === row.sent.id);
+    return row.isForIt || found ? { ...row, isMerelyAlike: found?.isMerelyAlike } : [];
+  });
+  const gone = new Set(cancelled.map(({ sent }) => sent.id));
+  const ofIt = recorded.filter((row) => row.isForIt && isLive(row)).map(ofRow);
+  const all = [...ofIt, ...matched, ...credits, ...(cash ?? []), ...likely.filter(({ id }) => !gone.has(id))];
+  const isPaid = all.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
   const hasReturned = undone.some(wasReturned) || (document && returnedFor([document.id]).length > 0);
-  const earlier = document && !isPaid && !hasReturned ? [...known, ...otherwisePaid(document, ofBill)] : known;
-  return { earlier: uniqueBy(earlier, ({ id }) => id), cancelled: recorded.filter(isCancelled) };
+  const earlier = document && !isPaid && !hasReturned ? [...all, ...otherwisePaid(document, ofBill)] : all;
+  return { earlier: uniqueBy(earlier, ({ id }) => id), cancelled };
 }
 
 /** What was paid, or is being paid, for each of many documents. */
@@ -317,7 +346,7 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, Ea
   ).all(JSON.stringify(documentIds));
   const founded = rows.filter((row) => !isUnfounded(row));
   const ownOf = Map.groupBy(founded, ({ source_invoice_id: documentId }) => documentId);
-  const matchedOf = Map.groupBy(matchedTo(documentIds), ({ documentId }) => documentId);
+  const matchedOf = Map.groupBy(matchedPayments(documentIds), ({ documentId }) => documentId);
   const creditsOf = Map.groupBy(creditsWith(documentIds), ({ documentId }) => documentId);
   const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id'>>(
     'SELECT id, managed_client_id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',

@@ -8,7 +8,7 @@ import {
 } from '#core/payroll/paid';
 import { alikePay } from '#core/payroll/sent';
 import { primaryOf } from '#core/store/companies';
-import { unique } from '#shared/collections';
+import { unique, uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { paymentRowOfKey } from '../intents';
@@ -54,7 +54,8 @@ function ask(
     `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
   const doubt = certain.length === 0 && 'That may have been for something else';
   const earlier = `${joinPresent([earlierWords(payments), doubt, why, left], '. ')}.`;
-  return { earlier, rest, told: unique([...told, ...ids]) };
+  const mayBePart = certain.length === 0 && restOf(total, owed.currency, payments) > 0;
+  return { earlier, rest, mayBePart, told: unique([...told, ...ids]) };
 }
 
 /**
@@ -104,7 +105,7 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   const refusal = itself ? paidBesidesRefusal(itself) : paidMeanwhileRefusal(owed.mcId, owed);
   if (refusal) return { refusal };
   // Of two that the owner was asked about, the first to be sent does not wait for the other.
-  const found = [...earlierPayments(owed).earlier, ...alikeWages(owed)];
+  const found = uniqueBy([...earlierPayments(owed).earlier, ...alikeWages(owed)], ({ id }) => id);
   const payments = found.filter(({ standing }) => !(itself && standing === 'asked'));
   const [rival] = underWay(payments, owed);
   if (rival) {

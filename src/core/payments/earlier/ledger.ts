@@ -6,18 +6,16 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { type BankTransaction, isVoidState } from '#shared/bank-records';
 import { sumBy, unique, uniqueBy } from '#shared/collections';
-import { addDays, utcDay } from '#shared/days';
-import { round2, roundMoney } from '#shared/money';
+import { roundMoney } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
 import { type PaymentRow, wasReturned } from '../records';
-import { isAlike, isSameInvoice, isSameSum, namesNumber, type Paying, payeeAccountOf } from './same-invoice';
+import { isLikelyPayee, type Paying, payeeAccountOf } from './same-invoice';
 
 /** What a cash discount or a bank's fee may have left unpaid. */
 const NEGLIGIBLE_REST = 0.03;
-const PAID_WITHIN_DAYS = 180;
 const ROWS_PER_STEP = 250;
 
 interface LedgerRow {
@@ -57,27 +55,6 @@ export function restOf(
 const hasStayed = (payment: LedgerPayment) =>
   payment.amount > 0 && !isVoidState(payment.txn.state) && returnOf(payment) === null;
 
-/**
- * Whether what went to somebody was an advance, so that it pays nothing of what is left. It is known by its sum, and was sent
- * early in the month whose pay it was taken off: later on, or in a later month, that may be a part of the pay. What the app has
- * sent for the payslip is none.
- */
-const IS_ADVANCE = `EXISTS (
-  SELECT 1 FROM payroll_pay_items AS item
-  WHERE item.contract_id = slip.contract_id AND item.period <= slip.period AND kind = 'advance' AND item.amount = -txn.amount
-    AND txn.date BETWEEN item.period || '-01' AND item.period || '-19'
-    AND NOT EXISTS (
-      SELECT 1 FROM outgoing_payments
-      WHERE source_invoice_id = slip.document_id AND instr(txn.transfer_id, coalesce(bank_transfer_id, bank_ref))))`;
-
-export function isAdvance(payslipId: number, { mcId, key }: LedgerPayment): boolean {
-  const find = sql(
-    `SELECT 1 FROM payroll_payslips AS slip CROSS JOIN bank_transactions AS txn
-     WHERE slip.id = ? AND txn.managed_client_id = ? AND txn.transfer_id = ? AND ${IS_ADVANCE}`,
-  );
-  return find.get(payslipId, mcId, key) !== undefined;
-}
-
 function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
   const rows = sql<LedgerRow & Omit<LinkedPayment, keyof LedgerPayment | 'isHere'> & { isHere: number }>(
     `SELECT document.id AS documentId, txn.transfer_id NOTNULL AS isHere, link.created_by = 'manual' AS isPersons,
@@ -90,10 +67,7 @@ function linkedTo(documentIds: readonly number[]): LinkedPayment[] {
      JOIN document_links AS link ON link.invoice_id = document.id
      LEFT JOIN bank_transactions AS txn
        ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
-     WHERE link.status = 'active' AND link.role <> 'payment_proof' AND (coalesce(txn.amount, -1) < 0 OR txn.direction = 'neutral')
-       AND NOT (document.document_type IS 'payslip' AND EXISTS (
-         SELECT 1 FROM payroll_payslips AS slip
-         WHERE slip.document_id = document.id AND ${IS_ADVANCE}))`,
+     WHERE link.status = 'active' AND link.role <> 'payment_proof' AND (coalesce(txn.amount, -1) < 0 OR txn.direction = 'neutral')`,
   ).all(JSON.stringify(documentIds));
   return rows.map((row) => ({ ...asPayment(row), isHere: row.isHere === 1 }));
 }
@@ -201,13 +175,17 @@ export function creditsWith(documentIds: readonly number[]): Credit[] {
   ).all(JSON.stringify(documentIds));
 }
 
-/** A company's payments out that meet a condition on `txn`, and have stayed paid. */
-export function paymentsWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
+function linesWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
   const scope = scopeSql(mcId, 'txn.managed_client_id');
   const rows = sql<LedgerRow>(
     `SELECT ${COLUMNS} FROM bank_transactions AS txn WHERE ${scope.sql} AND txn.direction = 'out' AND ${condition}`,
   ).all(...scope.args, ...args);
-  return rows.map(asPayment).filter(hasStayed);
+  return rows.map(asPayment);
+}
+
+/** A company's payments out that meet a condition on `txn`, and have stayed paid. */
+export function paymentsWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
+  return linesWhere(mcId, condition, ...args).filter(hasStayed);
 }
 
 /** What the invoices that are matched to a payment leave of it. A pro forma or a receipt may be of any. */
@@ -220,7 +198,7 @@ function leftOf({ mcId, key, amount, currency }: LedgerPayment): number {
   return invoices.length > 0 ? restOf(amount, currency, invoices) : amount;
 }
 
-function payingOf({ amount, currency, txn }: LedgerPayment) {
+function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
   return {
     amount,
     currency,
@@ -229,35 +207,44 @@ function payingOf({ amount, currency, txn }: LedgerPayment) {
   };
 }
 
-/**
- * What went to the payee under the invoice's number. Many a supplier's customer writes the same words on each payment, so none
- * that is matched to another invoice.
- */
-export function namingInvoice(mcId: number, owed: Paying): LedgerPayment[] {
-  const isOfSum = 'txn.currency = ? AND round(txn.amount, 2) = ?';
-  const ofSameSum = paymentsWhere(mcId, isOfSum, owed.currency, -round2(owed.amount));
-  return ofSameSum.filter(
-    (payment) => isSameInvoice(owed, payingOf(payment)) && (!owed.invoiceNumber || leftOf(payment) === payment.amount),
-  );
+/** Written as in its index, which spares reading the long rows. */
+const PAYEE = `iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.narrative', '$.partnerAccount'), '[]')`;
+
+/** The rows of what went to the payee since that day. Names with accents are all compared here, as SQL can't. */
+function rowsTo(mcId: number, payee: Paying, since: string): number[] {
+  const scope = scopeSql(mcId);
+  const [word] = text(payee.beneficiaryName).match(/[a-z0-9]{3,}/i) ?? [];
+  const rows = sql<{ id: number; payee: string }>(
+    `SELECT rowid AS id, ${PAYEE} AS payee FROM bank_transactions
+     WHERE ${scope.sql} AND direction = 'out' AND date >= ?
+       AND (instr(replace(${PAYEE}, ' ', ''), ?) OR ${PAYEE} LIKE ? OR octet_length(${PAYEE}) <> length(${PAYEE}))`,
+  ).all(...scope.args, since, payeeAccountOf(payee) || null, word ? `%${word}%` : null);
+  const isTheirs = ({ payee: facts }: (typeof rows)[number]) => {
+    const [partnerName, merchant, narrative, beneficiaryIban] = JSON.parse(facts);
+    const says = { amount: 0, currency: '', beneficiaryIban };
+    return isLikelyPayee(payee, says, { partnerName, merchant, narrative });
+  };
+  return rows.filter(isTheirs).map(({ id }) => id);
+}
+
+export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
+  return isLikelyPayee(payee, payingOf(payment), payment.txn);
 }
 
 /**
- * What may have gone to the payee for the invoice, unless other invoices took all of it. Under its number that is of whatever sum:
- * a part, the euros that a bill in dollars took, or the last bill under a contract's number. One of the same sum may have been
- * matched to the wrong invoice. In other words it is of the same sum, and from `since` on.
+ * What went to the payee since that day, and what is of the very sum, whoever got it: with what it says, and what the invoices
+ * that are matched to it leave of it.
  */
-export function perhapsForInvoice(mcId: number, owed: Paying, since?: string | null): LedgerPayment[] {
-  const account = payeeAccountOf(owed);
-  if (!account || !(owed.invoiceNumber || since)) return [];
-  const isToPayee = "txn.date >= ? AND instr(replace(txn.data, ' ', ''), ?)";
-  const lately = paymentsWhere(mcId, isToPayee, addDays(utcDay(), -PAID_WITHIN_DAYS), account);
-  return lately.filter((payment) => {
-    const paying = payingOf(payment);
-    const left = leftOf(payment);
-    if (since && text(payment.day) >= since && left === payment.amount && isAlike(owed, paying)) return true;
-    const isOfSum = isSameSum(owed, paying) && namesNumber(paying.reference, owed.invoiceNumber);
-    return isSameInvoice(owed, paying) && (isOfSum || left > 0);
-  });
+export function sentTo(mcId: number, payee: Paying, since: string) {
+  // The plus sends it to the index of sums.
+  const isOfSum = 'txn.currency = ? AND round(txn.amount, 2) = ? AND +txn.date >= ?';
+  const theirs = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
+  ).all(JSON.stringify(rowsTo(mcId, payee, since)));
+  const lines = [...theirs.map(asPayment), ...linesWhere(mcId, isOfSum, payee.currency, -payee.amount, since)];
+  return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
+    .filter(hasStayed)
+    .map((payment) => ({ ...payment, says: payingOf(payment), left: leftOf(payment) }));
 }
 
 export type BankIds = Pick<PaymentRow, 'bank_transfer_id' | 'bank_ref'>;
@@ -274,7 +261,7 @@ function bankIdsOf({ bank_transfer_id, bank_ref }: BankIds): string[] {
 export function withoutOwn<Payment extends LedgerPayment & { isHere?: boolean }>(
   paid: readonly Payment[],
   own: readonly BankIds[],
-  undone: readonly PaymentRow[] = [],
+  undone: readonly BankIds[] = [],
 ): Payment[] {
   const ownIds = new Set([...own, ...undone].flatMap(bankIdsOf));
   const isOwn = ({ key, txn, isHere = true }: Payment) =>
@@ -297,7 +284,7 @@ export function* returnsOf(mcId: number): Steps<Return[]> {
     `SELECT ${COLUMNS} FROM (
        SELECT managed_client_id, transfer_id FROM document_links
        WHERE ${banks.sql} AND status = 'active' AND role <> 'payment_proof'
-       UNION SELECT managed_client_id, transfer_id FROM bank_transactions
+       UNION ALL SELECT managed_client_id, transfer_id FROM bank_transactions
        WHERE ${banks.sql} AND category = 'Payroll & crew'
      ) JOIN bank_transactions AS txn USING (managed_client_id, transfer_id) WHERE txn.direction = 'out'`,
   );

@@ -1,5 +1,7 @@
 /** Whether two payments are for one invoice, although no document or bill of theirs says so. */
-import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { normInvoiceNo, normVendor } from '#core/documents/consolidate/keys';
+import { TELLING_NUMBER } from '#core/documents/repeats';
+import { type Parties, scoreCounterparty } from '#core/reconcile/candidates';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
@@ -9,6 +11,7 @@ import { text } from '#shared/values';
 export interface Paying {
   amount: number;
   currency: string;
+  beneficiaryName?: string | null;
   beneficiaryIban?: string | null;
   /** Of a payee at the same bank, who has no IBAN there. */
   toAccount?: string | null;
@@ -17,18 +20,43 @@ export interface Paying {
   invoiceNumber?: string | null;
 }
 
-const TELLING_NUMBER = 4;
+/** Four digits alone may be a year. */
+const TELLING_SERIES = 5;
+/** What is left of a shorter name may stand in any other. */
+const TELLING_NAME = 5;
+/** One name holds the other, as where a bank has cut it off. */
+const ONE_NAME = 0.7;
 const LETTERS = '\\p{L}\\p{N}';
 
-/** Banks drop and replace the marks between a number's parts, so "2026/17" also stands in "Invoice 2026 17, fuel". */
-export function namesNumber(words: string, number: string | null | undefined): boolean {
+function partsOf(number: string | null | undefined): string[] {
   const parts = text(number)
     .toUpperCase()
     .split(new RegExp(`[^${LETTERS}]+`, 'u'))
     .filter(Boolean);
-  if (!parts.some((part) => /\d/.test(part))) return false;
+  return parts.some((part) => /\d/.test(part)) ? parts : [];
+}
+
+/** Banks drop and replace the marks between a number's parts, so "2026/17" also stands in "Invoice 2026 17, fuel". */
+function holdsParts(words: string, parts: readonly string[]): boolean {
   const pattern = `(?<![${LETTERS}])${parts.join(`[^${LETTERS}]*`)}(?![${LETTERS}])`;
-  return new RegExp(pattern, 'u').test(words.toUpperCase());
+  return parts.length > 0 && new RegExp(pattern, 'u').test(words.toUpperCase());
+}
+
+export function namesNumber(words: string, number: string | null | undefined): boolean {
+  return holdsParts(words, partsOf(number));
+}
+
+/** Whether the words name another invoice of the same series, as "2026-118" is beside "2026-117". */
+export function namesSibling(words: string, number: string | null | undefined): boolean {
+  const series = partsOf(number).map((part) => part.replace(/\d/g, '\\d'));
+  return normInvoiceNo(number).length >= TELLING_SERIES && holdsParts(words, series) && !namesNumber(words, number);
+}
+
+/** Whether the words name the invoice by a number that hardly stands there for anything else. */
+export function tellsInvoice(words: string | null | undefined, number: string | null | undefined): boolean {
+  const digits = partsOf(number).filter((part) => /\d/.test(part));
+  const isTold = namesNumber(text(words), number) || namesNumber(text(words), digits.join(' '));
+  return normInvoiceNo(digits.join('')).length >= TELLING_NUMBER && isTold;
 }
 
 export function isSameSum(one: Paying, other: Paying): boolean {
@@ -53,15 +81,39 @@ function isSamePayee(one: Paying, other: Paying): boolean {
   return account !== '' && account === payeeAccountOf(other);
 }
 
+/** Banks drop accents, and whoever writes a name drops "Ltd". */
+function plainName(name: string | null | undefined): string | null {
+  const plain = normVendor(name);
+  return plain.length >= TELLING_NAME ? plain : (name ?? null);
+}
+
+/** Accounts change, so it is enough that matching takes the other's name for the payee's. */
+export function isLikelyPayee(
+  payee: Paying,
+  other: Paying,
+  { partnerName, merchant, narrative }: Parties = { partnerName: other.beneficiaryName ?? null },
+): boolean {
+  if (isSamePayee(payee, other)) return true;
+  const party = {
+    partnerName: plainName(partnerName),
+    merchant: plainName(merchant),
+    narrative: plainName(narrative),
+  };
+  return scoreCounterparty({ vendor: { name: plainName(payee.beneficiaryName) } }, party) >= ONE_NAME;
+}
+
 /** One of them names the other's invoice. A short number may stand in any words, so it needs the same sum as well. */
 function namesInvoice(one: Paying, other: Paying): boolean {
   const number = normInvoiceNo(other.invoiceNumber);
   return number.length >= TELLING_NUMBER && !one.invoiceNumber && namesNumber(text(one.reference), other.invoiceNumber);
 }
 
-export function isSameInvoice(one: Paying, other: Paying): boolean {
-  if (!isSamePayee(one, other)) return false;
+export function isOfOneNumber(one: Paying, other: Paying): boolean {
   return (isSameSum(one, other) && sharesNumber(one, other)) || namesInvoice(one, other) || namesInvoice(other, one);
+}
+
+export function isSameInvoice(one: Paying, other: Paying): boolean {
+  return isSamePayee(one, other) && isOfOneNumber(one, other);
 }
 
 /** What may be an invoice's number or a date. */
@@ -70,14 +122,9 @@ function numbersIn({ reference, invoiceNumber }: Paying): Set<string> {
   return new Set(words.split(new RegExp(`[^${LETTERS}]+`, 'u')).filter((word) => /\d/.test(word)));
 }
 
-/**
- * Enough of a likeness only between payments of a few days: a rent is paid under the same words each month. Two people may give
- * one refund other words, but payments that each name a number of their own are for two things. Beside a paper's number, one in
- * mere words tells nothing: it may be a date, or the bank's own.
- */
-export function isAlike(one: Paying, other: Paying): boolean {
+/** Payments in mere words that each name a number of their own are for two things, such as two tickets. */
+export function areApart(one: Paying, other: Paying): boolean {
   const [numbers, others] = [numbersIn(one), numbersIn(other)];
   const areComparable = Boolean(one.invoiceNumber) === Boolean(other.invoiceNumber);
-  const areApart = areComparable && !numbers.isSubsetOf(others) && !others.isSubsetOf(numbers);
-  return isSamePayee(one, other) && isSameSum(one, other) && !areApart;
+  return areComparable && !numbers.isSubsetOf(others) && !others.isSubsetOf(numbers);
 }

@@ -15,14 +15,17 @@ const VERBS: Record<EarlierPayment['standing'], string> = {
 };
 /** A list of more would not be read. */
 const MOST_TOLD = 4;
+const MOST_LETTERS = 60;
 
 export function moneyWords(amount: number, currency: string): string {
   return money2(toCents(amount), currency);
 }
 
-function oneOf({ standing, amount, currency, day, how }: EarlierPayment): string {
+function oneOf({ standing, amount, currency, day, how, to, words }: EarlierPayment): string {
   const word = isOneOf(standing, ['asked', 'requested']) ? 'since' : 'on';
-  return joinPresent([moneyWords(amount, currency), VERBS[standing], how, day && `${word} ${shortDayText(day)}`], ' ');
+  const when = day && `${word} ${shortDayText(day)}`;
+  const written = words && `(“${words.length > MOST_LETTERS ? `${words.slice(0, MOST_LETTERS).trim()}…` : words}”)`;
+  return joinPresent([moneyWords(amount, currency), to && `to ${to}`, VERBS[standing], how, when, written], ' ');
 }
 
 /** "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026" */

@@ -1,6 +1,6 @@
 /** Applying or declining a budget move, confirmed with the person's payment key. */
+import { type Refusal, refusal } from '#core/base/refusal';
 import { decideMove, type MoveDecision } from '#core/budget/network/client';
-import { type BudgetRefusal, refusal } from '#core/budget/refusal';
 import { movesOf, planOf } from '#core/budget/store';
 import { type ConfirmationWay, confirm, KEY_STEP_CODE, type KeyStepWhy, onRefusal } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
@@ -10,7 +10,7 @@ import { integerOrNull } from '#shared/values';
 import { money2 } from '#shared/written-money';
 import { keptItem } from './answer';
 
-export type MoveRefusal = BudgetRefusal & { canceled?: true; why?: KeyStepWhy };
+export type MoveRefusal = Refusal & { canceled?: true; why?: KeyStepWhy };
 
 interface MoveToDecide {
   fiscalYear: number;
@@ -51,7 +51,7 @@ export async function decideMoveWithKey(
   move: string,
   decision: MoveDecision,
   note: string | null,
-): Promise<{ ok: true; state: string } | BudgetRefusal> {
+): Promise<{ ok: true; state: string } | Refusal> {
   const primary = primaryOf(mcId);
   const uid = companyUidOf(primary);
   if (!uid) return refusal('This company has no Tolvik UID yet');

@@ -1,4 +1,5 @@
 /** Carrying out a decision that the person took in the inbox, on exactly what the inbox showed them. */
+import { refusal } from '#core/base/refusal';
 import type { ConfirmationWay } from '#core/identity/payment-key';
 import { currentPersonUid } from '#core/identity/session-store';
 import { isOnline } from '#core/network/installation';
@@ -36,12 +37,7 @@ export type InboxDecision =
   | { kind: 'move'; move: string; fiscal_year: number; decision: 'apply' }
   | { kind: 'move'; move: string; fiscal_year: number; decision: 'decline'; note: string };
 
-type Refusal = MoveRefusal & { offline?: true };
-type Outcome = { ok: true; state: string; via: ConfirmationWay | null } | Refusal;
-
-function refused(error: string, code: number | null = null): Refusal {
-  return { ok: false, error, code };
-}
+type Outcome = { ok: true; state: string; via: ConfirmationWay | null } | MoveRefusal;
 
 function idOf(decision: InboxDecision): string {
   if (decision.kind === 'order') return decision.order;
@@ -90,8 +86,8 @@ function itemShown(uid: string, decision: InboxDecision, card: OnCard | null): I
   return item && (!card || isAsShown(card, onCard(item))) ? item : null;
 }
 
-function changed(code: number): Refusal {
-  return refused('It has changed since the inbox showed it — refresh the inbox and look again.', code);
+function changed(code: number): MoveRefusal {
+  return refusal('It has changed since the inbox showed it — refresh the inbox and look again.', code);
 }
 
 async function approveOrder(
@@ -103,19 +99,19 @@ async function approveOrder(
   const page = await orderNow(primary, id);
   const { order, supplier, fingerprint } = page?.answer ?? {};
   if (!order || !fingerprint) {
-    return refused('The order could not be read — open it in Provisioning.', ORDER_UNREADABLE);
+    return refusal('The order could not be read — open it in Provisioning.', ORDER_UNREADABLE);
   }
   const now = { amount_minor: order.est_minor, currency: order.currency, payee: supplier?.name };
   if (!item || !isAsShown(onCard(item), now)) return changed(ORDER_CHANGED);
   if (card?.seen && card.seen !== fingerprint) return changed(ORDER_CHANGED);
   const answer = await approve(primary, id, { seen: fingerprint });
-  if (!answer.ok) return refused(answer.error, answer.code);
+  if (!answer.ok) return refusal(answer.error, answer.code);
   return { ok: true, state: 'waits' in answer ? 'waiting' : 'approved', via: null };
 }
 
 async function sendBack(primary: number, id: string, comment: string): Promise<Outcome> {
   const answer = await step(primary, id, 'send-back', { comment });
-  return answer.ok ? { ok: true, state: 'returned', via: null } : refused(answer.error, answer.code);
+  return answer.ok ? { ok: true, state: 'returned', via: null } : refusal(answer.error, answer.code);
 }
 
 function remember(primary: number, { bill, payee, money, channel, createdAt }: BillDetail, item: InboxItem): void {
@@ -145,7 +141,7 @@ async function approveBill(
   card: OnCard | null,
 ): Promise<Outcome> {
   const read = await getBill(primary, id);
-  if (!read.ok) return refused(read.error, read.code);
+  if (!read.ok) return refusal(read.error, read.code);
   const { payee, money, fingerprint } = read.bill;
   const now = { amount_minor: minorOf(money.amount), currency: money.currency, payee: payee.name };
   if (!item || !isAsShown(onCard(item), now)) return changed(CHANGED_AFTER_APPROVAL);
@@ -167,7 +163,7 @@ async function decideMove(
   what: string,
 ): Promise<Outcome> {
   const amountMinor = integerOrNull(item?.amount_minor);
-  if (amountMinor === null) return refused('The move could not be read — refresh the inbox.');
+  if (amountMinor === null) return refusal('The move could not be read — refresh the inbox.');
   const note = decision.decision === 'decline' ? decision.note : null;
   const { fiscal_year: fiscalYear, move } = decision;
   return decideConfirmed(primary, { fiscalYear, move, decision: decision.decision, note, amountMinor }, what);
@@ -182,7 +178,7 @@ export async function decide(
 ): Promise<Outcome> {
   const primary = primaryOf(mcId);
   const uid = companyUidOf(primary);
-  if (!uid || !currentPersonUid()) return refused('Sign in to Tolvik first.');
+  if (!uid || !currentPersonUid()) return refusal('Sign in to Tolvik first.');
   if (!isOnline()) return offline('decisions go');
   const item = itemShown(uid, decision, card);
   if (decision.kind === 'bill') return approveBill(primary, decision.bill, item, what, card);

@@ -131,6 +131,8 @@ export interface ToPayBill {
   can: BillCan;
   /** It lacks a payee or an amount, which this person may write. */
   canFillIn?: boolean;
+  /** Something in it was perhaps misread, which this person may put right. */
+  canCorrect?: boolean;
   askTo: {
     kind: NonNullable<BillDetail['askTo']>['kind'];
     person: string | null;

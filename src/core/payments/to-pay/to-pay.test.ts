@@ -12,6 +12,7 @@ import { logPlan } from '#testing/fixtures/budget';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
+import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { apaFromBill, holdbackForOf } from './facts/apa';
@@ -322,6 +323,30 @@ describe('paying', () => {
     expect(await clock.run(bridge.toPayView(mcId))).toMatchObject({
       paid: [{ paid: { byMe: false, byName: other.name, via: null } }],
     });
+  });
+
+  test('a bill that was marked as paid by mistake is corrected and paid after all', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, clock } = core;
+    await setUpPaymentKey(core);
+    await connectBank(core);
+    const bill = receive(core, '12980');
+    const proofPath = await sampleFile({}, 'slip.jpg');
+    succeeded(await approve(core, bill));
+    succeeded(await clock.run(bridge.toPayPay(mcId, bill.id, { method: 'outside', proofPath })));
+    const fields = { money: { amount: '129800', currency: 'EUR' } };
+    expect(await clock.run(bridge.billAct(mcId, bill.id, 'edit', { fields }))).toMatchObject({ ok: false });
+    expect(await clock.run(bridge.toPayView(mcId))).toMatchObject({ open: [], paid: [{ can: { reopen: true } }] });
+    succeeded(await clock.run(bridge.billAct(mcId, bill.id, 'reopen')));
+    // The answer to a question does not bring back the earlier approval.
+    succeeded(await clock.run(bridge.billAct(mcId, bill.id, 'ask', { question: 'Which berth?' })));
+    succeeded(await clock.run(bridge.billAct(mcId, bill.id, 'edit', { fields: {} })));
+    const open = [{ state: 'to_review', canCorrect: true }];
+    expect(await clock.run(bridge.toPayView(mcId))).toMatchObject({ open, paid: [] });
+    succeeded(await clock.run(bridge.billAct(mcId, bill.id, 'edit', { fields })));
+    succeeded(await approve(core, bill));
+    const order = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
+    expect(await clock.run(bridge.toPayPay(mcId, bill.id, order))).toMatchObject({ payment: { amount: 1298 } });
   });
 
   test('a bill that is paid while the lists are read counts once', async () => {

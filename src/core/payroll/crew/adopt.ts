@@ -81,12 +81,16 @@ function vaultIdentity({ uid }: JsonRecord): Record<string, string> {
   return isUuid(uid) ? { vault_uid: uid, updated_at: '1970-01-01 00:00:00' } : { vault_uid: randomUUID() };
 }
 
-/** Of a certificate that is known here, only the decision is taken. */
+/**
+ * Of a certificate that is known here, only the decision is taken. One that its owner has sent, and now changed, waits for a
+ * decision again, which must be about what they say now.
+ */
 function adoptCertificate(mcId: number, copy: CrewRecord): boolean {
   const { record_id, kind, rev, body } = copy;
   if (!record_id || kind !== CERTIFICATE || copy.deleted_at) return false;
   // Stored records are handed over again at each launch, and must not undo a decision or a removal that is still unsent.
-  if (rev < (holderOf(record_id)?.rev ?? 0)) return false;
+  const knownRev = holderOf(record_id)?.rev ?? 0;
+  if (rev < knownRev) return false;
 
   const employee = holderOfCertificate(mcId, body);
   const known = knownCertificate(mcId, copy, employee);
@@ -94,9 +98,11 @@ function adoptCertificate(mcId: number, copy: CrewRecord): boolean {
   const decision = { confirmed_by: trimmedOrNull(body.confirmed_by), confirmed_at: trimmedOrNull(body.confirmed_at) };
   const link = (id: number) => adoptNetworkRecord(mcId, TABLE, CERTIFICATE, id, record_id, rev);
   if (known) {
-    if (!status || status === known.status) return false;
+    const isChangedByOwner = status === 'pending' && known.added_by === 'crew' && rev > knownRev;
+    if (!status || (status === known.status && !isChangedByOwner)) return false;
+    const facts = isChangedByOwner ? { ...certificateColumns(body), file_sha256: trimmedOrNull(body.file_sha256) } : {};
     // `updated_at` stays: this is no edit, and must not win over one that another Mac has made and the vault still brings.
-    updateRow(TABLE, mcId, known.id, { status, ...decision });
+    updateRow(TABLE, mcId, known.id, { status, ...decision, ...facts });
     link(known.id);
     return true;
   }

@@ -79,14 +79,19 @@ describe('certificates', () => {
     const [arrived] = await certificatesOf(core);
     expect(arrived).toMatchObject({ status: 'pending', addedBy: 'crew', hasFile: false });
     expect(await bridge.crewRenewals(mcId)).toEqual([]);
+    // What they correct is what is confirmed.
+    const corrected = { ...body, status: 'pending', expires_on: '2026-07-01' };
+    expect(importCrewRecords(mcId, [{ ...sent, rev: 2, body: corrected }])).toBe(1);
+    expect(await certificatesOf(core)).toMatchObject([{ status: 'pending', expiresOn: '2026-07-01' }]);
+    expect(importCrewRecords(mcId, [{ ...sent, rev: 2, body: corrected }])).toBe(0);
 
     await bridge.crewCertificateDecide(mcId, arrived?.id ?? 0, 'confirmed');
     expect(importCrewRecords(mcId, [sent])).toBe(0);
     expect(await bridge.crewRenewals(mcId)).toHaveLength(1);
-    importCrewRecords(mcId, [{ ...sent, rev: 3, body: { ...body, name: 'Renamed', status: 'rejected' } }]);
+    importCrewRecords(mcId, [{ ...sent, rev: 4, body: { ...body, name: 'Renamed', status: 'rejected' } }]);
     expect(await certificatesOf(core)).toMatchObject([{ name: 'Passport', status: 'rejected' }]);
     await bridge.crewCertificateRemove(mcId, arrived?.id ?? 0);
-    expect(importCrewRecords(mcId, [{ ...sent, rev: 3 }])).toBe(0);
+    expect(importCrewRecords(mcId, [{ ...sent, rev: 4 }])).toBe(0);
   });
 
   test('a certificate that the log brings before the vault is one row on both devices, with its scan', async () => {

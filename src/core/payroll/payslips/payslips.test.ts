@@ -24,6 +24,7 @@ import type { ContractInput, PayrollDraft } from '#shared/payroll/records';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
+import { USD_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { insertRow } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
@@ -439,7 +440,31 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(await paid()).toEqual(['Ana', 'Bo', 'Cy', 'Di']);
   });
 
-  test('a salary is paid in parts, under any words, and owed until the last', async () => {
+  test('pay of the 28th is for its own month, though a pass ties it to the payslip of the month before', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    await bridge.payrollContractSave(mcId, MATE);
+    // He earns as much, and has not been paid yet.
+    const ivo = { employeeName: 'Ivo Horvat', employeeIban: FUEL_PAYMENT.beneficiaryIban, startDate: '2026-05-01' };
+    await bridge.payrollContractSave(mcId, { ...MATE, ...ivo });
+    for (const period of ['2026-03', '2026-04', '2026-05']) {
+      const { id, payslips } = await bridge.payrollRunCompute(mcId, period);
+      await bridge.payrollRunApprove(mcId, id);
+      for (const payslip of payslips) await bridge.payrollPayslipIssue(mcId, payslip.id);
+      const hers = { partnerName: 'Ana Horvat', partnerAccount: MATE.employeeIban, narrative: 'Salary' };
+      upsertTransactions(mcId, [bankTransaction({ ...hers, id: period, date: `${period}-28`, amount: -4500 })]);
+    }
+    await clock.run(autoReconcile(mcId));
+    const owed = payrollRunsOf(mcId, { from: '2026-01-01', to: '2026-12-31', currency: 'EUR' });
+    expect(owed.map((item) => item.amount_minor)).toEqual([450_000]);
+    const runs = await bridge.payrollRunsList(mcId);
+    for (const { id, employeeName } of runs.flatMap(({ payslips }) => payslips)) {
+      const { draft } = await bridge.payrollPayslipPayDraft(mcId, id);
+      expect(paidBefore({ ...draft, mcId }) === null).toBe(employeeName === 'Ivo Horvat');
+    }
+  });
+
+  test('a salary is paid in parts, under any words and in any currency, and owed until the last', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;
     await hire(core, { monthlyAmount: 6000 });
@@ -453,10 +478,17 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     });
     await bridge.payrollPayslipIssue(mcId, 1);
     const { holder } = await connectBank(core);
-    for (const left of [4500, 3000, 1500]) {
+    keepRates({ latest: null, tables: { '2026-06-15': { USD: '1.13' } } });
+    const euros = { amount: 1500, fromAccount: FUEL_PAYMENT.fromAccount };
+    const dollars = { currency: 'USD', amount: 1695, fromAccount: USD_ACCOUNT.number };
+    for (const [left, money] of [
+      [4500, euros],
+      [3000, { ...dollars, type: 'swift', beneficiaryBic: 'ZABAHR2X' }],
+      [1500, euros],
+    ] as const) {
       const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
       expect(draft.amount).toBe(left);
-      const part = { ...draft, amount: 1500, reference: `Up to ${left}`, fromAccount: FUEL_PAYMENT.fromAccount };
+      const part = { ...draft, ...money, reference: `Up to ${left}` };
       const first = await pay(core, core, mcId, part);
       if (first.status === 'paid_before') await pay(core, core, mcId, part, undefined, first.told);
       expect(getPayslip(mcId, 1)?.status).toBe('issued');
@@ -539,15 +571,23 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
         bankTransaction({ id, date, amount: -2250, partnerName: 'Ana Horvat', partnerAccount: MATE.employeeIban }),
       ]);
     const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    // She may have had the advance in cash, and this be the rest, whatever it is tied to.
     send('advance', '2026-06-12');
-    expect(paidBefore({ ...draft, mcId })).toBeNull();
+    const perhaps = {
+      earlier: expect.stringMatching(/^€2,250.00 was paid .* 12 Jun 2026. That may have been for something else.$/),
+    };
+    expect(paidBefore({ ...draft, mcId })).toMatchObject(perhaps);
+    await bridge.docLinksCreate(ana?.documentId ?? 0, 'advance');
+    expect(paidBefore({ ...draft, mcId })).toMatchObject(perhaps);
+    expect(await statuses()).toEqual(['issued', 'paid']);
     // Sent late, it is as much as July's advance.
     const next = { contractId: 1, period: '2026-07', kind: 'advance', label: 'In cash', amount: 2250 } as const;
     await bridge.payrollItemSave(mcId, next);
     send('rest', '2026-07-03');
     expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('3 Jul') });
-    send('rest', '2026-06-30');
-    expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('30 Jun') });
+    // Of two, the first was the advance.
+    send('rest', '2026-06-18');
+    expect(paidBefore({ ...draft, mcId })).toMatchObject({ earlier: expect.stringContaining('18 Jun') });
     await bridge.docLinksCreate(ana?.documentId ?? 0, 'rest');
     expect(await statuses()).toEqual(['paid', 'paid']);
   });

@@ -1,6 +1,6 @@
 /** Wages that were sent outside the app, before anybody has said whom they paid. */
 import { isKeptOff } from '#core/documents/links/decisions';
-import { isAdvance, type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
+import { type LedgerPayment, paymentsWhere } from '#core/payments/earlier/ledger';
 import { dayOf } from '#shared/budget/engine/calendar';
 import { sumBy } from '#shared/collections';
 import { addMonths, endOfMonth } from '#shared/days';
@@ -23,6 +23,10 @@ const WAGES = `(txn.category = 'Payroll & crew'
     SELECT upper(replace(employee_iban, ' ', '')) FROM payroll_contracts WHERE employee_iban <> ''
     UNION ALL SELECT upper(replace(iban, ' ', '')) FROM payroll_providers WHERE iban <> ''))`;
 
+/** A pass takes one month's pay for the next. So a payslip's tie says whom a line paid only if somebody knows it. */
+const IS_KNOWN = `(link.created_by = 'manual' OR instr(txn.data, document.invoice_number)
+  OR EXISTS (SELECT 1 FROM outgoing_payments WHERE source_invoice_id = document.id))`;
+
 /**
  * Wages that are tied to no paper, or only to that of other pay than is asked for. A bank's confirmation that is on a payment
  * says nothing of whom it paid, nor does a payslip in whose place another device's stands.
@@ -30,25 +34,29 @@ const WAGES = `(txn.category = 'Payroll & crew'
 const wagesWithout = (pay: string) => `txn.date >= ? AND ${WAGES} AND NOT EXISTS (
   SELECT 1 FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
   WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id AND link.status = 'active'
-    AND link.role <> 'payment_proof' AND (document.document_type IS NOT 'payslip' OR document.id IN (
+    AND link.role <> 'payment_proof' AND (document.document_type IS NOT 'payslip' OR ${IS_KNOWN} AND document.id IN (
       SELECT document_id FROM payroll_payslips WHERE ${pay} UNION ALL SELECT document_id FROM payroll_settlements WHERE ${pay})))`;
 
 export function unmatchedWages(mcId: number, sincePeriod: string): LedgerPayment[] {
   return paymentsWhere(mcId, wagesWithout('true'), `${sincePeriod}-01`);
 }
 
-/** Whether the line is known to be something else than this pay: somebody has said so, or it was an advance. */
-function isTakenOff({ table, id, documentId }: Pay, line: LedgerPayment): boolean {
-  if (table === 'payroll_payslips' && isAdvance(id, line)) return true;
+/** Whether somebody has said that the line is for something else. */
+function isTakenOff({ documentId }: Pay, line: LedgerPayment): boolean {
   return documentId !== null && isKeptOff(documentId, line.mcId, line.key);
 }
 
-/** What is filed as pay and went to the payee by the end of the next month. A pass may have tied it wrongly. */
-export function perhapsPay(mcId: number, pay: Pay): LedgerPayment[] {
-  const filed = `${wagesWithout("status = 'paid'")} AND txn.category = 'Payroll & crew' AND txn.date <= ? AND -txn.amount > ?`;
+/**
+ * What went to the payee by the end of the next month, and is filed as pay or as much as is owed. A pass may have tied it
+ * wrongly. An advance is told only if it may as well be all that is owed.
+ */
+export function perhapsPay(mcId: number, pay: SentPay, advances: ReadonlySet<string>): LedgerPayment[] {
+  const filed = `${wagesWithout("status = 'paid'")} AND txn.date <= ? AND -txn.amount > ?
+    AND (txn.category = 'Payroll & crew' OR round(-txn.amount * 100) = ?)`;
   const until = endOfMonth(addMonths(`${pay.period}-01`, 1));
-  const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, (pay.cents / 100) * LEAST_PART);
-  return sent.filter((line) => isWith(pay, line) && !isTakenOff(pay, line));
+  const sent = paymentsWhere(mcId, filed, `${pay.period}-01`, until, (pay.cents / 100) * LEAST_PART, pay.owed);
+  const isOther = (line: LedgerPayment) => isTakenOff(pay, line) || (advances.has(line.key) && !isOfSum(pay, line));
+  return sent.filter((line) => isWith(pay, line) && !isOther(line));
 }
 
 interface Choice {
@@ -87,18 +95,22 @@ function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Ch
 }
 
 /**
- * Lines without a paper pay what is owed of their sum, for the nearest month: one to its payee, then one for several people,
- * then one for two months of theirs, then two for one.
+ * Lines without a paper pay what is owed of their sum, for the nearest month: one for several people, then one to its payee,
+ * then one for two months of theirs, then two for one. `isOther` tells of a line that is for a month which is not here.
  */
-export function payByLikeness(mcId: number, pay: readonly SentPay[], money: MoneyOfLines): void {
+export function payByLikeness(
+  mcId: number,
+  pay: readonly SentPay[],
+  money: MoneyOfLines,
+  isOther: (period: string, line: LedgerPayment) => boolean,
+): void {
   const unpaid = () => pay.filter(({ owed }) => owed > 0);
   const [first] = unpaid();
   const lines = first ? unmatchedWages(mcId, first.period) : [];
   const isFree = (line: LedgerPayment) => money.usedOf(line) === 0;
-  const near = (period = '') => {
-    const until = addMonths(endOfMonth(period), PAID_WITHIN_MONTHS);
-    return lines.filter((line) => period <= text(line.day) && text(line.day) <= until && isFree(line));
-  };
+  const isNear = (period: string, { day }: LedgerPayment) =>
+    period <= text(day) && text(day) <= addMonths(endOfMonth(period), PAID_WITHIN_MONTHS);
+  const near = (period = '') => lines.filter((line) => isNear(period, line) && !isOther(period, line) && isFree(line));
   const settle = (choices: Choice[]) => {
     for (const choice of choices.sort((one, other) => awayFrom(one) - awayFrom(other))) {
       const { lines: chosen, owed } = choice;
@@ -110,6 +122,13 @@ export function payByLikeness(mcId: number, pay: readonly SentPay[], money: Mone
 
   const theirs = new Map(unpaid().map((each) => [each, near(each.period).filter((line) => isWith(each, line))]));
   const to = (each: SentPay) => theirs.get(each) ?? [];
+  // Whoever was sent money of their own rather has no share in another's.
+  const ownOf = (each: SentPay) => sumBy(to(each), lineCents);
+  const inOrder = unpaid().sort((one, other) => ownOf(one) - ownOf(other));
+  const ofMonth = [...Map.groupBy(inOrder, ({ period, currency }) => `${period} ${currency}`).values()];
+  const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
+  const isForOne = ({ lines: [line] }: Choice) => pay.some((each) => line && isWith(each, line));
+  settle(forSeveral.filter(isSumOf).filter((choice) => !isForOne(choice)));
   settle(
     unpaid().flatMap((each) =>
       to(each)
@@ -117,10 +136,6 @@ export function payByLikeness(mcId: number, pay: readonly SentPay[], money: Mone
         .map((line) => ({ lines: [line], owed: [each] })),
     ),
   );
-  const ofMonth = [...Map.groupBy(unpaid(), ({ period, currency }) => `${period} ${currency}`).values()];
-  const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
-  const isForOne = ({ lines: [line] }: Choice) => pay.some((each) => line && isWith(each, line));
-  settle(forSeveral.filter(isSumOf).filter((choice) => !isForOne(choice)));
   const ofPayee = [...Map.groupBy(unpaid(), ({ name }) => name).values()];
   const forTwo = ofPayee.flatMap((owed) =>
     owed

@@ -1,7 +1,8 @@
 /**
- * What has been sent for everybody's pay. A line of the bank pays what the app sent it for, then the pay to whose paper it is
- * tied, and else what is owed of its sum for the nearest month. It pays as much as is owed, the oldest first, and none of it
- * twice. Pay is certain to be paid only once the app, a person or the paper's own number says so.
+ * What has been sent for everybody's pay. A line of the bank pays what the app sent it for, then an advance of its sum, then
+ * the pay to whose paper a person has tied it, and else what is owed of its sum for the nearest month. It pays as much as is
+ * owed, the oldest first, and none of it twice. Pay is certain to be paid only once the app, a person or the paper's own
+ * number says so.
  */
 import { ledgerIdsOf, transferOfRow } from '#core/payments/booked';
 import { type LedgerPayment, matchedTo } from '#core/payments/earlier/ledger';
@@ -12,6 +13,7 @@ import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
+import { payAdvances } from './advances';
 import { payByLikeness, perhapsPay, unmatchedWages } from './by-likeness';
 import { askedOf, isWith, lineCents, moneyOfLines } from './money';
 import { type Pay, payOf, type SentPay } from './pay';
@@ -31,29 +33,37 @@ function jointLines(pay: readonly Pay[], matches: readonly Match[]): Set<string>
   return new Set([...Map.groupBy(matches, keyOf)].flatMap(([line, of]) => (isJoint(of) ? line : [])));
 }
 
+function isSentFor({ ref }: Pay, { isOwn, txn }: Match): boolean {
+  return isOwn || namesNumber(joinPresent([txn.narrative, txn.reference]), ref);
+}
+
 /**
  * To a pass, one month's pay looks like another's, or like a thirteenth. So the app says which it has sent, or a person, or its
  * number. What another device took for its payment stays that.
  */
 function isCertain(pay: Pay, match: Match, joint: ReadonlySet<string>): boolean {
-  const { isHere, isOwn, isPersons, key, day, txn } = match;
-  const isToldApart = isOwn || isPersons === 1 || namesNumber(joinPresent([txn.narrative, txn.reference]), pay.ref);
+  const { isHere, isPersons, key, day } = match;
+  const isToldApart = isPersons === 1 || isSentFor(pay, match);
   const isItsOwn = text(day) >= pay.period && (joint.has(keyOf(match)) || isWith(pay, match));
   return isHere && (key === pay.transferId || (isToldApart && isItsOwn));
 }
 
-/** What the app has sent for one document pays no other. */
-function matchesOf(mcId: number, pay: readonly Pay[]): Map<number | null, Match[]> {
+/** For which documents the app has sent a line of the bank. */
+function documentsOf(mcId: number): (line: LedgerPayment) => number[] {
   const banks = scopeSql(mcId);
   const sent = sql<{ transfer: string; documentId: number }>(`
     SELECT coalesce(bank_transfer_id, bank_ref) AS transfer, source_invoice_id AS documentId FROM outgoing_payments
     WHERE ${banks.sql} AND transfer NOTNULL AND documentId NOTNULL
   `).all(...banks.args);
   const sentFor = new Map(sent.map(({ transfer, documentId }) => [transfer, documentId]));
+  return ({ key, txn }) => [transferOfRow(key), text(txn.bankReference)].flatMap((id) => sentFor.get(id) ?? []);
+}
+
+/** What the app has sent for one document pays no other. */
+function matchesOf(pay: readonly Pay[], sentFor: ReturnType<typeof documentsOf>): Map<number | null, Match[]> {
   const matched = matchedTo(pay.flatMap(({ documentId }) => documentId ?? [])).flatMap((match): Match[] => {
-    const { key, txn, documentId } = match;
-    const sentTo = [transferOfRow(key), text(txn.bankReference)].flatMap((id) => sentFor.get(id) ?? []);
-    return sentTo.every((id) => id === documentId) ? [{ ...match, isOwn: sentTo.length > 0 }] : [];
+    const sentTo = sentFor(match);
+    return sentTo.every((id) => id === match.documentId) ? [{ ...match, isOwn: sentTo.length > 0 }] : [];
   });
   return Map.groupBy(matched, ({ documentId }) => documentId);
 }
@@ -64,11 +74,20 @@ function isFixed(pay: SentPay, matches: readonly Match[]): boolean {
   return pay.isGiven === 1 || (pay.status === 'paid' && matches.some(isUnknown));
 }
 
-export function sentPay(mcId: number): SentPay[] {
-  const all = payOf(mcId).map((each): SentPay => ({ ...each, owed: each.cents, isPaid: false, lines: [] }));
+/** In the first half of the first month that is here, the pay of the month before is sent, and looks like the first's. */
+function isOfMonthBefore(first: Pay | undefined, period: string, { day }: LedgerPayment): boolean {
+  return period === first?.period && `${period}-01` <= text(day) && text(day) < `${period}-16`;
+}
+
+/** `isAsking` also takes for somebody's pay what rather was that of a month which is not here. */
+export function sentPay(mcId: number, isAsking = false): SentPay[] {
+  const all = payOf(mcId).map(
+    (each): SentPay => ({ ...each, owed: each.cents, isPaid: false, lines: [], advances: [] }),
+  );
+  const sentFor = documentsOf(mcId);
   const matches = matchesOf(
-    mcId,
     all.filter(({ isGiven }) => !isGiven),
+    sentFor,
   );
   const matchesTo = ({ documentId }: Pay) => matches.get(documentId) ?? [];
   const joint = jointLines(all, [...matches.values()].flat());
@@ -82,12 +101,22 @@ export function sentPay(mcId: number): SentPay[] {
     if (transferId) money.use(transferId, cents);
     Object.assign(each, { owed: 0, isPaid: true, lines });
   }
+  const tiedTo = (each: Pay) => matchesTo(each).filter((match) => match.isHere && !isSentFor(each, match));
+  payAdvances(mcId, all, tiedTo, money, (line) => sentFor(line).length > 0);
   for (const each of open) {
     for (const match of matchesTo(each)) if (isCertain(each, match, joint)) money.pay(each, match);
     each.isPaid = each.owed === 0;
   }
-  for (const each of open) for (const match of matchesTo(each)) if (match.isHere) money.pay(each, match);
-  payByLikeness(mcId, all, money);
+  const isOther = (period: string, line: LedgerPayment) => !isAsking && isOfMonthBefore(all[0], period, line);
+  const payTied = (mayPay: (each: Pay, match: Match) => boolean) => {
+    for (const each of open) {
+      for (const match of matchesTo(each)) if (match.isHere && mayPay(each, match)) money.pay(each, match);
+    }
+  };
+  payTied((_each, { isPersons }) => isPersons === 1);
+  payByLikeness(mcId, all, money, isOther);
+  // What a pass has tied may be of a sum, or to an account, by which nobody knows it.
+  payTied(({ period }, match) => !isOther(period, match));
   return all;
 }
 
@@ -98,7 +127,7 @@ export function sentPay(mcId: number): SentPay[] {
 export function alikePay(mcId: number, documentId: number): (LedgerPayment & { isPerhaps: boolean })[] {
   const isIts = (each: Pay) => each.documentId === documentId;
   if (!payOf(mcId).some(isIts)) return [];
-  const all = sentPay(mcId);
+  const all = sentPay(mcId, true);
   return all.filter(isIts).flatMap((pay) => {
     const ofMonth = all.filter(({ period, currency }) => period === pay.period && currency === pay.currency);
     const isOf = ({ lines }: SentPay, { key }: LedgerPayment) => lines.some(({ transfer }) => transfer === key);
@@ -106,10 +135,30 @@ export function alikePay(mcId: number, documentId: number): (LedgerPayment & { i
       ofMonth.some((each) => isOf(each, line)) && !ofMonth.some((each) => isWith(each, line));
     const alike = unmatchedWages(mcId, pay.period).filter((line) => isOf(pay, line) || isShared(line));
     const isKnown = (line: LedgerPayment) => all.some((each) => (each === pay || each.isPaid) && isOf(each, line));
-    const perhaps = pay.owed > 0 ? perhapsPay(mcId, pay).filter((line) => !isKnown(line)) : [];
+    const advances = new Set(all.flatMap((each) => each.advances));
+    const perhaps = pay.owed > 0 ? perhapsPay(mcId, pay, advances).filter((line) => !isKnown(line)) : [];
     return [
       ...alike.map((line) => ({ ...line, isPerhaps: false })),
       ...perhaps.map((line) => ({ ...line, isPerhaps: true })),
     ];
+  });
+}
+
+/** What was matched to documents, without the advances on payslips, and what a pass has tied to one though it paid another. */
+export function matchedPayments(documentIds: readonly number[]): ReturnType<typeof matchedTo> {
+  const matched = matchedTo(documentIds);
+  const companies = sql<number>(
+    `SELECT DISTINCT managed_client_id FROM payroll_payslips WHERE document_id IN (SELECT value FROM json_each(?))`,
+  ).pluck();
+  const payslips = companies
+    .all(JSON.stringify(matched.map(({ documentId }) => documentId)))
+    .flatMap((mcId) => sentPay(mcId));
+  const payOfDocument = new Map(payslips.map((pay) => [pay.documentId, pay]));
+  const isOf = ({ lines }: SentPay, key: string) => lines.some(({ transfer }) => transfer === key);
+  return matched.filter(({ documentId, key, isPersons }) => {
+    const pay = payOfDocument.get(documentId);
+    if (!pay) return true;
+    const paysOther = !isPersons && !isOf(pay, key) && payslips.some((other) => isOf(other, key));
+    return !paysOther && !pay.advances.includes(key);
   });
 }

@@ -33,6 +33,8 @@ export interface SentPay extends Pay {
   isPaid: boolean;
   /** What of it each transfer has paid, by the names that the banks give that. */
   lines: { transfer: string; cents: number }[];
+  /** The transfers that were advances on it, and so paid nothing of what these leave. */
+  advances: string[];
 }
 
 /** A payroll company is paid its settlement, with taxes and fees, and not its people's net pay. */
@@ -49,7 +51,7 @@ export function payOf(mcId: number): Pay[] {
         OR EXISTS (
           SELECT 1 FROM outgoing_payments AS payment
           WHERE source_invoice_id = document_id AND payment.status NOT IN ('failed', 'cancelled')
-            AND round(payment.amount * 100) >= cents
+            AND round(payment.amount * 100) >= cents AND payment.currency = upper(pay.currency)
         )) AS isGiven
     FROM payroll_runs AS run JOIN (
       SELECT 'payroll_payslips' AS "table", slip.id, run_id, net_cents AS cents, slip.currency, slip.status, ref, document_id,

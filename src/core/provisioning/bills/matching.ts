@@ -7,7 +7,7 @@ import { nameKey } from '#shared/budget/rules/default-placement';
 import { indexBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
-import { currencyOf } from '#shared/provisioning/order/rules';
+import { currencyOf, hasPriceToConfirm } from '#shared/provisioning/order/rules';
 import { UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
@@ -138,11 +138,16 @@ function toleranceOf(row: OrderListRow, { amountMinor }: BillToMatch, rules: Sto
 }
 
 /** Null once the bill has taken the credit off. */
-function creditWords({ credit, est_minor, number, currency }: OrderListRow, { amountMinor }: BillToMatch) {
+function creditWords(
+  { credit, est_minor, number, currency }: OrderListRow,
+  { body }: OrderRow,
+  { amountMinor }: BillToMatch,
+): string | null {
   const asked = credit?.state === 'asked' ? (credit.requested_minor ?? 0) : 0;
   const after = est_minor - asked;
   if (asked <= 0 || (isPresent(amountMinor) && amountMinor <= after)) return null;
-  return pw('receive.credit_on_bill', { credit_minor: asked, number, after_minor: after }, currency);
+  const words = hasPriceToConfirm(body) ? 'receive.credit_asked' : 'receive.credit_on_bill';
+  return pw(words, { credit_minor: asked, number, after_minor: after }, currency);
 }
 
 function whyProposed({ supplier, est_minor, currency, state }: OrderListRow): string {
@@ -159,7 +164,7 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
   if (!isComparable || isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
   const compared = { ...NO_ORDER, tolerance: toleranceOf(row, bill, data.rules) };
-  if (bill.order) return { ...compared, linked: row, credit_words: creditWords(row, bill) };
+  if (bill.order) return { ...compared, linked: row, credit_words: creditWords(row, order, bill) };
   return { ...compared, proposed: { row, why: whyProposed(row) } };
 }
 

@@ -1,6 +1,8 @@
 /** One call to a company's provisioning routes, signed as the person. Nothing here throws: every failure is an answer. */
+
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { refusal } from '#core/base/refusal';
 import { BUDGET_CODES } from '#core/budget/network/refusals';
 import {
   approverNeeded,
@@ -11,7 +13,6 @@ import {
   syncInBackground,
   unreachable,
 } from '#core/budget/network/transport';
-import { refusal } from '#core/budget/refusal';
 import { budgetParts } from '#core/identity/features';
 import { type FullAnswer, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';

@@ -1,9 +1,10 @@
 /** An order for its supplier. The service writes it; this Mac hands over the text, or opens the file. */
+
 import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
+import { refusal } from '#core/base/refusal';
 import { temporaryPath } from '#core/base/temporary-files';
 import { unreachable } from '#core/budget/network/transport';
-import { refusal } from '#core/budget/refusal';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { DocumentLanguage } from '#shared/provisioning/document-languages';
 import { share as askForOrder } from '../client/routes';

@@ -12,6 +12,7 @@ import { currencyOf } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderCheck, OrderRow, Viewer } from '#shared/provisioning/records';
+import { concerns } from '#shared/provisioning/vocabulary';
 import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { compareText } from '#shared/text';
@@ -87,10 +88,10 @@ function guestsOf(data: RecordData, body: OrderBody, viewer: Viewer): GuestAller
   return ownerAllergies(data.mcId, ofOwnerTrips);
 }
 
-/** False also for a person who may not know. */
-function knowsGuests(data: RecordData, { qzid, body }: OrderRow, viewer: Viewer): boolean {
+/** Whether their allergies could be read. Null without guests, and for a person who may not know. */
+function knowsGuests(data: RecordData, { qzid, body }: OrderRow, viewer: Viewer): boolean | null {
   const period = body.for?.period;
-  if (!period || !mayReadAllergens(viewer)) return false;
+  if (!period || !mayReadAllergens(viewer)) return null;
   return hasToldAllergies(data.mcId, qzid, period, data.period(period)?.body.kind === 'owner_trip');
 }
 
@@ -104,7 +105,7 @@ function lineAllergens(data: RecordData, body: OrderBody, viewer: Viewer) {
     })),
   );
   return body.lines.flatMap(({ n, allergens = [] }) => {
-    const guests = allergens.flatMap((key) => allergic.filter(({ allergen }) => allergen === key));
+    const guests = allergic.filter(({ allergen }) => allergens.some((held) => concerns(allergen, held)));
     return allergens.length > 0 ? [{ n, allergens, guests }] : [];
   });
 }

@@ -1,5 +1,5 @@
 /** Approving an order: at the service, or on this Mac while the service is out of reach. */
-import { refusal } from '#core/budget/refusal';
+import { refusal } from '#core/base/refusal';
 import { isOnline } from '#core/network/installation';
 import { routeMove } from '#shared/budget/rules/approvals';
 import {

@@ -1,7 +1,9 @@
 /** What every change in provisioning begins and ends with. */
+
 import { attempt, background } from '#core/base/background';
+import type { Refusal } from '#core/base/refusal';
 import { signals } from '#core/base/signals';
-import { type BudgetRefusal, refuse } from '#core/budget/refusal';
+import { refuse } from '#core/budget/refusal';
 import { isOnline } from '#core/network/installation';
 import { withTimeout } from '#shared/async';
 import { isDeliveryPast } from '#shared/provisioning/order/rules';
@@ -27,7 +29,7 @@ export const CODES = {
 export const PATIENCE_MS = 2500;
 
 /** Answers what the work throws as a refusal. */
-export async function orRefusal<Answer>(work: () => Answer): Promise<Awaited<Answer> | BudgetRefusal> {
+export async function orRefusal<Answer>(work: () => Answer): Promise<Awaited<Answer> | Refusal> {
   try {
     return await work();
   } catch (error) {
@@ -36,7 +38,7 @@ export async function orRefusal<Answer>(work: () => Answer): Promise<Awaited<Ans
 }
 
 /** The same, for work that needs provisioning to be on. */
-export async function whileOn<Answer>(mcId: number, work: () => Answer): Promise<Awaited<Answer> | BudgetRefusal> {
+export async function whileOn<Answer>(mcId: number, work: () => Answer): Promise<Awaited<Answer> | Refusal> {
   return offRefusal(mcId) ?? orRefusal(work);
 }
 

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { requeueRefused } from '#core/sharing/outbox/refused';
+import { sql } from '#core/store/db';
 import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
 import { fingerprintOf } from '#sandbox/network/bills/bills';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
@@ -95,6 +96,9 @@ test('submitting, approving and receiving work offline and arrive once; rejectin
   const rejected = await clock.run(bridge.provStep(mcId, waiting, 'reject', { reason: 'No' }));
   expect(rejected).toMatchObject({ ok: false, code: null, offline: true });
   expect(await bridge.provApprove(mcId, waiting, { seen: 'older' })).toMatchObject({ code: 2892 });
+  sql("UPDATE account_access SET via = 'godmode'").run();
+  expect(await bridge.provApprove(mcId, waiting, { seen })).toMatchObject({ error: 'Tolvik never approves an order' });
+  sql("UPDATE account_access SET via = 'member'").run();
   const withoutFirst = { seen, lines: [{ n: 1, qty_milli: 0 }] };
   expect(await bridge.provApprove(mcId, waiting, withoutFirst)).toMatchObject({ ok: true, queued: true });
   expect(await detail(waiting)).toMatchObject({ stale: false, queued: true });

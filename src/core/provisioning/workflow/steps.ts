@@ -1,5 +1,5 @@
 /** The steps of an order that only the service takes, because other people hear of them. */
-import { refusal } from '#core/budget/refusal';
+import { refusal } from '#core/base/refusal';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { unique } from '#shared/collections';

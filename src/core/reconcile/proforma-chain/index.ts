@@ -13,6 +13,7 @@ import { getStoredOne } from '#core/ledger/transactions';
 import { networkTransferId } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
+import { partyName } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import { checkOnce, docShaFor, NO_API_KEY } from '../check-gate';
 import { type PendingAllocation, type PendingPair, pendingAllocs, pendingPairs } from './pending';
@@ -100,7 +101,7 @@ async function checkAllocation(run: Run, { documentId, transferId }: PendingAllo
   const document = identify(documentId);
   if (!document) return null;
   const txn = getStoredOne(run.mcId, transferId);
-  const counterparty = txn?.partnerName || txn?.merchant || txn?.narrative || '';
+  const counterparty = (txn && (partyName(txn) || txn.narrative)) ?? '';
   return verdictFor(run, document.sha, transferId, (id) => judgeAllocation(document, counterparty, id));
 }
 

@@ -6,7 +6,7 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import { documentRow } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { networkTransferId } from '#core/store/companies/connections';
-import type { CompanyTransaction } from '#shared/bank-records';
+import { type CompanyTransaction, partyName } from '#shared/bank-records';
 import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
 import { askReader, checkOnce, docShaFor, isGivenUp, objectIn } from '../check-gate';
 
@@ -31,7 +31,7 @@ export interface Choice {
 }
 
 function candidateLine(txn: CompanyTransaction, index: number): string {
-  const paidTo = text(txn.partnerName || txn.merchant).slice(0, 80);
+  const paidTo = partyName(txn).slice(0, 80);
   const details = text(txn.narrative).replace(/\s+/g, ' ').slice(0, 100);
   return `[${index}] paid_to="${paidTo}" details="${details}" date="${text(txn.date)}"`;
 }

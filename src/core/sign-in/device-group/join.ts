@@ -1,11 +1,12 @@
 /** Continuing as the person who is signed in to another of the maker's editions on this Mac. */
+
 import { fromBase64url } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { log } from '#core/base/log';
 import { nativePasskeys } from '#core/base/native-addon';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { newDeviceKey } from '#core/identity/device-key';
 import { featuresHeard, hasFeature } from '#core/identity/features';
-import { type Refusal, refusal } from '#core/identity/refusals';
 import { loadSession, serverNowSec } from '#core/identity/session-store';
 import { type Answer, postJson, statusWords } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';

@@ -1,7 +1,8 @@
 /** A hand-off that the person finishes on the service's page in the system browser. */
+
 import { host } from '#core/base/host';
+import { refusal } from '#core/base/refusal';
 import type { DeviceKey } from '#core/identity/device-key';
-import { refusal } from '#core/identity/refusals';
 import { type CancelableRefusal, canceled, SIGN_IN_CODES, UNUSABLE_ANSWER } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
 import { sleepUnlessAborted } from '#shared/async';

@@ -1,7 +1,8 @@
 /** The ways of signing in that the service offers, and those that the signed-in person has set up. */
+
 import { log } from '#core/base/log';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { hasFeature } from '#core/identity/features';
-import { type Refusal, refusal } from '#core/identity/refusals';
 import { loadSession } from '#core/identity/session-store';
 import { ownWords, routeClosed, SERVICE_TROUBLE } from '#core/identity/sign-in-words';
 import { type Answer, personCall } from '#core/network/client';

@@ -3,8 +3,8 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { refusal } from '#core/base/refusal';
 import { newDeviceKey } from '#core/identity/device-key';
-import { refusal } from '#core/identity/refusals';
 import {
   type CancelableRefusal,
   cannotBegin,

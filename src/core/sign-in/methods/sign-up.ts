@@ -2,8 +2,8 @@
 
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { type Refusal, refusal } from '#core/base/refusal';
 import { type NewDeviceKey, newDeviceKey } from '#core/identity/device-key';
-import { type Refusal, refusal } from '#core/identity/refusals';
 import { cannotBegin, offlineWords, routeClosed, serverWords } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';

@@ -2,6 +2,7 @@
 
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
+import { refusal } from '#core/base/refusal';
 import { refreshCompanies } from '#core/company/roster';
 import {
   callAsPerson,
@@ -12,7 +13,6 @@ import {
 } from '#core/identity/passkeys/calls';
 import { MAC_SOON, withSheet } from '#core/identity/passkeys/sheet';
 import { creationOptions, registrationCredential } from '#core/identity/passkeys/webauthn';
-import { refusal } from '#core/identity/refusals';
 import { type CancelableRefusal, SIGN_IN_CODES } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';

@@ -3,6 +3,7 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { refusal } from '#core/base/refusal';
 import { type DeviceKey, newDeviceKey } from '#core/identity/device-key';
 import { hasFeature } from '#core/identity/features';
 import { assertAsPerson } from '#core/identity/passkeys/act-proof';
@@ -17,7 +18,6 @@ import {
 } from '#core/identity/passkeys/calls';
 import { closeSheets, passwordForNow, withSheet } from '#core/identity/passkeys/sheet';
 import { assertionCredential, requestOptions, signedChallenge } from '#core/identity/passkeys/webauthn';
-import { refusal } from '#core/identity/refusals';
 import { personSigner } from '#core/identity/session-store';
 import { type CancelableRefusal, cannotBegin, routeClosed } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';

@@ -18,7 +18,7 @@ import { buildTaxPack } from '../tax-pack';
 import { buildVatReturn } from '../vat-return';
 import { buildVerifyPayload } from '../verification';
 import { verifyPayload } from '../verification/payload';
-import { fmtPct } from './category-sections/categories';
+import { fmtPct } from './categories';
 import { officialFooterTemplate, renderOfficialDoc } from './frame';
 import { Html, toMarkup } from './html';
 import { verifyQrSize } from './qr';

@@ -3,7 +3,7 @@ import type { DocumentLinkDto } from '#core/documents/links/lists';
 import { fiscalNotRead, type VatInvoiceVerdict, vatInvoiceVerdict } from '#core/documents/links/verdict';
 import { normalizeCountryCode } from '#core/vat/law/countries';
 import type { VatRow } from '#core/vat/summary/compute';
-import type { CompanyTransaction, ComplianceStatus } from '#shared/bank-records';
+import { type CompanyTransaction, type ComplianceStatus, partyName } from '#shared/bank-records';
 import { text } from '#shared/values';
 import { directedAmount, hostedAddress } from '../vocabulary';
 import type { IssueCode, MovementRow, RegisterEntry } from './records';
@@ -110,7 +110,7 @@ export function txnRow({ txn, country, inferred, state, links }: Movement): Move
     amount: directedAmount(txn),
     currency: txn.currency,
     direction: txn.direction,
-    counterparty: txn.partnerName || txn.merchant || null,
+    counterparty: partyName(txn) || null,
     narrative: txn.narrative,
     category: txn.category,
     country,

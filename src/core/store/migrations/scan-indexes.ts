@@ -1,3 +1,4 @@
+import { CARD_SETTLEMENT } from '#shared/spending';
 import type { Connection } from '../db';
 
 /**
@@ -20,6 +21,14 @@ export function createScanIndexes(connection: Connection): void {
       iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.partnerAccount'), '[]'),
       iif(json_valid(data), json_extract(data, '$.bankReference', '$.reference'), '[]')
     ) WHERE direction = 'in' OR category = 'Payroll & crew';
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_payees ON bank_transactions (
+      managed_client_id, direction, date,
+      iif(json_valid(data), json_extract(data, '$.partnerName', '$.merchant', '$.narrative', '$.partnerAccount'), '[]')
+    ) WHERE direction = 'out';
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_prepaid
+      ON bank_transactions (managed_client_id, date, currency, direction, amount) WHERE ${CARD_SETTLEMENT} = 'prepaid';
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_guesses ON bank_transactions (managed_client_id, direction, category)
+      WHERE category_source IN ('ai', 'cache');
     CREATE INDEX IF NOT EXISTS idx_outgoing_payments_invoice ON outgoing_payments (source_invoice_id, status);
 
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_read_at
@@ -33,6 +42,9 @@ export function createScanIndexes(connection: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_download
       ON parsed_invoices (download_status, capability_id, managed_client_id);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_number ON parsed_invoices (managed_client_id, invoice_number);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_papers ON parsed_invoices (
+      managed_client_id, issue_date, document_type, invoice_number, currency, total, supplier_vat_id, vendor_name
+    );
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_arrived ON parsed_invoices (parsed_at, managed_client_id, file_path);
     DROP INDEX IF EXISTS idx_parsed_invoices_newest;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_linked
@@ -40,6 +52,8 @@ export function createScanIndexes(connection: Connection): void {
       WHERE linked_transfer_id IS NOT NULL;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_from_bank ON parsed_invoices (id) WHERE source = 'bank_attachment';
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_payslips ON parsed_invoices (id) WHERE source = 'payslip';
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_bills ON parsed_invoices (managed_client_id, external_ref)
+      WHERE source = 'bill';
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_held
       ON parsed_invoices (managed_client_id, download_status, content_sha256, file_hash) WHERE file_path <> '';
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_buyer ON parsed_invoices (

@@ -1,4 +1,5 @@
 /** What the model did on another device. A result that is stored here is never asked for again. */
+import type { ParsedDocument } from '#core/ai/reading/record';
 import { validate } from '#core/ai/reading/validate';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { type AiResultRow, getResult, putResult } from '#core/ai/results';
@@ -7,14 +8,17 @@ import { attempt, background, backgroundAfter, defer } from '#core/base/backgrou
 import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
-import { keepPayeeAccount, writeReading } from '#core/documents/ingest/write-reading';
+import { correctFolded } from '#core/documents/consolidate/separate';
+import { shownFigures } from '#core/documents/ingest/figures';
+import { keepPayeeAccount, readingColumns, writeReading } from '#core/documents/ingest/write-reading';
 import { isWagesPaper } from '#core/documents/rights';
-import { type DocumentRow, updateDocument } from '#core/documents/rows';
+import { type DocumentRow, readingOfRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
 import { takeSharedMerchant } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
 import { deviceId } from '#core/network/installation';
 import type { CompanyContext } from '#core/sharing/context';
+import { differences } from '#core/sharing/join';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { scopeIds } from '#core/store/companies';
 import { localTransfer } from '#core/store/companies/connections';
@@ -77,12 +81,23 @@ function scheduleCategories(primaryId: number): void {
   waiting.add(primaryId);
 }
 
-function documentsOf({ ctx, subject, version }: Reading): DocumentRow[] {
+function documentsOf({ ctx, subject }: Reading): DocumentRow[] {
   const sha = shaOfSubject(subject);
-  const documents = sha ? docRowsOf(ctx, sha) : [];
-  // The two files may have been read differently, but what a person has typed is the invoice’s.
-  const keeper = sha && documents.length === 0 && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
-  return keeper ? [keeper] : documents;
+  return sha ? docRowsOf(ctx, sha) : [];
+}
+
+/**
+ * The two files may have been read differently, but what a person has typed is the invoice’s. Where figures of the other file
+ * were typed too, the device of this person joins them.
+ */
+function keeperOfTyped({ ctx, subject, version }: Reading, parsed: ParsedDocument): DocumentRow[] {
+  const sha = shaOfSubject(subject);
+  const keeper = sha && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
+  if (!sha || !keeper) return [];
+  const isTyped = keeper.reader_version === TYPED_VERSION;
+  const isSame = differences(shownFigures(validate(readingOfRow(keeper))), shownFigures(parsed)).length === 0;
+  if (!isTyped || !isSame) correctFolded(keeper.id, sha, readingColumns(parsed, version));
+  return isTyped ? [] : [keeper];
 }
 
 function named(subject: string, prefix: string): string {
@@ -102,7 +117,9 @@ function readAt(at: string): string {
 function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
-  for (const document of documentsOf(reading).filter((each) => !isWagesPaper(each))) {
+  const own = documentsOf(reading);
+  const documents = own.length > 0 ? own : keeperOfTyped(reading, parsed);
+  for (const document of documents.filter((each) => !isWagesPaper(each))) {
     // Its figures may have been typed for a copy that was folded into it, of which this file's first reading knows nothing.
     if (reading.gen === 1 && reading.version !== TYPED_VERSION && document.reader_version === TYPED_VERSION) continue;
     keepPayeeAccount(document.id, JSON.stringify(parsed));

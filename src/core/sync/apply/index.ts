@@ -59,7 +59,7 @@ function flawOf(entry: LogEntry, hooks: ApplyHooks): string | null {
   return earlier?.publicKey === publicKey ? earlier.flaw : findFlaw(entry, publicKey);
 }
 
-/** A page is applied in one transaction, and most of that time would go on its signatures. They can be checked before. */
+/** Entries are applied within transactions, and most of that time would go on their signatures. They can be checked before. */
 export function checkAhead(entries: readonly LogEntry[], hooks: ApplyHooks): Promise<void> {
   return inTurns(
     eachInSteps(entries, CHECKS_PER_STEP, (entry) => {
@@ -117,6 +117,21 @@ function carryOn(ctx: CompanyContext, { object }: LogEntry, { note }: Judgement)
   forgetFulfilled(ctx.companyUid, object);
 }
 
+/** What waits here to be sent of an object has to go out above the stray entry that has taken its place in the log. */
+function noteStray({ companyUid }: CompanyContext, entry: LogEntry, note: string): void {
+  const isInTheWay = isStray(note) && !leapsTooFar(entry.rev, 0);
+  if (isInTheWay && queuedRows(companyUid, entry.object).length > 0) noteReadObject(companyUid, entry, false);
+}
+
+/** Whether an entry that changes nothing here is still the newest of its object in the log. */
+function isNewest(entry: LogEntry, { conflict }: SyncType, current: SyncObjectRow | null, isOwn: boolean): boolean {
+  // A rewritten body must not become the one that stands.
+  if (conflict === 'immutable' && !isOwn && current?.body_sha !== entry.body_sha) return false;
+  // Where the latest wins, an older entry of this Mac must not stand in for a newer one that is known.
+  const latestWins = conflict === 'lww' || entry.type === 'doc';
+  return (isOwn && !latestWins) || !current || entry.rev >= current.rev;
+}
+
 function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType, hooks: ApplyHooks): Judgement {
   const logged = loggedObject(ctx.companyUid, verified.object);
   const entry = asItCounts(ctx, verified, logged);
@@ -124,11 +139,7 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   const written = verdictIfOwn(ctx.companyUid, entry, state, hooks);
   const stray = written ? null : strayNote(ctx, entry, logged);
   if (stray) {
-    // What waits here of the object has to go out above it.
-    const isInTheWay = !logged && isStray(stray) && !leapsTooFar(entry.rev, 0);
-    if (isInTheWay && queuedRows(ctx.companyUid, entry.object).length > 0) {
-      noteReadObject(ctx.companyUid, entry, false);
-    }
+    if (!logged) noteStray(ctx, entry, stray);
     return { applied: 'skipped', note: stray };
   }
   const own = written && isStillHeld(ctx.companyUid, entry) ? written : null;
@@ -150,13 +161,9 @@ function applyVerified(ctx: CompanyContext, verified: LogEntry, rules: SyncType,
   if (!verdict.apply) {
     const isPassedOver = !own && leaseHere;
     if (isPassedOver) takeCategory(ctx, entry, state);
-    // A refused step must not become the state that the next one is judged against, nor a rewritten body the one that stands.
-    const refusedStep = !own && rules.conflict === 'state-machine';
-    const isRewritten = !own && rules.conflict === 'immutable' && current?.body_sha !== entry.body_sha;
-    // Where the latest wins, an older entry of this Mac must not stand in for a newer one that is known.
-    const latestWins = rules.conflict === 'lww' || entry.type === 'doc';
-    const advances = (own && !latestWins) || !current || entry.rev >= current.rev;
-    if (advances && !isRewritten) noteEntry(isPassedOver || (keepBody && !refusedStep));
+    // A refused step must not become the state that the next one is judged against.
+    const isRefusedStep = !own && rules.conflict === 'state-machine';
+    if (isNewest(entry, rules, current, own !== null)) noteEntry(isPassedOver || (keepBody && !isRefusedStep));
     return { applied: 'skipped', note: verdict.note };
   }
 

@@ -4,7 +4,8 @@ import { TYPED_VERSION } from '#core/ai/reading/version';
 import { getResult } from '#core/ai/results';
 import { shaOfSubject } from '#core/ai/results/jobs';
 import { log } from '#core/base/log';
-import { setFigures, shownFigures } from '#core/documents/ingest/by-hand';
+import { setFigures } from '#core/documents/ingest/by-hand';
+import { shownFigures } from '#core/documents/ingest/figures';
 import { readingOfRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import { type CompanyContext, ctxOf } from '#core/sharing/context';
@@ -16,7 +17,7 @@ import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
-import { docRowOf } from '../appliers/documents/rows';
+import { docRowOf, keeperOf } from '../appliers/documents/rows';
 
 type Sent = Pick<OutboxRow, 'body' | 'base'>;
 
@@ -66,7 +67,8 @@ export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry):
 
 /** A document's figures as they stand, and as they would with a change that gave way to a colleague's. */
 export function wishInFigures({ companyUid, kind, object, stands, wished: mine }: LostChange) {
-  const document = docRowOf(ctxOf(companyUid), object);
+  const ctx = ctxOf(companyUid);
+  const document = docRowOf(ctx, object) ?? keeperOf(ctx, object);
   const now = document && figuresIn(readingOfRow(document));
   const { wished } = joinRows({ seen: stands, mine, theirs: now }, joinRulesOf(kind));
   return { document, now, wished, fields: differences(now, wished, joinRulesOf(kind)) };

@@ -98,10 +98,11 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     ownerViewCurrent: isOwnerViewCurrent(publication, vault, heldElsewhere),
   };
   const truth = decideTruth(facts);
-  // To count a large company's rows takes as long again.
+  // To count a large company's rows takes as long again, twice.
   await nextTurn();
   const documents = hostedDocuments(mcId);
   const receiptQueue = receiptQueueNeed(mcId);
+  await nextTurn();
 
   return {
     managedClientId: mcId,

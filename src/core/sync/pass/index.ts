@@ -5,7 +5,7 @@
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
-import { keysNow, keysPool } from '#core/sharing/pass/companions/keys';
+import { keysNow, keysPool } from '#core/sharing/pass/company-keys';
 import { memory } from '#core/sharing/pass/state';
 import { primaryOf } from '#core/store/companies';
 import { errorText } from '#shared/errors';

@@ -39,7 +39,7 @@ export interface ReceiptPass {
 
 const COUNTED_AS = { imported: 'imported', duplicate: 'duplicates', failed: 'failed' } as const;
 
-const ROWS_PER_STEP = 5000;
+const ROWS_PER_STEP = 1000;
 
 const state = perRun(() => ({ inFlight: new Set<number>(), rematchedAt: new Map<number, string>() }));
 

@@ -1,4 +1,4 @@
-/** One company's page of entries: verified, applied in one transaction, then told to the windows and the consumers. */
+/** Some of a company's entries: verified, applied in one transaction, then told to the windows and the consumers. */
 import { emit } from '#bridge/events';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';

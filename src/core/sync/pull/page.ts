@@ -1,5 +1,6 @@
 /** One page of changes: what is asked for, and what is done with each company's part of the answer. */
 import { log } from '#core/base/log';
+import type { Steps } from '#core/base/steps';
 import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
 import { unreadMark } from '#core/sharing/arrival';
@@ -8,7 +9,7 @@ import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '#core/shar
 import { memory } from '#core/sharing/memory';
 import { tellWindows } from '#core/sharing/pass/state';
 import { nowIso } from '#shared/clock';
-import { getOrCreate } from '#shared/collections';
+import { chunk, getOrCreate } from '#shared/collections';
 import { hashAt } from '../apply/outcomes';
 import { deps } from '../engine/deps';
 import { absentCompanies, rememberAbsent } from '../launch/absent';
@@ -17,6 +18,8 @@ import { type ChangesReply, type CompanyChanges, decodeCursor, encodeCursor, typ
 import { setAsideUntold } from '../vault/unconfirmed';
 import { applyBatch } from './batch';
 import { countAsBrought } from './new-companies';
+
+const ENTRIES_PER_STEP = 50;
 
 /** What one pull did for one company. */
 export interface Tally {
@@ -59,7 +62,8 @@ function tallyOf(tallies: Tallies, { company_uid, seq }: Cursor): Tally {
   }));
 }
 
-function applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, tally: Tally): void {
+/** Answers false when the company's place in its log was changed during a pause. The next page begins there. */
+function* applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, tally: Tally): Steps<boolean> {
   const uid = cursor.company_uid;
   const isRereading = rewindPending().has(uid);
   if (snapshot) {
@@ -68,13 +72,27 @@ function applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, tal
   }
   const unread = unreadMark(uid);
   if (cursor.seq === 0 && !isRereading) unread.set('1');
-  const batch = applyBatch(uid, cursor, entries, { quiet: isRereading || unread.get() !== null });
-  const { seq, broken_seq } = cursorOf(uid);
-  tally.applied += batch.applied;
-  tally.skipped += batch.skipped;
-  tally.failed += batch.failed;
-  tally.to = seq;
-  if (batch.broken) tally.notes.add(`log does not verify at ${broken_seq}`);
+  const quiet = isRereading || unread.get() !== null;
+  const inOrder = entries.toSorted((one, other) => (one.seq ?? 0) - (other.seq ?? 0));
+  let reached = cursor;
+  for (const [index, some] of chunk(inOrder, ENTRIES_PER_STEP).entries()) {
+    if (index > 0) {
+      yield;
+      const { seq, hash } = cursorOf(uid);
+      if (seq !== reached.seq || hash !== reached.hash) return false;
+    }
+    const batch = applyBatch(uid, reached, some, { quiet });
+    reached = cursorOf(uid);
+    tally.applied += batch.applied;
+    tally.skipped += batch.skipped;
+    tally.failed += batch.failed;
+    tally.to = reached.seq;
+    if (batch.broken) {
+      tally.notes.add(`log does not verify at ${reached.broken_seq}`);
+      break;
+    }
+  }
+  return true;
 }
 
 /** `reached` is the service's own position. It lies past our last entry when those after it are not sent to us. */
@@ -109,7 +127,7 @@ function isRepeated({ company_uid: uid, seq: reached }: Cursor, entries: readonl
 }
 
 /** Answers whether the company has more to read. */
-function takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, tallies: Tallies): boolean {
+function* takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, tallies: Tallies): Steps<boolean> {
   const uid = cursor.company_uid;
   const { paused, denied } = changes;
   if (paused !== null || denied !== null) {
@@ -118,8 +136,9 @@ function takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, t
     return false;
   }
   if (isRepeated(cursor, changes.entries)) return false;
-  if (changes.entries.length > 0) applyEntries(cursor, changes, tallyOf(tallies, cursor));
-  else saveCursor(uid, { paused, denied, last_changes_at: nowIso(), last_error: null });
+  if (changes.entries.length > 0) {
+    if (!(yield* applyEntries(cursor, changes, tallyOf(tallies, cursor)))) return true;
+  } else saveCursor(uid, { paused, denied, last_changes_at: nowIso(), last_error: null });
 
   const wantsMore = changes.has_more && !isBroken(cursorOf(uid));
   if (!wantsMore) endRead(cursor, reached, tallies);
@@ -127,20 +146,20 @@ function takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, t
 }
 
 /** Answers whether some company wants another page. */
-export function takePage({ asked }: PageRequest, reply: ChangesReply, tallies: Tallies): boolean {
-  const here = new Set(deps().companies());
+export function* takePage({ asked }: PageRequest, reply: ChangesReply, tallies: Tallies): Steps<boolean> {
   const positions = decodeCursor(reply.cursor);
   let wantsMore = false;
   for (const [uid, changes] of Object.entries(reply.companies)) {
     const reached = positions[uid] ?? 0;
-    if (!here.has(uid)) {
+    // One may have been removed during a pause.
+    if (!deps().companies().includes(uid)) {
       const lastHead = memory().lastHeads[uid]?.seq ?? 0;
       rememberAbsent(uid, Math.max(reached, lastHead, ...changes.entries.map(({ seq }) => seq ?? 0)));
       continue;
     }
     // A company added or reset while the call was under way was answered from another position than its own.
     const cursor = cursorOf(uid);
-    if (asked[uid] === cursor.seq && takeChanges(cursor, changes, reached, tallies)) wantsMore = true;
+    if (asked[uid] === cursor.seq && (yield* takeChanges(cursor, changes, reached, tallies))) wantsMore = true;
   }
   return wantsMore;
 }

@@ -312,7 +312,7 @@ test('what a colleague chooses for a merchant counts in that company alone', asy
 
 test('a payment pays no salary because a colleague names the payslip as its paper', async () => {
   const { mcId, receiveFrom, bodies } = await startAsColleague();
-  sql("UPDATE payroll_payslips SET status = 'issued', net_cents = 250000, document_id = 1").run();
+  sql("UPDATE payroll_payslips SET status = 'issued', net_cents = 250000, currency = 'EUR', document_id = 1").run();
   sql("UPDATE outgoing_payments SET status = 'executed', amount = 9, source_invoice_id = NULL").run();
   const payments = bodies.find(({ table }) => table === 'outgoing_payments') ?? expect.unreachable();
   const rows = payments.rows.map(({ k, v }) => ({ k, v: { ...v, reference: 'Salary' } }));
@@ -321,7 +321,7 @@ test('a payment pays no salary because a colleague names the payslip as its pape
   const status = () => column('SELECT status FROM payroll_payslips');
   markPaidByDocuments(mcId);
   expect(status()).toEqual(['issued']);
-  sql('UPDATE outgoing_payments SET amount = 2500').run();
+  sql("UPDATE outgoing_payments SET amount = 2500, currency = 'EUR'").run();
   markPaidByDocuments(mcId);
   expect(status()).toEqual(['paid']);
 });

@@ -43,7 +43,7 @@ const CLAIM_STATUS: Partial<Record<VatStatus, LegacyClaim['status']>> = {
 };
 
 const HISTORY_SHOWN = 20;
-const DOCUMENTS_PER_STEP = 20;
+const DOCUMENTS_PER_STEP = 10;
 
 export function legacyOf({ status, totals, direction, lines, summary, currency }: VatDetermination): LegacyClaim {
   const flags = [`vat:${status}`];

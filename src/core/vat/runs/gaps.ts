@@ -30,6 +30,28 @@ function profileGaps({ profile, profileConfirmed }: RunInput): string[] {
   ].filter((gap) => gap !== false);
 }
 
+const PREPARE_AGAIN = 'prepare that period again, keep it and correct its return.';
+
+/** What is said of documents that other periods' returns should have, or have. */
+const LATE_GAPS: Partial<Record<NonNullable<RunDocument['late']>, [one: string, many: string, rest: string]>> = {
+  'to-correct': [
+    'document with VAT to pay',
+    'documents with VAT to pay',
+    `came after the run of an earlier period was kept — ${PREPARE_AGAIN}`,
+  ],
+  corrected: [
+    'document has',
+    'documents have',
+    `other VAT than in the kept run of an earlier period, or must be checked again — ${PREPARE_AGAIN}`,
+  ],
+  removed: ['document was', 'documents were', `removed since the run of an earlier period was kept — ${PREPARE_AGAIN}`],
+  'counted-elsewhere': [
+    'document is',
+    'documents are',
+    `in the kept run of another period, and not counted twice — if the date it has now is right, ${PREPARE_AGAIN}`,
+  ],
+};
+
 function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): string[] {
   const { documents } = input;
   const undated = documents.filter(({ date, direction }) => !date && direction !== 'none');
@@ -49,29 +71,8 @@ function documentGaps(byStatus: VatRunSummary['byStatus'], input: RunInput): str
       'documents need',
       'a decision (listed under “To check”) — their VAT is not counted until then.',
     ),
-    ...counted(
-      documents.filter(({ late }) => late === 'to-correct').length,
-      'document with VAT to pay',
-      'documents with VAT to pay',
-      'came after the run of an earlier period was kept — prepare that period again, keep it and correct its return.',
-    ),
-    ...counted(
-      documents.filter(({ late }) => late === 'corrected').length,
-      'document has',
-      'documents have',
-      'other VAT than in the kept run of an earlier period, or must be checked again — prepare that period again, keep it and correct its return.',
-    ),
-    ...counted(
-      documents.filter(({ late }) => late === 'removed').length,
-      'document was',
-      'documents were',
-      'removed since the run of an earlier period was kept — prepare that period again, keep it and correct its return.',
-    ),
-    ...counted(
-      documents.filter(({ late }) => late === 'counted-elsewhere').length,
-      'document is',
-      'documents are',
-      'in the kept run of another period, and not counted twice — if the date it has now is right, prepare that period again, keep it and correct its return.',
+    ...Object.entries(LATE_GAPS).flatMap(([kind, words]) =>
+      counted(documents.filter(({ late }) => late === kind).length, ...words),
     ),
     ...counted(
       deducted.filter(({ inNextRun }) => inNextRun).length,

@@ -1,6 +1,7 @@
 /** The yacht's maintenance plan, which lives at the network service. Nothing is queued while offline. */
+
 import type { Operations, Sender } from '#bridge/operations';
-import { refusal } from '#core/budget/refusal';
+import { refusal } from '#core/base/refusal';
 import {
   asMember,
   type Phase3Read,

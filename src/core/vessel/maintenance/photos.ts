@@ -1,11 +1,12 @@
 /** Photos of a finished job. A page gets only their ids, so it can have no file sent that a person did not pick. */
+
 import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
+import { refusal } from '#core/base/refusal';
 import { isSuccess } from '#core/budget/network/transport';
-import { refusal } from '#core/budget/refusal';
 import { type Phase3Refusal, refusalOf } from '#core/budget/service-reports/transport';
 import { personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';

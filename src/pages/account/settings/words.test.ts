@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { dollars } from '#shared/written-money';
-import { updateWords } from './about/words';
+import { updateWords } from './about-words';
 import { accountsLine, ownershipLine } from './banks/words';
-import { limitWords, readingWords } from './companies/words';
+import { limitWords, readingWords } from './companies-words';
+import { groupedDevices, singleDevices } from './devices';
 import { modelsCheckReason, recheckCap } from './documents/words';
-import { groupedDevices, singleDevices } from './this-mac/devices';
 import { abilitySentence } from './you/words';
 
 test.each([

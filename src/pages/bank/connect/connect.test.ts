@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { connectorBank, connectSheetShows, type ShownStatus, statusView } from './connector/model';
-import { type BankIdentifyOffer, identifyPlan, identifyWords, type Match, planWords } from './identify/model';
+import { type BankIdentifyOffer, identifyPlan, identifyWords, type Match, planWords } from './identify-model';
 import { channelWords, connectedWords } from './login/model';
 import { clientIdCaption, FRESH_GUIDE, stepOf } from './revolut-guide/model';
 

@@ -33,6 +33,7 @@ import {
   forgetCompany,
   hasSelection,
   hasSeveralBanks,
+  isSignedIn,
   scopeOf,
   setScope,
   walletOf,
@@ -213,6 +214,12 @@ export async function filterBank(bank: number | null, link: TileLink = {}): Prom
   await selectFromLink(link);
 }
 
+/** A bank that the company's keys have connected was read by nobody yet, and would look like one without accounts. */
+async function askIfNeverRead(bank: number | null): Promise<void> {
+  if (bank === null || !isSignedIn(bank) || walletOf([bank]).accounts.length > 0 || (await hasStoredRows(bank))) return;
+  await refreshBank(bank);
+}
+
 function dropSelection(): void {
   closeSheet();
   clearSelection();
@@ -229,7 +236,7 @@ export function pickBank(clicked: number | null): void {
     void selectScope({ kind: 'all' });
   } else {
     if (bank === null) dropSelection();
-    void filterBank(bank);
+    void filterBank(bank).then(() => askIfNeverRead(bank));
   }
   raisePageEvent('quendrill:bank-filtered', { company, bank });
 }

@@ -81,6 +81,10 @@ test('a draft opens answered on its last question, and cannot be signed from an 
   expect(signing({ ...draft, facts: { ...facts, mayIssue: false } }).refusal).toContain('Your role');
   expect(newDraft(facts, 'vat', 3, TODAY).period.label).toBe('2026 so far');
 
+  for (const kind of ['cert', 'pack'] as const) {
+    const nameless = newDraft({ ...facts, holder: { name: 'Account holder' } }, kind, 2, TODAY);
+    expect(signing(nameless).refusal).toContain('legal name');
+  }
   const certificate = statementRequest(newDraft(facts, 'cert', 2, TODAY), { transactions: [] }, TODAY);
   expect(certificate).toMatchObject({ managedClientId: 2, from: TODAY, rangeLabel: 'as of 15 June 2026' });
 });

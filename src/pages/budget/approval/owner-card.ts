@@ -26,7 +26,7 @@ import { labelled, note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
 import { budgetMakeUp } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
-import { isMe } from '../words/people';
+import { isMe, proposerOf } from '../words/people';
 import { granted } from './asking';
 import { changeList, changeRow } from './story';
 
@@ -59,10 +59,10 @@ function ownerCard(ctx: YearContext): HTMLElement {
     row(
       { justify: 'space-between', wrap: true },
       eyebrow(`Budget ${plan.fiscal_year} · version ${version} proposed`),
-      proposed && chip(`Proposed by the captain · ${dayIn(proposed.at, plan.time_zone)}`, 'warn'),
+      proposed && chip(`Proposed by ${proposerOf(ctx)} · ${dayIn(proposed.at, plan.time_zone)}`, 'warn'),
     ),
     stack({ gap: 1 }, headlineAmount(screenMoney0(totals.budget_minor, currency), { large: true }), note(makeUp)),
-    proposed?.note && el('blockquote', { class: 'b2-quote' }, `“${proposed.note}”`, muted(' · the captain')),
+    proposed?.note && el('blockquote', { class: 'b2-quote' }, `“${proposed.note}”`, muted(` · ${proposerOf(ctx)}`)),
     changes && changesBox(changes, currency),
     decision(ctx, version),
     note(

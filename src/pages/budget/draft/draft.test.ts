@@ -4,20 +4,18 @@ import { notStartedPeriod, touchedMonths } from '../calendar/period-months';
 import type { YearContext } from '../frame/context';
 import { changedUse } from './driver-save';
 import { startOf, withNewDefaults } from './start-year/model';
-import { typedDecimal, typedQuantity } from './typed';
+import { typedPrice, typedQuantity } from './typed';
 import { busyMonths, offOutturn, standingTotal, useWords } from './words';
 
 test.each([
-  ['60,000', 6_000_000, 60_000],
-  ['2,5', 250, 2],
-  ['12.', 1200, 12],
-  ['1.526', 153, 1],
-  ['0', 0, 0],
-  ['', null, null],
-  ['1e5', null, null],
-  ['-5', null, null],
-])('"%s" as a rate and as a quantity', (text, rate, quantity) => {
-  expect([typedDecimal(text), typedQuantity(text)]).toEqual([rate, quantity]);
+  ['60,000', 6_000_000, 6000, 60_000],
+  ['2,5', 250, 250, 2],
+  ['1.526', null, 153, 1526],
+  ['0', 0, 0, 0],
+  ['', null, null, null],
+])('"%s" as the price of a week, of a litre, and as a quantity', (text, week, litre, quantity) => {
+  const prices = [typedPrice(text, null, 'EUR'), typedPrice(text, 'L', 'EUR')];
+  expect([...prices, typedQuantity(text)]).toEqual([week, litre, quantity]);
 });
 
 test('a line is off its outturn beyond a tenth, and a month is busy beyond twice the smallest', () => {

@@ -15,6 +15,7 @@ import { sumBy } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { stableStringify } from '#shared/stable-json';
 import { capitalize, joinPresent, joinWords } from '#shared/text';
+import { refusalOfAmount } from '#shared/typed-amount';
 import { record } from '#shared/values';
 import { dayIn } from '#shared/written-days';
 import { plainHundredths } from '#shared/written-money';
@@ -28,7 +29,7 @@ import { note } from '../parts/text';
 import { screenMoney0, screenSigned0 } from '../words/money';
 import { isPlanUse, saveComponents } from './driver-save';
 import { marketFacts, sheetButtons } from './parts';
-import { typedDecimal, typedQuantity } from './typed';
+import { typedPrice, typedQuantity } from './typed';
 import {
   bandPlace,
   busyMonths,
@@ -50,6 +51,8 @@ interface Sheet {
   components: DriverComponent[];
   /** Each brings one piece of the sheet up to date with the copy. */
   painters: (() => void)[];
+  /** Fields that hold no figure. */
+  unread: Set<HTMLInputElement>;
 }
 
 export function driverButton(ctx: YearContext, line: ReportLine): HTMLElement {
@@ -67,7 +70,7 @@ function driverForm(ctx: YearContext, line: ReportLine, close: () => void): Cont
   const components = compsOf(ctx, line).map((component) => ({ ...component }));
   const original = stableStringify(components);
   let opened = bodyOf(ctx, line.qzid);
-  const sheet: Sheet = { ctx, line, components, painters: [] };
+  const sheet: Sheet = { ctx, line, components, painters: [], unread: new Set() };
   const { suggested_minor, band } = suggestionOf(ctx, line);
   const year = () => sumBy(components, driverValue);
   const isUnchanged = () => stableStringify(components) === original;
@@ -86,13 +89,17 @@ function driverForm(ctx: YearContext, line: ReportLine, close: () => void): Cont
     },
   });
   save.disabled = true;
-  sheet.painters.push(() => save.toggleAttribute('disabled', isUnchanged()));
+  sheet.painters.push(() => save.toggleAttribute('disabled', isUnchanged() || sheet.unread.size > 0));
 
   const named = joinPresent([line.head, line.name, String(ctx.fy)], ' ');
   const result = live(sheet, strong(), () => `${screenMoney0(year(), ccy)} · ${bandPlace(year(), band)}`);
-  const hint = live(sheet, muted(), () =>
-    isUnchanged() ? word0250('edit.nothing_changed') : `${screenSigned0(year() - line.budget_minor, ccy)} on the draft`,
-  );
+  const hint = live(sheet, muted(), () => {
+    const [unread] = sheet.unread;
+    if (unread) return refusalOfAmount('Type a figure of zero or more', unread.value);
+    return isUnchanged()
+      ? word0250('edit.nothing_changed')
+      : `${screenSigned0(year() - line.budget_minor, ccy)} on the draft`;
+  });
   return [
     el('h3', {}, 'Set its use or its rate'),
     suggested_minor !== undefined &&
@@ -113,7 +120,7 @@ function live({ painters }: Sheet, element: HTMLElement, words: () => string): H
   return element;
 }
 
-/** What cannot be read is marked, and changes nothing. */
+/** What cannot be read is marked, and nothing is saved until it is put right. */
 function figureInput(
   sheet: Sheet,
   value: string,
@@ -125,8 +132,12 @@ function figureInput(
     onInput(text) {
       const figure = read(text);
       input.ariaInvalid = figure === null ? 'true' : null;
-      if (figure === null) return;
-      take(figure);
+      if (figure === null) {
+        sheet.unread.add(input);
+      } else {
+        sheet.unread.delete(input);
+        take(figure);
+      }
       for (const paint of sheet.painters) paint();
     },
   });
@@ -141,9 +152,7 @@ function quantityField(sheet: Sheet, label: string, component: DriverComponent):
     for (const each of [component, ...components.filter(sharesIt)]) each.qty = qty;
   });
   sheet.painters.push(() => {
-    if (input === document.activeElement) return;
-    input.value = String(component.qty);
-    input.ariaInvalid = null;
+    if (input !== document.activeElement && !sheet.unread.has(input)) input.value = String(component.qty);
   });
   const others = ctx.report.lines.filter(
     (other) => other.qzid !== line.qzid && other.method === 'driver' && compsOf(ctx, other).some(sharesIt),
@@ -153,7 +162,8 @@ function quantityField(sheet: Sheet, label: string, component: DriverComponent):
 }
 
 function rateField(sheet: Sheet, label: string, priced: readonly DriverComponent[]): HTMLElement {
-  const input = figureInput(sheet, plainHundredths(priced[0]?.rate_minor ?? 0), typedDecimal, (rate) => {
+  const read = (text: string) => typedPrice(text, priced[0]?.unit, sheet.ctx.ccy());
+  const input = figureInput(sheet, plainHundredths(priced[0]?.rate_minor ?? 0), read, (rate) => {
     for (const component of priced) component.rate_minor = rate;
   });
   return field(label, input);

@@ -1,19 +1,24 @@
 /** Figures as they are typed into the budget's fields. Each reader answers null for what is no figure of zero or more. */
-import { typedHundredths } from '#shared/typed-amount';
+import { toCents } from '#shared/money';
+import { typedHundredths, typedInAnyMarks, typedRate } from '#shared/typed-amount';
 
 export function typedMoney(text: string, ccy: string): number | null {
   return typedHundredths(text, ccy, { allowZero: true, allowSign: true });
 }
 
-/** A price, a share or a length in hundredths. Unlike a sum of money it may be typed more finely, and is rounded. */
+/** A share, a length or a litre's price in hundredths. It may be typed more finely, and is rounded. */
 export function typedDecimal(text: string): number | null {
-  const [, kept = text, next = '0'] = /^(.*\.\d\d)(\d)\d*\s*$/.exec(text) ?? [];
-  const hundredths = typedMoney(kept.replace(/\.$/, ''), 'EUR');
-  return hundredths === null ? null : hundredths + (Number(next) >= 5 ? 1 : 0);
+  const figure = typedRate(text);
+  return figure === null ? null : toCents(figure);
 }
 
-/** Cut to a whole number. */
+/** What one of a line's parts costs. */
+export function typedPrice(text: string, unit: string | null | undefined, ccy: string): number | null {
+  return unit === 'L' ? typedDecimal(text) : typedMoney(text, ccy);
+}
+
+/** Cut to a whole number, so that "1.200" can only be twelve hundred. */
 export function typedQuantity(text: string): number | null {
-  const hundredths = typedMoney(text.replace(/\.\d*\s*$/, ''), 'EUR');
+  const hundredths = typedInAnyMarks(text, 'EUR', { allowZero: true });
   return hundredths === null ? null : Math.trunc(hundredths / 100);
 }

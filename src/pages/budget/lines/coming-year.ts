@@ -25,7 +25,7 @@ import { note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
 import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
 import { mx, screenMoney0, screenMoney2 } from '../words/money';
-import { ownerName, personName, waitingTitle } from '../words/people';
+import { ownerName, proposerOf, waitingTitle } from '../words/people';
 import { howCell, nameAndHead, rangeWords, sideways } from './rows';
 
 const BUCKETS = ['planned', 'operational'] as const;
@@ -59,7 +59,7 @@ function isProposed({ report }: YearContext): boolean {
 function proposalOf(ctx: YearContext): { day: string | null; proposer: string } {
   const { proposed, time_zone } = ctx.report.plan;
   const day = proposed?.at ? dayLong(proposed.at, time_zone) : null;
-  return { day, proposer: personName(ctx, proposed?.by) ?? 'the captain' };
+  return { day, proposer: proposerOf(ctx) };
 }
 
 function waitingFor(ctx: YearContext, text: string): HTMLElement {

@@ -27,7 +27,11 @@ export interface PlanningRow {
   flag: string | null;
 }
 
-type PlanningTotals = Record<'planned' | 'operational' | 'total', number> & { hasMoney?: boolean };
+interface PlanningTotals extends Record<'planned' | 'operational' | 'total', number> {
+  hasMoney?: boolean;
+  /** The draft is for a year that runs already. */
+  hasBegun?: boolean;
+}
 type PreviousYear = Record<'fy' | 'budget' | 'outturn', number>;
 
 const FROM_WORDS = {
@@ -77,7 +81,7 @@ export function planningHeader(
   ccy: string,
   fy: number,
   status: string,
-  { planned, operational, total, hasMoney = false }: PlanningTotals,
+  { planned, operational, total, hasMoney = false, hasBegun = false }: PlanningTotals,
   previous: PreviousYear | null,
   isVessel: boolean,
 ): HTMLElement {
@@ -90,7 +94,7 @@ export function planningHeader(
     { class: 'b2-planning-head' },
     strong(`${STATUS_WORDS[status] ?? 'Draft'} total ${screenMoney0(total, ccy)}`),
     rest && ` · ${rest}`,
-    muted(` · ${fy} has not started${hasMoney ? '' : ': nothing is paid or committed yet'}`),
+    !hasBegun && muted(` · ${fy} has not started${hasMoney ? '' : ': nothing is paid or committed yet'}`),
   );
 }
 

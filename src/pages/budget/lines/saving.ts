@@ -4,6 +4,9 @@ import { toast } from '#pages/kit/toast';
 import type { BudgetContext } from '../frame/context';
 import { perView } from '../frame/kept-reads';
 
+/** Marks a line's figure that was typed and not set. A save draws the field anew. */
+export const NOT_SET = 'data-not-set';
+
 type Outcome = { ok: true } | { ok: false; error: string };
 
 /** The answer of a save that went through. A refusal is toasted, and answers null. */

@@ -36,7 +36,7 @@ import { quoted, versionInForce } from '../words/approvals';
 import { asOfTime, placeOf } from '../words/days';
 import { BUCKET_WORDS, ownLines } from '../words/lines';
 import { mx, screenMoney0, screenMoney2, screenSigned0, sgn } from '../words/money';
-import { isMe, personName } from '../words/people';
+import { isMe, personName, proposerOf } from '../words/people';
 import { isFiltered } from '../words/seasons';
 import { lwYearPeriods } from './calendar-cards';
 import { changesOf, whenWithYear, yearSpan } from './words';
@@ -74,10 +74,6 @@ export function lwYearView(ctx: YearContext): Child[] {
 
 function versionWords({ report: { plan } }: YearContext): string {
   return pointer('approved_version', { version: versionInForce(plan), fiscal_year: plan.fiscal_year });
-}
-
-function proposerOf(ctx: YearContext): string {
-  return personName(ctx, ctx.report.plan.proposed?.by) ?? 'the captain';
 }
 
 /** The captain and the manager, whom the owner's requests reach. */

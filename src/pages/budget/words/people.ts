@@ -1,7 +1,7 @@
 /** The people of a budget, as its sentences name them. */
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { bareUid } from '#shared/provisioning/ids';
-import type { BudgetContext } from '../frame/context';
+import type { BudgetContext, YearContext } from '../frame/context';
 
 type People = Pick<BudgetContext, 'people'>;
 
@@ -19,6 +19,12 @@ export function firstName(name: string): string {
 
 export function personName({ people }: People, personId: string | null | undefined): string | null {
   return people[norm(personId)]?.name || null;
+}
+
+/** Who proposed the plan, which a manager does as well. */
+export function proposerOf({ people, report }: Pick<YearContext, 'people' | 'report'>): string {
+  const { proposed } = report.plan;
+  return personName({ people }, proposed?.by) ?? proposed?.by_label ?? 'the captain';
 }
 
 export function nameInRole({ people }: People, role: string): string | null {

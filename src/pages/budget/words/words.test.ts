@@ -2,10 +2,11 @@ import { describe, expect, test } from 'vitest';
 import type { Season } from '#shared/budget/plan/records';
 import { seasonMask } from '#shared/budget/plan/seasons';
 import type { ProjectionWorking, ReportPlan, WorkedComponent } from '#shared/budget/report/records';
-import type { BudgetContext } from '../frame/context';
+import type { BudgetContext, YearContext } from '../frame/context';
 import { asOfWords } from './days';
 import { lineStateWord, matchSentence, needsWords, pushersWords } from './lines';
 import { screenMoney0, screenMoney2, screenSigned0, to100 } from './money';
+import { proposerOf } from './people';
 import { doneFromWords, projectionRows0250 } from './projection';
 import { isFilterGone, monthsWords, offWindowWords, seasonChoices, seasonLabel, seasonMonths } from './seasons';
 import { aheadWords, bannerParts, statusWords } from './sentences';
@@ -26,6 +27,14 @@ test.each([
   ['revising', 4, 3, 'Revising v4'],
 ] as const)('a %s plan of version %d, approved as %s, is "%s"', (status, version, approved_version, words) => {
   expect(statusWords({ status, version, approved_version })).toBe(words);
+});
+
+test('whoever proposed the plan is named, also while the people are not known', () => {
+  const by = (by_label: string | null) => {
+    const report = { plan: { proposed: { by: 'qz:person:nina', at: '', by_label } } } as YearContext['report'];
+    return { report, people: {} };
+  };
+  expect([by('Nina Falk'), by(null)].map(proposerOf)).toEqual(['Nina Falk', 'the captain']);
 });
 
 test('the banner counts only what there is, and says ahead to the hundred', () => {

@@ -1,6 +1,6 @@
 /** Which companies have a cash book. */
 
-import { reloadNav } from '#pages/companies/known';
+import { tabsChanged } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { getRoute, navigate } from '#pages/navigation/routes';
@@ -18,7 +18,7 @@ export const readSwitches = coalesced(async () => {
   const before = switches;
   switches = await bridge.cashSwitches().catch(() => ({}));
   if (JSON.stringify(switches) === JSON.stringify(before)) return;
-  await reloadNav().catch(() => null);
+  await tabsChanged().catch(() => null);
   const route = getRoute();
   const hasTurned = route.mcId !== null && cashOnFor(route.mcId) !== (before[route.mcId] === true);
   if (hasTurned && isOneOf(route.module, ['bank', 'cash'])) navigate({ ...route }, 'event');

@@ -11,6 +11,7 @@ import {
 } from '#shared/company/relations';
 import type { CompanyKind } from '#shared/company-kind';
 import { normalizeCompanyUid } from '#shared/managed-client';
+import { typedMinor } from '#shared/typed-amount';
 import { isUuid } from '#shared/values';
 import type { Objection } from '../record-parts';
 
@@ -97,10 +98,8 @@ export function pointingHere({ mcId, companies, links }: Structure, kind: LinkKi
 }
 
 function typedShare(typed: string): number | null {
-  const figure = typed.trim().replace(',', '.').replace(/%$/, '');
-  const [, whole, decimals = ''] = /^(\d{1,3})(?:\.(\d{1,2}))?$/.exec(figure) ?? [];
-  const bp = Number(`${whole}${decimals.padEnd(2, '0')}`);
-  return bp > 0 && bp <= WHOLE_BP ? bp : null;
+  const bp = typedMinor(typed.replace(/%\s*$/, ''), 'EUR');
+  return bp !== null && bp <= WHOLE_BP ? bp : null;
 }
 
 function aimOf({ companies }: Structure, to: TypedLink['to']): Aim | Refused {

@@ -2,8 +2,8 @@
 import { btn, kv, money, p, type Sheet, span } from '#pages/kit/screens/nodes';
 import { daysBetween, hasDayShape } from '#shared/days';
 import type { SalesInvoice } from '#shared/invoicing/records';
-import { minorOfTyped } from '#shared/invoicing/typed-amount';
 import { joinPresent } from '#shared/text';
+import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { dateLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode, InvoicesAct } from '../context';
@@ -56,17 +56,21 @@ function tooMuch({ due_minor, currency }: SalesInvoice): string {
   return iw('payment.too_much', { due_minor }, currency);
 }
 
+export function paidMinor({ currency }: SalesInvoice, { amount }: PaymentForm): number | null {
+  return typedHundredths(amount, currency, { allowSign: true });
+}
+
 /** Why the payment cannot be recorded yet. */
-export function paymentOff(invoice: SalesInvoice, { amount, paid_on }: PaymentForm): string | null {
-  const minor = minorOfTyped(amount);
-  if (!minor) return 'Type the amount first';
+export function paymentOff(invoice: SalesInvoice, form: PaymentForm): string | null {
+  const minor = paidMinor(invoice, form);
+  if (minor === null) return refusalOfAmount('Type the amount first', form.amount);
   if (minor > invoice.due_minor) return tooMuch(invoice);
-  return hasDayShape(paid_on) ? null : 'The day it was paid';
+  return hasDayShape(form.paid_on) ? null : 'The day it was paid';
 }
 
 /** What the payment leaves due; all of it while no amount can be read. */
-function amountAfter({ due_minor }: SalesInvoice, { amount }: PaymentForm): number {
-  return due_minor - (minorOfTyped(amount) ?? 0);
+function amountAfter(invoice: SalesInvoice, form: PaymentForm): number {
+  return invoice.due_minor - (paidMinor(invoice, form) ?? 0);
 }
 
 function paymentSheet(

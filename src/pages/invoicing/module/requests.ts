@@ -6,9 +6,8 @@ import { toast } from '#pages/kit/toast';
 import { nowIso } from '#shared/clock';
 import type { InvoiceForm, SalesInvoice } from '#shared/invoicing/records';
 import { EXEMPT_148A } from '#shared/invoicing/records';
-import { minorOfTyped } from '#shared/invoicing/typed-amount';
 import { joinPresent } from '#shared/text';
-import type { InvoiceSheet } from '../detail/sheets';
+import { type InvoiceSheet, paidMinor } from '../detail/sheets';
 import { chosenBills, createBodyOf } from '../new/form';
 import { invTopup } from '../new/top-up';
 import { iw } from '../words/fill';
@@ -105,7 +104,7 @@ export async function sendInvoice(frame: Frame): Promise<void> {
 
 export async function recordPayment(frame: Frame): Promise<void> {
   const asked = confirmed(frame, 'payment');
-  const amount_minor = asked && minorOfTyped(asked.sheet.form.amount);
+  const amount_minor = asked && paidMinor(asked.invoice, asked.sheet.form);
   if (!asked || !amount_minor) return;
   const { view, sheet } = asked;
   const { paid_on, method, reference } = sheet.form;

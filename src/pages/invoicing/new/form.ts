@@ -3,7 +3,7 @@
 import { unique } from '#shared/collections';
 import { addDays, isDay } from '#shared/days';
 import type { BillToInvoice, InvoiceForm, InvoiceFormData } from '#shared/invoicing/records';
-import { minorOfTyped } from '#shared/invoicing/typed-amount';
+import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 
 /** As typed. `tax` is a tax's id, "0" for 0%, or empty while none is chosen. */
 export interface FormLine {
@@ -58,10 +58,17 @@ export function emptyForm(type: InvoiceForm, today: string): InvoiceFormState {
   };
 }
 
-export function lineReady({ name, qty, price, tax, note }: FormLine): boolean {
+/** In hundredths; null for what is no amount. */
+function amountOf(typed: string, currency: string): number | null {
+  return typedHundredths(typed, currency, { allowZero: true, allowSign: true });
+}
+
+function lineReady({ name, qty, price, tax, note }: FormLine, currency: string): boolean {
   const quantity = qty.trim();
   const isTaxSettled = tax === '0' ? note.trim() !== '' : tax !== '';
-  return name.trim() !== '' && minorOfTyped(price) !== null && isTaxSettled && (!quantity || QUANTITY.test(quantity));
+  return (
+    name.trim() !== '' && amountOf(price, currency) !== null && isTaxSettled && (!quantity || QUANTITY.test(quantity))
+  );
 }
 
 export function clientReady({ client, uid }: InvoiceFormState): boolean {
@@ -84,9 +91,10 @@ export function formOff(form: InvoiceFormState, data: InvoiceFormData): string |
 }
 
 const MISSING = {
-  manual(form: InvoiceFormState): string | null {
-    if (!form.lines.some(lineReady)) return 'Add a line first';
-    if (!form.lines.every(lineReady)) return 'Finish each line or remove it';
+  manual(form: InvoiceFormState, data: InvoiceFormData): string | null {
+    const unready = form.lines.filter((line) => !lineReady(line, currencyOf(form, data)));
+    const missing = unready.length === form.lines.length ? 'Add a line first' : 'Finish each line or remove it';
+    if (unready[0]) return refusalOfAmount(missing, unready[0].price);
     return clientReady(form) ? null : 'Choose the client first';
   },
   bills(form: InvoiceFormState, data: InvoiceFormData): string | null {
@@ -97,7 +105,7 @@ const MISSING = {
   },
   owner_charter(form: InvoiceFormState, data: InvoiceFormData): string | null {
     if (!data.periods.some(({ qzid }) => qzid === form.period)) return 'Choose the period first';
-    if (!minorOfTyped(form.amount)) return 'Enter an amount first';
+    if (!amountOf(form.amount, currencyOf(form, data))) return refusalOfAmount('Enter an amount first', form.amount);
     if (!form.lines[0]?.tax) return 'Choose a rate';
     return data.owner ? null : 'The owner is not a client yet';
   },
@@ -136,22 +144,24 @@ function billsBody(form: InvoiceFormState, data: InvoiceFormData): object {
   return { source, client: clientOf(form), currency: chosen[0]?.currency };
 }
 
-function ownerBody(form: InvoiceFormState, { owner }: InvoiceFormData): object {
+function ownerBody(form: InvoiceFormState, data: InvoiceFormData): object {
   const { period, amount, lines } = form;
+  const { owner } = data;
   return {
-    source: { type: 'owner_charter', period, amount_minor: minorOfTyped(amount) },
+    source: { type: 'owner_charter', period, amount_minor: amountOf(amount, currencyOf(form, data)) },
     client: owner?.tolvik_uid ? { tolvik_uid: owner.tolvik_uid } : clientOf(form),
     ...taxOf(lines[0]?.tax ?? '', 'Owner charter · no VAT'),
   };
 }
 
-function manualBody(form: InvoiceFormState): object {
-  return { source: { type: 'manual' }, client: clientOf(form), lines: form.lines.map(lineBody) };
+function manualBody(form: InvoiceFormState, data: InvoiceFormData): object {
+  const lines = form.lines.map((line) => lineBody(line, currencyOf(form, data)));
+  return { source: { type: 'manual' }, client: clientOf(form), lines };
 }
 
-function lineBody({ name, qty, price, tax, note }: FormLine): object {
+function lineBody({ name, qty, price, tax, note }: FormLine, currency: string): object {
   const qty_milli = qty.trim() ? Math.round(Number(qty) * 1000) : 1000;
-  const minor = minorOfTyped(price);
+  const minor = amountOf(price, currency);
   const priced = qty_milli === 1000 ? { amount_minor: minor } : { qty_milli, unit_price_minor: minor };
   return { name: name.trim(), ...priced, ...taxOf(tax, note.trim()) };
 }

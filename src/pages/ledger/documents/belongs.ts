@@ -4,7 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
-import type { StoredTransaction } from '#shared/bank-records';
+import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { daysBetween } from '#shared/days';
 
 type Said = Pick<StoredDocument, 'total' | 'currency' | 'vendor' | 'issueDate'>;
@@ -28,7 +28,7 @@ export function differences({ total, currency, vendor, issueDate }: Said, paid: 
   const isSameCurrency = !currency || !paid.currency || currency === paid.currency;
   const tolerated = Math.max(0.01, Math.min(sum * TOLERATED_SHARE, MOST_TOLERATED));
   const isSameAmount = total === null || Math.abs(Math.abs(total) - sum) <= tolerated + 1e-9;
-  const payee = paid.partnerName || paid.merchant;
+  const payee = partyName(paid);
   const sentences: string[] = [];
   if (total !== null && !(isSameCurrency && isSameAmount)) {
     sentences.push(

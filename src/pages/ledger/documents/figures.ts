@@ -1,5 +1,5 @@
 /** The one form in which a person types what a document says: one that the reader refuses, or has read wrongly. */
-import type { TypedFigures } from '#core/documents/ingest/by-hand';
+import type { TypedFigures } from '#core/documents/ingest/figures';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { bridge } from '#pages/kit/bridge';
 import { amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';

@@ -4,14 +4,14 @@ import { el } from '#pages/kit/el';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import { stack } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
-import type { StoredTransaction } from '#shared/bank-records';
+import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { renderChainSection } from '../documents/chain';
 import { makeLinkChip } from '../row/cells';
 import { acceptRowDrops } from '../row/drops';
 
-export function paymentLabel({ partnerName, merchant, narrative, bankReference }: StoredTransaction): string {
-  return partnerName || merchant || narrative || bankReference || '(no counterparty)';
+export function paymentLabel(txn: StoredTransaction): string {
+  return partyName(txn) || txn.narrative || txn.bankReference || '(no counterparty)';
 }
 
 export function unsignedAmount({ amount, currency }: StoredTransaction): string {

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import type { PaymentSource } from '#core/bank/entity';
-import { fmtMoney } from '#pages/kit/format';
 import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
-import { parseTypedAmount, typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
+import { typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
 import { draftOf, type FormValues, findAcct, pickPayBank, seedOf, textsOfDraft } from './form/model';
 import { directoryReading } from './lookups/words';
 
@@ -25,22 +24,9 @@ function bank(mcId: number, facts: Partial<PaymentSource> = {}): PaymentSource {
   };
 }
 
-test.each([
-  [1234.56, ['1,234.56', '1.234,56', '€1,234.56', 'EUR 1,234.56', '1234.56 EUR', "1'234.56", '1\u202f234,56']],
-  [1500, ['1,500', '1.500', 'EUR1500EUR', '1,500.00 €']],
-  [1.5, ['1.5', '1,50', '1.50']],
-  [1234567, ['1.234.567', '1.234.567,00']],
-  [
-    null,
-    ['1234.', '.5', '1.2.3', '1,23,456', '12.3456', '1,234.567', '1.000,000.00', 'US$100', 'EURO 100', '-5', '1e3', ''],
-  ],
-])('typed amounts that read as %s', (amount, texts) => {
-  expect(texts.map(parseTypedAmount)).toEqual(texts.map(() => amount));
-});
-
 test('an amount matches to the cent, and the hint says how another one reads', () => {
-  expect(typedAmountMatches('0,30', 0.1 + 0.2)).toBe(true);
-  expect([' ', 'ten', '1.500', '1,5'].map((typed) => typedAmountHint(typed, 1.5, fmtMoney))).toEqual([
+  expect(typedAmountMatches('0,30', 0.1 + 0.2, 'EUR')).toBe(true);
+  expect([' ', 'ten', '1.500', '1,5'].map((typed) => typedAmountHint(typed, 1.5, 'EUR'))).toEqual([
     '',
     'Type the amount in figures, for example €1.50.',
     'That reads as €1,500.00 — this payment is €1.50.',
@@ -113,7 +99,9 @@ test.each([
   ['1.005', 'KWD', 1.005],
   ['0.500', 'EUR', 0],
   ['12.3456', 'EUR', 0],
-  ['100.5', 'JPY', 101],
+  ['1,200.500', 'KWD', 1200.5],
+  ['$100', 'EUR', 0],
+  ['100.5', 'JPY', 0],
 ])('%s %s is reviewed and sent as one and the same amount', (amount, currency, sent) => {
   expect(draftOf({ ...FORM, amount, currency }).amount).toBe(sent);
 });

@@ -15,11 +15,12 @@ function nothingAdded(error: unknown): AddedFiles {
   return { ok: false, added: [], duplicates: [], errors: [{ name: '', error: ipcErrorText(error) }] };
 }
 
-/** A bill that was rejected is in no list, so its file is the way back to it. False for a bill that is still there. */
+/** A bill that has ended is soon in no list, so its file is the way back to it. False for a bill that is still there. */
 async function offerAgain(mcId: number, bill: string, name: string): Promise<boolean> {
   const read = await orNull(bridge.billGet(mcId, bill));
   if (!read?.ok || !read.bill.can.reopen) return false;
-  const message = `${name} came before, and its bill was rejected or withdrawn. It can be reviewed anew.`;
+  const ended = read.bill.state === 'paid' ? 'marked as paid' : 'rejected or withdrawn';
+  const message = `${name} came before, and its bill was ${ended}. It can be reviewed anew.`;
   if (await confirmSheet({ title: 'Put the bill back in To Pay?', message, confirmLabel: 'Put it back' })) {
     const answer = await orRefusal(bridge.billAct(mcId, bill, 'reopen'));
     toast(answer.ok ? 'The bill is back in To Pay' : answer.error, { tone: answer.ok ? 'info' : 'error' });

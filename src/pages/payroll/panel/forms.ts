@@ -10,8 +10,7 @@ import { type SheetCardOptions, sheetCard } from '#pages/kit/sheets/card';
 import { eyebrow, muted, truncated } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import type { NamedAmount } from '#shared/payroll/records';
-import { typedMinor } from '#shared/typed-amount';
-import { numberOrNull } from '#shared/values';
+import { typedMinor, typedRate } from '#shared/typed-amount';
 import { fmt } from './model';
 
 export const NARROW_FORM = 460;
@@ -72,11 +71,11 @@ type NumberField = Pick<HTMLInputElement, 'value'> & { dataset?: DOMStringMap };
 
 /** Null while the field is empty or holds no number. */
 export function numberIn({ value, dataset }: NumberField): number | null {
-  if (dataset?.rate !== undefined) return numberOrNull(value.replace(',', '.'));
-  // Payroll counts in hundredths whatever the currency, and whoever writes "3.000" means three thousand.
-  const cents = typedMinor(value, 'EUR');
-  if (cents !== null) return cents / 100;
-  return /\.\d{3,}\s*$/.test(value) ? null : numberOrNull(value);
+  if (dataset?.rate !== undefined) return typedRate(value);
+  const size = value.replace(/^\s*-/, '');
+  // Payroll counts in hundredths whatever the currency.
+  const cents = typedMinor(size, 'EUR', { allowZero: true });
+  return cents === null ? null : (size === value ? cents : 0 - cents) / 100;
 }
 
 /** Points out an amount that cannot be read. It would be saved as none, or as the usual one. */

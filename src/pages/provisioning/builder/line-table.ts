@@ -7,11 +7,10 @@ import { affixed, amountInput, textInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { money2, plainHundredths, symbol } from '#shared/written-money';
 import { liveTable } from '../kit/live-table';
-import { packWords, parseDecimal } from '../words/amounts';
+import { packWords, priceRefusal, typedPrice } from '../words/amounts';
 import { allergenTag } from '../words/preferences';
 import { type BuilderLine, estimateOf, priceIn } from './lines';
 
@@ -62,10 +61,10 @@ export function lineTable(currency: () => string, onChange: () => void) {
   function priceField(line: BuilderLine): HTMLInputElement {
     const input = amountInput({ label: `Price of ${line.text}`, placeholder: 'price to confirm' });
     input.addEventListener('input', () => {
-      const price = parseDecimal(input.value);
+      const price = typedPrice(input.value, currency());
       input.setAttribute('aria-invalid', String(Number.isNaN(price)));
       if (Number.isNaN(price)) return;
-      line.price = price === null ? null : { minor: toCents(price), currency: currency() };
+      line.price = price === null ? null : { minor: price, currency: currency() };
       line.price_to_confirm = price === null;
       changed(line);
     });
@@ -141,7 +140,7 @@ export function lineTable(currency: () => string, onChange: () => void) {
     isSound(): boolean {
       const unread = rows.find(({ price }) => isUnread(price));
       if (!unread) return true;
-      toast(`The price of ${unread.line.text} cannot be read`, { tone: 'error' });
+      toast(priceRefusal(unread.line.text), { tone: 'error' });
       unread.price.focus();
       return false;
     },

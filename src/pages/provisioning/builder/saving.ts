@@ -6,7 +6,7 @@ import { el } from '#pages/kit/el';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
-import { guestAllergyNotes } from '../order/line-words';
+import { guestAllergyNotes, unreadAllergiesNote } from '../order/line-words';
 import { forgetEntered } from './start';
 
 /** `opened` is the order that is edited; null for a new one. `read` puts the draft together. */
@@ -40,10 +40,12 @@ export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: (
   async function isWantedDespiteAllergies(order: string): Promise<boolean> {
     const saved = await bridge.provOrder(mcId, order);
     const notes = saved ? guestAllergyNotes(saved) : [];
-    if (notes.length === 0) return true;
+    const unread = saved && unreadAllergiesNote(saved);
+    const said = [...notes, ...(unread ? [unread] : [])];
+    if (said.length === 0) return true;
     return confirmSheet({
-      title: 'A guest is allergic to this',
-      message: notes.map((note) => el('div', {}, note)),
+      title: `A guest ${notes.length > 0 ? 'is' : 'may be'} allergic to this`,
+      message: said.map((note) => el('div', {}, note)),
       confirmLabel: 'Submit anyway',
       cancelLabel: 'Change the order',
       danger: true,

@@ -17,7 +17,7 @@ import {
 import { dayParts } from '#shared/days';
 import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
-import { typedHundredths } from '#shared/typed-amount';
+import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
 import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
@@ -66,7 +66,7 @@ export function topupSheet(facts: ApaFacts, detail: CharterDetail, { amount, err
     ? `The APA is below ${Math.round(figures.low_bp / 100)}%: ${left} left.`
     : `The APA has ${left} left: nothing needs asking now.`;
   const amountMinor = typedHundredths(amount, currency);
-  const unready = amountMinor === null ? 'Type an amount first' : null;
+  const unready = amountMinor === null ? refusalOfAmount('Type an amount first', amount) : null;
   const invoice = `An APA top-up invoice to ${brokerOf(detail)}, one line “APA top-up, charter ${datedSpan(detail)}” · no VAT, ${vatWords()} · with its pay request (a QZ- reference and a QR).`;
   return {
     eyebrow: joinPresent([charterNo(period), `charter ${datedSpan(detail)}`]),

@@ -41,7 +41,7 @@ function tabBar(ctx: ProvContext): HTMLElement {
 
 function offlineBanner(): HTMLElement {
   const text =
-    'For 3 days, orders, receiving, counts and approvals still work — an approval sends when online with the time you approved; sending and the APA close wait for a connection.';
+    'For 3 days, submitting, receiving, counts and approvals still work — an approval sends when online with the time you approved. Drafts can always be saved; sending and the APA close wait for a connection.';
   return banner({ tone: 'warn', title: 'Offline.', text });
 }
 

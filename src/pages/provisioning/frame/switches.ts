@@ -1,6 +1,6 @@
 /** Which yachts have provisioning. */
 
-import { onCompanies, reloadNav } from '#pages/companies/known';
+import { onCompanies, tabsChanged } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { setProvisioningSwitch } from '#pages/navigation/tab-switches';
@@ -10,7 +10,7 @@ let switches: Partial<Record<number, boolean>> = {};
 export const readProvSwitches = coalesced(async () => {
   const before = JSON.stringify(switches);
   switches = await bridge.provSwitches().catch(() => ({}));
-  if (JSON.stringify(switches) !== before) await reloadNav().catch(() => null);
+  if (JSON.stringify(switches) !== before) await tabsChanged().catch(() => null);
 });
 
 /** The first answer may come before the service was asked about a company; the seats change once it has said yes. */

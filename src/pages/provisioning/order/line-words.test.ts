@@ -13,21 +13,29 @@ test('allergens are listed by their lines', () => {
 
 test('the lines name the guests who must not have what they hold', () => {
   const guests = [{ guest: 'THE OWNER', severity: 'severe', allergen: 'tree_nuts' }];
+  const eaters = [{ guest: 'Dr Okafor', severity: null, allergen: 'crustaceans' }];
   const page = orderPage({
-    lines: [{ allergens: ['milk'] }, { allergens: ['tree_nuts'], price_minor: null, est_minor: 900 }],
+    lines: [
+      { allergens: ['milk'] },
+      { allergens: ['tree_nuts'], price_minor: null, est_minor: 900 },
+      { allergens: ['molluscs'] },
+    ],
     order: { state: 'draft', for: { label: 'Crew mess, June' } },
     allergens: [
       { n: 1, allergens: ['milk'], guests: [] },
       { n: 2, allergens: ['tree_nuts'], guests },
+      { n: 3, allergens: ['molluscs'], guests: eaters },
     ],
   });
   expect(lineRows(page).rows.map(({ price, amount, allergens }) => [price, amount, allergens[0]?.text])).toEqual([
     ['€2.00', '€20.00', 'Milk'],
     ['price to confirm', '€9.00', 'Tree nuts · the owner, severe'],
+    ['€2.00', '€20.00', 'Molluscs · Dr Okafor'],
   ]);
   expect(lineNotes(page)).toEqual([
-    'Allergens on 2 lines: milk (1), tree_nuts (2). Crew-mess food: no guest preference sheet applies.',
+    'Allergens on 3 lines: milk (1), tree_nuts (2), molluscs (3). Crew-mess food: no guest preference sheet applies.',
     'Line 2 has nuts: the owner has a severe nut allergy (their preference sheet).',
+    'Line 3 has shellfish: Dr Okafor has a shellfish allergy.',
   ]);
 });
 
@@ -52,8 +60,11 @@ test.each([
   expect(lineNotes(orderPage({ lines }))).toEqual(notes);
 });
 
-test('nothing is promised of guests whose sheets were not read', () => {
-  expect(lineNotes(orderPage({ lines: [WINE], knows_guests: false }))).toEqual([]);
+test('nothing is promised of guests whose sheets were not read, and whoever may read them is told', () => {
+  const allergens = [{ n: 1, ...WINE, guests: [] }];
+  const notes = (knows_guests: boolean | null) => lineNotes(orderPage({ lines: [WINE], allergens, knows_guests }));
+  expect(notes(null)).toEqual([]);
+  expect(notes(false)).toEqual([expect.stringContaining('could not be read')]);
 });
 
 test('sending back and rejecting say what hangs on the order', () => {

@@ -6,6 +6,7 @@ import { dec } from '#shared/budget/words/formats';
 import { getOrCreate } from '#shared/collections';
 import { UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderLine } from '#shared/provisioning/records';
+import { concerns } from '#shared/provisioning/vocabulary';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
@@ -43,7 +44,7 @@ function allergenChips({ answer }: OrderDetail, { n, allergens = [] }: OrderLine
   const flags = answer.allergens.find((line) => line.n === n)?.guests ?? [];
   return allergens.map((allergen) => {
     const tag = allergenTag(allergen);
-    const guests = flags.filter((flag) => flag.allergen === allergen);
+    const guests = flags.filter((flag) => concerns(flag.allergen, allergen));
     const named = guests.map((flag) => joinPresent([guestName(flag), flag.severity], ', ')).join('; ');
     return {
       tag,
@@ -110,6 +111,12 @@ export function guestAllergyNotes({ answer }: Pick<OrderDetail, 'answer'>): stri
   );
 }
 
+/** The allergies are kept nowhere on this Mac, so a start at sea leaves them unknown. */
+export function unreadAllergiesNote({ answer }: Pick<OrderDetail, 'answer'>): string | null {
+  if (answer.knows_guests !== false || answer.allergens.length === 0) return null;
+  return 'The guests’ allergies could not be read, so nobody is named here: look again once you are connected.';
+}
+
 function allergenNotes({ answer }: OrderDetail): Note[] {
   const { order, allergens, knows_guests } = answer;
   const { lines, state } = order;
@@ -123,6 +130,7 @@ function allergenNotes({ answer }: OrderDetail): Note[] {
         isForCrew ? ' Crew-mess food: no guest preference sheet applies.' : ''
       }`,
     ...guestNotes,
+    unreadAllergiesNote({ answer }),
     isWine &&
       knows_guests &&
       guestNotes.length === 0 &&

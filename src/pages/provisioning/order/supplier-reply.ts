@@ -8,7 +8,6 @@ import { amountInput, field, textArea } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { sumBy } from '#shared/collections';
-import { toCents } from '#shared/money';
 import type { LineEdit } from '#shared/provisioning/order/line-edits';
 import { lineValue } from '#shared/provisioning/order/rules';
 import type { OrderLine } from '#shared/provisioning/records';
@@ -18,7 +17,7 @@ import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
 import { quantityInput } from '../kit/quantity';
-import { parseDecimal, qtyWords, unitWord } from '../words/amounts';
+import { priceRefusal, qtyWords, typedPrice, unitWord } from '../words/amounts';
 import { sum } from './words/context';
 
 /** From here on the sheet warns. Whether the order needs a new approval is the core's to say. */
@@ -36,6 +35,7 @@ interface LineReply {
 /** One line, with its quantity and its price to change. `onEdit` is told of each change. */
 function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): LineReply {
   const { n, text, qty_milli, unit, price_minor, est_minor } = line;
+  const { currency } = page.answer.order;
   let milli: number | null = qty_milli;
   const quantity = quantityInput({
     label: `Quantity of ${text}`,
@@ -70,11 +70,10 @@ function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): Line
 
   function edit(): LineEdit | null {
     if (cannot.input.checked || milli === 0) return { n, remove: true };
-    const typed = parseDecimal(price.value);
-    const minor = typed === null || Number.isNaN(typed) ? null : toCents(typed);
+    const minor = typedPrice(price.value, currency);
     const changes = {
       ...(milli !== null && milli !== qty_milli && { qty_milli: milli }),
-      ...(minor !== null && minor !== (price_minor ?? null) && { price_minor: minor }),
+      ...(minor !== null && !Number.isNaN(minor) && minor !== (price_minor ?? null) && { price_minor: minor }),
     };
     return Object.keys(changes).length > 0 ? { n, ...changes } : null;
   }
@@ -82,7 +81,7 @@ function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): Line
   function why(): string | null {
     if (cannot.input.checked) return null;
     if (milli === null) return `Fill in the quantity of ${text}`;
-    return Number.isNaN(parseDecimal(price.value)) ? `The price of ${text} cannot be read` : null;
+    return Number.isNaN(typedPrice(price.value, currency)) ? priceRefusal(text) : null;
   }
 
   return { line, element, edit, why };

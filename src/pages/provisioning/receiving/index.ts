@@ -8,6 +8,7 @@ import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { muted } from '#pages/kit/text';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
+import { hasPriceToConfirm } from '#shared/provisioning/order/rules';
 import type { Difference } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
 import { joinPresent, plural } from '#shared/text';
@@ -123,7 +124,8 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
     );
     toFollow.hidden = !isToFollow;
     money.title.textContent = receiptWords({ credit_minor, committed_after_minor }, committedBefore(answer), currency);
-    const facts = { supplier: supplier?.name ?? 'the supplier', currency, funding, isToFollow };
+    const isPriceOpen = hasPriceToConfirm(order);
+    const facts = { supplier: supplier?.name ?? 'the supplier', currency, funding, isToFollow, isPriceOpen };
     money.text.textContent = billWords(figures, facts);
   }
 

@@ -10,7 +10,7 @@ import { type Difference, MAX_SERIAL_LENGTH } from '#shared/provisioning/receivi
 import type { OrderLine } from '#shared/provisioning/records';
 import { isOneOf, oneOf } from '#shared/values';
 import { guestBadge } from '../kit/marks';
-import { parseDecimal, qtyWords } from '../words/amounts';
+import { priceRefusal, qtyWords, typedPrice } from '../words/amounts';
 import { allergenTag } from '../words/preferences';
 import { creditWords, differenceOf, OUTCOME_CHOICES, rowWords } from './model';
 
@@ -72,6 +72,7 @@ export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
       outcome: chosen,
       substitute: substitute.value,
       price: price.value,
+      currency,
     });
   }
 
@@ -119,8 +120,8 @@ export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
       if (found && isOneOf(found.outcome, ['short', 'damaged']) && found.received_milli === line.qty_milli) {
         return `Type how many of ${text} came${found.outcome === 'damaged' ? ' undamaged' : ''}`;
       }
-      const isUnread = outcome.value === 'substituted' && Number.isNaN(parseDecimal(price.value));
-      return isUnread ? `The price of the substitute for ${text} cannot be read` : null;
+      const isUnread = outcome.value === 'substituted' && Number.isNaN(typedPrice(price.value, currency));
+      return isUnread ? priceRefusal(`the substitute for ${text}`) : null;
     },
   };
 }

@@ -1,14 +1,14 @@
 /** A delivery as it is being received: what is still to come, what differs, and what that comes to. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { dec } from '#shared/budget/words/formats';
-import { toCents } from '#shared/money';
 import { worthOf } from '#shared/provisioning/order/rules';
 import { creditOf, type Difference, receivedFigures, unitPrice } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { joinPresent, plural } from '#shared/text';
 import { money2 } from '#shared/written-money';
-import { parseDecimal, qtyWords } from '../words/amounts';
+import { qtyWords, typedPrice } from '../words/amounts';
+import { expectedBillWords } from '../words/order';
 
 type Answer = Pick<OrderDetail['answer'], 'order' | 'receipts'>;
 type Delivered = ReturnType<typeof creditOf>;
@@ -43,6 +43,7 @@ export interface Typed {
   /** What came instead, and at what price. */
   substitute: string;
   price: string;
+  currency: string;
 }
 
 function milliOf(count: string): number {
@@ -50,9 +51,9 @@ function milliOf(count: string): number {
   return Number.isFinite(milli) && milli > 0 ? milli : 0;
 }
 
-function substituteOf(line: OrderLine, { substitute, price }: Typed, qty_milli: number) {
-  const typed = parseDecimal(price);
-  const price_minor = typed === null || Number.isNaN(typed) ? unitPrice(line) : toCents(typed);
+function substituteOf(line: OrderLine, { substitute, price, currency }: Typed, qty_milli: number) {
+  const typed = typedPrice(price, currency);
+  const price_minor = typed === null || Number.isNaN(typed) ? unitPrice(line) : typed;
   return { text: substitute.trim() || `${line.text} (substitute)`, qty_milli, price_minor };
 }
 
@@ -152,12 +153,13 @@ export function billWords(
     currency,
     funding,
     isToFollow,
-  }: { supplier: string; currency: string; funding: string; isToFollow: boolean },
+    isPriceOpen,
+  }: { supplier: string; currency: string; funding: string; isToFollow: boolean; isPriceOpen: boolean },
 ): string {
   const after = money2(committed_after_minor, currency);
   if (credit !== 0) {
     const rest = isToFollow ? '; what is to follow stays committed until it comes' : '';
-    return `The bill from ${supplier} should be ${after}${rest}.`;
+    return `${expectedBillWords(supplier, after, isPriceOpen)}${rest}.`;
   }
   if (funding === 'apa') return `The APA keeps ${after} committed until ${supplier}’s invoice comes.`;
   return `${after} stays committed until the bill comes.`;

@@ -23,7 +23,7 @@ const WHO = { by: 'chef', at: '2026-06-15T10:00:00Z' };
 const [line] = openLines({ order, receipts: [] });
 
 function typed(outcome: Outcome, count: string, price = '') {
-  return line ? differenceOf(line, { count, outcome, substitute: '', price }) : null;
+  return line ? differenceOf(line, { count, outcome, substitute: '', price, currency: 'EUR' }) : null;
 }
 
 test.each<[Outcome, count: string, price: string, expected: Difference | null, words: string]>([
@@ -86,9 +86,12 @@ test('what is said of the delivery', () => {
     'A credit of €5.00 is asked of the supplier · Committed €30.00 → €25.00',
   );
   const money = { credit_request_minor: 500, to_follow_minor: 0, committed_after_minor: 2500 };
-  const facts = { supplier: 'Market', currency: 'EUR', funding: 'owner', isToFollow: true };
+  const facts = { supplier: 'Market', currency: 'EUR', funding: 'owner', isToFollow: true, isPriceOpen: false };
   expect(billWords(money, facts)).toBe(
     'The bill from Market should be €25.00; what is to follow stays committed until it comes.',
+  );
+  expect(billWords(money, { ...facts, isToFollow: false, isPriceOpen: true })).toBe(
+    'The bill from Market may differ from €25.00, as a price is still to confirm.',
   );
   const said = [
     receivedWords({ credit_minor: 500 }, 1, 'EUR'),

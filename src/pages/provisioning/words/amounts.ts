@@ -1,6 +1,7 @@
 /** Quantities in words, and the figures that a person types. */
 import { dec } from '#shared/budget/words/formats';
 import { marksOf } from '#shared/provisioning/words/languages';
+import { typedHundredths } from '#shared/typed-amount';
 import { isKeyOf } from '#shared/values';
 import { UNIT_WORDS } from './tables';
 
@@ -22,15 +23,12 @@ export function packWords(pack: { size: number; unit: string } | null | undefine
   return pack && pack.size > 1 ? `${pack.size} ${pack.unit} = 1 case` : null;
 }
 
-/**
- * A typed amount or quantity: "1,234.50", "12,5", "1 000". None for an empty text, and NaN for one that cannot be read
- * or is below zero.
- */
-export function parseDecimal(text: string): number | null {
-  const figure = text.replace(/\s/g, '');
-  if (figure === '') return null;
-  // Nobody groups thousands after a bare zero.
-  if (/^(\d+,\d{1,2}|0,\d+)$/.test(figure)) return Number(figure.replace(',', '.'));
-  if (/^\d{1,3}(,\d{3})+(\.\d*)?$/.test(figure)) return Number(figure.replaceAll(',', ''));
-  return /^(\d+\.?\d*|\.\d+)$/.test(figure) ? Number(figure) : Number.NaN;
+/** The hundredths of a typed price. None while the field is empty, and NaN for what cannot be read. */
+export function typedPrice(text: string, currency: string): number | null {
+  if (text.trim() === '') return null;
+  return typedHundredths(text, currency, { allowZero: true, allowSign: true }) ?? Number.NaN;
+}
+
+export function priceRefusal(what: string): string {
+  return `The price of ${what} cannot be read: write it like 1,200 or 12.50`;
 }

@@ -2,25 +2,15 @@ import { expect, test } from 'vitest';
 import { firstDocLang } from '#shared/provisioning/document-languages';
 import type { OrderLine } from '#shared/provisioning/records';
 import { orderBody } from '#testing/order-rows';
-import { parseDecimal, qtyWords } from './amounts';
+import { qtyWords, typedPrice } from './amounts';
 import { deliveryWindow, forWords, linesCount, paidByWords, tone0250, viaWords } from './order';
 import { byWords } from './people';
 import { allergiesCount, allergyWords, dietWords } from './preferences';
 import { parseComingDay, parseDay } from './typed-day';
 
-test.each([
-  ['12,5', 12.5],
-  ['1,234.50', 1234.5],
-  ['1\u202f234', 1234],
-  ['1,234', 1234],
-  ['0,500', 0.5],
-  ['.5', 0.5],
-  [' ', null],
-  ['−3', Number.NaN],
-  ['-3', Number.NaN],
-  ['1e3', Number.NaN],
-  ['abc', Number.NaN],
-])('"%s" as an amount', (text, amount) => expect(parseDecimal(text)).toBe(amount));
+test('a price is none while its field is empty, and never guessed', () => {
+  expect(['12,5', '0', ' ', '1.200', '-3'].map((text) => typedPrice(text, 'EUR'))).toEqual([1250, 0, null, NaN, NaN]);
+});
 
 test.each([
   ['2026-10-9', '2026-10-09'],

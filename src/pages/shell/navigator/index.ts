@@ -1,7 +1,7 @@
 /** The left rail of the main window: the companies, and the tabs of the one on screen. */
 
 import { onPersonal } from '#pages/companies/personal-state';
-import { loadSyncOverview, onSyncOverview } from '#pages/sync/feed';
+import { onSyncOverview } from '#pages/sync/feed';
 import './navigator.css';
 import { onIdentity } from '#pages/account/identity';
 import { onCompanies } from '#pages/companies/known';
@@ -31,7 +31,6 @@ export function initNav(): void {
   });
   onRoute(followRoute);
   onSyncOverview(paint);
-  void loadSyncOverview();
   for (const subscribe of [onNavChange, onIdentity, onPersonal, onSeats]) subscribe(paint);
   onSeats(refreshBadges);
   onPageEvent('quendrill:ledger-changed', refreshBadges);

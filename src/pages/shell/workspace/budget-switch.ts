@@ -1,6 +1,6 @@
 /** Follows the feature switch of the second budget engine, on which a company's tabs depend. */
 
-import { reloadNav } from '#pages/companies/known';
+import { tabsChanged } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { setBudgetV2Switch } from '#pages/navigation/tab-switches';
 
@@ -16,5 +16,5 @@ export async function readFlag(): Promise<void> {
   const isOn = switches?.budget_v2 === true;
   if (isOn === budgetFlag) return;
   budgetFlag = isOn;
-  await reloadNav();
+  await tabsChanged();
 }

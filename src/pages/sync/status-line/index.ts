@@ -37,7 +37,6 @@ export function initSyncSummary(): void {
   const footer = document.getElementById('tc-status');
   if (footer) initStatusLine(footer);
   else mountHeaderSyncPill(getSelectedManagedClient);
-  void loadSyncOverview();
   bridge.onChangeGaveWay((keptIn) =>
     toastOutcome(`This was changed elsewhere first, so that change stands. ${YOURS[keptIn]}`),
   );

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#shared/days';
 import { beforeNoon, logStatus, NOON, overviewOf, syncAccount } from '#testing/sync-records';
-import { Arrivals, type VaultReport } from '../first-launch/arrivals';
+import { Arrivals, type VaultReport } from '../arrivals';
 import { lineText } from '../status-words';
 import { bottomLine } from '../status-words/rules';
 import { arrivalProgress, type LineFacts, stateOf } from './model';

@@ -10,8 +10,8 @@ import { DAY_MS } from '#shared/days';
 import { maxIso } from '#shared/stamps';
 import { formatCount } from '#shared/written-money';
 import { type LeadActivity, leadWords } from '../activity';
+import type { SetupState } from '../arrivals';
 import { type PlainCompany, plainOverview } from '../company-words';
-import type { SetupState } from '../first-launch/arrivals';
 import { bankNamer, companyLabel, type Roster } from '../roster';
 import {
   bottomStateFromLog,

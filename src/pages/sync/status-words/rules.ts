@@ -125,7 +125,7 @@ function offlineRow({ online, kept }: QuietState): Said | null {
     dot: 'off',
     text: kept > 0 ? `Offline — ${counted(kept, CHANGES)} kept on this Mac` : 'Offline — you can keep working',
     title:
-      'You can keep working; everything goes up when you’re back. After 3 days offline, a new order, payment or decision needs the internet once',
+      'You can keep working; everything goes up when you’re back. After 3 days offline, submitting an order, a payment or a decision needs the internet once',
   };
 }
 

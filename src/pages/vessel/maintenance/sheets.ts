@@ -4,7 +4,7 @@ import { m0, m2 } from '#pages/budget/report/words';
 import type { DrawContext, FieldDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { hasDayShape } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
-import { typedHundredths } from '#shared/typed-amount';
+import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
 import {
   type JobOrder,
@@ -61,7 +61,7 @@ export function doneInput(job: MaintJob, currency: string, typed: Typed) {
   const actual_minor = typedHundredths(actual, currency, { allowZero: true, allowSign: true });
   if (needsHours && (reading === null || !hasDayShape(on))) return 'Enter the hours and the date first';
   if (!hasDayShape(on)) return 'Enter the date first';
-  if (actual_minor === null) return 'Enter the actual cost first';
+  if (actual_minor === null) return refusalOfAmount('Enter the actual cost first', actual);
   const parts_used = (job.orders[0]?.lines ?? []).flatMap(({ item, qty_milli }) =>
     item && typed[`part:${item}`] ? { item, qty_milli } : [],
   );

@@ -108,7 +108,7 @@ function addToYear(year: YearMoney, { m: item, global }: Placement, net: readonl
 }
 
 function addBesideLines(year: YearMoney, { m: item, global }: Placement, net: readonly PlacedPart[]): void {
-  if (global === 'unaccounted') year.unaccounted += item.amount_minor;
+  if (global === 'unaccounted') year.unaccounted += signedAmount(item, item.amount_minor);
   for (const { line, funding, amount } of net) {
     if (!line && funding === 'owner') year.unbudgeted.push({ what: item.what, minor: amount, on: item.date });
   }

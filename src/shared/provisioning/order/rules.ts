@@ -37,6 +37,11 @@ export function lineValue({ qty_milli, price_minor, est_minor }: Unpriced): numb
   return hasPrice ? worthOf(qty_milli, price_minor) : (est_minor ?? 0);
 }
 
+/** Whether its supplier has still to name a price, so that nobody knows yet what the bill will be. */
+export function hasPriceToConfirm({ lines }: { lines: readonly Pick<OrderLine, 'price_to_confirm'>[] }): boolean {
+  return lines.some((line) => line.price_to_confirm);
+}
+
 /** Numbers the lines from 1 and values them. */
 export function priced<Line extends Unpriced>(order: {
   lines: readonly Line[];

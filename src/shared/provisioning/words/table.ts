@@ -95,6 +95,7 @@ export const PROV_WORDS = {
   receive: {
     credit: 'A credit of {credit_minor:money2} is asked of the supplier',
     committed: 'Committed {before_minor:money2} → {after_minor:money2}',
+    credit_asked: 'A credit of {credit_minor:money2} was asked when order {number} was delivered',
     credit_on_bill:
       'A credit of {credit_minor:money2} was asked when order {number} was delivered, so the bill should come to {after_minor:money2}',
   },

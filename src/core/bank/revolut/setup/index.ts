@@ -2,7 +2,7 @@
 import { host } from '#core/base/host';
 import { keysBeingFetched } from '#core/identity/provided-keys';
 import { bankSetupInfo } from '#core/identity/provided-keys/banks';
-import { keysPending } from '#core/sharing/pass/companions/keys';
+import { keysPending } from '#core/sharing/pass/company-keys';
 import { reportedKind } from '#core/store/companies/connections';
 import { get } from '#core/store/managed-clients';
 import { clearConnectorSecrets } from '#core/store/secret-files';

@@ -68,14 +68,20 @@ export function summaryRows(mcIds: number[]): SummaryRow[] {
   return mcIds.map((mcId) => ({ mcId, on: toPayOn(mcId), counts: countedAnew(mcId, lastCounts(mcId)) }));
 }
 
-/** The summary, once the probes that are due or under way have ended. */
-export async function refreshSummary(mcIds: number[], all = false): Promise<SummaryRow[]> {
-  if (!hasFeature('to_pay')) return mcIds.map((mcId) => ({ mcId, on: false, counts: { ...NO_COUNTS } }));
+/** Answers once the probes that are due or under way have ended. */
+export async function probeCompanies(mcIds: number[], all = false): Promise<void> {
+  if (!hasFeature('to_pay')) return;
   const probes = state();
   for (const mcId of mcIds) {
     if (uidOf(mcId) && probeDue(mcId, all)) probes.inFlight.set(mcId, probe(probes, mcId));
   }
   bump(probes, mcIds);
   await Promise.all(mcIds.map((mcId) => probes.inFlight.get(mcId)));
+}
+
+/** The summary as the service tells it now. */
+export async function refreshSummary(mcIds: number[], all = false): Promise<SummaryRow[]> {
+  await probeCompanies(mcIds, all);
+  if (!hasFeature('to_pay')) return mcIds.map((mcId) => ({ mcId, on: false, counts: { ...NO_COUNTS } }));
   return summaryRows(mcIds);
 }

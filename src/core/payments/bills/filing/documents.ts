@@ -112,11 +112,20 @@ export function tryFilingBillDocument(mcId: number, bill: BillDetail): Promise<n
 }
 
 /** A document that came by another road keeps its own reading, and so does one whose file has been read: it says more. */
+export function followsBill({ source, reader_version }: Pick<DocumentRow, 'source' | 'reader_version'>): boolean {
+  return source === 'bill' && countsAsUnread(reader_version);
+}
+
 function keepReading(id: number, reading: BillReading): void {
   try {
     const row = documentRow(id);
-    if (row?.source !== 'bill' || !countsAsUnread(row.reader_version)) return;
+    if (!row || !followsBill(row)) return;
     updateDocument(id, {
+      vendor_name: reading.vendor.name,
+      invoice_number: reading.invoiceNumber,
+      issue_date: reading.issueDate,
+      due_date: reading.dueDate,
+      currency: reading.currency,
       parsed_json: JSON.stringify(reading),
       vision_parsed_at: row.vision_parsed_at ?? databaseNow(),
       supplier_vat_id: reading.vendor.vatId,

@@ -2,15 +2,17 @@
 import { attempt, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import type { DocumentRow } from '#core/documents/rows';
 import { hasRole } from '#core/identity/access';
 import { db, sql, transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
+import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
 import { fileBills, getBill, listEveryBill } from '../client';
 import { toPayOn } from '../client/remembered';
-import { materialize } from './documents';
+import { followsBill, materialize } from './documents';
 
 const BILLS_AT_ONCE = 6;
 const LONGEST_PERIOD = 16;
@@ -47,9 +49,15 @@ async function paidBills(mcId: number): Promise<BillRow[]> {
   return paid.ok ? paid.bills : [];
 }
 
-function hasDocument({ bill }: BillRow): boolean {
-  const find = sql('SELECT 1 FROM bill_documents JOIN parsed_invoices ON id = invoice_id WHERE bill_uid = ?');
-  return find.get(bill) !== undefined;
+/** Somebody may have corrected the bill since its document was made of it. */
+function hasDocument({ bill, amount, invoiceNumber }: BillRow): boolean {
+  const filed = sql<Pick<DocumentRow, 'source' | 'reader_version' | 'total' | 'invoice_number'>>(
+    `SELECT source, reader_version, total, invoice_number
+     FROM bill_documents JOIN parsed_invoices ON id = invoice_id WHERE bill_uid = ?`,
+  ).get(bill);
+  if (!filed) return false;
+  const isAsBilled = filed.total === majorOf(amount) && filed.invoice_number === invoiceNumber;
+  return isAsBilled || !followsBill(filed);
 }
 
 /** Answers whether the bill has a document now. */

@@ -32,7 +32,8 @@ type BillFacts = Pick<BillDetail, 'bill' | 'payee' | 'money'> & {
   vat: Pick<BillVat, 'supplierVatId'> | null;
 };
 
-function invoiceOf({ payee, money, vat }: BillFacts): InvoiceFacts {
+/** What the bill says of its invoice. */
+export function invoiceOf({ payee, money, vat }: BillFacts): InvoiceFacts {
   return {
     vendor_name: payee.name,
     supplier_vat_id: vat?.supplierVatId ?? null,
@@ -83,13 +84,16 @@ export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<numb
     })),
   );
   const scope = scopeSql(primary, 'document.managed_client_id');
-  const paid = hasFiledBills() ? 'UNION SELECT invoice_id, bill_uid FROM bill_documents' : '';
-  const filed = sql<Paper>(
-    `SELECT known.id, bill
-     FROM (SELECT id, external_ref AS bill FROM parsed_invoices WHERE source = 'bill' AND external_ref NOTNULL ${paid}) AS known
-     JOIN parsed_invoices AS document ON document.id = known.id WHERE ${scope.sql}`,
+  const brought = sql<Paper>(
+    `SELECT id, external_ref AS bill FROM parsed_invoices AS document
+     WHERE ${scope.sql} AND source = 'bill' AND external_ref NOTNULL`,
   ).all(...scope.args);
-  return new Map([...filed, ...named].map(({ id, bill }) => [id, bill]));
+  const filed = () =>
+    sql<Paper>(
+      `SELECT id, bill_uid AS bill FROM bill_documents CROSS JOIN parsed_invoices AS document ON id = invoice_id
+       WHERE ${scope.sql}`,
+    ).all(...scope.args);
+  return new Map([...brought, ...(hasFiledBills() ? filed() : []), ...named].map(({ id, bill }) => [id, bill]));
 });
 
 /** The document of a bill, of which the log may not have told yet. */

@@ -1,7 +1,7 @@
 /** One bill as the board shows it: the service's record, with what this Mac knows around it. */
 import { currentPersonUid } from '#core/identity/session-store';
 import type { BillCheck } from '#shared/bills/blocks';
-import { type BillDetail, canFillIn } from '#shared/bills/detail';
+import { type BillDetail, canCorrect, canFillIn } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { bareUid } from '#shared/provisioning/ids';
 import { joinPresent } from '#shared/text';
@@ -73,9 +73,11 @@ function payerOf({ history }: BillDetail): string | null {
   return act?.byLabel ?? null;
 }
 
-/** A payment that ended before the bill was paid is not the one that paid it. */
+/** A payment that ended before the bill was paid is not the one that paid it, nor is one that was marked by mistake. */
 function ownPayment({ history }: BillDetail, { paid }: BillActs): BillActs['paid'] {
-  const ended = history.findLast(({ from, to }) => from === 'paying' && !isOneOf(to, ['paying', 'paid', 'filed']));
+  const ended = history.findLast(
+    ({ from, to }) => isOneOf(from, ['paying', 'paid']) && !isOneOf(to, ['paying', 'paid', 'filed']),
+  );
   return paid && ended?.at && Date.parse(ended.at) > Date.parse(paid.at) ? undefined : paid;
 }
 
@@ -165,6 +167,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     apa: facts.apa,
     can: bill.can,
     ...(canFillIn(bill) && { canFillIn: true }),
+    ...(canCorrect(bill) && { canCorrect: true }),
     askTo: askTo && { ...askTo, company: askTo.company?.name ?? null },
     createdAt: bill.createdAt,
     ...(payableAt && { payableAt }),

@@ -1,7 +1,7 @@
 /** A document in the log: its file's hash names it, and its entries carry what was read and where it is linked. */
 
 import { isSha } from '#core/base/hash';
-import type { LinkRow } from '#core/documents/rows';
+import type { DocumentRow, LinkRow } from '#core/documents/rows';
 import { bodySha, canonicalBody } from '#core/network/entry';
 import { entityMcIds } from '#core/store/companies';
 import { networkTransferId } from '#core/store/companies/connections';
@@ -148,6 +148,15 @@ export function docBlobUploaded(companyUid: string, documentKey: string, documen
      UNION ALL SELECT 1 FROM hosted_documents WHERE invoice_id = ? AND uploaded = 1`,
   ).get(companyUid, documentKey, documentId);
   return uploaded !== undefined;
+}
+
+/** Whether the log tells of the document, or is about to. */
+export function isShared(row: Pick<DocumentRow, 'managed_client_id' | 'content_sha256' | 'file_hash'>): boolean {
+  const companyUid = sharingCompany(row.managed_client_id);
+  const object = `qz:doc:${docKeyOf(row)}`;
+  return (
+    companyUid !== null && (loggedObject(companyUid, object) !== null || queuedRows(companyUid, object).length > 0)
+  );
 }
 
 /**

@@ -2,6 +2,7 @@
 
 import { validate } from '#core/ai/reading/validate';
 import { defer } from '#core/base/background';
+import { programIdsOf } from '#core/documents/consolidate/identity';
 import { undoFoldOf } from '#core/documents/consolidate/separate';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
@@ -12,9 +13,11 @@ import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
 import { lastOwnBody } from '#core/sharing/outbox';
 import { docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
+import { rowNow } from '#core/sharing/outbox/overtaken';
 import { databaseNow, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
-import { isOneOf, type JsonRecord, numberOrNull, record, text } from '#shared/values';
+import { uniqueBy } from '#shared/collections';
+import { isOneOf, type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { receiptDocArrived } from '../../consumers/filed-receipts';
 import { isReceiptDoc, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
@@ -142,9 +145,38 @@ function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {
   return isOneOf(state.managed_client_id, ctx.mcIds) ? state.managed_client_id : bankAccountFor(ctx, state);
 }
 
-function applyMatches(ctx: CompanyContext, document: DocumentRow, state: JsonRecord, previous: EntryState): void {
-  applyDocDecisions(ctx, document, state, previous);
-  applyDocLinks(ctx, document.id, state, previous);
+/**
+ * A document stands for the papers that were folded into it, and is linked to whatever the entry of any of them names. A
+ * device that has not folded them yet may take one paper off a payment because another is there.
+ */
+function withOtherPapers(state: EntryState, others: readonly JsonRecord[]): EntryState {
+  if (others.length === 0 || (state && !Array.isArray(state.links))) return state;
+  const links = [state, ...others].flatMap((paper) => records(paper?.links));
+  const ofOthers = others
+    .flatMap((paper) => records(paper.decisions))
+    .filter(({ decision }) => decision !== 'separate');
+  const decisions = [...records(state?.decisions), ...ofOthers].filter(({ decision, transfer_id }) => {
+    if (decision === 'dismissed') return links.length === 0;
+    return decision === 'separate' || !links.some((link) => link.transfer_id === transfer_id);
+  });
+  return { ...state, links: uniqueBy(links, (link) => text(link.transfer_id)), decisions };
+}
+
+function applyMatches(
+  ctx: CompanyContext,
+  document: DocumentRow,
+  { object }: LogEntry,
+  state: JsonRecord,
+  previous: EntryState,
+): void {
+  const others = programIdsOf([document.id]).flatMap(({ qzid }) => {
+    const said = qzid === object ? null : rowNow(ctx.companyUid, qzid);
+    // The document's own entry repeats the links of the folded papers.
+    return said ? [qzid === document.qzid ? { decisions: said.decisions } : said] : [];
+  });
+  const [now, before] = [withOtherPapers(state, others), withOtherPapers(previous, others)];
+  applyDocDecisions(ctx, document, now, before);
+  applyDocLinks(ctx, document.id, now, before);
 }
 
 /** Of a document that is here, only the hosting and the links follow the entry: never its reading or amounts. */
@@ -152,11 +184,13 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   const key = docKeyOfEntry(entry, state);
   if (ctx.primaryId === null || !state || !key) return null;
   const isReceiptOnly = onlySendsReceipts(ctx, entry);
-  if (isNamedSeparate(state) && !isReceiptOnly) undoFoldOf(ctx.mcIds, key);
+  if (isNamedSeparate(state) && !isReceiptOnly) {
+    for (const id of undoFoldOf(ctx.mcIds, key)) adoptEarlierReading(ctx, docKeyOf(documentRow(id) ?? {}), id);
+  }
   const existing = docRowOf(ctx, key);
   const keeper = existing || isReceiptOnly || mayBeService(entry) ? null : keeperOf(ctx, key);
   if (keeper) {
-    applyMatches(ctx, keeper, state, priorState(ctx.companyUid, entry.object));
+    applyMatches(ctx, keeper, entry, state, priorState(ctx.companyUid, entry.object));
     // What this device has said of the document, or is about to say, may still name a link that the copy has lost.
     if (lastOwnBody(ctx.companyUid, `${DOC_PREFIX}${docKeyOf(keeper)}`) !== null) {
       defer('[sync] a folded copy was changed', () => queueDoc(keeper.id));
@@ -171,7 +205,7 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
     addDocLinksOnly(ctx, entry, state);
   } else if (mayMatch(ctx, entry)) {
     const document = documentRow(invoiceId);
-    if (document) applyMatches(ctx, document, state, existing && priorState(ctx.companyUid, entry.object));
+    if (document) applyMatches(ctx, document, entry, state, existing && priorState(ctx.companyUid, entry.object));
   }
   if (!existing) adoptEarlierReading(ctx, key, invoiceId);
   if (serverFilesReceipts() && (!existing || mayBeService(entry))) receiptDocArrived(ctx, key, state);

@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { archiveRequeued } from '#core/documents/hosted-check';
-import { linkDocument } from '#core/documents/links';
+import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
+import { noteReadObject } from '#core/sharing/objects';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { DOCUMENT_SERVE_URL } from '#shared/addresses';
+import { addDocument } from '#testing/fixtures/documents';
 import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
-import { outboxRows } from '#testing/outbox';
+import { answerBatch, outboxRows } from '#testing/outbox';
 import { docAfterStale, docsAfterBatch } from '.';
 import { migrateDocIdentity, tidyQueuedDocs } from './tidy';
 
@@ -65,6 +69,27 @@ test('a link that waits to be sent is raised above the newer version it is merge
   const { entry, result } = receive('doc', DOC, linking('t-1', 't-3'), { rev: 2 });
   docAfterStale(ctx, { type: 'doc', object: DOC, blob: SHA }, entry, result);
   expect(outboxRows()).toMatchObject([{ rev: 3, state: linking('t-1', 't-2', 't-3') }]);
+});
+
+test('a document speaks for the papers folded into it: before they are shared, and against a colleague’s later word', async () => {
+  const { mcId, ctx, entry, receive } = await startWithLog();
+  const kept = addDocument(mcId, { content_sha256: '0'.repeat(64) });
+  const upload = { company_uid: COMPANY_UID, sha256: '0'.repeat(64), object: '', kind: 'file' };
+  insertRow('sync_blobs', { ...upload, uploaded_at: '2026-01-01' });
+  const unshared = addDocument(mcId);
+  linkDocument(unshared, 't-1');
+  expect(outboxRows('doc')).toEqual([]);
+  mergeDocumentInto(kept, unshared, 'the same invoice');
+  expect(outboxRows('doc')).toMatchObject([{ object: `qz:doc:${'0'.repeat(64)}`, state: linking('t-1') }]);
+
+  receive('doc', DOC, linking('t-2'));
+  mergeDocumentInto(kept, documentsOfFiles(mcId, [SHA])[0]?.id ?? 0, 'the same invoice');
+  unlinkAllForInvoice(kept);
+  answerBatch({ status: 'stale' });
+  const meanwhile = entry('doc', DOC, { ...linking('t-2'), name: 'Sent meanwhile' });
+  noteReadObject(COMPANY_UID, meanwhile, true);
+  docAfterStale(ctx, { type: 'doc', object: DOC, blob: SHA }, meanwhile, null);
+  expect(outboxRows('doc').at(-1)).toMatchObject({ object: DOC, rev: 3, status: 'queued', state: linking() });
 });
 
 test('of the queued entries, the signed ones and the newest that says something new stay', async () => {

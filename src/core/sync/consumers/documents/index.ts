@@ -4,12 +4,12 @@ import { bodySha, canonicalBody, type LogEntry } from '#core/network/entry';
 import { type CompanyContext, shortUid } from '#core/sharing/context';
 import { type OutboxRow, queuedRows } from '#core/sharing/outbox';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
-import { type DocState, docState, queueDocEntry } from '#core/sharing/outbox/hooks/documents';
+import { type DocState, docState, queueDocEntry, queueFoldedCopies } from '#core/sharing/outbox/hooks/documents';
 import { syncState } from '#core/sharing/state';
 import { transaction } from '#core/store/db';
 import { records, text } from '#shared/values';
 import { addDocLinksOnly } from '../../appliers/documents/links';
-import { docKeyOfEntry, docRowOf } from '../../appliers/documents/rows';
+import { docKeyOfEntry, docRowOf, keeperOf } from '../../appliers/documents/rows';
 import { type AppliedEntry, type ApplyResult, IMMUTABLE_SKIP, stateOf, wasSkippedAs } from '../../apply/result';
 import { guarded } from '../steps';
 import { startArchiveCheck } from './archive-check';
@@ -53,6 +53,8 @@ export function docAfterStale(
   if (adopted) addRefusedLinks(ctx, current, adopted);
   const key = docKeyOfEntry(row, null);
   const document = key && docRowOf(ctx, key);
+  const keeper = key && !document ? keeperOf(ctx, key) : null;
+  if (keeper) queueFoldedCopies(keeper.id);
   const local = document && docState(document.id);
   if (!local || local.sha256 !== key) return null;
 

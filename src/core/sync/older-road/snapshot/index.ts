@@ -11,7 +11,7 @@ import { reportedKind } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { bankName } from '#shared/bank-kinds';
-import type { StoredTransaction } from '#shared/bank-records';
+import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { roundMoney } from '#shared/money';
 import { compareText } from '#shared/text';
 import { type JsonRecord, parseJson, record, texts } from '#shared/values';
@@ -115,7 +115,7 @@ function transactionEntry(
     type: txn.direction === 'in' ? 'Cr' : 'Dr',
     direction: txn.direction,
     transaction_date: txn.date,
-    title: txn.partnerName || txn.merchant || txn.narrative?.slice(0, MAX_TITLE_LENGTH) || NO_DESCRIPTION,
+    title: partyName(txn) || txn.narrative?.slice(0, MAX_TITLE_LENGTH) || NO_DESCRIPTION,
     memo: memoOf(txn, wallet.currency),
     partner_name: txn.partnerName ?? null,
     reference: txn.reference ?? null,

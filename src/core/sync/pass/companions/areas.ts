@@ -6,7 +6,7 @@ import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { syncLogEnabled } from '#core/network/registry';
 import { historyState } from '#core/sharing/arrival';
 import { companyUidOf } from '#core/sharing/outbox';
-import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
+import { shortVersion, tagOf } from '#core/sharing/pass/companies';
 import { jobFailed, jobOk, noteJob } from '#core/sharing/pass/jobs';
 import { COMPANION_POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { memory } from '#core/sharing/pass/state';

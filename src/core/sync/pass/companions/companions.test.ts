@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { recordExport } from '#core/archive/statements';
 import { updateSession } from '#core/identity/session-store';
 import { forgetHistoryEmpty, historyState } from '#core/sharing/arrival';
-import { keysForConnectSheet, keysNow } from '#core/sharing/pass/companions/keys';
+import { keysForConnectSheet, keysNow } from '#core/sharing/pass/company-keys';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';

@@ -5,7 +5,7 @@ import { syncLogEnabled } from '#core/network/registry';
 import { forgetHistoryEmpty, historyState } from '#core/sharing/arrival';
 import { shortUids } from '#core/sharing/context';
 import { companyUidOf } from '#core/sharing/outbox';
-import { shortVersion, tagOfUid } from '#core/sharing/pass/companions/companies';
+import { shortVersion, tagOfUid } from '#core/sharing/pass/companies';
 import { memory } from '#core/sharing/pass/state';
 import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -3,7 +3,7 @@ import { backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
-import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
+import { shortVersion, tagOf } from '#core/sharing/pass/companies';
 import { jobFailed, jobOk } from '#core/sharing/pass/jobs';
 import { COMPANION_POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { noteVaultMore } from '#core/sharing/pass/state';

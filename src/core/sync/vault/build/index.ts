@@ -23,7 +23,7 @@ import { selectRows } from './select';
 
 const MAX_ROWS_PER_PART = 3000;
 /** A document's row is several times a transaction's, and may have a file to hash. */
-const ROWS_PER_STEP = { documents: 50, others: 250 };
+const ROWS_PER_STEP = { documents: 50, others: 100 };
 const KEYS_PER_STEP = 2500;
 const MAX_FILE_BYTES = 25 * 1024 * 1024;
 

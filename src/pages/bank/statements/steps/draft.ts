@@ -1,8 +1,10 @@
 /** The document being made: the answers so far, and what follows from them. */
 
+import type { AccountHolder } from '#core/statements/records';
 import type { StoredDay } from '#shared/bank-records';
 import { dayParts, endOfMonth, monthOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { shortMonthName } from '#shared/written-days';
 import { DOCUMENTS, type DocumentKind, hasPeriod, listsMovements } from '../documents';
 import { hasSameDays, monthPeriod, movementsOn, type Period, rowsIn, suggestions } from '../periods';
@@ -96,6 +98,13 @@ export function newDraft(
   };
 }
 
+/** What stands in a holder's place until its name is known. */
+const NO_NAMES = ['', 'Tolvik', 'Account holder'];
+
+export function hasName({ name }: AccountHolder): boolean {
+  return !NO_NAMES.includes(name);
+}
+
 export function isHeard({ days, accounts }: StatementBank): boolean {
   return days.length > 0 || accounts.length > 0;
 }
@@ -174,6 +183,9 @@ export function documentTitle({ kind, period }: Draft): string {
   return joinPresent([DOCUMENTS[kind].title, hasPeriod(kind) && period.label]);
 }
 
+/** These say whose accounts they are. */
+const CERTIFYING = ['pack', 'cert', 'card'] as const;
+
 /** The sign button's words, why it cannot be pressed when it cannot, and the line under it. */
 export function signing(draft: Draft): { label: string; refusal?: string; note: string } {
   const { facts, kind, steps, at, details } = draft;
@@ -186,6 +198,10 @@ export function signing(draft: Draft): { label: string; refusal?: string; note: 
   if (at < steps.length - 2) {
     const note = 'Answer the questions on the left — the button wakes up at the last one.';
     return { label, refusal: 'Answer the questions on the left first', note };
+  }
+  if (isOneOf(kind, CERTIFYING) && !hasName(facts.holder)) {
+    const note = 'It certifies whose accounts these are: add the company’s legal name in Company first.';
+    return { label, refusal: 'Add the company’s legal name in Company first', note };
   }
   if (kind === 'vat') return { label, note: 'Made from what this Mac holds — no bank is asked.' };
   return {

@@ -6,7 +6,7 @@ import type { MarkState } from '../parts';
 import type { Period } from '../periods';
 import type { CompanyTab, StatementBank } from '../records';
 import { accountWords, bankDataWords, dayOf, dayWords, movements, shortDay } from '../words';
-import { chosenBank, coveredBanks, type Draft, isHeard, periodCount } from './draft';
+import { chosenBank, coveredBanks, type Draft, hasName, isHeard, periodCount } from './draft';
 
 export type Remedy = { label: string; isLink?: boolean } & ({ tab: CompanyTab } | { period: Period });
 
@@ -19,9 +19,6 @@ export interface Finding {
 
 const OPEN_BANKING: Remedy = { label: 'Open Banking', tab: 'bank' };
 const EDIT_HOLDER: Remedy = { label: 'Edit in Company', tab: 'company', isLink: true };
-
-/** What stands in a holder's place until its name is known. */
-const NO_NAMES = ['', 'Tolvik', 'Account holder'];
 
 export const VAT_SOURCE: Finding = {
   state: 'done',
@@ -88,7 +85,7 @@ function namelessHolder(why: string): Finding {
 }
 
 export function holderFinding(holder: AccountHolder): Finding {
-  if (NO_NAMES.includes(holder.name)) return namelessHolder('it is printed and sealed on the statement');
+  if (!hasName(holder)) return namelessHolder('it is printed and sealed on the statement');
   return namedHolder(holder, 'The holder', '.');
 }
 
@@ -149,9 +146,9 @@ export function packFindings(draft: Draft): Finding[] {
 export function identityFindings(draft: Draft): Finding[] {
   const { holder } = draft.facts;
   const bank = chosenBank(draft);
-  const first = NO_NAMES.includes(holder.name)
-    ? namelessHolder('it is the heart of this document')
-    : namedHolder(holder, 'Holder', '');
+  const first = hasName(holder)
+    ? namedHolder(holder, 'Holder', '')
+    : namelessHolder('it is the heart of this document');
   if (!bank?.accounts.length) {
     const sub = 'Sign in to it in Banking once, and its accounts appear here.';
     return [first, { state: 'warn', title: 'No accounts listed for this bank yet', sub, remedies: [OPEN_BANKING] }];

@@ -15,7 +15,12 @@ export function previewView(ctx: BudgetContext): Content {
   const tab = ctx.view === 'operational' ? 'operational' : 'planned';
   const bucket = isYacht ? tab : 'single';
   const { totals, previous } = preview;
-  const sums = { planned: totals.planned_minor, operational: totals.operational_minor, total: totals.total_minor };
+  const sums = {
+    planned: totals.planned_minor,
+    operational: totals.operational_minor,
+    total: totals.total_minor,
+    hasBegun: fy <= ctx.st.currentFy,
+  };
   const lastYear = previous && {
     fy: previous.fiscal_year,
     budget: previous.budget_minor,

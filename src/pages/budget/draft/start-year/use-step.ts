@@ -77,7 +77,7 @@ function fuelPrice(wizard: Wizard): HTMLElement {
     value: written(),
     placeholder: '1.30 (the market’s fallback)',
     onInput(text) {
-      const price = typedDecimal(text.replace(',', '.')) || null;
+      const price = typedDecimal(text) || null;
       Object.assign(use, { fuel_minor_per_l: price, fuel_from: price ? { kind: 'typed' } : null });
       wizard.isTried = false;
     },

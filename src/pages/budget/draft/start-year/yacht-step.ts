@@ -107,7 +107,7 @@ export function yachtStep(wizard: Wizard, signal: AbortSignal): Content {
 function lengthInput({ loa_cm }: PlanProfile, change: Change): HTMLInputElement {
   return amountInput({
     value: loa_cm ? String(loa_cm / 100) : '',
-    onInput: (text) => change({ loa_cm: typedDecimal(text.replace(',', '.')) || null, band: null }),
+    onInput: (text) => change({ loa_cm: typedDecimal(text) || null, band: null }),
   });
 }
 

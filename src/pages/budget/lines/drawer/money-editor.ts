@@ -12,13 +12,13 @@ import { refusalOfAmount } from '#shared/typed-amount';
 import { isKeyOf } from '#shared/values';
 import { formatCount, plainHundredths, trimmedNumber } from '#shared/written-money';
 import { saveComponents } from '../../draft/driver-save';
-import { typedDecimal, typedMoney, typedQuantity } from '../../draft/typed';
+import { typedMoney, typedPrice, typedQuantity } from '../../draft/typed';
 import type { YearContext } from '../../frame/context';
 import { bodyOf } from '../../frame/plan-lines';
 import { note } from '../../parts/text';
 import { screenMoney0, screenMoney2 } from '../../words/money';
 import { driverKeyWords } from '../../words/projection';
-import { saved, sayAndReload, typedIn } from '../saving';
+import { NOT_SET, saved, sayAndReload, typedIn } from '../saving';
 import { box } from './boxes/box';
 
 const SPREADS = [
@@ -36,6 +36,7 @@ const OWN_MONTHS = {
 function fieldsRow(fields: HTMLElement[], action: HTMLButtonElement): HTMLElement {
   for (const input of fields.flatMap((each) => [...each.querySelectorAll('input')])) {
     onEnterKey(input, () => action.click());
+    input.addEventListener('input', () => input.setAttribute(NOT_SET, ''));
   }
   return row({ align: 'end', class: 'b2-money-row' }, fields, action);
 }
@@ -54,8 +55,10 @@ function componentRow(
   const quantity = amountInput({ value: String(component.qty), label: 'Quantity' });
   const rate = amountInput({ value: plainHundredths(component.rate_minor), label: 'Rate' });
   async function set(): Promise<void> {
-    const [qty, rate_minor] = [typedQuantity(typedIn(quantity)), typedDecimal(typedIn(rate))];
-    if (qty === null || rate_minor === null) return toast('Whole quantities and a rate of zero or more');
+    const [qty, rate_minor] = [typedQuantity(typedIn(quantity)), typedPrice(typedIn(rate), unit, ccy)];
+    if (qty === null || rate_minor === null) {
+      return toast(refusalOfAmount('Whole quantities and a rate of zero or more', rate.value));
+    }
     const components = opened.driver?.components ?? [];
     const changed = components.map((each, index) => (index === place ? { ...each, qty, rate_minor } : each));
     if (!(await saved(saveComponents(ctx, line.qzid, changed, opened)))) {

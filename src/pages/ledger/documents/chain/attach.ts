@@ -11,6 +11,7 @@ import { errorLine, sheetCard } from '#pages/kit/sheets/card';
 import { segmented } from '#pages/kit/tabs';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { partyName } from '#shared/bank-records';
 import { roleCaption } from '#shared/document-kinds';
 import { exceedsPayment } from '../allocation';
 import { belongsTo } from '../belongs';
@@ -74,7 +75,7 @@ async function attachAsItIs({ managedId, transferId }: ChainContext): Promise<Ad
 
 function paymentWords({ txn, transferId }: ChainContext): string {
   if (!txn) return transferId;
-  return `${txn.partnerName || txn.merchant || transferId} · ${fmtMoney(txn.amount, txn.currency)}`;
+  return `${partyName(txn) || transferId} · ${fmtMoney(txn.amount, txn.currency)}`;
 }
 
 export function openAttachSheet(ctx: ChainContext, suggestedRole: LinkRole): void {

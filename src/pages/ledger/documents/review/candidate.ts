@@ -7,7 +7,7 @@ import { dayWord } from '#pages/kit/format';
 import { listRow } from '#pages/kit/list';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
-import type { StoredTransaction } from '#shared/bank-records';
+import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { autoAllocateProforma, linkConflictMessage, maybeOfferProformaSuccession } from '../links';
 import { type Candidate, percent, SIGNALS, scoreTier, signalTier, WIDE_DOT } from './model';
@@ -27,7 +27,7 @@ export function candidateRow(doc: StoredDocument, candidate: Candidate, refresh:
       el('strong', { 'data-tier': scoreTier(score) }, `${percent(score)}%`),
       el('div', { class: 'match-signals' }, dots),
     ),
-    title: txn.partnerName || txn.merchant || txn.narrative || '(no description)',
+    title: partyName(txn) || txn.narrative || '(no description)',
     subtitle: joinPresent([txn.date && dayWord(txn.date), txn.bankReference, txn.bankName], WIDE_DOT),
     end: amount(txn.amount, txn.currency, { flow: true }),
     async onOpen() {

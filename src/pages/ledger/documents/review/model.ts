@@ -3,7 +3,7 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import type { MatchCandidate } from '#core/reconcile/candidates';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
-import type { StoredTransaction } from '#shared/bank-records';
+import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { vatSchemeLabel } from '#shared/vat-scheme';
 
@@ -47,7 +47,7 @@ export function documentLine({ invoiceNumber, issueDate, total, currency }: Stor
 }
 
 export function bestMatchLine({ txn, score }: Candidate): string {
-  const who = txn.partnerName || txn.merchant || txn.narrative?.slice(0, NARRATIVE_LENGTH) || '—';
+  const who = partyName(txn) || txn.narrative?.slice(0, NARRATIVE_LENGTH) || '—';
   return `Best match: ${dayWord(txn.date)} ${who} · ${fmtMoney(Math.abs(txn.amount), txn.currency)} · ${percent(score)}%`;
 }
 

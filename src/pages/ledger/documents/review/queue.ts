@@ -10,7 +10,7 @@ import { emptyState } from '#pages/kit/states';
 import { sheetSurface } from '#pages/kit/surfaces';
 import { muted, strong, truncated } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
-import type { StoredTransaction } from '#shared/bank-records';
+import { partyName, type StoredTransaction } from '#shared/bank-records';
 import { bestMatchLine, type Candidate, documentLine } from './model';
 import { openCandidatesPicker } from './picker';
 import { showPreview } from './preview';
@@ -128,7 +128,7 @@ async function linkBest(invoiceId: number, { txn }: Candidate, decided: Refresh)
         : 'Could not link to that transaction',
     );
   }
-  toast(`Linked to ${txn.partnerName || txn.merchant || 'transaction'}`);
+  toast(`Linked to ${partyName(txn) || 'transaction'}`);
   await decided();
 }
 

@@ -111,17 +111,21 @@ function askInStep<Answer>(
 }
 
 export async function confirmInPanel(card: HTMLElement, facts: PaymentFacts): Promise<boolean> {
-  const money = (amount: number) => fmtMoney(amount, facts.currency);
+  const { amount, currency } = facts;
   const confirmed = await askInStep<true>(card, STEP.confirm, facts, (answer) => {
-    const go = button(`Send ${money(facts.amount)}`, { kind: 'primary', disabled: true, onClick: () => answer(true) });
+    const go = button(`Send ${fmtMoney(amount, currency)}`, {
+      kind: 'primary',
+      disabled: true,
+      onClick: () => answer(true),
+    });
     const hint = el('div', { class: 'pay-hint', 'aria-live': 'polite' });
     const input = amountInput({
-      placeholder: formatNumber(facts.amount, currencyDecimals(facts.currency)),
+      placeholder: formatNumber(amount, currencyDecimals(currency)),
       attributes: { class: 'pay-answer' },
       onEnter: () => go.click(),
       onInput(typed) {
-        go.disabled = !typedAmountMatches(typed, facts.amount);
-        hint.textContent = typedAmountHint(typed, facts.amount, money);
+        go.disabled = !typedAmountMatches(typed, amount, currency);
+        hint.textContent = typedAmountHint(typed, amount, currency);
         hint.dataset.tone = go.disabled ? 'warn' : 'ok';
       },
     });

@@ -150,14 +150,6 @@ function amountText({ amount, currency }: Partial<SheetDraft>): string {
   return amount ? roundTo(amount, decimals).toFixed(decimals) : '';
 }
 
-/** Zero when it cannot be read. In a currency with three decimals, "1.500" is one and a half. */
-function amountOf(typed: string, currency: string): number {
-  const decimals = currencyDecimals(currency);
-  const isThousandths = decimals === 3 && /^\s*\d+\.\d{3}\s*$/.test(typed);
-  // Left in, a fraction of the smallest coin is rounded one way for the review and the owner, and another for the bank.
-  return roundTo(isThousandths ? Number(typed) : (parseTypedAmount(typed) ?? 0), decimals);
-}
-
 export type FormTexts = Record<PayeeField | 'start' | 'end' | 'amount' | 'currency' | 'reference', string>;
 
 /** The fields that both a seed and a scanned invoice fill. */
@@ -233,7 +225,8 @@ export function draftOf(values: FormValues): SheetDraft {
   return {
     type,
     ...payingFrom(from),
-    amount: amountOf(values.amount, currency),
+    // Zero when it cannot be read.
+    amount: parseTypedAmount(values.amount, currency) ?? 0,
     currency,
     reference: trimmedOrNull(values.reference),
     // The hidden fields of another type may still hold a payee, who must not stand on a payment that goes elsewhere.

@@ -9,11 +9,11 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { pageEdition } from '#pages/navigation/edition';
-import { type BillDetail, canFillIn } from '#shared/bills/detail';
+import { type BillDetail, canCorrect, canFillIn } from '#shared/bills/detail';
 import { payableFromWords } from '#shared/bills/words';
 import { FILLED_IN, fillInSheet } from '../fill-in';
 import { confirmDiscard, MAIL_DONE } from '../unknown-mail';
-import { plainMoney } from '../words';
+import { plainMoney, REOPENED } from '../words';
 import { billPayOffer } from '../words/offer';
 import { act } from './act';
 import { alreadyPaid, payFlow, payWith } from './pay';
@@ -52,7 +52,7 @@ export function billActions(screen: Screen, served: BillDetail, payableAt: strin
       button('Fill it in…', {
         kind: 'primary',
         size: 'large',
-        onClick: () => fillInSheet(bill, (body) => act(screen, bill, { action: 'edit', body, done: FILLED_IN })),
+        onClick: () => fillIn(screen, bill),
       }),
     can.approve && approveButton(screen, bill),
     others.length > 0 && row({ wrap: true }, others),
@@ -95,17 +95,22 @@ function approveButton(screen: Screen, bill: BillDetail): HTMLElement {
   });
 }
 
+function fillIn(screen: Screen, bill: BillDetail): void {
+  fillInSheet(bill, (body) => act(screen, bill, { action: 'edit', body, done: FILLED_IN }));
+}
+
 function moreMenu(screen: Screen, bill: BillDetail): HTMLElement | null {
   const { can, state } = bill;
   const entry = (label: string, isOffered: boolean, step: (screen: Screen, bill: BillDetail) => unknown): MenuItem[] =>
     isOffered ? [{ label, onSelect: () => step(screen, bill) }] : [];
   const entries = [
+    entry('Correct it…', canCorrect(bill) && !canFillIn(bill), fillIn),
     entry('Already paid…', can.already_paid, alreadyPaid),
     entry('Paid with cash', can.pay && screen.cashBook && state === 'approved', () => payWith(screen, bill, 'cash')),
     entry('A duplicate of…', can.duplicate, duplicateSheet),
     entry('Move to Records', can.withdraw || can.deny, toRecords),
     entry('Withdraw', can.withdraw, withdraw),
-    entry('Reopen', can.reopen, () => act(screen, bill, { action: 'reopen', done: 'Back in review' })),
+    entry('Reopen', can.reopen, () => act(screen, bill, { action: 'reopen', done: REOPENED })),
   ].flat();
   return entries.length > 0 ? menuButton('More…', () => entries, { endIcon: undefined }) : null;
 }

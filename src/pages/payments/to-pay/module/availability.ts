@@ -1,7 +1,6 @@
 /** Which companies have To Pay. There it takes the place of Payments, and Records that of Documents. */
 
-import type { SummaryRow } from '#core/payments/bills/client/summary';
-import { reloadNav } from '#pages/companies/known';
+import { tabsChanged } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
@@ -41,22 +40,22 @@ async function refresh(): Promise<void> {
   const wasOn = flagOn;
   flagOn = switches?.to_pay === true;
   let hasChanged = flagOn !== wasOn;
-  for (const { mcId, on } of flagOn ? await readSummary() : []) {
+  for (const { mcId, on } of flagOn ? await readSwitches() : []) {
     if (on === null || on === companyOn.get(mcId)) continue;
     companyOn.set(mcId, on);
     hasChanged = true;
   }
-  if (hasChanged) await reloadNav();
+  if (hasChanged) await tabsChanged();
 }
 
 /** The core asks the service in the order given, so the company on screen goes first. */
-async function readSummary(): Promise<SummaryRow[]> {
+async function readSwitches(): ReturnType<typeof bridge.toPaySwitches> {
   const clients = await bridge.listManagedClients().catch(() => []);
   const companies = clients.filter(isCompanyRow).map(({ id }) => id);
   if (companies.length === 0) return [];
   const shown = getRoute().mcId;
   companies.sort((one, other) => Number(other === shown) - Number(one === shown));
-  return bridge.toPaySummary(companies).catch((error) => {
+  return bridge.toPaySwitches(companies).catch((error) => {
     uiLog('to-pay', `the To Pay summary was not read — ${errorText(error) || 'no answer'}`);
     return [];
   });

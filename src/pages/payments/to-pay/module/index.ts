@@ -15,7 +15,7 @@ const RECORDS_TABS = ['library', 'reconcile'] as const;
 
 /** Where the person has the budget, its screen takes the place of the classic one, and each leads to the other. */
 export async function mountToPay(surface: Surface, context: MountContext): Promise<void> {
-  const { mcId, label, entityType, params, signal } = context;
+  const { mcId, label, entityType, params, signal, origin } = context;
   const switches = await orNull(bridge.featureFlags());
   if (signal.aborted) return;
   const hasBudget = switches?.budget_v2 === true;
@@ -35,15 +35,15 @@ export async function mountToPay(surface: Surface, context: MountContext): Promi
     return renderToPay(surface, { mcId, label, signal: nextSignal(), personal, bill, mode, back, openRecords });
   }
 
-  function decisions(bill: string | null, act: string | null): Promise<void> {
+  function decisions(bill: string | null, act: string | null, isRedrawn = false): Promise<void> {
     return renderToPayDecisions(surface, {
-      ...{ mcId, signal: nextSignal(), bill, act, openRecords, open },
+      ...{ mcId, signal: nextSignal(), bill, act, isRedrawn, openRecords, open },
       classic: (mode) => void classic(null, mode, () => void decisions(null, null)),
     });
   }
 
   const bill = params.bill ?? null;
-  await (hasBudget ? decisions(bill, params.act ?? null) : classic(bill, 'bills'));
+  await (hasBudget ? decisions(bill, params.act ?? null, origin === 'event') : classic(bill, 'bills'));
 }
 
 export async function mountRecords(surface: Surface, { mcId, label, params, signal }: MountContext): Promise<void> {

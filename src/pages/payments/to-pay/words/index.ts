@@ -19,6 +19,8 @@ export interface Chip {
   hint?: string;
 }
 
+export const REOPENED = 'Back in review';
+
 export const STATE_WORDS: Record<BillState, string> = {
   received: 'Received',
   reading: 'Being read',

@@ -3,7 +3,7 @@ import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { btn, card, kv, money, type Nodes, p, type Sheet } from '#pages/kit/screens/nodes';
 import type { CharterDetail, Statement } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
-import { typedHundredths } from '#shared/typed-amount';
+import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { MINUS, money2, plainHundredths } from '#shared/written-money';
 import { datedSpan } from '../top-up';
 import { type ApaAct, type ApaFacts, brokerOf, type CloseSheetKind, currencyOf, nameOf, statementOf } from '../words';
@@ -45,7 +45,9 @@ function emailOf({ email }: CloseSheet, { period }: CharterDetail): string {
 /** Why the statement cannot be sent yet. */
 function whyNotSent(detail: CharterDetail, statement: Statement, sheet: CloseSheet): string | null {
   if (!emailOf(sheet, detail).includes('@')) return 'The e-mail the link goes to';
-  if (holdbackOf(sheet, statement) === null) return 'Type the amount held back as a figure';
+  if (holdbackOf(sheet, statement) === null) {
+    return refusalOfAmount('Type the amount held back as a figure', sheet.holdback ?? '');
+  }
   return sheet.holdbackFor.trim().length > HOLDBACK_FOR_MAX ? HOLDBACK_FOR_TOO_LONG : null;
 }
 

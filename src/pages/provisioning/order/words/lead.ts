@@ -3,12 +3,13 @@ import { deviceWords, queuedWords } from '#pages/budget/words/approvals';
 import { firstName } from '#pages/budget/words/people';
 import { firstDocLang } from '#shared/provisioning/document-languages';
 import { bareUid } from '#shared/provisioning/ids';
+import { hasPriceToConfirm } from '#shared/provisioning/order/rules';
 import { UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { Approval } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
-import { deliveryWindow, linesCount, viaWords } from '../../words/order';
+import { deliveryWindow, expectedBillWords, linesCount, viaWords } from '../../words/order';
 import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { LANGUAGE_WORDS } from '../../words/tables';
 import {
@@ -130,7 +131,7 @@ const received: Tell = (page, context) => {
       asked > 0
         ? `Credit of ${sum(page, asked)} asked for on the bill · committed ${estimate} → ${after}.`
         : 'No credit is asked for.';
-    return { title, text: `${credit} The bill from ${supplierName(page)} should be ${after}.` };
+    return { title, text: `${credit} ${expectedBillWords(supplierName(page), after, hasPriceToConfirm(order))}.` };
   }
   const awaited = ` The APA keeps ${estimate} committed until ${supplierName(page)}’s invoice comes.`;
   const isAwaited = order.funding === 'apa' && bills.length === 0;

@@ -7,11 +7,13 @@ import { textArea } from '#pages/kit/field';
 import { eyebrow, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { navigate } from '#pages/navigation/routes';
+import type { BillAction } from '#shared/bills/vocabulary';
 import { CHANGED_AFTER_APPROVAL, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
 import { FILLED_IN, fillInSheet } from '../../fill-in';
 import { confirmDiscard, MAIL_DONE } from '../../unknown-mail';
+import { REOPENED } from '../../words';
 import { doneBanner } from '../models/done';
 import type { Bill, Seat } from '../models/records';
 import { approveSheet, askSheet, rejectSheet } from '../models/sheets';
@@ -83,7 +85,7 @@ export function rejectFlow(screen: Screen, bill: Bill): void {
   });
 }
 
-/** What could not be read of the bill is typed, and it can then be approved. */
+/** What could not be read of the bill, or was misread, is typed. */
 export async function fillInFlow(screen: Screen, { bill }: Bill): Promise<void> {
   const read = await orRefusal(bridge.billGet(screen.mcId, bill));
   if (!read.ok) return void fail(read);
@@ -96,17 +98,24 @@ export async function fillInFlow(screen: Screen, { bill }: Bill): Promise<void> 
   });
 }
 
-export async function mailFlow(screen: Screen, { bill }: Bill, action: 'accept' | 'discard'): Promise<void> {
-  if (action === 'discard' && !(await confirmDiscard())) return;
+async function takeStep(screen: Screen, { bill }: Bill, action: BillAction, done: string): Promise<void> {
   screen.busy = true;
   try {
     const answer = await orRefusal(bridge.billAct(screen.mcId, bill, action));
     if (!answer.ok) return void fail(answer);
-    toast(MAIL_DONE[action]);
+    toast(done);
     await screen.reload();
   } finally {
     screen.busy = false;
   }
+}
+
+export async function mailFlow(screen: Screen, bill: Bill, action: 'accept' | 'discard'): Promise<void> {
+  if (action === 'accept' || (await confirmDiscard())) await takeStep(screen, bill, action, MAIL_DONE[action]);
+}
+
+export function reopenFlow(screen: Screen, bill: Bill): Promise<void> {
+  return takeStep(screen, bill, 'reopen', REOPENED);
 }
 
 export function askFlow(screen: Screen, bill: Bill, seat: Seat): void {

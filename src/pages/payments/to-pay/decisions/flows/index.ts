@@ -1,7 +1,7 @@
 /** What each button beside a bill starts. */
 import type { ActId } from '../models/detail/acts';
 import { billIn, liveView, type Screen } from '../screen/state';
-import { approveFlow, askFlow, fillInFlow, mailFlow, rejectFlow } from './decide';
+import { approveFlow, askFlow, fillInFlow, mailFlow, rejectFlow, reopenFlow } from './decide';
 import { chooserFlow, linkTo } from './links';
 import { alreadyPaidFlow, payFlow } from './pay';
 
@@ -23,6 +23,8 @@ export function startAct(screen: Screen, id: string, act: ActId): unknown {
       return rejectFlow(screen, bill);
     case 'ask':
       return askFlow(screen, bill, seat);
+    case 'reopen':
+      return reopenFlow(screen, bill);
     case 'already-paid':
       return alreadyPaidFlow(screen, bill);
     case 'pay':

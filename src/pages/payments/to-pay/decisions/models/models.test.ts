@@ -239,6 +239,18 @@ describe('the acts', () => {
       { ...PAYER, lanternwick: true },
       { ask: null, reject: null, pay: expect.stringMatching(/^Pay in Tolvik/) },
     ],
+    [
+      'put right what was misread',
+      { canCorrect: true },
+      SEAT,
+      { ask: null, reject: null, 'fill-in': null, approve: null },
+    ],
+    [
+      'bring back what was marked as paid by mistake',
+      { state: 'paid', can: BILL.can && { ...BILL.can, reopen: true } },
+      PAYER,
+      { reopen: null },
+    ],
     ['end with the bill', { state: 'denied' }, SEAT, {}],
   ] as [string, Partial<Bill>, Seat, object][])('%s', (_name, changes, seat, expected) => {
     expect(actsOf(changes, seat)).toEqual(expected);

@@ -23,7 +23,7 @@ import { paintSupplier } from '../supplier-page';
 import { paintBill } from './bill';
 import { greetOwner, paintDone } from './done';
 import { paintList } from './list';
-import { billIn, type Live, liveView, newScreen, type Screen, type ToPayOptions } from './state';
+import { billIn, type Live, leavePlace, liveView, newScreen, type Screen, type ToPayOptions } from './state';
 
 export async function renderToPayDecisions(surface: Surface, options: ToPayOptions): Promise<void> {
   const screen = newScreen(surface, options, {
@@ -45,7 +45,10 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
     bridge.onBillsChanged((company) => company === screen.mcId && follow()),
     onPageEvent('quendrill:settings-changed', follow),
   );
-  until(screen.signal, () => setHeadRefreshNote(null));
+  until(screen.signal, () => {
+    setHeadRefreshNote(null);
+    leavePlace(screen);
+  });
   window.addEventListener('focus', follow, { signal: screen.signal });
   await screen.reload();
   if (options.bill) main.querySelector('[aria-current]')?.scrollIntoView({ block: 'center' });

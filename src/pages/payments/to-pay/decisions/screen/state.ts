@@ -18,6 +18,8 @@ export interface ToPayOptions {
   bill: string | null;
   /** "ask" or "reject" opens that sheet for the bill at once. */
   act: string | null;
+  /** The screen was there a moment ago, as when the head's Refresh draws it anew. */
+  isRedrawn: boolean;
   openRecords(): void;
   /** Another module of the company. */
   open(module: string, params: RouteParams): void;
@@ -53,6 +55,20 @@ export interface Screen extends ToPayOptions {
   start(bill: string, act: ActId): void;
 }
 
+type Place = Pick<Screen, 'mcId' | 'bill' | 'selected' | 'tab' | 'page'>;
+
+/** Where the person was when the screen was last left. */
+let lastPlace: Place | null = null;
+
+export function leavePlace({ mcId, bill, selected, tab, page }: Screen): void {
+  lastPlace = { mcId, bill, selected, tab, page };
+}
+
+/** Nobody is to find another bill beside the list than the one that they were looking at. */
+function placeToKeep({ isRedrawn, mcId, bill }: ToPayOptions): Place | null {
+  return isRedrawn && lastPlace?.mcId === mcId && lastPlace.bill === bill ? lastPlace : null;
+}
+
 /** A view that can be drawn. */
 export interface Live {
   seat: Seat;
@@ -67,6 +83,7 @@ export function newScreen(
   options: ToPayOptions,
   ways: Pick<Screen, 'reload' | 'paint' | 'start'>,
 ): Screen {
+  const kept = placeToKeep(options);
   return {
     ...options,
     ...ways,
@@ -79,7 +96,7 @@ export function newScreen(
     linksOpened: false,
     done: null,
     busy: false,
-    pendingAct: options.bill && isOneOf(options.act, ['ask', 'reject']) ? options.act : null,
+    pendingAct: !kept && options.bill && isOneOf(options.act, ['ask', 'reject']) ? options.act : null,
     shownDone: false,
     autoDoneBill: null,
     slots: {
@@ -87,6 +104,7 @@ export function newScreen(
       main: el('div', { class: 'tp-main' }),
       aside: el('aside', { class: 'tp-aside', 'aria-label': 'The bill', tabindex: -1 }),
     },
+    ...kept,
   };
 }
 

@@ -4,7 +4,7 @@ import { pointer, say0250 } from '#shared/budget/words/screen-formats';
 import { decideWord } from '#shared/budget/words/states';
 import { dayTime } from '#shared/written-days';
 import type { Bill, Seat } from '../records';
-import { amountOf, isApa, isApproved, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
+import { amountOf, isApa, isApproved, isPaid, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
 
 export type ActId =
   | 'accept'
@@ -17,6 +17,7 @@ export type ActId =
   | 'reject'
   | 'approve'
   | 'already-paid'
+  | 'reopen'
   | 'pay'
   | 'apa';
 
@@ -51,13 +52,20 @@ function linkActs(bill: Bill, notTheirs: string | null): Act[] {
   return [act('confirm-link', 'Confirm the link', notTheirs), choose, act('no-order', 'Not from an order', notTheirs)];
 }
 
+/** What the service has worked out itself is not corrected. */
+function correctActs(bill: Bill): Act[] {
+  if (bill.canFillIn) return [act('fill-in', 'Fill it in…', null, true)];
+  return bill.canCorrect && !isApa(bill) ? [act('fill-in', 'Correct it…')] : [];
+}
+
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
-function reviewActs({ can, canFillIn, iban }: Bill, lock: string | null, notTheirs: string | null): Act[] {
+function reviewActs(bill: Bill, lock: string | null, notTheirs: string | null): Act[] {
+  const { can, canFillIn, iban } = bill;
   const reason = lock ?? notTheirs;
   const acts = [
     can.ask || notTheirs ? act('ask', 'Ask…', can.ask ? null : reason) : null,
     can.deny || notTheirs ? act('reject', decideWord('reject'), can.deny ? lock : reason) : null,
-    canFillIn ? act('fill-in', 'Fill it in…', null, true) : null,
+    ...correctActs(bill),
     can.approve || notTheirs
       ? act(
           'approve',
@@ -92,6 +100,7 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
   return [
     ...(can.ask ? [act('ask', 'Ask…')] : []),
     ...(can.deny ? [act('reject', decideWord('reject'), lock)] : []),
+    ...(seat.lanternwick ? [] : correctActs(bill)),
     ...(can.already_paid && seat.canPay && !seat.lanternwick ? [act('already-paid', 'Already paid…')] : []),
     payAct(bill, seat, stop),
   ];
@@ -108,6 +117,8 @@ export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | nu
     ...linkActs(bill, notTheirs),
     ...(isToReview(bill) ? reviewActs(bill, lock, notTheirs) : []),
     ...(isApproved(bill) ? approvedActs(bill, seat, lock, stop) : []),
+    // The way back for one that was marked as paid by mistake.
+    ...(isPaid(bill) && bill.can.reopen && !seat.lanternwick ? [act('reopen', 'Reopen')] : []),
   ];
   return { acts, stop };
 }
