@@ -383,12 +383,13 @@ test('an unreadable table costs a home only its own figures', async () => {
   ]);
 });
 
-test('whoever gave the bank back no longer holds it', async () => {
-  const holderWith = async (lease: object) => {
+test('nobody is told to remind themselves of the bank, or whoever gave it back', async () => {
+  const holderWith = async (status: 'held' | 'held-elsewhere' | 'free', lease: object = {}) => {
     const heldBy = toInfo({ user_label: 'Marco Ferri', ...lease });
-    recordLeaseState(mcId, { status: heldBy?.active ? 'held-elsewhere' : 'free', safeguard: 'network', heldBy });
-    return (await core.bridge.roleHomeFacts('fleet')).companies[0]?.bankHolder;
+    recordLeaseState(mcId, { status, safeguard: 'network', heldBy });
+    return (await core.bridge.roleHomeFacts('fleet')).companies[0];
   };
-  expect(await holderWith({})).toBe('Marco Ferri');
-  expect(await holderWith({ released_at: '2026-06-14T10:00:00Z' })).toBeNull();
+  expect(await holderWith('held-elsewhere')).toMatchObject({ bankHolder: 'Marco Ferri', holdsBank: false });
+  expect(await holderWith('held')).toMatchObject({ bankHolder: null, holdsBank: true });
+  expect(await holderWith('free', { released_at: '2026-06-14T10:00:00Z' })).toMatchObject({ bankHolder: null });
 });

@@ -220,8 +220,10 @@ export interface FleetCompanyFacts extends CompanyFacts {
   companyUid: string | null;
   cash: HomeCash | null;
   bankAt: string | null;
-  /** Who has one of its banks open. */
+  /** Who else has one of its banks open. */
   bankHolder: string | null;
+  /** This Mac has one of them open, so whoever looks can have it read. */
+  holdsBank: boolean;
   waitingOwner: WaitingForOwner[];
   undocumented: { count: number; byCurrency: Balances; cards: number; oldest: string | null };
   budgets: BudgetLineUse[];

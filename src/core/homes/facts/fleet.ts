@@ -39,13 +39,14 @@ function isUndecided(payment: PaymentRow): boolean {
   return state !== 'approved' && state !== 'declined';
 }
 
-function holderOf(ids: readonly number[]): string | null {
-  for (const id of ids) {
-    // Of a free bank the service may name whoever held it last.
-    const lease = guarded('the bank’s lease', () => bankLeaseState(id).heldBy);
-    if (lease?.active && lease.userLabel) return lease.userLabel;
-  }
-  return null;
+function holdersOf(ids: readonly number[]): Pick<FleetCompanyFacts, 'bankHolder' | 'holdsBank'> {
+  const leases = ids.flatMap((id) => guarded('the bank’s lease', () => bankLeaseState(id)) ?? []);
+  // Of a free bank the service may name whoever held it last.
+  const others = leases.filter(({ status, heldBy }) => status !== 'held' && heldBy?.active);
+  return {
+    bankHolder: others.map(({ heldBy }) => heldBy?.userLabel).find(Boolean) ?? null,
+    holdsBank: leases.some(({ status }) => status === 'held'),
+  };
 }
 
 /** The payments that lack a document. One whose document is still to be checked has it, and money received needs no receipt. */
@@ -117,7 +118,7 @@ function* companyFacts(
     companyUid: uid,
     cash,
     bankAt: bankAtOf(ids),
-    bankHolder: holderOf(ids),
+    ...holdersOf(ids),
     ...given,
     undocumented: undocumented ?? { count: 0, byCurrency: {}, cards: 0, oldest: null },
     renewals: renewalsOf(ids, time, RENEWAL_DAYS),

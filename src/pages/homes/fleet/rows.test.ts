@@ -11,6 +11,7 @@ function company(label: string, fields: Partial<NeedyCompany> = {}): NeedyCompan
     cash: { byCurrency: {}, asOf: null },
     bankAt: at(0),
     bankHolder: null,
+    holdsBank: false,
     waitingOwner: [],
     budgets: [],
   };

@@ -45,6 +45,7 @@ export type NeedyCompany = Pick<
   | 'cash'
   | 'bankAt'
   | 'bankHolder'
+  | 'holdsBank'
   | 'waitingOwner'
   | 'budgets'
   | 'renewals'
@@ -75,8 +76,8 @@ function needsOf(company: NeedyCompany, now: number): Need[] {
   ];
 }
 
-function bankNeeds({ bankAt, cash, bankHolder }: NeedyCompany, now: number): Need[] {
-  const who = { kind: 'bank', whoRole: 'bank', whoName: bankHolder } as const;
+function bankNeeds({ bankAt, cash, bankHolder, holdsBank }: NeedyCompany, now: number): Need[] {
+  const who = { kind: 'bank', whoRole: holdsBank ? 'you' : 'bank', whoName: holdsBank ? null : bankHolder } as const;
   const day = dayOf(bankAt);
   if (day === null) {
     if (cash !== null) return [];
