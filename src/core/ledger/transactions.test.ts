@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { atOnce } from '#core/base/steps';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
-import { sql } from '#core/store/db';
+import { dataVersion, sql } from '#core/store/db';
 import { update } from '#core/store/managed-clients';
 import { sumBalances } from '#shared/balances';
 import type { TransactionFilter } from '#shared/bank-records';
@@ -298,4 +298,18 @@ test('figures by account, card, direction and counterparty', async () => {
   expect(flowSince([bank], '2026-06-16').inByCcy).toEqual({});
   expect((await core.bridge.bankCounterpartyHistory(bank, { account: 'HR 123456', name: ' Lav ' })).count).toBe(2);
   expect(await core.bridge.bankCounterpartyHistory(bank, {})).toEqual({ count: 0, totals: {} });
+});
+
+test('reading a bank that has nothing new leaves what was worked out', () => {
+  const versionAfter = (account: object) => {
+    saveWalletAccounts(bank, [walletAccount(account)]);
+    return dataVersion();
+  };
+  const before = versionAfter({ amount: 10, readAt: '2026-06-15T09:00:00Z' });
+  expect(versionAfter({ amount: 10, readAt: '2026-06-15T09:05:00Z' })).toBe(before);
+  expect(walletAccounts(bank)).toMatchObject([{ readAt: '2026-06-15T09:05:00Z' }]);
+  expect(versionAfter({ amount: 11, readAt: '2026-06-15T09:05:00Z' })).not.toBe(before);
+  sql('UPDATE bank_wallets SET unconfirmed = 1').run();
+  const unconfirmed = dataVersion();
+  expect(versionAfter({ amount: 11 })).not.toBe(unconfirmed);
 });

@@ -1,7 +1,7 @@
 /** The accounts, cards and card balances last read from each managed client's bank. */
 import { perRun } from '#core/base/lifecycle';
 import { reportedKind } from '#core/store/companies/connections';
-import { sql, transaction } from '#core/store/db';
+import { sql, transaction, uncounted } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import type { BankMoney, WalletAccount, WalletCard } from '#shared/bank-records';
 import { isRecord, parseJson } from '#shared/values';
@@ -39,13 +39,23 @@ function read<Column extends keyof WalletColumns>(mcId: number, column: Column):
   return hasShape ? (stored as WalletColumns[Column]) : null;
 }
 
+/** Without the time at which the bank was read, which changes no figure. */
+function figuresIn(value: object | null): string {
+  return JSON.stringify(value, (key, part) => (key === 'readAt' ? undefined : part));
+}
+
 function write(mcId: number, column: keyof WalletColumns, value: object): void {
   const confirms = column === 'accounts' ? ', unconfirmed = 0' : '';
-  sql(`
-    INSERT INTO bank_wallets (managed_client_id, ${column}, updated_at) VALUES (?, ?, CURRENT_TIMESTAMP)
-    ON CONFLICT (managed_client_id) DO UPDATE SET
-      ${column} = excluded.${column}, updated_at = excluded.updated_at${confirms}
-  `).run(mcId, JSON.stringify(value));
+  const save = () => {
+    sql(`
+      INSERT INTO bank_wallets (managed_client_id, ${column}, updated_at) VALUES (?, ?, CURRENT_TIMESTAMP)
+      ON CONFLICT (managed_client_id) DO UPDATE SET
+        ${column} = excluded.${column}, updated_at = excluded.updated_at${confirms}
+    `).run(mcId, JSON.stringify(value));
+  };
+  const isNews = areAccountsUnconfirmed(mcId) || figuresIn(value) !== figuresIn(read(mcId, column));
+  if (isNews) save();
+  else uncounted(save);
 }
 
 function withoutRaw(entries: readonly (WalletAccount | WalletCard)[]): object[] {
