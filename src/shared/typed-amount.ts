@@ -1,7 +1,6 @@
 /**
  * What people type where a figure is asked for. Money is written as the app writes it, "1,200.50", or with a decimal comma,
- * "12,5". Nothing that could be a thousand times more or less is guessed: "1.200" is refused, or read as the twelve hundred
- * that it is to most of Europe where it can be nothing else.
+ * "12,5". A sum of "1.200" euros never becomes 1.20: it is refused, or read as 1,200 where it can mean nothing else.
  */
 import { currencyDecimals, hundredthsToMinor, minorToHundredths } from './money';
 
