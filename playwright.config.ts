@@ -21,7 +21,8 @@ export default defineConfig({
   preserveOutput: 'failures-only',
   fullyParallel: true,
   forbidOnly: Boolean(process.env.CI),
-  workers: '50%',
+  // A journey waits more than it works: four of them kept three and a half of eight cores busy.
+  workers: '75%',
   reporter: 'list',
   // Journeys wait on conditions, never on the time; these limits only end one that hangs.
   // The longest wait is for the vault, which a computer writes at most every two minutes.

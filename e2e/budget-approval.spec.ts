@@ -53,6 +53,9 @@ test('the owner comments, sends a budget back and approves the next proposal; re
 
   await button(page, 'Ask for changes…').click();
   await panel.getByLabel('Comment').fill('Hold the refit');
+  // Pressed again, it keeps what was typed.
+  await button(page, 'Ask for changes…').click();
+  await expect(panel.getByLabel('Comment')).toHaveValue('Hold the refit');
   await button(page, 'Send back with the comment').click();
   await button(page, 'What Helena sent').click();
   await expect(page.getByRole('dialog', { name: 'Ask for changes' })).toContainText('“Hold the refit”');

@@ -1,4 +1,5 @@
 import { expect, type Page } from '@playwright/test';
+import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { dayParts, localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { budgetDrawn, openOwnersBudget } from '#testing/window/budget';
@@ -19,6 +20,10 @@ test('a budget by category is filled from history, split by month, and opens the
   const { app, mcIdOf } = await openDemo({ company: 'holding', tab: 'budget' });
   const { page } = app;
   const mcId = mcIdOf('holding');
+  // A new year has no fee yet.
+  const fee = { account: ACCOUNTS.holding.main.number, date: localDay(), amount: -35, type: 'FEE', narrative: 'Fee' };
+  app.sandbox.portal.holder('holding').addRows([fee]);
+  await app.bridge.bankSyncHistory(mcId);
   // A colleague's new line puts its nought into a field that is already in use.
   await annual(page, FEES).focus();
   const opened = await app.bridge.budgetGetPlan(mcId, thisYear());

@@ -41,8 +41,7 @@ test('Aurelia’s report agrees with her ledger and with the service, and her se
   const paidForFuel = sumBy(fuel.movements, (row) => (row.state === 'paid' ? row.amount_minor : 0));
   expect(paidForFuel).toBe(spentOn('Fuel & bunkering'));
   if (month > 1) expect(spentOn('Insurance') / (line('P03')?.paid_minor ?? 0)).toBeCloseTo(0.85, 1);
-  // The service knows no payslips, so it counts December's wages in the year in which January pays them.
-  if (month > 1) expect(report.totals).toEqual(sandbox.network.budget.reportOf(AURELIA, year)?.totals);
+  expect(report.totals).toEqual(sandbox.network.budget.reportOf(AURELIA, year)?.totals);
 
   const { view } = answered(await bridge.b0250Series(mcId, year, {}));
   const totalOf = (column: (number | null)[]) => sum(column.map((figure) => figure ?? 0));

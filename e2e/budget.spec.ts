@@ -91,6 +91,12 @@ test('the screen follows the owner’s answer, keeps its side panel, and opens o
   await choice(page, 'Fiscal year', String(nextYear)).click();
   await expect(panel).toBeHidden();
 
+  // A refresh draws the screen anew, on the same year.
+  await page.locator('.b2').evaluate((drawn) => drawn.setAttribute('data-earlier', ''));
+  await page.getByRole('button', { name: 'Refresh', exact: true }).click();
+  await expect(page.locator('[data-earlier]')).toHaveCount(0);
+  await expect(page.locator('#tc-head-chips')).toHaveText('DraftHelena asked for changes');
+
   sandbox.setOffline(true);
   await openBudget(app);
   await expect(figure(page, 'Annual budget')).toBeVisible();

@@ -161,7 +161,8 @@ test('a paper that was taken for a copy becomes a document of its own again', as
   // Reading a document again is followed by a look for copies.
   await bridge.aiForce({ task: 'read.doc', invoiceId: ids[0] });
   const rows = page.locator('.dl .k-list-row', { hasText: '940.30' });
-  await expect.poll(async () => (await Promise.all(ids.map(bridge.invoiceGet))).filter(Boolean).length).toBe(1);
+  const shown = async () => new Set((await Promise.all(ids.map(bridge.invoiceGet))).map((document) => document?.id));
+  await expect.poll(async () => (await shown()).size).toBe(1);
   await openTab(app, { tab: 'documents' });
   await page.getByRole('radio', { name: /^All/ }).click();
 

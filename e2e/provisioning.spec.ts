@@ -49,6 +49,17 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await expect(save).toBeDisabled();
   await expect(page.getByText('Choose a supplier first')).toBeVisible();
 
+  // A charterer's advance pays for what is for their charter, and for nothing else unasked.
+  const [purpose, paidFrom] = [page.getByLabel('For', { exact: true }), page.getByLabel('Paid from')];
+  const charter = await purpose
+    .getByRole('option', { name: /^Charter / })
+    .first()
+    .getAttribute('value');
+  await purpose.selectOption(charter);
+  await expect(paidFrom).toHaveValue(charter ?? '');
+  await purpose.selectOption('Crew mess');
+  await expect(paidFrom).toHaveValue('owner');
+
   await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
   await page.getByLabel('Delivery day').fill(delivery.split('-').reverse().join('/'));
   await page.getByRole('searchbox', { name: /^Search the catalogue/ }).fill('basil');
@@ -187,4 +198,18 @@ test('without a connection an order is written here, and counted as waiting', as
   await page.getByRole('button', { name: /^Not numbered yet · .* 1 line/ }).click();
   await change.click();
   await expect(page.getByLabel('Quantity of Ice')).toHaveValue('7');
+
+  // Nor is it lost when the app is quit.
+  await page.getByRole('tab', { name: 'Orders' }).click();
+  await page.getByRole('button', { name: 'New order' }).click();
+  await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
+  await page.getByRole('radio', { name: 'Free text' }).click();
+  await page.getByLabel('What to order').fill('Salt');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Quantity of Salt').fill('12');
+  await app.restart();
+  await openProvisioning(app);
+  await app.page.getByRole('button', { name: 'New order' }).click();
+  await expect(app.page.getByLabel('Quantity of Salt')).toHaveValue('12');
+  await expect(app.page.getByLabel('Supplier', { exact: true }).locator(':checked')).toHaveText(MARKET);
 });

@@ -1,4 +1,5 @@
 /** Takes the receipts that an import sends, and tells which the company has already. */
+import { docQzid } from '#shared/doc-qzid';
 import { isUuid, type JsonRecord, record, text } from '#shared/values';
 import { hashHex } from './crypto';
 import type { Network } from './network';
@@ -55,7 +56,7 @@ export function importedReceiptRoutes(network: Network, phone: ReturnType<typeof
     const same = twin ?? held.find(({ state }) => isSameNumber(state, sent) && state.total === sent.total);
     if (!same) return null;
     const { id, state } = same;
-    const doc = text(state.doc) || `qz:doc:${text(record(state.file).sha256)}`;
+    const doc = text(state.doc) || docQzid(text(record(state.file).sha256));
     return { ...named(same, twin ? 'file' : 'number'), doc, link_object: `qz:rec:${hashHex(`link|${id}`)}` };
   }
 

@@ -1,6 +1,7 @@
 /** Keeps the files that the crew's phone app uploads, and plays the phone. */
 import { createHash, randomUUID } from 'node:crypto';
 import { NETWORK_URL } from '#shared/addresses';
+import { docQzid } from '#shared/doc-qzid';
 import { type JsonRecord, record, text } from '#shared/values';
 import { bookCashReceipt } from './cash-book/spending';
 import type { Network } from './network';
@@ -62,7 +63,7 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
   function fileItself(companyUid: string, receipt: JsonRecord, personUid?: string): string {
     const id = text(receipt.receipt_id);
     const sha256 = vault.putFile(companyUid, files.get(id) ?? '');
-    const doc = `qz:doc:${sha256}`;
+    const doc = docQzid(sha256);
     const state = { sha256, mime: record(receipt.file).mime, source: 'mossbinder', receipt_id: id };
     network.log.write(companyUid, { type: 'doc', object: doc, blob: sha256, state });
     enter(companyUid, { ...receipt, doc }, personUid);

@@ -4,7 +4,7 @@
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { log } from '#core/base/log';
-import { promptly } from '#core/base/steps';
+import { awaited, promptly } from '#core/base/steps';
 import { onFeaturesChanged } from '#core/identity/features';
 import { DAMAGED, isDamage, tellOfDamage } from '#core/store/damage';
 import type { BridgeEnd } from '#host/host';
@@ -45,7 +45,7 @@ export function createBridgeEnd(tables: readonly Operations[]): BridgeEnd {
     receive(sender, text, reply) {
       const message = decodePageMessage(text);
       if (!message) return;
-      if (message.kind === 'request') void answer(message.id, () => run(sender, message)).then(reply);
+      if (message.kind === 'request') void awaited(() => answer(message.id, () => run(sender, message))).then(reply);
       else background(`[bridge] ${message.channel}`, () => run(sender, message));
     },
   };

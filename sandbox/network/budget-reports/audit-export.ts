@@ -6,6 +6,7 @@ import { type Placement, placeMoney } from '#shared/budget/report/placement';
 import type { ExportAnswer } from '#shared/budget/service-reports/period-lock';
 import { groupsOf, sumBy } from '#shared/collections';
 import { addMonths, makeDay, monthOf } from '#shared/days';
+import { docQzid } from '#shared/doc-qzid';
 import { compareText } from '#shared/text';
 import { numberOr, record, records, text } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
@@ -239,7 +240,7 @@ export async function exportAudit(
       parsed,
       source: 'audit_export',
     };
-    desk.network.log.write(companyUid, { type: 'doc', object: `qz:doc:${sha256}`, blob: sha256, state });
+    desk.network.log.write(companyUid, { type: 'doc', object: docQzid(sha256), blob: sha256, state });
     return { name, kind, stored: true };
   }
 

@@ -100,8 +100,8 @@ export class Budgets {
   readonly network: Network;
   /** Other families add the money that they hold. */
   readonly moneySources: MoneySource[] = [];
-  /** By company and year, with the log's last hash at that time. */
-  readonly moneyRead = new Map<string, { head: string; money: readonly MoneyItem[] }>();
+  /** By company and year, with all that it was read from. */
+  readonly moneyRead = new Map<string, { readFrom: string; money: MoneyItem[] }>();
   /** By company uid, for a yacht that is away from home. */
   readonly timeZones: Map<string, string>;
   readonly #histories: Map<string, History>;

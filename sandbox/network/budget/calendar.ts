@@ -4,7 +4,7 @@ import type { PeriodRow } from '#shared/budget/plan/records';
 import { isInYear } from '#shared/budget/plan/seasons';
 import { buildReport } from '#shared/budget/report/build';
 import { foodTier } from '#shared/budget/report/market-rates';
-import { netParts, placeMoney, settledOf } from '#shared/budget/report/placement';
+import { netParts, settledOf } from '#shared/budget/report/placement';
 import type { ReportInput } from '#shared/budget/report/records';
 import { usualSide, usualWords } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
@@ -14,7 +14,7 @@ import { invoicedPeriods } from '../invoicing/store';
 import { refuse } from '../refusals';
 import { type Actor, type Budgets, CODES, derivedId, requireStatus, type Year } from './budgets';
 import { inCurrency } from './money';
-import { inputOf } from './report';
+import { inputOf, placementsOf } from './report';
 
 const USUAL_COMMISSION_BP = 1500;
 /** Commission and the week's own costs, as a share of the fee. */
@@ -62,7 +62,7 @@ export function copyCalendar(budgets: Budgets, year: Year, by: Actor, fromYear: 
 /** Every amount that lies in a period, each counted once. */
 function costsOf(input: ReportInput) {
   const settled = settledOf(input.money);
-  return placeMoney(input).flatMap((placement) =>
+  return placementsOf(input).flatMap((placement) =>
     netParts(placement, settled).flatMap(({ line, period, funding, amount, by }) => {
       const { what, date, target, period: named } = placement.m;
       const { head = null, name = null } = input.lines.find(({ qzid }) => qzid === line)?.body ?? {};
@@ -160,7 +160,7 @@ export function chartersOf(budgets: Budgets, year: Year) {
   const closed = charters.filter(({ period }) => period.body.status === 'closed');
   const refunded = charters.filter(({ refund }) => refund?.kind !== 'top_up' && refund?.state === 'matched');
   const income = incomeOf(charters);
-  const { projected_minor } = buildReport(input).totals;
+  const { projected_minor } = buildReport(input, placementsOf(input)).totals;
   return {
     charters,
     owner_charters: ownerChartersOf(budgets, year, input),

@@ -6,11 +6,12 @@ import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { PlanBody } from '#shared/budget/plan/records';
 import { billDayOf, billForDate, concerns, costAsPaid } from '#shared/budget/report/placement';
-import type { MoneyItem } from '#shared/budget/report/records';
+import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { maxBy } from '#shared/collections';
-import { addDays, daysBetween, isDay } from '#shared/days';
+import { addDays, daysBetween, endOfMonth, isDay } from '#shared/days';
 import { minorToHundredths, toCents } from '#shared/money';
+import { paidPeriod } from '#shared/payroll/periods';
 import { readOrder } from '#shared/provisioning/bodies';
 import { orderForDate } from '#shared/provisioning/order/budget-money';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -29,7 +30,7 @@ import {
 } from '#shared/values';
 import { type Budgets, daysOf } from './budgets';
 import { rateTables } from './pilot';
-import { owedWages } from './wages';
+import { owedWages, PAY } from './wages';
 
 const DAYS_IN_TRANSIT = 5;
 const RATE_LOOKBACK_DAYS = 7;
@@ -147,7 +148,12 @@ function paymentsOf(
     [target, state.transfer_id, transferWithin(state.transfer_id)].flatMap((id) => billPaidBy.get(id) ?? []).at(0) ??
     null;
   const year = daysOf(plan);
-  const isOfYear = (line: BankLine) => concerns(year, { date: line.date, for_date: billDays.get(billOf(line) ?? '') });
+  const payDayOf = ({ state, data }: BankLine) => {
+    const period = state.category === PAY && paidPeriod(`${text(data.reference)} ${text(data.narrative)}`);
+    return period ? endOfMonth(period) : null;
+  };
+  const isOfYear = (line: BankLine) =>
+    concerns(year, { date: line.date, for_date: billDays.get(billOf(line) ?? '') ?? payDayOf(line) });
   const sizeOf = ({ data }: BankLine) => Math.abs(numberOr(data.amount, 0));
   const arrivals = Map.groupBy(
     lines.filter(({ data }) => data.direction === 'in'),
@@ -213,7 +219,7 @@ function paymentsOf(
         cash_topup: boxed.has(target),
         open: { transferId: text(data.id) },
       };
-      item.for_date = billDayOf(item, billDays);
+      item.for_date = billDayOf(item, billDays) ?? payDayOf(line);
       return currency === plan.currency ? splitOf(item, state, placed.get(target)?.amount_minor) : [item];
     });
 }
@@ -256,29 +262,37 @@ export function inCurrency(hundredths: number, currency: string, wanted: string,
   return convertHundredths(hundredths, currency, wanted, day, tables).amount_minor;
 }
 
-function converted({ currency, ...item }: Unconverted, plan: PlanBody): MoneyItem {
+function converted({ currency, ...item }: Unconverted, plan: PlanBody, rateDay = item.date): MoneyItem {
   if (!currency || currency === plan.currency) return item;
-  const minor = inCurrency(item.amount_minor, currency, plan.currency, item.date);
+  const minor = inCurrency(item.amount_minor, currency, plan.currency, rateDay);
   const original = { minor: item.amount_minor, currency };
   return minor === null ? { ...item, original, unconverted: true } : { ...item, original, amount_minor: minor };
 }
 
-/** As with bills, those of the year before may still be owed. */
+/** As with bills, those of the year before may still be owed. The running month's last day has no rate yet. */
 function wagesOf(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
   return owedWages(budgets, companyUid)
     .filter(({ date }) => date <= daysOf(plan).to)
-    .map((wages) => converted(wages, plan))
+    .map((wages) => converted(wages, plan, [wages.date, budgets.today()].sort()[0]))
     .map((wages) => ({ ...wages, total: wages.amount_minor }));
 }
 
-/** One screen asks for the same year many times, so the log is read once for each of its ends. The items are the caller's own. */
-export function yearsMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
-  const { hash: head } = budgets.network.log.head(companyUid);
+/**
+ * All that the year costs. One screen asks for it many times, so it is shared until the log has a new entry, the wages change or
+ * the day ends: do not change it.
+ */
+export function yearsMoney(budgets: Budgets, companyUid: string, input: ReportInput): MoneyItem[] {
+  const plan = input.plan.body;
+  const wages = wagesOf(budgets, companyUid, plan);
+  const { hash } = budgets.network.log.head(companyUid);
+  const readFrom = JSON.stringify([hash, budgets.today(), input.time_zone, wages]);
   const year = [companyUid, plan.fiscal_year, plan.start_month, plan.currency].join(' ');
   const known = budgets.moneyRead.get(year);
-  const money = known?.head === head ? known.money : readMoney(budgets, companyUid, plan);
-  budgets.moneyRead.set(year, { head, money });
-  return [...money.map((item) => ({ ...item })), ...wagesOf(budgets, companyUid, plan)];
+  if (known?.readFrom === readFrom) return known.money;
+  let money = [...readMoney(budgets, companyUid, plan), ...wages];
+  for (const source of budgets.moneySources) money = source({ ...input, money }, companyUid);
+  budgets.moneyRead.set(year, { readFrom, money });
+  return money;
 }
 
 function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {

@@ -1,11 +1,12 @@
 /** A year's report and series, worked out from the log with the engine that the devices use. */
-import type { AllocBody, ApaBody, ReserveBody } from '#shared/budget/plan/records';
+import type { AllocBody, ApaBody, MoveBody, ReserveBody } from '#shared/budget/plan/records';
 import { buildReport } from '#shared/budget/report/build';
 import { inDepartment } from '#shared/budget/report/department';
+import { reportInForce } from '#shared/budget/report/in-force';
 import { latestMovements } from '#shared/budget/report/movements';
-import { placeMoney } from '#shared/budget/report/placement';
+import { type Placement, placeMoney } from '#shared/budget/report/placement';
 import { spendBaseOf } from '#shared/budget/report/projection';
-import type { BudgetReport, ChangesBase, ReportInput } from '#shared/budget/report/records';
+import type { BudgetReport, ChangesBase, MoneyItem, ReportInput } from '#shared/budget/report/records';
 import { chartedYear, localSeries, type SeriesQuery, type SeriesView } from '#shared/budget/series/view';
 import { countBy } from '#shared/collections';
 import { atOnce } from '#shared/steps';
@@ -43,7 +44,7 @@ export function inputOf(budgets: Budgets, year: Year, options: ReportOptions = {
     periods: budgets.periodsOf(companyUid),
     apa: budgets.rows<ApaBody>(companyUid, 'apa.charter'),
     reserve: budgets.rows<ReserveBody>(companyUid, 'rec.reserve')[0] ?? null,
-    money: yearsMoney(budgets, companyUid, plan.body),
+    money: [],
     allocs: Object.fromEntries(allocs.map(({ body }) => [body.target, body])),
     as_of: options.as_of ?? budgets.today(),
     as_of_at: `${budgets.network.nowIso().slice(0, 19)}Z`,
@@ -55,12 +56,28 @@ export function inputOf(budgets: Budgets, year: Year, options: ReportOptions = {
     time_zone: budgets.timeZoneOf(companyUid),
     against: changesBaseOf(budgets, year),
   };
-  for (const source of budgets.moneySources) input.money = source(input, companyUid);
-  return input;
+  return { ...input, money: yearsMoney(budgets, companyUid, input) };
+}
+
+const placed = new WeakMap<readonly MoneyItem[], readonly Placement[]>();
+
+/** Where the year's money lies, shared as that is. */
+export function placementsOf(input: ReportInput): readonly Placement[] {
+  const placements = placed.get(input.money) ?? placeMoney(input);
+  placed.set(input.money, placements);
+  return placements;
 }
 
 export function reportOf(budgets: Budgets, year: Year, options?: ReportOptions): BudgetReport {
-  return buildReport(inputOf(budgets, year, options));
+  const input = inputOf(budgets, year, options);
+  return buildReport(input, placementsOf(input));
+}
+
+/** The year's report with the figures that the owner approved. */
+export function inForceOf(budgets: Budgets, year: Year): BudgetReport {
+  const moves = () =>
+    budgets.rows<MoveBody>(year.companyUid, 'rec.budget_move').filter(({ body }) => body.plan === year.plan.qzid);
+  return reportInForce(reportOf(budgets, year), () => budgets.versionsOf(year), moves);
 }
 
 /** Built from the department's lines and their money alone, so that no figure of it tells of the rest of the company. */
@@ -68,7 +85,7 @@ export function departmentReportOf(budgets: Budgets, year: Year, dept: string, o
   const whole = inputOf(budgets, year, options);
   const lines = whole.lines.filter(({ body }) => inDepartment(dept)(body));
   const ids = lines.map(({ qzid }) => qzid);
-  const placements = placeMoney(whole).flatMap(({ parts, ...placement }) => {
+  const placements = placementsOf(whole).flatMap(({ parts, ...placement }) => {
     const own = parts.filter(({ line }) => line && ids.includes(line));
     return own.length > 0 ? [{ ...placement, parts: own }] : [];
   });

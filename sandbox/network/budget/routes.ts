@@ -16,7 +16,7 @@ import { nextVersion, servedReport, servedVersions } from './facts';
 import { guardBudgets } from './guards';
 import { askMove, cancelMove, decideMove, type MoveAsk, moveToDecide } from './moves';
 import type { BudgetPilot } from './pilot';
-import { departmentReportOf, inputOf, type ReportOptions, reportOf, seriesOf } from './report';
+import { departmentReportOf, inForceOf, inputOf, type ReportOptions, reportOf, seriesOf } from './report';
 
 const READERS = ['budget.read', 'budget.edit'] as const;
 const CHARTER_READERS = [...READERS, 'apa.close', 'prov.request'] as const;
@@ -200,9 +200,10 @@ export function budgetRoutes(network: Network, pilot: BudgetPilot) {
   }
 
   return Object.assign(budgets, {
-    /** Each of the three answers null for a year without a plan. */
+    /** Each of the four answers null for a year without a plan. */
     inputOf: ofYear(inputOf),
     reportOf: ofYear(reportOf),
+    inForceOf: ofYear(inForceOf),
     chartersOf: ofYear(chartersOf),
     as,
     move: (companyUid: string, fiscalYear: number, personUid: string, ask: MoveAsk) =>

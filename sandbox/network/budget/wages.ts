@@ -9,7 +9,7 @@ import { isOneOf, type JsonRecord, numberOr, record, text } from '#shared/values
 import { recordsOf } from '../records';
 import { type Budgets, derivedId } from './budgets';
 
-const PAY = 'Payroll & crew';
+export const PAY = 'Payroll & crew';
 
 interface Pay {
   period: string;

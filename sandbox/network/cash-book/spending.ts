@@ -1,5 +1,6 @@
 /** What was paid in cash elsewhere in the service lands in the cash book by itself. */
 import { isDay } from '#shared/days';
+import { docQzid } from '#shared/doc-qzid';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, text } from '#shared/values';
 import type { Bill } from '../bills/bills';
@@ -26,7 +27,7 @@ export function bookCashBill(network: Network, { id, companyUid, body, docs }: B
     what: joinPresent([payee.name, money.invoice_number]) || undefined,
     category: text(budget?.category) || undefined,
     bill: `qz:bill:${id}`,
-    doc: docs[0] && `qz:doc:${docs[0].sha256}`,
+    doc: docs[0] && docQzid(docs[0].sha256),
   });
 }
 
@@ -39,6 +40,6 @@ export function bookCashReceipt(network: Network, companyUid: string, receipt: J
     by,
     date: isDay(receipt.issue_date) ? receipt.issue_date : undefined,
     what: text(receipt.supplier_name) || undefined,
-    doc: `qz:doc:${text(record(receipt.file).sha256)}`,
+    doc: docQzid(text(record(receipt.file).sha256)),
   });
 }

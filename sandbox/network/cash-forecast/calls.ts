@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { type CashCall, type CashTopUp, callFor, isOpenCall } from '#shared/cash/forecast';
 import { getOrCreate } from '#shared/collections';
+import { docQzid } from '#shared/doc-qzid';
 import { hundredthsToMinor, toCents } from '#shared/money';
 import { type JsonRecord, numberOr, record, text } from '#shared/values';
 import type { Bills } from '../bills/bills';
@@ -179,7 +180,7 @@ export class FundingRequests {
   async #file(companyUid: string, call: CashCall): Promise<void> {
     const { name } = this.#desk.budgets.network.directory.company(companyUid);
     const sha256 = this.#desk.vault.putFile(companyUid, await paperOf(call, name));
-    call.pdf = { doc: `qz:doc:${sha256}`, name: paperName(call, name), sha256, draft: call.state === 'drafted' };
+    call.pdf = { doc: docQzid(sha256), name: paperName(call, name), sha256, draft: call.state === 'drafted' };
   }
 
   #change(companyUid: string, call: CashCall, changes: Partial<CashCall>): void {

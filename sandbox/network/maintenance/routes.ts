@@ -2,6 +2,7 @@
 import type { Row } from '#shared/budget/plan/records';
 import { getOrCreate, uniqueBy } from '#shared/collections';
 import { isDay } from '#shared/days';
+import { shaOfDocQzid } from '#shared/doc-qzid';
 import { integerOrNull, type JsonRecord, records, text, textOrNull, texts } from '#shared/values';
 import { requireOpenPeriod } from '../budget/locks';
 import { Books, type Office } from '../provisioning/books';
@@ -34,7 +35,7 @@ const markDone: Step = (books, { qzid, body: job }, sent) => {
   if (!isDay(on) || on > books.today() || actual_minor === null)
     refuse(422, 2909, 'A job is done on a day that has come.');
   if (hours !== null && hours < last) refuse(422, 2907, `The meter already read ${last} h: a reading cannot be lower.`);
-  if (photos.some((doc) => !blobs.has(doc.replace('qz:doc:', '')))) refuse(422, 2105, 'A photo has not been uploaded.');
+  if (photos.some((doc) => !blobs.has(shaOfDocQzid(doc) ?? ''))) refuse(422, 2105, 'A photo has not been uploaded.');
   requireOpenPeriod(books.office.network, books.company.uid, on);
 
   if (job.equipment && hours !== null) books.put('rec.meter', newRecordId(), { equipment: job.equipment, on, hours });

@@ -1,5 +1,6 @@
 /** Provisioning: the switch and its pilot list, the routes under `prov/`, and the handles that play people elsewhere. */
 import type { NeededAbility } from '#shared/abilities';
+import { docQzid } from '#shared/doc-qzid';
 import type { Advance, ApaReceipt } from '#shared/provisioning/charter';
 import { draftAccess, listedFor } from '#shared/provisioning/order/access';
 import { OrderError } from '#shared/provisioning/order/states';
@@ -103,7 +104,7 @@ function addRoutes(office: Office, isOn: (companyUid: string) => boolean): void 
   route('PUT', 'photos/:sha', [...ORDERERS, 'prov.receive', 'receipts.add'], ({ company }, { param, bytes }) => {
     if (hashHex(bytes) !== param('sha')) refuse(422, 2889, 'The bytes do not match their hash.');
     const isNew = !office.vault.of(company.uid).blobs.has(param('sha'));
-    return { doc: `qz:doc:${office.vault.putFile(company.uid, bytes, 'provisioning')}`, new: isNew };
+    return { doc: docQzid(office.vault.putFile(company.uid, bytes, 'provisioning')), new: isNew };
   });
 }
 

@@ -18,7 +18,7 @@ export function budgetCheckOf(office: Office, { companyUid, body }: Bill): Budge
   if (order.funding === 'apa') return { funding: 'apa' };
   const issued = money.issue_date ?? books.today();
   const year = yearOn(office.budget.years(companyUid), billDayIn(office.budget, companyUid)(issued, budget));
-  const report = year && office.budget.reportOf(companyUid, year.plan.body.fiscal_year);
+  const report = year && office.budget.inForceOf(companyUid, year.plan.body.fiscal_year);
   if (!report) return null;
   const { lines, plan } = report;
   const placed = orderLine(orderPlacement(order, planLookups(lines, routingDataOf(books))));

@@ -40,6 +40,7 @@ import { onReadsBankHere } from '#core/ledger/wallets';
 import { installNetworkIdentity } from '#core/network/installation';
 import { migrateEncEndpointSemantics } from '#core/network/passphrases';
 import { syncLogEnabled } from '#core/network/registry';
+import { addUnfinished } from '#core/payments/bills/files';
 import { importCrewRecords } from '#core/payroll/crew/adopt';
 import { installLocalRecords } from '#core/sharing/records/local';
 import { installSessionWatch, startIdentity } from '#core/sign-in/session';
@@ -139,6 +140,7 @@ export function startJobs(): void {
   defer('[qzids] start', startQzids);
   kickInternalTransfers();
   backgroundAfter(15 * SECOND_MS, '[documents] launch passes', settleDocuments);
+  backgroundAfter(15 * SECOND_MS, '[bills] files of the last run', addUnfinished);
   backgroundAfter(8 * SECOND_MS, '[bankLease] reclaim', reclaimLeasesAtLaunch);
   startArchiveFlush();
   defer('[import] pending downloads', kickPendingDownloads);

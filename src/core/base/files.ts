@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from '#shared/errors';
 import { isPositiveInteger, parseJson } from '#shared/values';
@@ -20,10 +20,13 @@ export function ensureDir(folder: string): string {
   return folder;
 }
 
+/** Where a file is written before it takes its place. */
+const besides = (path: string) => `${path}.${randomUUID()}.tmp`;
+
 /** A reader, or the next launch after a power cut, finds the old content or the new and never a part. */
 export function writeFileAtomic(path: string, content: string | Uint8Array, mode?: number): void {
   ensureDir(dirname(path));
-  const temporary = `${path}.${randomUUID()}.tmp`;
+  const temporary = besides(path);
   try {
     writeFileSync(temporary, content, { mode, flush: true });
     renameSync(temporary, path);
@@ -73,12 +76,16 @@ function notSaved(cause: unknown): Error {
   return new Error(`The file could not be saved — ${why}`, { cause });
 }
 
-/** Writes to a place that the person chose. A failure is thrown as a sentence for them. */
+/** Writes to a place that the person chose. A failure is thrown as a sentence for them, and leaves the old file there. */
 export async function saveChosenFile(path: string, content: string | Uint8Array): Promise<void> {
+  const temporary = besides(path);
   try {
-    await writeFile(path, content, { flush: true });
+    await writeFile(temporary, content, { flush: true });
+    await rename(temporary, path);
   } catch (error) {
     throw notSaved(error);
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {});
   }
 }
 

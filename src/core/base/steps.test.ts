@@ -3,7 +3,7 @@ import { stopCore } from '#core/app/stop';
 import { fromSnapshot, sql } from '#core/store/db';
 import { nextTurn } from '#shared/async';
 import { startOfflineCore } from '#testing/core';
-import { inTurns, listInSteps, type Steps } from './steps';
+import { awaited, inTurns, listInSteps, promptly, type Steps } from './steps';
 
 const add = (key: string) => sql("INSERT INTO app_meta (key, value) VALUES (?, 'step')").run(key);
 const keys = () => sql<string>("SELECT key FROM app_meta WHERE value = 'step' ORDER BY key").pluck();
@@ -44,4 +44,18 @@ test("a failure in the middle of a query reaches the caller, and the core's stop
   await nextTurn();
   await nextTurn();
   expect(seen).toEqual(['a', 'a']);
+});
+
+test('a pass leaves most turns to what somebody waits for, and goes on all the same', async () => {
+  await startOfflineCore();
+  const counts = { pass: 0, screen: 0 };
+  function* count(who: keyof typeof counts, steps: number): Steps {
+    for (; counts[who] < steps; counts[who]++) yield;
+  }
+  const pass = inTurns(count('pass', 100));
+  await awaited(() => promptly(count('screen', 50)));
+  expect(counts.pass).toBeGreaterThan(0);
+  expect(counts.pass).toBeLessThan(10);
+  await pass;
+  expect(counts.pass).toBe(100);
 });

@@ -23,13 +23,32 @@ export function abandon(steps: Steps<unknown>): void {
   steps.return(undefined);
 }
 
-const queue = perRun(() => ({ lastTurn: Promise.resolve() }));
+/** While somebody waits, a pass takes one turn in so many. Turns that nobody else needs go by within microseconds. */
+const TURNS_LEFT_TO_OTHERS = 10;
+
+const queue = perRun(() => ({ lastTurn: Promise.resolve(), awaited: 0 }));
+
+async function patientTurn(): Promise<void> {
+  await nextTurn();
+  for (let left = 1; left < TURNS_LEFT_TO_OTHERS && queue().awaited > 0; left++) await nextTurn();
+}
 
 /** One step to a turn, however many passes are under way, so that their steps never add up to a long pause. */
 function ownTurn(): Promise<void> {
   const turns = queue();
-  turns.lastTurn = turns.lastTurn.then(nextTurn);
+  turns.lastTurn = turns.lastTurn.then(patientTurn);
   return turns.lastTurn;
+}
+
+/** Until it ends, the background's passes leave most turns to it, and to all that it waits for. */
+export async function awaited<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+  const turns = queue();
+  turns.awaited += 1;
+  try {
+    return await work();
+  } finally {
+    turns.awaited -= 1;
+  }
 }
 
 /** Long passes get no turn until the answer is called, so that something more pressing has the event loop to itself. */

@@ -19,7 +19,7 @@ import { isOneOf } from '#shared/values';
 import { orderDays, orderPartsOf } from './inputs/orders';
 import { pilotOnSoon } from './network/pilot';
 import { runningYear, yearHolding } from './running-year';
-import { yearAsItStands } from './service/report';
+import { yearAsItStands, yearInForce } from './service/report';
 import { periodsOf } from './store';
 
 export interface AskedBill {
@@ -133,7 +133,8 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   const year = fiscalYear === null ? null : await yearAsItStands(mcId, fiscalYear);
   if (!year) return null;
 
-  const { input, report, placements } = year;
+  const { input, placements } = year;
+  const report = yearInForce(mcId, year);
   const { currency } = input.plan.body;
   const candidates = input.lines.filter(({ body }) => paidByOwner(body));
   const placed = place(mcId, bill, day, candidates, input);

@@ -32,7 +32,7 @@ import { buildReport } from './by-category/report';
 import { suggest } from './by-category/spend';
 import { addEmptyLine } from './edits/new-line';
 import { saveLine, saveMatch, saveNote, savePhasing, saveUse } from './edits/save';
-import { settleShares } from './edits/write-line';
+import { readyToPropose } from './edits/write-line';
 import type { ReportOptions } from './inputs';
 import {
   approve,
@@ -203,7 +203,7 @@ export const budgetOperations = {
 
   budget2Propose: writing(
     'budget.edit',
-    (mcId, year, note?: string) => settleShares(mcId, year) ?? propose(mcId, year, text(note)),
+    (mcId, year, note?: string) => readyToPropose(mcId, year) ?? propose(mcId, year, text(note)),
   ),
   budget2Approve: writing('budget.approve', (mcId, year, version: number, fingerprint: string) =>
     approve(mcId, year, integerOrNull(version) ?? 0, text(fingerprint)),

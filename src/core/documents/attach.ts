@@ -15,6 +15,7 @@ import { parseAndStore } from './ingest';
 import { linkDocument } from './links';
 import { insertDocument } from './rows';
 import { attachLocalFile, type TransactionLink } from './transaction-links';
+import { keptMeanwhile } from './unfinished';
 
 export interface AttachedDocument {
   /** The file's link beside the payment; null when it could not be copied. */
@@ -63,7 +64,7 @@ function plainRecord(mcId: number, path: string): number | null {
 
 async function documentOf(mcId: number, path: string): Promise<number | null> {
   try {
-    return (await parseAndStore(mcId, path)).id;
+    return (await keptMeanwhile(mcId, 'documents', [path], () => parseAndStore(mcId, path))).id;
   } catch (error) {
     log.info(`${tag(mcId)} not read now (${errorText(error, 100)}) — kept as a plain document`);
     return plainRecord(mcId, path);

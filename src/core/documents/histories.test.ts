@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
 import { seedPeople } from '#sandbox/demo/people';
 import { range } from '#shared/collections';
-import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { addDays, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startWorld, type World } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { sampleFile } from '#testing/samples';
@@ -35,6 +35,7 @@ interface Held {
   papers: string;
   vendor: string;
   number: string;
+  day: string;
   total: number;
   vat: number | null;
   links: string;
@@ -48,7 +49,7 @@ interface Typed {
 }
 
 const HELD = `
-  SELECT id, qzid AS paper, vendor_name AS vendor, invoice_number AS number, total, vat_amount AS vat,
+  SELECT id, qzid AS paper, vendor_name AS vendor, invoice_number AS number, issue_date AS day, total, vat_amount AS vat,
     (SELECT group_concat(DISTINCT ref ORDER BY ref) FROM (
       SELECT qzid AS ref UNION SELECT ref FROM document_aliases WHERE invoice_id = document.id AND ref GLOB 'qz:doc:*'
     )) AS papers,
@@ -92,7 +93,7 @@ class Invoice {
 
   shownBy(mac: Mac): string {
     const documents = this.heldBy(mac).map((held) =>
-      [this.papersIn(held.paper), held.vendor, held.number, held.total, held.vat, held.links].join(' | '),
+      [this.papersIn(held.paper), held.vendor, held.number, held.day, held.total, held.vat, held.links].join(' | '),
     );
     return documents.sort().join('\n    ');
   }
@@ -194,7 +195,7 @@ class History {
     return `separates ${about}`;
   }
 
-  async #type(mac: Mac, { typed }: Invoice, { id }: Held, step: number): Promise<string> {
+  async #type(mac: Mac, { name, typed }: Invoice, { id }: Held, step: number): Promise<string> {
     const shown = await mac.bridge.invoiceGet(id);
     if (!shown) throw new Error('The document is gone.');
     const { vendor, invoiceNumber, issueDate, total, currency, vatAmount } = shown;
@@ -205,8 +206,15 @@ class History {
       currency: currency ?? '',
     };
     const opened = { ...facts, invoiceNumber, vatAmount };
-    const field = this.#random.of(['vatAmount', 'vendor'] as const);
-    const value = field === 'vatAmount' ? 10 + step : `Vendor ${step}`;
+    const values = {
+      vatAmount: 10 + step,
+      vendor: `Vendor ${step}`,
+      total: 2000 + step,
+      invoiceNumber: `${name}-${step}`,
+      issueDate: addDays('2026-03-01', step),
+    };
+    const field = this.#random.of(['vatAmount', 'vendor', 'total', 'invoiceNumber', 'issueDate'] as const);
+    const value = values[field];
     typed.push({ by: mac, value, over: opened[field] });
     await this.#world.clock.run(mac.bridge.invoiceSetFigures(id, { ...opened, [field]: value, opened }));
     return `${field} ${opened[field]} → ${value}`;

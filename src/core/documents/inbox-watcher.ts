@@ -3,20 +3,21 @@ import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
-import { AiWaiting, aiFailureWords, isUnasked } from '#core/ai/errors';
+import { aiFailureWords, isUnasked } from '#core/ai/errors';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { isInactive } from '#core/identity/access';
-import { isPrimary } from '#core/store/companies';
+import { hasRole, isInactive } from '#core/identity/access';
+import { isPrimary, primaryOf } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorCode, errorText } from '#shared/errors';
 import { unreadableKind } from '#shared/mime';
 import { parseAndStore } from './ingest';
+import { leftUnfinished } from './unfinished';
 
 const SCAN_INTERVAL_MS = 15 * SECOND_MS;
 /** A file that is still being copied grows. */
@@ -98,12 +99,12 @@ function tellOnce(path: string, error: unknown): void {
 async function take(mcId: number, path: string): Promise<void> {
   const what = `${basename(path)} (client ${mcId})`;
   try {
-    const { id } = await parseAndStore(mcId, path, { origin: 'auto' });
+    // A person put it here, and no other device has it to read.
+    const { id } = await parseAndStore(mcId, path);
     moveInto(join(inboxDir(mcId), PROCESSED), path);
     emit('focusInvoice', id);
     log.info(`auto-ingest: ${what} -> invoice ${id}`);
   } catch (error) {
-    if (error instanceof AiWaiting) return;
     if (error instanceof Error && isUnasked(error.cause)) return rest(mcId, what, error);
     if (NOT_KEPT.test(errorCode(error) ?? '')) {
       tellOnce(path, error);
@@ -138,8 +139,8 @@ export async function scanOnce(): Promise<void> {
   run.scanning = true;
   try {
     for (const mcId of primaryIds()) {
-      if (!isInactive(mcId) && isConfigured(mcId))
-        await attempt(`auto-ingest: inbox of client ${mcId}`, () => scanInbox(mcId));
+      if (isInactive(mcId) || !hasRole(mcId, 'receipts.add') || !isConfigured(mcId)) continue;
+      await attempt(`auto-ingest: inbox of client ${mcId}`, () => scanInbox(mcId));
     }
   } finally {
     run.scanning = false;
@@ -177,10 +178,19 @@ export function settleInInbox(mcId: number, path: string): void {
   if (leftInInbox(mcId).some((file) => file.path === path)) moveInto(join(inboxDir(mcId), PROCESSED), path);
 }
 
+export function putInInbox(mcId: number, path: string): void {
+  moveInto(inboxDir(primaryOf(mcId)), path);
+}
+
+function takeUnfinished(): void {
+  for (const { id } of managed.list()) for (const path of leftUnfinished(id, 'documents')) putInInbox(id, path);
+}
+
 export function startInboxWatcher(): void {
   if (state().started) return;
   state().started = true;
   background('auto-ingest: inbox folders', () => primaryIds().map(inboxDir).forEach(ensureDir));
+  background('auto-ingest: files of the last run', takeUnfinished);
   background('auto-ingest: scan', scanOnce);
   backgroundEvery(SCAN_INTERVAL_MS, 'auto-ingest: scan', scanOnce);
 }

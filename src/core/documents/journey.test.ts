@@ -8,7 +8,7 @@ import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
 import { guardBankConnection } from '#core/bank/lease';
 import { ensureDir } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
-import { SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addPayment } from '#testing/fixtures/documents';
 import { startImport } from '#testing/fixtures/imports';
@@ -56,6 +56,42 @@ test('a file from the inbox is read once for all the company’s devices', async
   expect([there.total, there.lineItems]).toEqual([120, here?.lineItems]);
   expect(await other.bridge.invoiceList(other.mcId)).toHaveLength(1);
   expect(readings()).toBe(1);
+});
+
+test('files that the end of the app cuts off are read after the restart, also where no bank is held', async () => {
+  const { core } = await startCompany();
+  const other = await startDevice(core, { jobs: true });
+  const { mcId } = await signIn(other, core.sandbox, 'manager');
+  const answer = core.sandbox.hold('POST /v1/messages');
+  const files = await Promise.all([120, 130].map((total) => sampleFile({ total, number: `B-${total}` }, 'berth.pdf')));
+  const cutOff = files.map((file) =>
+    expect(other.bridge.invoiceParse(mcId, file, true)).rejects.toThrow('has stopped'),
+  );
+  await core.clock.run(answer.arrived);
+  await other.restart();
+  await Promise.all(cutOff);
+  answer.release();
+  await core.clock.advance(MINUTE_MS);
+  const read = await other.bridge.invoiceList(mcId);
+  expect(read.map(({ total }) => total).sort()).toEqual([120, 130]);
+});
+
+test('a link outlasts the upload of the same file by a colleague who has not heard of it', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const path = await sampleFile();
+  const here = await core.clock.run(core.bridge.invoiceParse(core.mcId, path));
+  await core.bridge.docPublishNow(here.id);
+  await sync(core);
+  const there = await core.clock.run(other.bridge.invoiceParse(other.mcId, path));
+  await sync(other);
+  await core.bridge.invoiceLink(here.id, 't');
+  await sync(core);
+  await other.bridge.docPublishNow(there.id);
+  await sync(other, core, other, core);
+  for (const { bridge, mcId } of [core, other]) {
+    expect(await bridge.invoiceList(mcId)).toMatchObject([{ linkedTransferId: 't' }]);
+  }
 });
 
 test('an imported document has its figures on a colleague’s device before its file is read', async () => {
@@ -161,6 +197,26 @@ test('an invoice that two people scanned is one on both devices, and what either
   await other.bridge.invoiceSetFigures(there.id, { ...opened, currency: 'USD', opened });
   await sync(other, core);
   expect(await only(core)).toMatchObject({ linkedTransferId: null, currency: 'USD' });
+});
+
+test('a total that is corrected before a colleague’s other scan of the invoice has arrived holds for that, too', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const scans = await Promise.all([{}, { buyer: null }].map((facts) => sampleFile({ number: 'TWICE-1', ...facts })));
+  for (const scan of scans) {
+    await core.bridge.docPublishNow((await core.clock.run(core.bridge.invoiceParse(core.mcId, scan))).id);
+    if (scan === scans[0]) await sync(core, other);
+  }
+  const totalsOn = async ({ bridge, mcId }: Pick<typeof other, 'bridge' | 'mcId'>) => {
+    await core.clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30'));
+    return (await bridge.invoiceList(mcId)).map(({ total }) => total);
+  };
+  expect(await totalsOn(core)).toEqual([1180]);
+  const [theirs] = await other.bridge.invoiceList(other.mcId);
+  const opened = openedWith(theirs ?? expect.unreachable());
+  await other.bridge.invoiceSetFigures(theirs?.id ?? 0, { ...opened, total: 1280, opened });
+  await sync(other, core, other);
+  for (const side of [core, other]) expect(await totalsOn(side)).toEqual([1280]);
 });
 
 test('what a person makes of a scan before hearing that a colleague has another holds on both devices', async () => {

@@ -6,6 +6,7 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import { getOrThrow } from '#core/store/managed-clients';
 import { idOf, text } from '#shared/values';
+import { standingDocument } from './consolidate/identity';
 import type { DocumentLinkDto } from './links/lists';
 
 export const DOCUMENTS_CLOSED = 'Your role in this company doesn’t open its documents.';
@@ -63,7 +64,7 @@ export function withoutPayslipAddresses(mcId: number, links: DocumentLinkDto[]):
 
 /** 0, which names no document, for one that the person may not see. */
 export function shownDocument(given: unknown): number {
-  const id = idOf(given);
+  const id = standingDocument(idOf(given));
   const owner = sql<number>('SELECT managed_client_id FROM parsed_invoices WHERE id = ?').pluck().get(id);
   const isShown = owner === undefined || (mayStillRead(owner, 'member') && papersShown(owner, [{ id }]).length > 0);
   return isShown ? id : 0;
@@ -76,7 +77,7 @@ export function isWagesPaper({ invoice_number: number }: { invoice_number?: unkn
 
 /** A document whose payments the person may choose. A salary counts as paid once its payslip has one. */
 export function linkableDocument(given: unknown): number {
-  const id = idOf(given);
+  const id = standingDocument(idOf(given));
   const document = ownedDocument(id);
   if (!document) return id;
   assertRole(document.managed_client_id, 'docs.add');

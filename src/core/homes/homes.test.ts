@@ -3,6 +3,7 @@ import { toInfo } from '#core/bank/lease/records';
 import { recordLeaseState } from '#core/bank/lease/state';
 import { ensureDir } from '#core/base/files';
 import { savePlan } from '#core/budget/by-category/plans';
+import { keep as keepRates } from '#core/budget/network/rates';
 import { upsertPlan } from '#core/budget/store/tables';
 import { linkDocument } from '#core/documents/links';
 import { upsertTransactions } from '#core/ledger/transactions';
@@ -197,6 +198,9 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   expect(await payrollNow()).toMatchObject({ period: '2026-06', run: 'draft' });
   await core.clock.jump(20 * DAY_MS);
   expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
+  // So does a month that nobody has prepared.
+  await core.clock.jump(10 * DAY_MS);
+  expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
 });
 
 test('a paper that was renewed is not to be renewed', async () => {
@@ -268,6 +272,25 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
     ['Nobody yet', 500, 'payee'],
   ]);
   expect(companies[0]?.extra?.nextDue).toMatchObject({ supplier: 'Acme Ltd', dueDate: '2026-06-15' });
+});
+
+test('an invoice is still to pay once the owner has declined its payment', async () => {
+  const declined = { status: 'awaiting_owner', approval_json: '[{"decision":"declined"}]' };
+  pay({ source_invoice_id: addDocument(mcId, { due_date: '2026-06-20' }), ...declined });
+  const { companies } = await core.bridge.roleHomeFacts('today');
+  expect(companies).toMatchObject([{ toPay: [{ amount: 100 }] }]);
+});
+
+test('an invoice is still to pay after a deposit in another currency, and no longer after the rest', async () => {
+  keepRates({ tables: { '2026-06-10': { USD: '1.10' } }, latest: null });
+  const invoice = addDocument(mcId, { due_date: '2026-06-20', total: 500 });
+  const toPay = async () => (await core.bridge.roleHomeFacts('today')).companies[0]?.toPay.map(({ amount }) => amount);
+  const payInDollars = (id: string, amount: number) =>
+    linkDocument(invoice, addPayment(mcId, id, amount, { currency: 'USD', date: '2026-06-12' }));
+  payInDollars('deposit', 200);
+  expect(await toPay()).toEqual([500]);
+  payInDollars('rest', 350);
+  expect(await toPay()).toEqual([]);
 });
 
 test('what is new since the person last looked', async () => {
@@ -373,6 +396,28 @@ test('a month is closed by its documents and by the questions that are still ope
     ['elsewhere', 1],
   ]);
   expect(threads[1]?.txn).toMatchObject({ partner: 'Harbour Café', amount: 100 });
+
+  // The quarter before has a return to make, which nobody has kept.
+  insertRow('vat_determinations', {
+    managed_client_id: mcId,
+    invoice_id: addDocument(mcId, { issue_date: '2026-02-10' }),
+    status: 'review',
+    inputs_hash: '',
+    engine_version: '',
+    law_version: '',
+    body: '{"date":"2026-02-10"}',
+  });
+  const later = await core.bridge.roleHomeFacts('close');
+  expect(later.companies).toMatchObject([{ vat: { period: 'Q1 2026', kept: false } }]);
+});
+
+test('a crew receipt that was paid in cash is not left to match', async () => {
+  for (const match_code of ['paid-with-cash', 'no-match']) {
+    const receipt = { managed_client_id: mcId, external_ref: match_code, status: 'imported', match_status: 'review' };
+    insertRow('external_receipts', { ...receipt, match_code, created_at: '2026-06-15 09:00:00' });
+  }
+  const { companies } = await core.bridge.roleHomeFacts('today');
+  expect(companies).toMatchObject([{ crew: [{ matched: false }, { matched: true }] }]);
 });
 
 test('an unreadable table costs a home only its own figures', async () => {

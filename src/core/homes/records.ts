@@ -194,6 +194,8 @@ export interface OwnerCompanyFacts extends CompanyFacts {
   /** Null for a company that makes no VAT returns. */
   vat: VatGlance | null;
   bankWaits: BankWait[];
+  /** How many of its budgets wait for this person's approval. */
+  budgetWaits: number;
   extra?: HomeExtra;
 }
 

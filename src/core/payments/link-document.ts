@@ -2,6 +2,7 @@ import { publishDocumentNow } from '#core/archive/hosting';
 import { ledgerIdOf } from '#core/bank/router';
 import { background } from '#core/base/background';
 import { attachPaymentDocument } from '#core/documents/attach';
+import { standingDocument } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { OutgoingPayment } from './records';
@@ -17,8 +18,9 @@ export function linkDocumentOnce(
   background('[payments] linking the document', async () => {
     const ledgerId = await ledgerIdOf(intent.managedClientId, draft, transferId);
     if (sourceInvoiceId) {
-      linkDocument(sourceInvoiceId, ledgerId, { by: 'auto', txnMc: intent.managedClientId, isSentFor: true });
-      background('[payments] publishing the invoice', () => publishDocumentNow(sourceInvoiceId));
+      const document = standingDocument(sourceInvoiceId);
+      linkDocument(document, ledgerId, { by: 'auto', txnMc: intent.managedClientId, isSentFor: true });
+      background('[payments] publishing the invoice', () => publishDocumentNow(document));
     } else if (documentPath) {
       await attachPaymentDocument(intent.managedClientId, ledgerId, documentPath);
     }

@@ -20,7 +20,7 @@ import type { DecisionWord } from './approval/decisions';
 import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBeneficiary } from './beneficiaries';
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
 import { draftFromInvoice } from './drafts';
-import { paidBefore, rivalWords } from './earlier';
+import { accountWords, paidBefore, rivalWords } from './earlier';
 import { paidForDocuments } from './earlier/find';
 import { restOf } from './earlier/ledger';
 import { executePayment } from './execute';
@@ -58,8 +58,9 @@ function earlierWordsFor(mcId: number, draft: PaymentDraft): string | null {
 
 function listWithRivals(mcId: number): ListedPayment[] {
   return listOutgoingCompany(mcId).map((payment) => {
-    const row = isOneOf(payment.status, ['pending', 'awaiting_owner']) ? paymentRow(payment.id) : null;
-    return { ...payment, rival: row && rivalWords(row) };
+    const row = isOneOf(payment.status, ['pending', 'awaiting_owner', 'awaiting_bank']) ? paymentRow(payment.id) : null;
+    const isHere = payment.status !== 'awaiting_bank';
+    return { ...payment, rival: row && isHere ? rivalWords(row) : null, otherAccount: row && accountWords(row) };
   });
 }
 

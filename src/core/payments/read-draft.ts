@@ -1,4 +1,5 @@
 /** The payment that a page sent, with every field of the kind that its type says. */
+import { standingDocument } from '#core/documents/consolidate/identity';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { record, text } from '#shared/values';
 
@@ -13,5 +14,10 @@ function fits(field: string, value: unknown): boolean {
 export function readDraft(sent: PaymentDraft): PaymentDraft {
   const misfits = Object.entries(record(sent)).filter(([field, value]) => !fits(field, value));
   const draft = { ...sent, ...Object.fromEntries(misfits.map(([field]) => [field, null])) };
-  return { ...draft, fromAccount: text(draft.fromAccount), currency: text(draft.currency) };
+  return {
+    ...draft,
+    fromAccount: text(draft.fromAccount),
+    currency: text(draft.currency),
+    sourceInvoiceId: draft.sourceInvoiceId && standingDocument(draft.sourceInvoiceId),
+  };
 }

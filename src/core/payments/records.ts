@@ -107,6 +107,8 @@ export interface ListedPayment extends OutgoingPayment {
   bankName: string;
   /** What keeps it from being sent although it is ready: another that pays the same. */
   rival?: string | null;
+  /** Which account payroll has for its payee, where that is another. */
+  otherAccount?: string | null;
 }
 
 /** What the page sends to continue a payment. */

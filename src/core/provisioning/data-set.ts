@@ -9,7 +9,7 @@ import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { toPlan } from '#core/budget/network/rates';
 import { runningYear } from '#core/budget/running-year';
-import { yearAsItStands } from '#core/budget/service/report';
+import { yearAsItStands, yearInForce } from '#core/budget/service/report';
 import { lineHeads, periodsOf, planForView } from '#core/budget/store';
 import { rulesFor } from '#core/ledger/company-rules';
 import { apaQzid } from '#core/sharing/program-ids';
@@ -145,7 +145,7 @@ export async function stockDataOf(mcId: number) {
 async function yearOf(primary: number, fiscalYear: number) {
   try {
     const year = await yearAsItStands(primary, fiscalYear);
-    return year && { ...year, advance: advanceMoney(year.placements) };
+    return year && { ...year, inForce: yearInForce(primary, year), advance: advanceMoney(year.placements) };
   } catch (error) {
     log.info(`[prov] the ${fiscalYear} report could not be read: ${errorText(error, 120)}`);
     return null;
@@ -160,7 +160,7 @@ export async function orderDataOf(mcId: number) {
   return {
     ...data,
     lines: year?.report.lines ?? null,
-    reports: [year?.report ?? null, inForce(next?.report)],
+    reports: [year?.inForce ?? null, inForce(next?.inForce)],
     jobs: year ? maintJobs(mcId) : [],
     year_ends_on: year && windowOf(year.input.plan.body).to,
     ...advancesOf(data, year),

@@ -136,7 +136,8 @@ test('a bill is proposed the nearest order of its payee within a tenth and the d
 });
 
 test('orders are checked, routed and listed for whoever looks, whatever another holds', async () => {
-  const { bridge, mcId, logged, lines, answerNext } = await startWithLoggedOrders();
+  const plan = { status: 'approved', version: 1, approved_version: 1 } as const;
+  const { bridge, mcId, logged, lines, answerNext } = await startWithLoggedOrders('manager', plan);
   const june = { kind: 'charter', name: 'Rossi', starts_on: '2026-06-28', ends_on: '2026-07-04', guests: 8, crew: 9 };
   await logged('rec.period', { [CHARTER]: june });
   await logged('apa.charter', { 'qz:apa:june': { period: CHARTER, received: [{ minor: 1_000_000 }] } });

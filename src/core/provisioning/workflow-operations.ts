@@ -7,6 +7,7 @@ import { charters } from '#core/budget/service/charters';
 import { assertCan, assertRole, canAct, hasRole, mayStillRead } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import type { Ability } from '#shared/abilities';
+import { shaOfDocQzid } from '#shared/doc-qzid';
 import { readReceiptLine } from '#shared/provisioning/bodies';
 import { pickDocLang } from '#shared/provisioning/document-languages';
 import type { Difference } from '#shared/provisioning/receiving';
@@ -35,7 +36,6 @@ import { CODES } from './workflow/guards';
 import { type Photo, photo, type ReceiveOptions, receive } from './workflow/receive';
 import { type StepName, step } from './workflow/steps';
 
-const DOCUMENT_ID = /^qz:doc:[0-9a-f]{64}$/;
 const MOST_PHOTOS = 20;
 
 /** The company, for a person with one of the abilities. A refusal names the first. */
@@ -63,7 +63,7 @@ function tripReader(id: unknown): number {
 }
 
 function receiveOptionsOf({ location, photos, to_follow_at }: JsonRecord): ReceiveOptions {
-  const documents = texts(photos).filter((id) => DOCUMENT_ID.test(id));
+  const documents = texts(photos).filter(shaOfDocQzid);
   return {
     location: trimmedOrNull(location),
     photos: documents.slice(0, MOST_PHOTOS),

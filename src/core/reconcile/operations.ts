@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { promptly } from '#core/base/steps';
+import { standingDocument } from '#core/documents/consolidate/identity';
 import { rowToStored } from '#core/documents/ingest/stored';
 import { changeableLink, linkableDocument, shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
@@ -107,7 +108,7 @@ export const reconcileOperations = {
     markEventsRead(idOf(id), eventsToMark(which)),
 
   invoiceFindCandidates: (_sender: Sender, invoiceId: number, transactions: StoredTransaction[]) =>
-    candidatesAmong(idOf(invoiceId), transactions),
+    candidatesAmong(standingDocument(idOf(invoiceId)), transactions),
   docCheckRun: (_sender: Sender, id: number) => runDocCheckAlone(forDocumentKeeper(id)),
   reconcileAuto: (_sender: Sender, id: number) => autoReconcile(forDocumentKeeper(id)),
   reconcileQueue: async (_sender: Sender, id: number, most?: number) => {

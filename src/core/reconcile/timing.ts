@@ -21,6 +21,8 @@ const SINGLE: Reach = { earliest: -14, latest: 45, aroundDue: 14 };
 const LINKED: Reach = { earliest: -30, latest: 150, aroundDue: 120 };
 /** Where one sum is due each month, the next month's payment is for another invoice. */
 const RECURRING: Reach = { earliest: -1, latest: 31, aroundDue: 3 };
+/** A month's pay is often sent before the day that its payslip names, and then the next month's lies within reach too. */
+const PAY: Reach = { earliest: -15, latest: 14, aroundDue: 0 };
 export const RECURS_WITHIN = 70;
 const MONTH_DAYS = 30.4;
 const HALF_A_MONTH = 16;
@@ -97,10 +99,11 @@ export function distanceIn(transactions: readonly MatchTransaction[], billing: B
     }
     const others = rhythmOf(txn);
     if (others.length === 0) return daysApart(document, txn.date, SINGLE);
-    const days = daysApart(document, txn.date, RECURRING);
+    const usual = documentType === 'payslip' ? PAY : RECURRING;
+    const days = daysApart(document, txn.date, usual);
     // Of weekly payments, none is surer than a nearer one that may be for another invoice.
     const isMonthly = others.every(({ date }) => Math.abs(daysBetween(date ?? '', txn.date ?? '')) > HALF_A_MONTH);
-    const nearer = isMonthly ? [] : others.filter(({ date }) => daysApart(document, date, RECURRING) < days);
+    const nearer = isMonthly ? [] : others.filter(({ date }) => daysApart(document, date, usual) < days);
     return [txn, ...nearer].some((other) => isOfAnyMonth(document, other)) ? Number.POSITIVE_INFINITY : days;
   };
 }

@@ -7,6 +7,7 @@ import { isSha, sha256Hex } from '#core/base/hash';
 import { canonicalUid } from '#core/store/companies/aliases';
 import { sql } from '#core/store/db';
 import { now } from '#shared/clock';
+import { docQzid } from '#shared/doc-qzid';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { isUuid, text } from '#shared/values';
 
@@ -49,11 +50,6 @@ export function mintQzid(type: string, timeMs = now()): string {
   return naturalId(type, bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-'));
 }
 
-/** From a SHA-256 that the caller already holds. */
-export function contentQzid(type: string, hash: Maybe<string>): string | null {
-  return isSha(lowerCased(hash)) ? naturalId(type, hash) : null;
-}
-
 export function entityQzid(companyUid: Maybe<string>): string | null {
   return isUuid(companyUid?.trim()) ? naturalId('entity', companyUid) : null;
 }
@@ -82,11 +78,9 @@ export function cardQzid(bankId: string, cardId: IdPart): string {
 export function docQzidOf(
   document: Partial<Record<'content_sha256' | 'file_hash' | 'content_hash', string | null>>,
 ): string | null {
-  return (
-    contentQzid('doc', document.content_sha256) ??
-    contentQzid('doc', document.file_hash) ??
-    contentQzid('doc', document.content_hash)
-  );
+  const hashes = [document.content_sha256, document.file_hash, document.content_hash].map(lowerCased);
+  const hash = hashes.find(isSha);
+  return hash ? docQzid(hash) : null;
 }
 
 export function stmtQzidOf(payload: Maybe<string>): string | null {

@@ -15,13 +15,13 @@ async function renderBudgetPanel(surface: Surface, options: PanelOptions): Promi
   const state = await bridge.budget2State(options.managedClientId).catch(() => null);
   if (surface.signal.aborted) return;
   if (state?.on) return renderBudgetV2(surface, { ...options, flavor: pageEdition(), state });
-  await renderFirstBudget(surface, options.managedClientId);
+  await renderFirstBudget(surface, options.managedClientId, options.isRedrawn);
 }
 
 export function mountBudget(surface: Surface, context: MountContext): Promise<void> {
   const grant = accessFor(context.mcId);
   const dept = grant && budgetDeptOf(effectiveAbilities(grant), seatDepartmentOf(context.mcId));
-  const opening = budgetOpening(context, dept);
+  const opening = { ...budgetOpening(context, dept), isRedrawn: context.origin === 'event' };
   return renderBudgetPanel(surface, { managedClientId: context.mcId, clientLabel: context.label, ...opening });
 }
 

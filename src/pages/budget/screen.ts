@@ -29,7 +29,12 @@ export interface BudgetOpening {
   view?: string;
   fy?: number;
   dept?: string;
+  /** The module is drawn anew where the person is, as after the head's Refresh. */
+  isRedrawn?: boolean;
 }
+
+/** Where the person was when the screen was last closed, for one that is drawn anew: it must not move them to another year. */
+let left: { route: string; place: Partial<BudgetContext> } | null = null;
 
 /** Up to this width the side panel lies under the page. */
 const NARROW = '(width <= 860px)';
@@ -40,9 +45,13 @@ export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): 
   fill(surface.root, page);
   const ctx = newContext(surface, page, opening, () => read(true));
   const read = yearReader(ctx, sparingTypedText(page, ctx.paint));
+  const { managedClientId, view, fy, dept, isRedrawn } = opening;
+  const route = JSON.stringify([managedClientId, view, fy, dept]);
+  if (isRedrawn && !ctx.deptSeat && left?.route === route) Object.assign(ctx, left.place);
 
   surface.onEscape(() => stepBack(ctx));
   surface.onClose(() => {
+    left = { route, place: placeOf(ctx) };
     openAside(ctx, null);
     if (!isViewOnly(ctx)) setHeadRefreshNote(null);
   });
@@ -112,6 +121,10 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
     },
   };
   return ctx;
+}
+
+function placeOf({ fy, view, season, win, unit, period, group, dept }: BudgetContext): Partial<BudgetContext> {
+  return { fy, view, season, win, unit, period, group, dept };
 }
 
 function arrive(

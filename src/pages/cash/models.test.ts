@@ -53,6 +53,11 @@ describe('the cash page', () => {
       { value: '€50,000', sub: 'due Mon 12 Oct · ask today', act: { kind: 'prepare', ref: FIRST.due_on } },
     ]);
     expect(table.below).toEqual([1, 2]);
+
+    // Overdue wages leave today, whichever month they are of.
+    const late = page({ answer: answerWith({ as_of: PAYROLL.on }) });
+    expect(late.belowShort).toContain('(the payroll on Thu 15 Oct)');
+    expect(late.banner?.body).toMatch(/^The payroll €40,000.00 goes out/);
   });
 
   test('a sent request takes the place of its top-up; a draft or a cancelled one does not', () => {

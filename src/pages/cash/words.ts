@@ -128,17 +128,26 @@ export function whyWords(
 
 type Payment = Pick<CashItem, 'minor' | 'group' | 'what'> & { class: string | null; on: string | null };
 
+/** As it stands inside a sentence. What is overdue leaves today, and may be the pay of an earlier month. */
+export function payrollName(on: string, today: string): string {
+  return on > today ? `the ${monthName(on)} payroll` : 'the payroll';
+}
+
 /** The largest firm payment that has a day, named as it stands inside a sentence. */
-export function largestFirm(items: readonly Payment[]) {
+export function largestFirm(items: readonly Payment[], today: string) {
   const dated = items.flatMap(({ on, ...item }) => (on && item.class === 'firm' ? { ...item, on } : []));
   const item = maxBy(dated, ({ minor }) => minor);
   if (!item) return null;
   const isPayroll = item.group === 'payroll';
-  return { ...item, isPayroll, name: isPayroll ? `the ${monthName(item.on)} payroll` : item.what };
+  return { ...item, isPayroll, name: isPayroll ? payrollName(item.on, today) : item.what };
 }
 
-export function bigFirm(items: readonly Payment[], currency: string, lower = false): string | null {
-  const item = largestFirm(items);
+export function bigFirm(
+  items: readonly Payment[],
+  { currency, as_of }: Pick<CashAnswer, 'currency' | 'as_of'>,
+  lower = false,
+): string | null {
+  const item = largestFirm(items, as_of);
   if (!item) return null;
   const name = item.isPayroll && !lower ? item.name.replace('the', 'The') : item.name;
   return `${name} ${money2(item.minor, currency)} goes out on ${dayLong(item.on)}`;

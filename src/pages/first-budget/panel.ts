@@ -33,15 +33,19 @@ const PERIODS = [
   { value: 'year', label: 'Yearly' },
 ] as const;
 
-/** Answers once the first report is drawn. */
-export async function renderFirstBudget(surface: Surface, mcId: number): Promise<void> {
+/** The year on screen when it was last closed, for one that is drawn anew. */
+let left: { mcId: number; fy: number } | null = null;
+
+/** Answers once the first report is drawn. Drawn anew, as by the head's Refresh, it stays on the year that was chosen. */
+export async function renderFirstBudget(surface: Surface, mcId: number, isRedrawn = false): Promise<void> {
   const { signal, kind } = surface;
   const thisYear = dayParts(utcDay()).year;
   const isSheet = kind === 'sheet';
   const [body, asOf] = [el('div', { class: 'fb-body' }), muted()];
   const status = el('span', { class: 'k-muted', role: 'status' });
 
-  const session = budgetSession(mcId, thisYear, {
+  const firstYear = isRedrawn && left?.mcId === mcId ? left.fy : thisYear;
+  const session = budgetSession(mcId, firstYear, {
     signal,
     reading() {
       body.ariaBusy = 'true';
@@ -101,6 +105,9 @@ export async function renderFirstBudget(surface: Surface, mcId: number): Promise
   if (!isSheet) surface.actions.append(...actions);
   fill(surface.footer, status, copyButton, isSheet && button('Close', { onClick: surface.close }));
 
+  surface.onClose(() => {
+    left = { mcId, fy: session.year().fy };
+  });
   surface.onEscape(() => {
     const { open } = session.year();
     if (open.note) {
@@ -122,7 +129,7 @@ function yearChoice(session: Session, thisYear: number): HTMLElement {
   const years = range(4).map((index) => String(thisYear - 2 + index));
   const choice = select(
     years.map((value) => ({ value, label: value })),
-    { value: String(thisYear), onChange: (value) => void session.showYear(Number(value)) },
+    { value: String(session.year().fy), onChange: (value) => void session.showYear(Number(value)) },
   );
   return el('label', { class: 'k-row fb-year' }, muted('Fiscal year'), choice);
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { RulePackInfo } from '#shared/payroll/records';
-import { confMark, type GateTerms, gateOf } from './contracts/model';
+import type { PayRun, RulePackInfo } from '#shared/payroll/records';
+import { confMark, type GateTerms, gateOf, savedText } from './contracts/model';
 import { certificateState, certSummary } from './crew/words';
 import { numberIn } from './panel/forms';
 import { runFigures } from './runs/model';
@@ -54,6 +54,23 @@ test('only what is missing keeps a contract from being activated', () => {
     expect.stringContaining('is unverified'),
     expect.stringContaining('No IBAN'),
   ]);
+});
+
+test('whoever changes a contract’s pay hears which month it no longer changes', () => {
+  const run = (period: string, ofRun: string, ofSlip: string) =>
+    ({ period, status: ofRun, payslips: [{ contractId: 1, status: ofSlip }] }) as PayRun;
+  const terms = { allowances: [], deductions: [], startDate: '2026-01-01', endDate: null };
+  const before = { ...terms, id: 1, status: 'active' as const, basis: 'gross' as const, monthlyAmount: 4500 };
+  const raised = { ...before, monthlyAmount: 5000 };
+  const ended = { ...before, status: 'ended' as const, endDate: '2026-06-28' };
+  const told = (...runs: PayRun[]) => [raised, ended].map((saved) => savedText(before, saved, runs, TODAY));
+  const isClosed = expect.stringContaining('its payslip of June 2026 is closed and keeps its figures');
+  const open = ['Contract active — it joins the next pay run', 'Contract ended — final pay in the June 2026 run'];
+  const approved = run('2026-06', 'approved', 'computed');
+  expect(told(approved)).toEqual([isClosed, isClosed]);
+  expect(told(run('2026-07', 'draft', 'computed'), run('2026-06', 'draft', 'issued'))).toEqual([isClosed, isClosed]);
+  expect(told(run('2026-06', 'draft', 'computed'), run('2026-05', 'approved', 'paid'))).toEqual(open);
+  expect(savedText(before, before, [approved], TODAY)).toBe(open[0]);
 });
 
 test('each currency of a run has its own figures', () => {

@@ -1,6 +1,7 @@
 /** What a change that the service refused was, and why it was refused. */
 import type { RefusedEntry } from '#core/sync/status/record';
 import { SERVICE_NAME } from '#shared/addresses';
+import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 
 const CHANGE_WORDS = {
@@ -106,8 +107,8 @@ export function changeWords(type: string): string {
   return isKeyOf(type, CHANGE_WORDS) ? CHANGE_WORDS[type] : 'A change';
 }
 
-export function refusedTitle({ type, company }: Pick<RefusedEntry, 'type' | 'company'>): string {
-  return `${changeWords(type)} · ${company}`;
+export function refusedTitle({ type, name, company }: Pick<RefusedEntry, 'type' | 'name' | 'company'>): string {
+  return joinPresent([changeWords(type), name, company]);
 }
 
 export function refusedReason({ code, error }: Pick<RefusedEntry, 'code' | 'error'>): string {

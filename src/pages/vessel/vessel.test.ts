@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MaintJob } from '#shared/vessel/maintenance';
 import { check } from './details-sheet/check';
 import { VESSEL_FIELDS } from './details-sheet/fields';
-import { doneInput } from './maintenance/sheets';
+import { doneInput, doubtOfReading } from './maintenance/sheets';
 import { chosenDays, openingDays, withMode } from './voyage/model';
 
 const TODAY = '2026-03-15';
@@ -41,4 +41,14 @@ test.each([
   const job = { every: {}, orders: [] } as Partial<MaintJob> as MaintJob;
   const sent = doneInput(job, 'EUR', { on: TODAY, ...typed });
   expect(sent).toEqual(typeof input === 'string' ? input : expect.objectContaining(input));
+});
+
+test.each([
+  [11_492, null],
+  [11_493, /^The meter read 11,420 h on Fri 13 Mar, and you typed 11,493 h for /],
+  [null, null],
+])('a reading of %s hours, two days after 11,420', (hours, doubt) => {
+  const job = { equipment: { name: 'Generator', meter: { last: 11_420, read_on: '2026-03-13' } } } as MaintJob;
+  const said = doubtOfReading(job, { on: TODAY, hours });
+  expect(said).toEqual(doubt && expect.stringMatching(doubt));
 });

@@ -1,3 +1,4 @@
+import { docQzid } from '#shared/doc-qzid';
 import { isOneOf, isRecord, type JsonRecord, list, oneOf, record } from '#shared/values';
 import { billApaOf, budgetOf, checksOf, moneyOf, payeeOf, recordIdOf, vatOf } from './blocks';
 import { wrongIban } from './cautions';
@@ -163,7 +164,7 @@ function docOf(raw: JsonRecord) {
   const { sha256 } = raw;
   if (typeof sha256 !== 'string' || !/^[0-9a-f]{64}$/i.test(sha256)) return null;
   return {
-    doc: textOf(raw.doc) ?? `qz:doc:${sha256}`,
+    doc: textOf(raw.doc) ?? docQzid(sha256),
     sha256: sha256.toLowerCase(),
     role: textOf(raw.role) ?? 'other',
     name: textOf(raw.name),

@@ -132,6 +132,8 @@ export interface ImportCounts {
   auto: number;
   /** Invoices that can go to To Pay. */
   unpaid: number;
+  /** Those that would, but for their missing file. */
+  unpaidWithoutFile: number;
 }
 
 /** What a commit did, in lines unless it says otherwise. */

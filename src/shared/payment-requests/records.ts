@@ -1,6 +1,7 @@
 /** Payment requests and the company's QR pay code, read from the service's answers. Amounts are texts of minor units. */
 import { SITE } from '#shared/addresses';
 import { blockOf, countOf, flagOf, minorOf, numberOf, revisionOf, textOf } from '#shared/bills/wire';
+import { docQzid } from '#shared/doc-qzid';
 import { isPresent, isUuid, type JsonRecord, list, oneOf, record, records } from '#shared/values';
 import { type Assurance, assuranceWords } from './words';
 
@@ -47,7 +48,7 @@ function companyOf({ company_uid, name }: JsonRecord) {
 function docOf(raw: JsonRecord) {
   const sha256 = textOf(raw.sha256)?.toLowerCase() ?? '';
   if (!/^[0-9a-f]{64}$/.test(sha256)) return null;
-  return { doc: textOf(raw.doc) ?? `qz:doc:${sha256}`, sha256, name: textOf(raw.name), mime: textOf(raw.mime) };
+  return { doc: textOf(raw.doc) ?? docQzid(sha256), sha256, name: textOf(raw.name), mime: textOf(raw.mime) };
 }
 
 /** What has become of the request so far. */

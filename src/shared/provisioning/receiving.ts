@@ -24,6 +24,8 @@ export const OUTCOMES = [
 ] as const;
 
 const REFUSALS = ['damaged', 'refused', 'wrong_part'];
+/** What did not come as ordered, and will not follow either. */
+const MISSED = ['short', 'substituted', ...REFUSALS];
 export const MAX_SERIAL_LENGTH = 64;
 
 /** What the receiver says of one line. */
@@ -122,6 +124,10 @@ function untouched({ qty_milli, est_minor }: OrderLine): ReceivedLine {
   return { open_milli: qty_milli, received_milli: 0, received_minor: 0, credit_minor: 0, open_minor, status: 'open' };
 }
 
+function isMiss({ outcome }: ReceiptLine): boolean {
+  return isOneOf(outcome, MISSED);
+}
+
 function extraValue({ outcome, sub, received_milli }: ReceiptLine): number {
   return outcome === 'not_ordered' ? worthOf(sub?.qty_milli ?? received_milli ?? 0, sub?.price_minor ?? 0) : 0;
 }
@@ -135,14 +141,19 @@ export function receivedFigures(
   const receipts = extra ? [...stored, extra] : stored;
   const ordered = body.lines.filter(({ status }) => status !== 'not_ordered');
   const lines = new Map(ordered.map((line) => [line.n, untouched(line)]));
-  for (const receipt of receipts) {
-    const marks = Map.groupBy(receipt.lines, ({ n, outcome }) => (outcome === 'not_ordered' ? null : n));
+  const marked = receipts.map((receipt) =>
+    Map.groupBy(receipt.lines, ({ n, outcome }) => (outcome === 'not_ordered' ? null : n)),
+  );
+  receipts.forEach(({ rest }, index) => {
     for (const line of ordered) {
       const figures = lines.get(line.n) ?? untouched(line);
-      const cameAsOrdered = receipt.rest === 'as_ordered' && figures.open_milli > 0;
-      for (const came of marks.get(line.n) ?? (cameAsOrdered ? [{ n: line.n }] : [])) book(line, figures, came);
+      // Two people may receive one delivery. What the second missed counts before what the first took for granted.
+      const isMissed = marked.slice(index + 1).some((later) => later.get(line.n)?.some(isMiss));
+      const cameAsOrdered = rest === 'as_ordered' && figures.open_milli > 0 && !isMissed;
+      for (const came of marked[index]?.get(line.n) ?? (cameAsOrdered ? [{ n: line.n }] : []))
+        book(line, figures, came);
     }
-  }
+  });
 
   const all = [...lines.values()];
   const extras = sumBy(receipts, (receipt) => sumBy(receipt.lines, extraValue));
@@ -227,7 +238,7 @@ export function makeReceipt(
   const marked = new Set<number>();
   const lines = differences.map(readReceiptLine).map((difference) => {
     const { n, outcome } = difference;
-    if (!isOneOf(outcome, OUTCOMES)) throw misfit(`Unknown outcome ${outcome}`);
+    if (!isOneOf(outcome, OUTCOMES)) throw misfit(`Unknown outcome ${text(outcome) || '—'}`);
     if (outcome === 'not_ordered') return extraLine(difference);
     if (!body.lines.some((line) => line.n === n)) throw misfit(`Line ${n} is not on this order`);
     if (marked.has(n)) throw misfit(`Line ${n} is marked twice`);

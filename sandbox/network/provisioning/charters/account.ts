@@ -1,6 +1,5 @@
 /** What a charter's advance has paid for, and what is left of it. */
 import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
-import { placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { sumBy, uniqueBy } from '#shared/collections';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
@@ -25,6 +24,7 @@ import { isOneOf, isPresent } from '#shared/values';
 import type { Bill } from '../../bills/bills';
 import { daysOf } from '../../budget/budgets';
 import { inCurrency } from '../../budget/money';
+import { placementsOf } from '../../budget/report';
 import { hashHex } from '../../crypto';
 import { refuse } from '../../refusals';
 import type { Books } from '../books';
@@ -59,7 +59,8 @@ function isOpen({ body }: OrderRow): boolean {
 }
 
 function planCurrencyOf(books: Books): string {
-  return books.office.budget.inputOf(books.company.uid, books.year())?.plan.body.currency ?? 'EUR';
+  const years = books.office.budget.years(books.company.uid);
+  return years.find(({ plan }) => plan.body.fiscal_year === books.year())?.plan.body.currency ?? 'EUR';
 }
 
 /** An order's amounts in one currency, by default the plan's. What has no rate is left out, as in the budget. */
@@ -120,7 +121,7 @@ function linesOfYear(books: Books, period: string, fiscalYear: number): SpendLin
   const input = books.office.budget.inputOf(books.company.uid, fiscalYear);
   if (!input) return [];
   const headOf = (line: string | null) => input.lines.find(({ qzid }) => qzid === line)?.body.head ?? '';
-  const placed = placeMoney(input).filter(({ m: item }) => standsForItself(item));
+  const placed = placementsOf(input).filter(({ m: item }) => standsForItself(item));
   return placed.flatMap(({ m: item, parts }) =>
     parts
       .filter((part) => part.period === period && part.funding === 'apa')

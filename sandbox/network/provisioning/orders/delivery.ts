@@ -55,8 +55,10 @@ export function bookReceipt(books: Books, receiptId: string, { order }: ReceiptB
   for (const { n, item } of row.body.lines) {
     const qty_milli = (after.lines[n]?.received_milli ?? 0) - (before.lines[n]?.received_milli ?? 0);
     const to = receipt.locations?.default ?? books.find('prov.item', item)?.body.location;
-    const isStock = item && to && qty_milli > 0 && after.lines[n]?.status !== 'substituted';
-    if (isStock) books.add('prov.move', { item, to, qty_milli, at: receipt.at });
+    if (!item || !to || qty_milli === 0 || after.lines[n]?.status === 'substituted') continue;
+    // Less than a colleague took to be there.
+    const side = qty_milli > 0 ? { to } : { from: to };
+    books.add('prov.move', { item, ...side, qty_milli: Math.abs(qty_milli), at: receipt.at });
   }
   const lines = row.body.lines.map((line) => {
     const { status, received_milli } = after.lines[line.n] ?? line;

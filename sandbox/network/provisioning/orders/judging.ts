@@ -79,19 +79,21 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     }
     return orderMoney(qzid, body, context);
   });
-  return [...money, ...ordered.filter((item) => concerns(daysOf(plan.body), item))];
+  // As with bills, those of the year before may still be owed.
+  const year = daysOf(plan.body);
+  return [...money, ...ordered.filter((item) => item.date <= year.to || concerns(year, item))];
 }
 
 export function routingDataOf(books: Books): RoutingData {
   const { budget } = books.office;
-  const report = budget.reportOf(books.company.uid, books.year());
+  const [report, next] = [books.year(), books.year() + 1].map((year) => budget.inForceOf(books.company.uid, year));
   const currency = report?.plan.currency ?? 'EUR';
   return {
     today: books.today(),
     now: books.now(),
     tz: books.timeZone,
     currency,
-    reports: [report ?? null, inForce(budget.reportOf(books.company.uid, books.year() + 1))],
+    reports: [report ?? null, inForce(next)],
     periodStart: (period) => books.find('rec.period', period)?.body.starts_on ?? null,
     rules: budget.rulesOf(books.company.uid),
     cover: records(books.company.rules?.cover),

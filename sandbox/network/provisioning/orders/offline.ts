@@ -4,14 +4,15 @@ import { readOrder, readReceipt } from '#shared/provisioning/bodies';
 import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, lacksSecond } from '#shared/provisioning/order/approval';
 import { validateOrder } from '#shared/provisioning/order/rules';
-import { assertStep, awaitsApproval, OrderError, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { assertStep, awaitsApproval, OrderError, RECEIVED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { makeReceipt } from '#shared/provisioning/receiving';
 import type { OrderBody } from '#shared/provisioning/records';
 import { isOneOf } from '#shared/values';
 import type { ChainedEntry, SignedEntry } from '../../log/format';
 import type { Sent } from '../../log/logs';
 import { Books, type Office } from '../books';
 import { afterApproval, afterSubmission, assertAuthor, judgeApproval, NotYoursToDecide, numbered } from './approval';
-import { bookReceipt, checkedReceipt } from './delivery';
+import { bookReceipt } from './delivery';
 import { fingerprintOf } from './judging';
 
 function assertOwnAct(books: Books, by: string | null | undefined): void {
@@ -49,14 +50,17 @@ function checkOrder(books: Books, { entry, state }: Sent<SignedEntry>): void {
   if (order.state === 'approved') checkApproval(books, entry.object, order);
 }
 
-/** A receipt whose answer was lost comes again. It is kept, and counts once. */
+/**
+ * What somebody saw of a delivery is taken also when a colleague has received it meanwhile. A receipt whose answer was lost
+ * comes again. It is kept, and counts once.
+ */
 function checkReceipt(books: Books, { state }: Sent<SignedEntry>): void {
   const receipt = readReceipt(state);
   const order = books.find('prov.order', receipt.order);
   if (!order) throw new OrderError(2900, 'No such order.');
   assertOwnAct(books, receipt.by);
-  const isKnown = books.receiptsOf(order.qzid).some(({ body }) => body.by === receipt.by && body.at === receipt.at);
-  if (!isKnown || !receipt.offline) checkedReceipt(books, order, receipt);
+  if (!isOneOf(order.body.state, RECEIVED)) assertStep(order.body, 'receive');
+  makeReceipt(order, receipt.lines, books.stamp());
 }
 
 /** An approval stands even when its move is no longer possible: the line then shows as over. */

@@ -3,6 +3,7 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { docQzid } from '#shared/doc-qzid';
 
 /** The first four failures wait ten minutes each, every later one a day. */
 const NEXT_TRY = `datetime(CURRENT_TIMESTAMP, CASE WHEN attempts >= 4 THEN '+1 day' ELSE '+10 minutes' END)`;
@@ -22,7 +23,7 @@ export function markUploaded(uid: string, key: string, sha256: string): void {
   sql(`
     INSERT INTO sync_blobs (company_uid, sha256, object, kind, uploaded_at) VALUES (?, ?, ?, 'file', CURRENT_TIMESTAMP)
     ON CONFLICT DO UPDATE SET uploaded_at = CURRENT_TIMESTAMP, last_error = NULL, next_at = NULL
-  `).run(uid, key, `qz:doc:${sha256}`);
+  `).run(uid, key, docQzid(sha256));
 }
 
 export function markFetched(uid: string, sha256: string): void {
@@ -38,7 +39,7 @@ export function markFailed(uid: string, key: string, words: string): void {
     INSERT INTO sync_blobs (company_uid, sha256, object, kind, attempts, last_error, next_at)
     VALUES (?, ?, ?, 'file', 1, ?, datetime(CURRENT_TIMESTAMP, '+10 minutes'))
     ON CONFLICT DO UPDATE SET attempts = attempts + 1, last_error = excluded.last_error, next_at = ${NEXT_TRY}
-  `).run(uid, key, `qz:doc:${key}`, words);
+  `).run(uid, key, docQzid(key), words);
 }
 
 /** For a company whose files the service refuses as a whole. */
@@ -61,7 +62,7 @@ export function markUnreadable(uid: string, key: string, words: string): void {
     VALUES (?, ?, ?, 'file', 1, ?, datetime(CURRENT_TIMESTAMP, '+1 day'))
     ON CONFLICT DO UPDATE SET attempts = 1, last_error = excluded.last_error, next_at = excluded.next_at
       WHERE dest IS NULL OR fetched_at IS NOT NULL
-  `).run(uid, key, `qz:doc:${key}`, words);
+  `).run(uid, key, docQzid(key), words);
 }
 
 /** For a deleted document. Should its file come again, by either road, it has to be published or fetched anew. */

@@ -63,7 +63,7 @@ function recordUpload(uid: string, document: DocumentRow, sha256: string, { publ
   const key = docKeyOf(document);
   if (key && key !== sha256) markUploaded(uid, key, sha256);
   if (published) markPublished(document.id, url);
-  queueDoc(document.id, { afterServer: published });
+  queueDoc(document.id);
 }
 
 /** Runs the write, and tells the windows when it has changed how the document is hosted. */

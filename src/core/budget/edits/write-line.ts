@@ -5,9 +5,12 @@ import { engineLineOf, phase0250, phasingPlanOf, withFigures } from '#shared/bud
 import { dayItems } from '#shared/budget/engine/plan-to-date';
 import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { Keyed, LineBody, PlanBody } from '#shared/budget/plan/records';
+import { BudgetWriteError } from '../refusal';
 import { linesOf, planOf } from '../store';
 import { writePlan } from '../store/writers';
 import { attempt } from './gates';
+
+const EMPTY = 'This budget is empty: give a line its figure first, then propose it';
 
 type Line = Keyed<LineBody>;
 
@@ -43,12 +46,13 @@ export function writeLine(
   writePlan(mcId, null, [written, ...sharesMoved(others, after)]);
 }
 
-/** A base and its share may have been changed on two computers, neither of which saw both. Null once all is well. */
-export function settleShares(mcId: number, fiscalYear: number): Refusal | null {
+/** Null once the plan can go to the owner, with each share as its base has it: two computers may have changed them. */
+export function readyToPropose(mcId: number, fiscalYear: number): Refusal | null {
   return attempt(() => {
     const plan = planOf(mcId, fiscalYear);
     if (!plan || !moneyEditable(plan.body)) return null;
     const stored = linesOf(mcId, plan.qzid);
+    if (stored.every(({ body }) => body.annual_minor === 0)) throw new BudgetWriteError(EMPTY);
     const behind = sharesMoved(stored, withFigures(stored, plan.body));
     if (behind.length > 0) writePlan(mcId, null, behind);
     return null;

@@ -7,6 +7,7 @@ import { returnsOf } from '#core/payments/earlier/ledger';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
+import { untilWrittenInSteps } from '#core/store/until-written';
 import { partyName } from '#shared/bank-records';
 import { rhu } from '#shared/budget/engine/exact';
 import type { AllocBody } from '#shared/budget/plan/records';
@@ -142,11 +143,14 @@ interface Books {
   givenBack: ReadonlySet<string>;
 }
 
+/** They are of all years, and each year's money asks for them. */
+const allReturns = untilWrittenInSteps(returnsOf);
+
 type Given = Pick<Books, 'window' | 'billPaidBy' | 'wages' | 'boxed'>;
 
 function* booksOf(primary: number, given: Given): Steps<Books> {
   const allocs = new Map(Object.entries(allocsOf(primary)));
-  const returns = yield* returnsOf(primary);
+  const returns = yield* allReturns(primary);
   return {
     ...given,
     allocs,

@@ -7,7 +7,8 @@ import { q, rhu } from '#shared/budget/engine/exact';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { say } from '#shared/budget/words/fill';
 import { sumBy } from '#shared/collections';
-import { addMonths, dayParts, endOfMonth, isDay, localDay, monthOf } from '#shared/days';
+import { addMonths, dayParts, endOfMonth, localDay, monthOf } from '#shared/days';
+import { paidPeriod } from '#shared/payroll/periods';
 import { numberOr } from '#shared/values';
 import { inPlan } from '../network/rates';
 import type { MoneyWindow } from './money';
@@ -63,10 +64,7 @@ export function payrollRunsOf(
   });
 }
 
-/**
- * The payslip's or the settlement's number, with its month, stands in the payment's reference. So whoever may not see the
- * payroll counts its payments in the same year.
- */
+/** A payment's reference names its month, so whoever may not see the payroll counts it in the same year. */
 function paidByReference(primary: number, { from, to }: MoneyWindow): [string, MonthsPart[]][] {
   const ids = scopeIds(primary);
   const rows = sql<{ transfer: string; data: string }>(`
@@ -75,9 +73,8 @@ function paidByReference(primary: number, { from, to }: MoneyWindow): [string, M
       AND data LIKE '%QZ_-%'
   `).all(...ids, from, addMonths(to, PAID_WITHIN_MONTHS));
   return rows.flatMap(({ transfer, data }) => {
-    const [, year, month] = /\bQZ[SY]-\w+-(\d{4})(\d{2})-/.exec(data) ?? [];
-    const period = `${year}-${month}`;
-    return isDay(`${period}-01`) ? [[transfer, [{ for_date: endOfMonth(period), cents: 1, category: PAY }]]] : [];
+    const period = paidPeriod(data);
+    return period ? [[transfer, [{ for_date: endOfMonth(period), cents: 1, category: PAY }]]] : [];
   });
 }
 

@@ -46,6 +46,8 @@ test('proposed, sent back, proposed again and approved, the plan is version 1 on
   expect(await bridge.budget2Propose(mcId, 2026, 'First')).toMatchObject({ status: 'proposed', version: 1 });
   expect(await bridge.budget2Propose(mcId, 2026)).toMatchObject({ code: 2871 });
   const stale = await seenByOwner();
+  const home = await owner.bridge.roleHomeFacts('owner', { mcIds: [hers] });
+  expect(home.companies).toMatchObject([{ budgetWaits: 1 }]);
   expect(await owner.bridge.budget2Changes(hers, 2026, ' ')).toMatchObject({ code: 2873 });
   expect(await owner.bridge.budget2Changes(hers, 2026, 'Fewer toys', ids.O07)).toMatchObject({ status: 'draft' });
   await sync();

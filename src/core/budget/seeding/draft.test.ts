@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { lineBody, type NewLine } from '#shared/budget/plan/bodies';
-import { sum } from '#shared/collections';
+import { range, sum } from '#shared/collections';
+import { pad2 } from '#shared/days';
 import { marketPreview, useDefaults } from '../market/preview';
 import { MARKET } from '../market/table';
 import { seedInstalments } from './calendar-rules';
@@ -135,14 +136,44 @@ test.for([
 });
 
 test('last year is read from the history by each head’s method', () => {
-  const by_head = { P03: 1_234_567, P01: 900_000, O10: 1_234_567, O11: 5 };
-  const history = { months: 9, by_head, by_month: { P01: { '2026-04': 250_000, '2026-01': 650_000, '2026-05': 0 } } };
+  const by_head = { P03: 1_234_567, P01: 680_000, P04: 295_000, O10: 1_234_567, O11: 5 };
+  const by_month = {
+    P01: { '2026-04': 250_000, '2026-02': 200_000, '2026-03': 230_000, '2026-05': 0 },
+    // The accountant, who is paid each quarter.
+    P04: { '2026-01': 147_500, '2026-04': 147_500 },
+  };
+  const history = { months: 9, by_head, by_month };
   const entries = Object.entries(lastYearOf({ fiscal_year: 2026, previous: null, outturn: null, history }));
   expect(entries.map(([head, entry]) => [head, entry.seed_minor])).toEqual([
     ['O10', 1_650_000],
     ['P01', 3_000_000],
     ['P03', 1_240_000],
+    ['P04', 400_000],
   ]);
+});
+
+test('a first year that was no whole one counts as a whole year’s costs', () => {
+  const premiums = { '2026-03': 620_000, '2026-07': 620_000, '2026-09': 620_000 };
+  const wages = Object.fromEntries(range(9).map((month) => [`2026-${pad2(month + 3)}`, 1_840_000]));
+  const history = {
+    months: 9,
+    by_head: { P01: 16_560_000, P03: 1_860_000, P05: 900_000 },
+    // The flag's fee was paid in three parts, and that was all.
+    by_month: { P01: wages, P03: premiums, P05: { '2026-03': 300_000, '2026-04': 300_000, '2026-05': 300_000 } },
+  };
+  const seeds = (year: Partial<Parameters<typeof lastYearOf>[0]>) =>
+    Object.entries(lastYearOf({ fiscal_year: 2027, previous: null, outturn: null, history, ...year })).map(
+      ([head, { seed_minor, outturn_minor }]) => [head, seed_minor, outturn_minor],
+    );
+  expect(seeds({})).toEqual([
+    ['P01', 22_080_000, 22_080_000],
+    ['P03', 2_480_000, 2_480_000],
+    ['P05', 900_000, 900_000],
+  ]);
+  const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
+  const outturn = [{ head: 'P01', projected_minor: 18_400_000, method: 'monthly_fixed' }];
+  expect(seeds({ previous, outturn })).toEqual([['P01', 22_080_000, 18_400_000]]);
+  expect(seeds({ previous, outturn, history: { ...history, months: 12 } })).toEqual([['P01', 18_400_000, 18_400_000]]);
 });
 
 test('the calendar rules copy last year’s instalments and shape the seasons, and change no year', () => {

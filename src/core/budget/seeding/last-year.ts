@@ -1,7 +1,10 @@
 /** What each head came to last year: by last year's approved plan when there is one, else by the spending history. */
 import { headInfo } from '#shared/budget/heads';
 import type { LineBody } from '#shared/budget/plan/records';
+import { addMonths, dayParts, monthOf } from '#shared/days';
 import { inKeyOrder, round100HalfUp, round100Up, seedLast12 } from './amounts';
+
+const YEAR = 12;
 
 /** The reserve, cash not yet accounted for and what the APA pays: never seeded. */
 const NOT_IN_TOTAL: readonly string[] = ['P11', 'O11', 'O12'];
@@ -72,12 +75,39 @@ function fromOutturn(outturn: readonly OutturnLine[], lastYear: number): [string
   return [...entries].filter(([, entry]) => entry.outturn_minor > 0);
 }
 
-function yearFromHistory(history: SpendingHistory, head: string, spent: number, method: string): number {
-  // One-off payments are a year's worth as they fell; a fixed cost is best told by its latest month.
-  if (method === 'dated') return round100Up(spent);
-  if (method !== 'monthly_fixed') return seedLast12(spent, history.months);
-  const latest = inKeyOrder(Object.entries(history.by_month[head] ?? {})).findLast(([, minor]) => minor > 0);
-  return round100Up(12 * (latest?.[1] ?? 0));
+/** The latest month of a cost that is the same each month: the two before it came to about as much. */
+function latestOfFixed(months: Record<string, number>): number | null {
+  const latest = inKeyOrder(Object.entries(months)).findLast(([, minor]) => minor > 0);
+  if (!latest) return null;
+  const [month, minor] = latest;
+  const isAlike = (earlier: number) => Math.max(earlier, minor) * 2 <= Math.min(earlier, minor) * 3;
+  const before = [1, 2].map((ago) => months[monthOf(addMonths(`${month}-01`, -ago))] ?? 0);
+  return before.every(isAlike) ? minor : null;
+}
+
+function monthNumber(month: string): number {
+  const { year, month: ofYear } = dayParts(`${month}-01`);
+  return year * YEAR + ofYear;
+}
+
+/**
+ * One-off payments are a year's worth as they fell. Those that kept returning since a company's first months, such as a
+ * quarterly premium, go on: each stands for the time to the next.
+ */
+function yearOfDated(spent: number, months: Record<string, number>, known: number): number {
+  const paid = Object.keys(months).flatMap((month) => ((months[month] ?? 0) > 0 ? monthNumber(month) : []));
+  const between = (Math.max(...paid) - Math.min(...paid)) / (paid.length - 1);
+  const isReturning = paid.length > 2 && between * (paid.length + 1) > known;
+  if (known >= YEAR || !isReturning) return spent;
+  return Math.max(spent, Math.round((spent * YEAR) / (between * paid.length)));
+}
+
+function yearFromHistory({ months, by_month }: SpendingHistory, head: string, spent: number, method: string): number {
+  const byMonth = by_month[head] ?? {};
+  if (method === 'dated') return round100Up(yearOfDated(spent, byMonth, months));
+  // A fixed cost is best told by its latest month.
+  const fixed = method === 'monthly_fixed' ? latestOfFixed(byMonth) : null;
+  return fixed === null ? seedLast12(spent, months) : round100Up(YEAR * fixed);
 }
 
 function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]): [string, LastYearEntry][] {
@@ -95,5 +125,13 @@ function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]
 
 export function lastYearOf({ fiscal_year, previous, outturn, history }: LastYearInput): LastYear {
   const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, fiscal_year - 1) : [];
-  return Object.fromEntries(inKeyOrder(byPlan.length ? byPlan : fromHistory(history, previous?.lines ?? [])));
+  const bySpending = Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
+  if (!byPlan.length) return bySpending;
+  // What a company paid in its first months is less than a whole year's costs.
+  const isWhole = !history || history.months >= YEAR;
+  const seedOf = (head: string, { seed_minor }: LastYearEntry) =>
+    isWhole ? seed_minor : Math.max(seed_minor, bySpending[head]?.seed_minor ?? 0);
+  return Object.fromEntries(
+    inKeyOrder(byPlan).map(([head, entry]) => [head, { ...entry, seed_minor: seedOf(head, entry) }]),
+  );
 }

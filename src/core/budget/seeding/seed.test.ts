@@ -66,6 +66,10 @@ test('a yacht’s lines can be typed into an empty draft, for which the market i
   const ask = { from: 'market', dry: true };
   expect(await bridge.budget2Seed(mcId, 2027, ask)).toMatchObject({ ok: false, code: 2881 });
   expect(await bridge.budget2Seed(mcId, 2027, { ...ask, empty: true })).toMatchObject({ result: { lines: [] } });
+  await bridge.budget2Seed(mcId, 2027, { from: 'market', empty: true });
+  expect(await bridge.budget2Propose(mcId, 2027)).toMatchObject({
+    error: expect.stringMatching(/^This budget is empty/),
+  });
 });
 
 test('a year follows the last one’s months, but not its amounts in another currency', async () => {

@@ -11,6 +11,7 @@ import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { sumBy, unique } from '#shared/collections';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { allocsOf } from '../store';
 import { writeAlloc } from '../store/writers';
 
 const AURELIA = DEMO_COMPANIES.aurelia.uid;
@@ -102,6 +103,12 @@ test('locked, unlocked and locked again, a period ends locked, and refuses what 
   await clock.run(bridge.syncLogNow(null));
   const placed = [...log.states(AURELIA, 'rec.alloc').values()].slice(before);
   expect(placed).toMatchObject([{ target: 'qz:txn:june' }]);
+  // Whoever placed it sees what everybody sees, and lets it go or sends it again once the period is open.
+  const placedHere = () => Object.keys(payments).filter((target) => target in allocsOf(mcId));
+  expect(placedHere()).toEqual(['qz:txn:june']);
+  succeeded(await bridge.p3Lock(mcId, null, 'A late receipt'));
+  await clock.run(bridge.syncLogRetry('all'));
+  expect(placedHere()).toEqual(['qz:txn:may', 'qz:txn:june']);
 
   updateSession({ state: 'expired' });
   expect(await bridge.p3LockKnown(mcId, YEAR)).toMatchObject({ lock: { locked: true }, offline: true });

@@ -3,6 +3,7 @@ import { promptly, type Steps } from '#core/base/steps';
 import { accessOf } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { usualBasis } from '#shared/budget/engine/figures';
+import { reportInForce } from '#shared/budget/report/in-force';
 import type { Placement } from '#shared/budget/report/placement';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
 import { dayParts, localDay } from '#shared/days';
@@ -12,7 +13,7 @@ import { dayOfOrders } from '../inputs/money';
 import { placementsOf, reportOf } from '../inputs/placements';
 import { untilDataChanges } from '../inputs/shared-reads';
 import { pilotOn } from '../network/pilot';
-import { kindOf } from '../store';
+import { kindOf, movesOf, versionsOf } from '../store';
 
 /** Null when the year has no plan. */
 export async function report(
@@ -47,6 +48,16 @@ export function yearAsItStands(mcId: number, fiscalYear: number): Promise<Year |
     const input = await inputOf(primary, fiscalYear, { basis });
     return input && promptly(yearOf(input));
   });
+}
+
+/** The year's report with the figures that the owner approved. */
+export function yearInForce(mcId: number, { report }: Pick<Year, 'report'>): BudgetReport {
+  const [primary, { qzid }] = [primaryOf(mcId), report.plan];
+  return reportInForce(
+    report,
+    () => versionsOf(primary, qzid),
+    () => movesOf(primary, qzid),
+  );
 }
 
 export async function readYearAhead(mcId: number): Promise<void> {

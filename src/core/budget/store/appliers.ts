@@ -79,11 +79,19 @@ export function applyReserve(...given: Given): void {
   applyRevised('rec.reserve', given, upsertReserve);
 }
 
-const REVISED = { 'rec.budget': applyPlan, 'rec.budget_line': applyLine, 'rec.period': applyPeriod };
+/** What this Mac writes. */
+const REVISED = {
+  'rec.budget': applyPlan,
+  'rec.budget_line': applyLine,
+  'rec.period': applyPeriod,
+  'rec.alloc': applyAlloc,
+  'rec.reserve': applyReserve,
+};
 
 /**
  * Makes a row what the log holds, once the service has answered all of this Mac's changes to it. No entry would do
- * that: a refused edit would stay in an approved budget for good, and one that was sent again would never show here.
+ * that: a refused edit would stay in an approved budget or a locked period for good, and one that was sent again would
+ * never show here.
  */
 export function followLog(primary: number, uid: string, type: string, object: string): void {
   if (!isKeyOf(type, REVISED)) return;

@@ -2,13 +2,16 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { userDataPath } from '#core/base/files';
+import { readDraft } from '#core/payments/read-draft';
 import { databaseNow } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { listLinksForInvoice } from '../links/lists';
+import { deletableDocument, linkableDocument, shownDocument } from '../rights';
 import { type DocumentColumns, documentRow } from '../rows';
 import { mergeDocumentInto } from './fold';
 import { resolveDocRef } from './identity';
@@ -111,6 +114,18 @@ test('a reference survives two folds', () => {
   mergeDocumentInto(second, first, 'test');
   mergeDocumentInto(third, second, 'test');
   expect(resolveDocRef(mcId, 'dext-1')).toBe(third);
+});
+
+test('what a person does to a paper that was folded while it was open counts for the document that stands', () => {
+  const [first, second, third] = [addDocument(mcId), addDocument(mcId), addDocument(mcId)];
+  mergeDocumentInto(second, first, 'test');
+  mergeDocumentInto(third, second, 'test');
+  expect([first, third].map(shownDocument)).toEqual([third, third]);
+  linkDocument(linkableDocument(first), 't');
+  expect(listLinksForInvoice(third)).toMatchObject([{ transferId: 't' }]);
+  expect(readDraft({ ...FUEL_PAYMENT, sourceInvoiceId: first })).toMatchObject({ sourceInvoiceId: third });
+  // Whoever deletes one of two copies wants to keep the other.
+  expect(deletableDocument(first)).toBe(first);
 });
 
 test('what merely repeats an invoice’s facts, or bears its number in another year, is no copy of it', async () => {

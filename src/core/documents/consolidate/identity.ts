@@ -4,6 +4,7 @@ import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
+import { DOC_PREFIX } from '#shared/doc-qzid';
 import { type DocumentRow, updateDocument } from '../rows';
 
 const UNHASHED = "SELECT id, file_path FROM parsed_invoices WHERE content_sha256 IS NULL AND file_path <> ''";
@@ -62,6 +63,13 @@ export function resolveDocRef(mcId: number, ref: string | null | undefined): num
   return kept.pluck().get(...scope.args, ref) ?? null;
 }
 
+/** A screen may still show a paper that has been folded into another since. What is typed, linked or paid there is that one’s. */
+export function standingDocument(id: number): number {
+  if (sql('SELECT 1 FROM parsed_invoices WHERE id = ?').get(id)) return id;
+  const keeper = sql<number>('SELECT keeper_id FROM document_merge_log WHERE merged_id = ?').pluck().get(id);
+  return keeper === undefined ? id : standingDocument(keeper);
+}
+
 /** The company's documents by the hashes of their files, be it a file whose document was folded into another. */
 export function documentsOfFiles(mcId: number, hashes: readonly string[]): { id: number; sha256: string }[] {
   const [own, folded] = [scopeSql(mcId, 'document.managed_client_id'), scopeSql(mcId, 'alias.managed_client_id')];
@@ -70,7 +78,7 @@ export function documentsOfFiles(mcId: number, hashes: readonly string[]): { id:
     `SELECT document.id, file.value AS sha256 FROM json_each(?) AS file
      CROSS JOIN parsed_invoices AS document ON ${docKeySql('document')} = file.value WHERE ${own.sql}
      UNION SELECT alias.invoice_id, file.value FROM json_each(?) AS file
-     CROSS JOIN document_aliases AS alias ON alias.ref = 'qz:doc:' || file.value WHERE ${folded.sql}`,
+     CROSS JOIN document_aliases AS alias ON alias.ref = '${DOC_PREFIX}' || file.value WHERE ${folded.sql}`,
   ).all(wanted, ...own.args, wanted, ...folded.args);
 }
 
@@ -80,7 +88,7 @@ export function programIdsOf(documentIds: readonly number[]): { id: number; qzid
   return sql<{ id: number; qzid: string }>(
     `SELECT id, qzid FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?)) AND qzid NOTNULL
      UNION SELECT invoice_id, ref FROM document_aliases
-     WHERE invoice_id IN (SELECT value FROM json_each(?)) AND ref GLOB 'qz:doc:*'`,
+     WHERE invoice_id IN (SELECT value FROM json_each(?)) AND ref GLOB '${DOC_PREFIX}*'`,
   ).all(wanted, wanted);
 }
 

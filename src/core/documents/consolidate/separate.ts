@@ -169,13 +169,16 @@ export function undoFold(keeperId: number, foldId: number): number {
   return restoredId;
 }
 
-/** What a colleague has typed of a folded paper is its own again once it is taken out. */
-export function correctFolded(keeperId: number, key: string, reading: DocumentColumns): void {
+/** What a colleague has typed of a folded paper is its own again once it is taken out. Answers the paper as it was before. */
+export function correctFolded(keeperId: number, key: string, reading: DocumentColumns): DocumentRow | null {
   const folds = sql<FoldRow>(`SELECT * FROM document_merge_log WHERE keeper_id = ? AND ${FOLDED_KEY} = ?`);
+  let before: DocumentRow | null = null;
   for (const { id, merged_row } of folds.all(keeperId, key)) {
-    const corrected = JSON.stringify({ ...record(parseJson(merged_row)), ...reading });
+    before = record(parseJson(merged_row)) as unknown as DocumentRow;
+    const corrected = JSON.stringify({ ...before, ...reading });
     sql('UPDATE document_merge_log SET merged_row = ? WHERE id = ?').run(corrected, id);
   }
+  return before;
 }
 
 /**

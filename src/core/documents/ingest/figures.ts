@@ -7,16 +7,17 @@ import { docSubject } from '#core/ai/results/jobs';
 import { recordSuccess } from '#core/ai/results/recording';
 import { isSha } from '#core/base/hash';
 import { type DocumentRow, documentRow, readingOfRow } from '#core/documents/rows';
-import { differences } from '#core/sharing/join';
-import { DOCUMENT_FIGURES } from '#core/sharing/join-rules';
+import { differences, joinRows } from '#core/sharing/join';
+import { DOCUMENT_FIGURES, joinRulesOf } from '#core/sharing/join-rules';
 import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf } from '#core/sharing/outbox';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
-import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
+import { docKeyOf, foldedPaperIds } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
 import { buildLines, sharedOut } from '#core/vat/lines/build';
 import { range } from '#shared/collections';
 import { isDay } from '#shared/days';
+import { shaOfDocQzid } from '#shared/doc-qzid';
 import { roundMoney } from '#shared/money';
 import { type JsonRecord, numberOrNull, parseJson, record, recordOrNull, text, trimmedOrNull } from '#shared/values';
 import { writeReading } from './write-reading';
@@ -115,22 +116,16 @@ export function writeFigures(row: DocumentRow, given: unknown, now: JsonRecord |
   const isTheirs = opened && differences(shown, { ...figures }).length === 0;
   if (isTheirs) return;
   const reading = readingWith(figures, earlier);
-  // The other devices may still hold the folded papers as documents, and fold those that say the same.
-  const papers = foldedFilesOf(row.id).filter((paper) => !isTypedOtherwise(row, paper, now ?? shown));
-  for (const paper of [sha, ...papers]) {
-    if (isSha(paper)) keepReading(row.managed_client_id, paper, reading, now ?? shown);
+  for (const paper of papersSaying(now ?? shown, row)) {
+    keepReading(row.managed_client_id, paper, reading, now ?? shown);
   }
   writeReading(row.id, reading, TYPED_VERSION);
 }
 
-function foldedFilesOf(documentId: number): string[] {
-  const find = sql<string>(
-    "SELECT ref FROM document_aliases WHERE invoice_id = ? AND ref GLOB 'qz:doc:*' ORDER BY ref",
-  );
-  return find
-    .pluck()
-    .all(documentId)
-    .map((ref) => ref.slice('qz:doc:'.length));
+/** The other devices may still hold the folded papers as documents, and fold those that say the same. */
+function papersSaying(shown: JsonRecord, row: DocumentRow): string[] {
+  const folded = foldedPaperIds(row.id).flatMap((paper) => shaOfDocQzid(paper) ?? []);
+  return [docKeyOf(row), ...folded.filter((paper) => !isTypedOtherwise(row, paper, shown))].filter(isSha);
 }
 
 /** Whether a colleague has typed figures of the folded paper that nobody here has seen. */
@@ -140,16 +135,43 @@ function isTypedOtherwise({ managed_client_id }: DocumentRow, paper: string, sho
   return differences(shownFigures(validate(parseJson(stored.out))), shown).length > 0;
 }
 
-/** Tells the other devices what a document says, where they have heard otherwise of its file. */
-export function shareReading(documentId: number, madeOn?: JsonRecord): void {
-  const row = documentRow(documentId);
-  const sha = row ? docKeyOf(row) : '';
-  if (!row || countsAsUnread(row.reader_version) || !isSha(sha)) return;
+/** Tells the other devices what a document says, where they have heard otherwise of this file of it. */
+function tellOfFile(row: DocumentRow, sha: string, madeOn?: JsonRecord): void {
+  if (countsAsUnread(row.reader_version) || !isSha(sha)) return;
   const key = { mcId: row.managed_client_id, task: 'read.doc', subject: docSubject(sha) } as const;
   const told = validate(parseJson(getResult(companyKeyOf(key.mcId), key.task, key.subject)?.out));
   const out = validate(readingOfRow(row));
   if (differences(shownFigures(told), shownFigures(out)).length === 0) return;
   recordSuccess(key, { out, version: row.reader_version ?? undefined, madeOn });
+}
+
+export function shareReading(documentId: number, madeOn?: JsonRecord): void {
+  const row = documentRow(documentId);
+  if (row) tellOfFile(row, docKeyOf(row), madeOn);
+}
+
+/**
+ * Whoever typed figures of one paper may not know yet of the others that are folded with it here, so this device tells that
+ * they hold for all. `shown` is what the document said before.
+ */
+export function passOnFigures(documentId: number, shown: JsonRecord): void {
+  const row = documentRow(documentId);
+  if (row?.reader_version !== TYPED_VERSION) return;
+  for (const paper of papersSaying(shown, row)) tellOfFile(row, paper, shown);
+}
+
+/**
+ * What a colleague has changed of a folded paper, which may be the only one they have. It holds for the invoice, and what was
+ * typed of that for the paper. Where both changed one figure, the colleague's device joins them when it folds the papers.
+ */
+export function joinFigures(documentId: number, paper: string, seen: JsonRecord, mine: JsonRecord): void {
+  const row = documentRow(documentId);
+  if (!row) return;
+  const theirs = shownFigures(validate(readingOfRow(row)));
+  const { row: joined, lost } = joinRows({ seen, mine, theirs }, joinRulesOf(DOCUMENT_FIGURES));
+  if (joined && differences(theirs, joined).length > 0) writeFigures(row, joined, null);
+  const standing = documentRow(documentId);
+  if (standing && lost.length === 0) tellOfFile(standing, paper, mine);
 }
 
 /** What somebody saw on this device when they first typed the document's figures; null when they were typed elsewhere. */

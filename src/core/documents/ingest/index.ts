@@ -43,7 +43,7 @@ interface Reading {
 }
 
 /** Null when the file counts as read but no reading was kept. */
-async function askReader(mcId: number, sha: string, path: string, options: ReadOptions): Promise<Reading | null> {
+async function askReader(mcId: number, sha: string, path: string, options: ReadOptions = {}): Promise<Reading | null> {
   const subject = docSubject(sha);
   const outcome = await withCompany(mcId, () =>
     once({ mcId, task: 'read.doc', subject, origin: options.origin, force: options.force }, async () => ({
@@ -58,9 +58,8 @@ async function askReader(mcId: number, sha: string, path: string, options: ReadO
   return { reading: validate(outcome.out), version, fresh: false };
 }
 
-async function readFileOnce(mcId: number, sha: string, path: string, origin?: Origin): Promise<Reading> {
-  const read =
-    (await askReader(mcId, sha, path, { origin })) ?? (await askReader(mcId, sha, path, { origin, force: true }));
+async function readFileOnce(mcId: number, sha: string, path: string): Promise<Reading> {
+  const read = (await askReader(mcId, sha, path)) ?? (await askReader(mcId, sha, path, { force: true }));
   if (!read) throw new Error('The reader returned nothing');
   return read;
 }
@@ -112,11 +111,7 @@ function restoreFile(
 }
 
 /** A file that the managed client already holds is answered as it is, read or not. A failed reading stores nothing. */
-export async function parseAndStore(
-  mcId: number,
-  path: string,
-  { origin }: Pick<ReadOptions, 'origin'> = {},
-): Promise<StoredDocument> {
+export async function parseAndStore(mcId: number, path: string): Promise<StoredDocument> {
   const bytes = await readFile(path).catch((cause) => {
     throw new Error(unreadableWords(cause), { cause });
   });
@@ -124,8 +119,8 @@ export async function parseAndStore(
   const held = heldDocument(mcId, hash);
   if (held) return existsSync(held.filePath) ? held : (restoreFile(held, path, bytes) ?? held);
 
-  const read = await readFileOnce(mcId, hash, path, origin).catch((error) => {
-    throw error instanceof AiWaiting ? error : plainReadingError(error);
+  const read = await readFileOnce(mcId, hash, path).catch((error) => {
+    throw plainReadingError(error);
   });
   if (!get(mcId)) throw new Error('The company was removed from this Mac while the document was being read.');
   // The same file may have been stored while it was being read.

@@ -72,7 +72,6 @@ test('a failed reading says why and stores nothing, and a person can always try 
   await expect(parseAndStore(core.mcId, letter)).rejects.toThrow('this file is neither');
 
   const path = await sampleFile();
-  await expect(parseAndStore(core.mcId, path, { origin: 'auto' })).rejects.toMatchObject({ name: 'AiWaiting' });
   core.sandbox.dropNext('POST /v1/messages');
   await expect(parseAndStore(core.mcId, path)).rejects.toThrow('Tolvik’s reader could not be reached');
   core.sandbox.model.script('reader', () => 'I cannot read this.');

@@ -8,6 +8,7 @@ import { networkTransferId } from '#core/store/companies/connections';
 import { placeholders, sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
+import { docQzid } from '#shared/doc-qzid';
 import { isOneOf, parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { documentRow, type LinkRow } from '../rows';
 
@@ -17,7 +18,7 @@ export const UNLINKED_REASON = 'the link Tolvik made was removed here — link i
 function programIdsOf(invoiceId: number): string[] {
   const document = documentRow(invoiceId);
   const hashes = [document?.content_sha256, document?.file_hash].map((hash) => text(hash).trim().toLowerCase());
-  return unique(hashes.filter(isSha)).map((hash) => `qz:doc:${hash}`);
+  return unique(hashes.filter(isSha)).map(docQzid);
 }
 
 /** Another company may have the same file, with links of its own. */

@@ -1,8 +1,10 @@
 import type { Operations, Sender } from '#bridge/operations';
 import type { BankId } from '#core/bank/records';
 import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
 import { assertRole } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
+import { SerialQueues } from '#shared/async';
 import { idOf, text } from '#shared/values';
 import { foldedPapers, undoFold } from '../consolidate/separate';
 import { leftInInbox, settleInInbox } from '../inbox-watcher';
@@ -14,6 +16,7 @@ import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
 import { deletableDocument, linkableDocument, papersShown, shownDocument } from '../rights';
 import { openInQuickLook } from '../transaction-links';
+import { keptMeanwhile } from '../unfinished';
 import { bankDocumentOperations } from './bank';
 import { complianceOperations } from './compliance';
 import { hostingOperations } from './hosting';
@@ -29,10 +32,16 @@ async function chooseDocument(sender: Sender): Promise<string> {
   return path;
 }
 
+const turns = perRun(() => new SerialQueues<number>());
+
 export const documentOperations = {
-  invoiceParse: perCompany(async (sender: Sender, id: number, filePath?: string | null) => {
-    assertRole(idOf(id), 'receipts.add');
-    return parseAndStore(idOf(id), text(filePath) || (await chooseDocument(sender)));
+  /** Files that were given at once are read `inTurn`. All are kept from the first moment. */
+  invoiceParse: perCompany(async (sender: Sender, id: number, filePath?: string | null, inTurn?: boolean) => {
+    const mcId = idOf(id);
+    assertRole(mcId, 'receipts.add');
+    const path = text(filePath) || (await chooseDocument(sender));
+    const read = () => parseAndStore(mcId, path);
+    return keptMeanwhile(mcId, 'documents', [path], () => (inTurn === true ? turns().run(mcId, read) : read()));
   }),
   invoiceStoreTyped: perCompany((_sender: Sender, id: number, filePath: string, figures: TypedFigures) => {
     assertRole(idOf(id), 'receipts.add');

@@ -101,10 +101,14 @@ test('what a payroll costs is never added across currencies', async () => {
     period: '2026-05',
     status: 'approved',
     payslips: 3,
+    toPay: 0,
     employerCostCents: 200_000,
     currency: 'EUR',
     otherCurrencies: { USD: 100_000 },
   });
+  // Only once somebody was paid from here does "not paid" say anything.
+  sql("UPDATE payroll_payslips SET status = 'paid' WHERE contract_id = 1").run();
+  expect((await core.bridge.dashboardSummary(yacht)).payroll).toMatchObject({ toPay: 2 });
 });
 
 test('a budget by lines is the company’s budget, and its owner sees the same', async () => {

@@ -25,7 +25,9 @@ import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { addDays, localDay, startOfMonth } from '#shared/days';
 import { companyUidOf } from '#shared/managed-client';
+import { isPeriod } from '#shared/payroll/periods';
 import { arrivalOf, bankAtOf } from '../reads/companies';
+import { payslipsToPay } from '../reads/payroll';
 import { budgetWidget } from './budget';
 import type { DashboardSummary, RegisteredFacts } from './records';
 import { structureOf } from './structure';
@@ -92,6 +94,7 @@ function lastPayroll(mcId: number): DashboardSummary['payroll'] {
     period: run.period,
     status: run.status,
     payslips: sumBy(costs, ({ payslips }) => payslips),
+    toPay: run.status === 'approved' && isPeriod(run.period) ? payslipsToPay([mcId], run.period) : 0,
     employerCostCents: main?.cents ?? 0,
     currency: main?.currency ?? null,
     otherCurrencies: Object.fromEntries(others.map(({ currency, cents }) => [currency, cents])),

@@ -118,6 +118,8 @@ export interface DashboardSummary extends OverviewExtras {
     period: string;
     status: string;
     payslips: number;
+    /** Of an approved run. */
+    toPay: number;
     /** In the currency that costs the most. The crew may be paid in several, which are never added. */
     employerCostCents: number;
     currency: string | null;

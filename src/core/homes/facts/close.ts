@@ -22,6 +22,7 @@ import type {
   HomeCompany,
   HomeOptions,
   NoteThread,
+  VatGlance,
 } from '../records';
 
 const MAX_THREADS = 3;
@@ -130,13 +131,21 @@ function threadOf({ company, notes }: Conversation): NoteThread {
   };
 }
 
+/** The VAT of the month's quarter. Until that ends, the return of the quarter before comes first if it is still to be made. */
+function* vatToClose(company: HomeCompany, { to }: DaySpan): Steps<VatGlance | null> {
+  const quarter = quarterOf(to);
+  if (quarter.to === to) return yield* vatOf(company, quarter, { glance: true });
+  const last = yield* vatOf(company, quarterOf(addDays(quarter.from, -1)), { glance: true });
+  const isOpen = last && !last.kept && last.toCheck + last.returns.length + last.refunds.length > 0;
+  return isOpen ? last : yield* vatOf(company, quarter);
+}
+
 function* companyFacts(
   company: HomeCompany,
   month: DaySpan,
   conversations: readonly Conversation[],
 ): Steps<CloseCompanyFacts> {
   const { mcId, label, ids } = company;
-  const quarter = quarterOf(month.to);
   return {
     mcId,
     label,
@@ -144,7 +153,7 @@ function* companyFacts(
     bankAt: bankAtOf(ids),
     lastTxn: lastTxnOf(ids, month.to),
     documents: documentsOf(ids, month),
-    vat: yield* vatOf(company, quarter, { glance: quarter.to === month.to }),
+    vat: yield* vatToClose(company, month),
     openQuestions: conversations.filter(({ last }) => last.own === 1).length,
     askedAt: askedAtOf(mcId, month),
     bankKind: get(mcId)?.bank_kind ?? null,

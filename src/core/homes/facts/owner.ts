@@ -12,7 +12,7 @@ import { bankName } from '#shared/bank-kinds';
 import { toCents } from '#shared/money';
 import { maxIso } from '#shared/stamps';
 import { homeExtraOf } from '../extras';
-import { budgetLinesOf } from '../reads/budget';
+import { budgetLinesOf, budgetsToApprove } from '../reads/budget';
 import { arrivalOf, bankAtOf, cashOf, homeCompanies } from '../reads/companies';
 import { type Payee, type PayeeHistory, payeeHistories } from '../reads/payees';
 import { askedOfOwner, waitingAtBank } from '../reads/payments';
@@ -138,6 +138,7 @@ function* companyFacts(company: HomeCompany, ranges: readonly DaySpan[], time: n
     txns: yield* txnsIn(company, ranges),
     vat: yield* vatOf(company, lastQuarter(time), { glance: true }),
     bankWaits: waitingAtBank(ids).map(bankWaitOf),
+    budgetWaits: guarded('the budgets', () => budgetsToApprove(mcId)) ?? 0,
     ...(extra && { extra }),
   };
 }

@@ -33,6 +33,7 @@ const RENEWAL_DAYS = 60;
 interface ReceiptRow {
   payload: string | null;
   matchStatus: string | null;
+  matchCode: string | null;
   createdAt: string;
   /** The payment to which the document is linked, by whomever. */
   linkedTo: string | null;
@@ -71,7 +72,8 @@ function receiptOf(row: ReceiptRow): CrewReceipt {
     total: row.total ?? receiptNumber(sent.total),
     currency: row.currency || trimmedOrNull(sent.currency)?.toUpperCase() || null,
     date: row.issueDate,
-    matched: row.matchStatus === 'linked' || row.linkedTo !== null,
+    // What was paid in cash is in the cash book, and no payment will ever match it.
+    matched: row.matchStatus === 'linked' || row.linkedTo !== null || row.matchCode === 'paid-with-cash',
     receivedAt: maxIso(row.createdAt),
   };
 }
@@ -80,9 +82,9 @@ function receiptOf(row: ReceiptRow): CrewReceipt {
 function crewReceipts(ids: readonly number[], today: string): CrewReceipt[] {
   const weekAgo = new Date(`${addDays(today, -RECEIPT_DAYS)}T00:00`).getTime();
   const query = `
-    SELECT receipt.payload, receipt.match_status AS matchStatus, receipt.created_at AS createdAt, document.id AS documentId,
-      document.linked_transfer_id AS linkedTo, document.vendor_name AS vendor, document.total, document.currency,
-      document.issue_date AS issueDate
+    SELECT receipt.payload, receipt.match_status AS matchStatus, receipt.match_code AS matchCode,
+      receipt.created_at AS createdAt, document.id AS documentId, document.linked_transfer_id AS linkedTo,
+      document.vendor_name AS vendor, document.total, document.currency, document.issue_date AS issueDate
     FROM external_receipts AS receipt LEFT JOIN parsed_invoices AS document ON document.id = receipt.invoice_id
     WHERE receipt.managed_client_id IN (${placeholders(ids)}) AND receipt.status = 'imported'
       AND datetime(receipt.created_at) >= ?

@@ -3,8 +3,8 @@ import { overLines } from '#core/budget/bill-check';
 import { storedPlan } from '#core/budget/by-category/plans';
 import { buildReport } from '#core/budget/by-category/report';
 import { runningYear } from '#core/budget/running-year';
-import { planOf } from '#core/budget/store';
-import { mayRead } from '#core/identity/access';
+import { planOf, yearsOf } from '#core/budget/store';
+import { hasRole, mayRead } from '#core/identity/access';
 import { guarded, guardedAnswer } from '#core/store/guarded';
 import { now } from '#shared/clock';
 import { dayParts, localDay } from '#shared/days';
@@ -19,6 +19,12 @@ export function hasBudget(mcId: number, time = now()): boolean {
       planOf(mcId, fiscalYear)?.body.start_month ?? 0,
     ]) ?? [];
   return startMonths(year).some((month) => month > 0) || startMonths(year - 1).some((month) => month > 1);
+}
+
+/** How many budgets wait for this person's approval. */
+export function budgetsToApprove(mcId: number): number {
+  if (!hasRole(mcId, 'budget.approve')) return 0;
+  return yearsOf(mcId).filter((year) => planOf(mcId, year)?.body.status === 'proposed').length;
 }
 
 async function linesOfPlan(mcId: number, time: number): Promise<BudgetLineUse[]> {

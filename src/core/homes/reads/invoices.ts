@@ -3,7 +3,7 @@
 import type { DocumentRow } from '#core/documents/rows';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
-import { paidForDocuments, stillOwed } from '#core/payments/earlier/find';
+import { isPaidAbroad, paidForDocuments, stillOwed } from '#core/payments/earlier/find';
 import { restOf } from '#core/payments/earlier/ledger';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
@@ -54,7 +54,8 @@ export function openInvoices(
         const { id, total, currency } = each;
         const payments = paid.get(id) ?? [];
         // Where payments for all of it wait or are under way, nobody has to make another.
-        if (restOf(total, currency, payments) > 0) open.push({ ...each, total: stillOwed(total, currency, payments) });
+        const isOpen = restOf(total, currency, payments) > 0 || isPaidAbroad(total, currency, payments) === false;
+        if (isOpen) open.push({ ...each, total: stillOwed(total, currency, payments) });
       }
       if (due.length < LOOKED_AT_TOGETHER) break;
     }

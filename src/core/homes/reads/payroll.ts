@@ -48,6 +48,26 @@ function paysFromHere(ids: readonly number[], since: string): boolean {
   return guarded('the paid payslips', () => paid.get(...ids, since)) != null;
 }
 
+/** How many payslips of an approved run are still to be paid from here. */
+export function payslipsToPay(ids: readonly number[], period: string): number {
+  if (!paysFromHere(ids, monthOf(addMonths(`${period}-01`, -1)))) return 0;
+  const count = sql<number>(`
+    SELECT count(*) FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND period = ? AND status <> 'paid'
+  `);
+  return guarded('the unpaid payslips', () => count.pluck().get(...ids, period)) ?? 0;
+}
+
+/** Whether somebody who had a payslip for the month before was still employed in this one. */
+function hadPayrollDue(ids: readonly number[], period: string): boolean {
+  const first = `${period}-01`;
+  const employed = sql(`
+    SELECT 1 FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
+    WHERE slip.managed_client_id IN (${placeholders(ids)}) AND slip.period = ?
+      AND (coalesce(contract.end_date, '') = '' OR contract.end_date >= ?)
+  `);
+  return guarded('the last payslips', () => employed.get(...ids, monthOf(addMonths(first, -1)), first)) != null;
+}
+
 /**
  * This month or, once its payroll is paid, the next. Last month stays while somebody is still to be paid, until the
  * next pay day is near.
@@ -57,7 +77,10 @@ function periodOf(ids: readonly number[], payDay: number | null, today: string):
   const isNear = payDay === null || payDay - dayParts(today).date <= NEAR_DAYS;
   const last = monthFromNow(-1);
   const run = runState(ids, last);
-  const isOpen = run === 'draft' || (run === 'approved' && paysFromHere(ids, monthFromNow(-2)));
+  const isOpen =
+    run === 'draft' ||
+    (run === 'none' && hadPayrollDue(ids, last)) ||
+    (run === 'approved' && paysFromHere(ids, monthFromNow(-2)));
   if (!isNear && isOpen) return last;
   return monthFromNow(runState(ids, monthFromNow(0)) === 'paid' ? 1 : 0);
 }

@@ -107,7 +107,7 @@ function sortLines({ session, result }: CommitRun, toPay: boolean): Sorted {
     const decided = { line, decision, files, row };
     if (isKeyOf(action, ONLY_COUNTED)) result[ONLY_COUNTED[action]]++;
     else if (action === 'enrich') sorted.enriching.push(decided);
-    else if (toPay && !writtenBefore(row, line.ref) && isUnpaidInvoice(line, decision, files.length, today))
+    else if (toPay && files.length > 0 && !writtenBefore(row, line.ref) && isUnpaidInvoice(line, decision, today))
       sorted.unpaid.push(decided);
     else sorted.documents.push(decided);
   }

@@ -13,6 +13,7 @@ import { transaction } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
+import { docQzid } from '#shared/doc-qzid';
 import { errorText } from '#shared/errors';
 import type { ImportLine, PaidWith } from '#shared/import/lines';
 import { platformLabel } from '#shared/import/platforms';
@@ -128,7 +129,7 @@ function queueReceiptLink(
   const txn = hooksActive() ? txnQzidOf(mcId, transferId) : null;
   if (!txn) return;
   const state = {
-    doc: merged?.doc ?? `qz:doc:${sha256}`,
+    doc: merged?.doc ?? docQzid(sha256),
     txn,
     transfer_id: networkTransferId(mcId, transferId),
     connection_uid: get(mcId)?.connection_uid ?? null,

@@ -1,5 +1,6 @@
 /** What of a committed import is still on this Mac alone, and so can be taken back. */
 import { sql } from '#core/store/db';
+import { DOC_PREFIX } from '#shared/doc-qzid';
 
 export interface TakeableLine {
   line_index: number;
@@ -17,8 +18,8 @@ const HAS_LEFT = `
   OR documents.id IN (SELECT keeper_id FROM document_merge_log UNION ALL SELECT merged_id FROM document_merge_log)
   OR doc.content_sha256 IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at IS NOT NULL)
   OR doc.file_hash IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at IS NOT NULL)
-  OR 'qz:doc:' || doc.content_sha256 IN (SELECT object FROM entries_outbox WHERE status <> 'queued')
-  OR 'qz:doc:' || doc.file_hash IN (SELECT object FROM entries_outbox WHERE status <> 'queued')`;
+  OR '${DOC_PREFIX}' || doc.content_sha256 IN (SELECT object FROM entries_outbox WHERE status <> 'queued')
+  OR '${DOC_PREFIX}' || doc.file_hash IN (SELECT object FROM entries_outbox WHERE status <> 'queued')`;
 
 /** The lines of which nothing has left. A line is taken back whole or not at all. */
 export function takeBackable(sessionId: string): TakeableLine[] {

@@ -238,7 +238,10 @@ describe('deciding the lines', () => {
     } as const;
     for (const index of due.keys()) decide(id, index, { action: 'no-payment' });
     for (const index of [0, 1, 2]) upsertLine(id, index, { files: [staged] });
-    expect(setUnpaidToPay(id, false)).toMatchObject({ unpaidToPay: false, counts: { unpaid: 3, withFile: 3 } });
+    expect(setUnpaidToPay(id, false)).toMatchObject({
+      unpaidToPay: false,
+      counts: { unpaid: 3, unpaidWithoutFile: 1, withFile: 3 },
+    });
   });
 });
 

@@ -23,16 +23,15 @@ const COUNTERS = {
   bill: 'bill',
 } as const satisfies Record<ImportAction, keyof ImportCounts>;
 
-/** Whether the line is an invoice that can go to To Pay. */
+/** Whether the line is an invoice that still has to be paid. With its file it can go to To Pay. */
 export function isUnpaidInvoice(
   { side, docType, dueDate }: ImportLine,
   decision: LineDecision | null,
-  fileCount: number,
   today: string,
 ): boolean {
   const isInvoice = side === 'purchase' && (docType === 'invoice' || docType === 'proforma');
   const isRecent = !dueDate || dueDate >= addDays(today, -UNPAID_WITHIN_DAYS);
-  return decision?.action === 'no-payment' && isInvoice && fileCount > 0 && isRecent;
+  return decision?.action === 'no-payment' && isInvoice && isRecent;
 }
 
 function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRow>): ImportCounts {
@@ -49,6 +48,7 @@ function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRo
     withFile: 0,
     auto: 0,
     unpaid: 0,
+    unpaidWithoutFile: 0,
   };
   const today = utcDay();
   for (const line of lines) {
@@ -57,8 +57,8 @@ function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRo
     const fileCount = filesOf(row).length;
     if (fileCount > 0) counts.withFile++;
     // Sync fetches what the export links to, and by then the person must have been asked.
-    const fileCountAtSync = fileCount + wantedLinks(line, row).length;
-    if (isUnpaidInvoice(line, decision, fileCountAtSync, today)) counts.unpaid++;
+    const hasFileAtSync = fileCount + wantedLinks(line, row).length > 0;
+    if (isUnpaidInvoice(line, decision, today)) counts[hasFileAtSync ? 'unpaid' : 'unpaidWithoutFile']++;
     if (decision?.auto) counts.auto++;
     counts[decision ? COUNTERS[decision.action] : 'undecided']++;
   }

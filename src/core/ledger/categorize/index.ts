@@ -29,7 +29,7 @@ import {
   stationOf,
   structuralCategory,
 } from './rules';
-import { clearWrongDirections, sweepCardFx, sweepStations, sweepStructural } from './sweeps';
+import { clearWrongDirections, fileWages, sweepCardFx, sweepStations, sweepStructural } from './sweeps';
 
 export interface PassResult {
   /** How many rows were given a category. */
@@ -162,8 +162,10 @@ async function runPass(mcId: number, options: PassOptions): Promise<PassResult> 
   sweepCardFx(mcId);
   clearWrongDirections(mcId);
   sweepStations(mcId);
+  const wages = fileWages(mcId);
 
-  const { classified, open } = await inTurns(decideByRules(mcId));
+  const { classified: byRules, open } = await inTurns(decideByRules(mcId));
+  const classified = wages + byRules;
   if (open.length === 0 || !isConfigured(mcId)) return { classified };
   const byModel = await categorizeByModel(mcId, open, options);
   return { ...byModel, classified: classified + byModel.classified };

@@ -78,6 +78,21 @@ describe('adding files', () => {
     expect(await bridge.billsList(mcId)).toMatchObject({ bills: [{ bill, state: 'to_review', amount: '118000' }] });
   });
 
+  test('a file that the end of the app cuts off is in To Pay after the restart', async () => {
+    const { clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+    const device = await startDevice({ clock, sandbox }, { jobs: true });
+    const { mcId } = await signIn(device, sandbox, 'manager');
+    const sending = sandbox.hold('PUT /vault/blobs');
+    const cutOff = expect(device.bridge.billAddFiles(mcId, [await sampleFile()])).rejects.toThrow('has stopped');
+    await clock.run(sending.arrived);
+    await device.restart();
+    await cutOff;
+    sending.release();
+    await clock.advance(MINUTE_MS);
+    expect(await device.bridge.billsList(mcId)).toMatchObject({ bills: [{ state: expect.any(String) }] });
+    expect(await device.bridge.invoiceList(mcId)).toEqual([]);
+  });
+
   test('more files than are taken at once are told of', async () => {
     const { bridge, mcId } = await startSignedIn();
     const { errors } = await bridge.billAddFiles(mcId, Array(23).fill('gone.pdf'));
@@ -128,18 +143,32 @@ describe('paying', () => {
   const BANKS = {
     async portal(core: SignedInCore) {
       const { id } = await connectBank(core);
-      return { id, fromAccount: EUR_ACCOUNT.number, paying: 'PATCH /authorize', reading: 'GET /transactions/' };
+      return {
+        id,
+        fromAccount: EUR_ACCOUNT.number,
+        paying: 'PATCH /authorize',
+        reading: 'GET /transactions/',
+        reads: 1,
+      };
     },
     async Revolut(core: SignedInCore) {
       const id = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
-      return { id, fromAccount: REVOLUT_IBAN, paying: 'POST /api/1.0/pay', reading: 'GET /api/1.0/transactions' };
+      // For what is new, and for the payment.
+      const reads = 2;
+      return {
+        id,
+        fromAccount: REVOLUT_IBAN,
+        paying: 'POST /api/1.0/pay',
+        reading: 'GET /api/1.0/transactions',
+        reads,
+      };
     },
   };
 
   /** A bill without a filed document, whose payment was cancelled after the bank's answer was lost. */
   async function cancelledInDoubt(bank: keyof typeof BANKS, { wasPaid }: { wasPaid: boolean }) {
     const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
-    const { id, fromAccount, paying, reading } = await BANKS[bank](core);
+    const { id, fromAccount, paying, reading, reads } = await BANKS[bank](core);
     const bill = await approvedBill(core);
     const press = (input: PayInput = { method: 'bank', fromAccount, bankMc: id }) =>
       core.clock.run(core.bridge.billPay(core.mcId, bill.id, input));
@@ -152,7 +181,7 @@ describe('paying', () => {
     await core.bridge.paymentCancel(core.mcId, ordered.payment.id);
     await core.clock.advance(MINUTE_MS);
     expect(bill.state).toBe('approved');
-    return { core, id, bill, press, reading };
+    return { core, id, bill, press, reading, reads };
   }
 
   const refusal = (words: string) => ({ ok: false, error: expect.stringContaining(words) });
@@ -160,8 +189,8 @@ describe('paying', () => {
   test.each(['portal', 'Revolut'] as const)(
     'a bill whose payment was cancelled after %s had paid it is not paid again',
     async (bank) => {
-      const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: true });
-      answerWithPage(core.sandbox, reading);
+      const { core, id, press, reading, reads } = await cancelledInDoubt(bank, { wasPaid: true });
+      for (let read = 1; read <= reads; read++) answerWithPage(core.sandbox, reading);
       expect(await press()).toMatchObject(refusal('did not say what became of it'));
       expect(await press()).toMatchObject(refusal('€1,180.00 was paid from'));
       expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'executed' }]);
@@ -186,9 +215,9 @@ describe('paying', () => {
     ['portal', () => ({ state: 'PROCESSING' })],
     ['Revolut', (request_id: unknown) => [{ id: 'slow', state: 'pending', request_id }]],
   ] as const)('a bill is paid anew once %s neither has paid it nor is paying it', async (bank, onItsWay) => {
-    const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: false });
+    const { core, id, press, reading, reads: times } = await cancelledInDoubt(bank, { wasPaid: false });
     const [cancelled] = await core.bridge.paymentList(id);
-    core.sandbox.failNext(reading, { status: 200, body: onItsWay(cancelled?.idempotencyKey) });
+    core.sandbox.failNext(reading, { status: 200, body: onItsWay(cancelled?.idempotencyKey), times });
     expect(await press()).toMatchObject(refusal('still making'));
     expect(await press()).toMatchObject({ ok: true, state: 'paying', payment: { status: 'pending' } });
   });

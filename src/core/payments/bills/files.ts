@@ -3,12 +3,15 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { attempt } from '#core/base/background';
-import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { OWNER_ONLY, removePath, writeFileAtomic } from '#core/base/files';
 import { isSha, sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
+import { putInInbox } from '#core/documents/inbox-watcher';
+import { keptMeanwhile, leftUnfinished } from '#core/documents/unfinished';
 import { canAct, denyReason } from '#core/identity/access';
 import { networkTransport } from '#core/network/vault/transport';
 import { primaryOf } from '#core/store/companies';
+import { list } from '#core/store/managed-clients';
 import type { BillMoved } from '#shared/bills/answers';
 import type { BillState } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
@@ -66,17 +69,12 @@ async function addFile(mcId: number, file: CheckedFile, options: AddOptions): Pr
   return addBill(mcId, [{ ...file, bytes: file.bytes.length }], { channel: channel || 'upload', note });
 }
 
-/** Each file becomes a bill of its own. One that fails does not stop the others. */
-export async function addFiles(mcId: number, paths: string[], options: AddOptions = {}): Promise<AddedFiles> {
-  const primary = primaryOf(mcId);
-  const denied = canAct(primary, 'docs.add') ? null : denyReason(primary, 'receipts.add');
-  if (denied) return { ok: false, added: [], duplicates: [], errors: [{ name: '', error: denied }] };
-
+async function addEach(mcId: number, paths: readonly string[], options: AddOptions): Promise<Omit<AddedFiles, 'ok'>> {
   const outcome: Omit<AddedFiles, 'ok'> = { added: [], duplicates: [], errors: [] };
-  for (const path of paths.slice(0, MOST_FILES)) {
+  for (const path of paths) {
     const file = fileForBill(path);
     const { name } = file;
-    const answer = 'error' in file ? failed(file.error) : await addFile(primary, file, options);
+    const answer = 'error' in file ? failed(file.error) : await addFile(mcId, file, options);
     if (answer.ok) {
       outcome.added.push({ bill: answer.moved.bill, name, state: answer.moved.state });
     } else if (answer.code === ALREADY_IN_TO_PAY) {
@@ -86,12 +84,33 @@ export async function addFiles(mcId: number, paths: string[], options: AddOption
       if (answer.off) outcome.off = true;
     }
   }
+  return outcome;
+}
+
+/** Each file becomes a bill of its own. One that fails does not stop the others. */
+export async function addFiles(mcId: number, paths: string[], options: AddOptions = {}): Promise<AddedFiles> {
+  const primary = primaryOf(mcId);
+  const denied = canAct(primary, 'docs.add') ? null : denyReason(primary, 'receipts.add');
+  if (denied) return { ok: false, added: [], duplicates: [], errors: [{ name: '', error: denied }] };
+
+  const taken = paths.slice(0, MOST_FILES);
+  const outcome = await keptMeanwhile(primary, 'bills', taken, () => addEach(primary, taken, options));
   const left = paths.length - MOST_FILES;
   if (left > 0) {
     const error = `${plural(left, 'more file was', 'more files were')} not added — add at most ${MOST_FILES} at a time`;
     outcome.errors.push({ name: '', error });
   }
   return { ok: outcome.errors.length === 0, ...outcome };
+}
+
+/** Adds what was on its way when the app last ended. A file that To Pay does not take now becomes a document. */
+export async function addUnfinished(): Promise<void> {
+  for (const { id } of list()) {
+    for (const path of leftUnfinished(id, 'bills')) {
+      if ((await addFiles(id, [path])).ok) removePath(path);
+      else putInInbox(id, path);
+    }
+  }
 }
 
 async function copyOrFetch(mcId: number, sha256: string, mime: string): Promise<Buffer> {

@@ -52,6 +52,7 @@ const OTHER_ACCOUNT = 'FR1420041010050500013M02606';
 
 const INVOICE = paper('RB-1001', 40);
 const PROFORMA = paper('PF-9', 45, { type: 'proforma' });
+const STATEMENT = paper(null, 12, { type: 'statement', total: 3400 });
 const [MAY, JUNE, JULY] = [63, 33, 2].map((issued) => paper('POL-4711', issued));
 const [FUEL_MAY, FUEL_JUNE, FUEL_JULY] = [63, 33, 2].map((issued) => paper('K-40017', issued, { total: 900 + issued }));
 
@@ -109,6 +110,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   ],
   [
     'asked',
+    'the whole after a deposit on a payment request',
+    [{ paid: 5, words: 'Berth in June QZ-1A2B3C', amount: 300, isRequest: true }],
+    { paper: paper('RB-1001', 3) },
+  ],
+  [
+    'asked',
     'what another got in the invoice’s name',
     [{ paid: 5, by: 'hand', words: 'Berth, 1001', payee: 'Port Vauban' }],
     { paper: paper('RB-1001', 6) },
@@ -130,6 +137,22 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     'what went through an agent who names the supplier',
     [{ paid: 5, by: 'hand', words: 'for HARBOUR SUPPLIES', payee: 'Yacht Agents' }],
     { paper: paper('RB-1001', 6) },
+  ],
+  ['asked', 'an invoice of a statement that was paid', [{ paid: 10, paper: STATEMENT }], { paper: INVOICE }],
+  [
+    'asked',
+    'a statement of invoices that were paid',
+    [
+      { paid: 5, paper: INVOICE },
+      { paid: 5, by: 'hand', amount: 2400, matched: paper('RB-1002', 30, { total: 2400 }) },
+    ],
+    { paper: STATEMENT },
+  ],
+  [
+    'asked',
+    'the whole after a deposit on a contract',
+    [{ paid: 30, paper: paper(null, 60, { type: 'contract' }), amount: 300 }],
+    { paper: paper('RB-1001', 5) },
   ],
   ['asked', 'another scan, with a misread number', [{ paid: 30, paper: INVOICE }], { paper: paper('RB-1OO1', 40) }],
   ['asked', 'another scan, with a part of the number', [{ paid: 30, paper: INVOICE }], { paper: paper('1001', 40) }],
@@ -285,6 +308,23 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     ],
     { paper: paper('S-4', 4) },
   ],
+  [
+    'paid',
+    'an invoice after others that were matched to payments in mere words',
+    [60, 30].map((paid) => ({
+      paid,
+      words: 'Ropes',
+      amount: 640,
+      matched: paper(`HP-${paid}`, paid + 3, { total: 640 }),
+    })),
+    { paper: paper('RB-1001', 2) },
+  ],
+  [
+    'paid',
+    'the next month’s statement',
+    [61, 31].map((paid) => ({ paid, paper: paper(null, paid + 3, { type: 'statement', total: 600 + paid }) })),
+    { paper: paper(null, 4, { type: 'statement' }) },
+  ],
   ['paid', 'a weekly wage', [21, 14, 7].map((paid) => ({ paid, words: 'Cleaning' })), { words: 'Cleaning' }],
   [
     'paid',
@@ -297,6 +337,12 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     'the next invoice after one that was never matched, which its payment names',
     [{ paid: 5, by: 'hand', words: 'Invoice RB-1001', amount: 730 }],
     { paper: paper('RB-1002', 2) },
+  ],
+  [
+    'paid',
+    'a payment request after another',
+    [{ paid: 5, words: 'Berth in June QZ-1A2B3C', amount: 300, isRequest: true }],
+    { words: 'Tender QZ-4D5E6F', paper: paper(null, 0) },
   ],
   ['paid', 'two invoices of one day', [{ paid: 5, paper: paper('RB-1001', 6) }], { paper: paper('RB-1002', 6) }],
   [

@@ -8,8 +8,9 @@ import { saveCursor } from '#core/sharing/cursors';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
@@ -32,9 +33,9 @@ async function startPaying(options: Parameters<typeof startSignedIn>[0] = {}) {
   return { core, id, holder, sent };
 }
 
-/** A bill of 1,180 euros that may be paid, with its document in Records. */
-async function approvedBill({ bridge, clock, mcId }: SignedInCore) {
-  const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile()]));
+/** A bill that may be paid, of 1,180 euros unless given, with its document in Records. */
+async function approvedBill({ bridge, clock, mcId }: SignedInCore, facts: SampleFacts = {}) {
+  const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile(facts)]));
   const id = added[0]?.bill ?? '';
   await bridge.billAct(mcId, id, 'decide', { decision: 'approve' });
   const { invoiceId } = await clock.run(bridge.billToRecords(mcId, id));
@@ -111,6 +112,41 @@ describe('an invoice that was paid', () => {
     });
   });
 
+  test('less a credit note that nobody has matched is paid whole, too, and the credit is told before', async () => {
+    const { core, id, sent } = await startPaying();
+    const bill = await approvedBill(core);
+    const credited = { document_type: 'credit_note', total: -180, issue_date: '2026-06-14' };
+    addDocument(id, { ...credited, vendor_name: SUPPLIERS.chandler.name });
+    addDocument(id, { ...credited, vendor_name: 'Somebody else' });
+    const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+    const credit = '€180.00 was paid with a credit note on 14 Jun 2026';
+    const question = `${credit}. That may have been for something else. If that was a part of this bill, pay only the rest`;
+    expect(await press()).toMatchObject({ error: expect.stringContaining(question) });
+
+    const payee = { beneficiaryName: SUPPLIERS.chandler.name };
+    const less = { ...FUEL_PAYMENT, ...payee, amount: 1000, sourceInvoiceId: bill.invoiceId };
+    expect(await pay(core, core, id, less)).toMatchObject({ status: 'executed' });
+    expect(await press()).toMatchObject({
+      error: expect.stringMatching(`${credit}. If that was for this bill, mark it as paid`),
+    });
+    expect(await core.clock.run(core.bridge.toPayView(id))).toMatchObject({ open: [{ restMinor: 0 }] });
+    expect(sent()).toEqual([1000]);
+
+    await core.clock.jump(2 * DAY_MS);
+    const next = { ...less, sourceInvoiceId: addDocument(id, { total: 1000, vendor_name: payee.beneficiaryName }) };
+    expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
+  });
+
+  test('in half is owed the other half, though the supplier once refunded such a sum', async () => {
+    const { core, id } = await startPaying();
+    addDocument(id, { document_type: 'credit_note', total: -500, issue_date: '2026-05-20' });
+    const invoice = { ...FUEL_PAYMENT, amount: 1000, sourceInvoiceId: addDocument(id, { total: 1000 }) };
+    linkDocument(invoice.sourceInvoiceId, addPayment(id, 'half', 500, { date: '2026-06-11' }));
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain('with a credit note');
+    addPayment(id, 'refund', -500, { date: '2026-05-18', direction: 'in' });
+    expect(await core.bridge.paymentEarlier(id, invoice)).toMatch(/11 Jun 2026. €500.00 of €1,000.00 is still owed/);
+  });
+
   test('is not paid from To Pay, where the same file was added', async () => {
     const { core, id, sent } = await startPaying();
     const bill = await approvedBill(core);
@@ -172,6 +208,26 @@ describe('an invoice that was paid', () => {
     const invoice = { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: scan };
     expect(await pay(core, core, id, invoice)).toMatchObject({ status: 'paid_before', rest: 580 });
     expect(sent()).toEqual([]);
+  });
+
+  test('in cash, for which there is only the till’s slip, is paid from To Pay only on purpose', async () => {
+    const { core, id, sent } = await startPaying();
+    const { id: bill } = await approvedBill(core);
+    const slip = addDocument(id, { document_type: 'receipt', total: 1180, vendor_name: SUPPLIERS.chandler.name });
+    const spent = { kind: 'expense', state: 'posted', currency: 'EUR', date: '2026-06-12', amount_minor: -118_000 };
+    const doc = documentRow(slip)?.qzid;
+    logOf(DEMO_COMPANIES.aurelia.uid).receive('cash.move', 'qz:cash:slip', { ...spent, doc, what: 'Ropes' });
+    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(asked).toMatchObject({ error: expect.stringMatching(/in cash on 12 Jun 2026 \(“Ropes”\)/) });
+    expect(sent()).toEqual([]);
+  });
+
+  test('in dollars is not said to be paid by a deposit in euros', async () => {
+    const { core, id } = await startPaying();
+    const { id: bill, invoiceId } = await approvedBill(core, { currency: 'USD', total: 14_000 });
+    linkDocument(invoiceId, addPayment(id, 'deposit', 3000, { date: '2026-06-11' }));
+    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(asked).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
   });
 
   test('in dollars that was paid in euros by hand is asked about before anybody matches it', async () => {
@@ -532,6 +588,23 @@ test('a bill that was paid in part from Banking asks for the rest, and then for 
   expect(await pay(core, core, id, part(580), undefined, told)).toMatchObject({ status: 'executed' });
   expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('mark it as paid') });
   expect(sent()).toEqual([600, 580]);
+});
+
+test('what was paid in the bank’s own app since it was last read here is not paid again', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { business, euros } = addCompanyBusiness(core);
+  const bankMc = await connectRevolut(core, core.mcId, business);
+  const { id } = await approvedBill(core);
+  const { name, iban } = SUPPLIERS.chandler;
+  const payee = business.addCounterparty(name, { iban });
+  const receiver = { counterparty_id: payee.id, account_id: payee.accounts[0]?.id ?? '' };
+  business.pay({ account_id: euros.id, receiver, amount: 1180, currency: 'EUR', reference: 'Ropes' });
+  const press = () =>
+    core.clock.run(core.bridge.billPay(core.mcId, id, { method: 'bank', fromAccount: REVOLUT_IBAN, bankMc }));
+  expect(await press()).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/was paid from Revolut Business .*Ropes/),
+  });
 });
 
 describe('a bill whose payment was cancelled', { timeout: 60_000 }, () => {

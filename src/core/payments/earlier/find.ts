@@ -1,5 +1,6 @@
 /** What has been paid, or is being paid, for one thing: known by its document, its bill, or payee, number and amount. */
-import { postedMoves } from '#core/cash/book/logged-moves';
+import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
+import { totalAsPaid } from '#core/documents/as-paid';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import type { InvoiceFacts } from '#core/documents/consolidate/keys';
 import { likelyCopies } from '#core/documents/repeats';
@@ -10,20 +11,23 @@ import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { untilWritten } from '#core/store/until-written';
 import { isUnfunded } from '#shared/bank-records';
-import { unique, uniqueBy } from '#shared/collections';
+import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { utcDay } from '#shared/days';
 import { fromMinor } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
+import { stateOf, storedDecisions } from '../approval/decisions';
 import { billsOfDocuments, isBillPaid } from '../bills/filing/papers';
 import { payingBankName, paymentRowOfKey } from '../intents';
 import { isAwaited, isMereWord, isUnfounded } from '../payers';
 import { mayBeAtBank, type PaymentRow, wasReturned } from '../records';
+import { type Credit, creditsWith, creditTakenOff, openCredits } from './credits';
 import {
   type BankIds,
-  type Credit,
-  creditsWith,
+  bankIdsOf,
+  isInvoice,
   type LedgerPayment,
   matchedTo,
   restOf,
@@ -90,6 +94,9 @@ export interface EarlierPayment {
 /** How an export says that an invoice was paid without a transfer. */
 const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };
 
+/** What the service writes on the payment of a request. */
+const REQUEST_REFERENCE = /\bQZ-[0-9A-F]{6}\b/;
+
 export const ELSEWHERE = 'from another device';
 
 const LOGGED = { draft: 'asked', approved: 'open', sent: 'paid', posted: 'paid', cancelled: 'unsure' } as const;
@@ -143,6 +150,14 @@ function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
   return { id: `credit ${id}`, standing: 'paid', amount, currency, day, how: 'with a credit note' };
 }
 
+/** What the payee has credited is told like money that they hold, unless it is just what is taken off now. */
+function creditedBy(owed: Owed & Wanted): Sent[] {
+  const isTakenOff = ({ amount }: Credit) =>
+    isSameSum({ ...owed, amount: owed.whole }, { ...owed, amount: owed.amount + amount });
+  const credits = owed.isPay ? [] : openCredits(owed.mcId, owed).filter((credit) => !isTakenOff(credit));
+  return credits.map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount }));
+}
+
 /** What an export or To Pay says of a document that no transfer has paid. */
 function otherwisePaid(document: DocumentRow, bill: string | null | undefined): EarlierPayment[] {
   const { id, managed_client_id: mcId, total, currency, issue_date: day, parsed_json } = document;
@@ -154,31 +169,58 @@ function otherwisePaid(document: DocumentRow, bill: string | null | undefined): 
     : [];
 }
 
+function ofMove({ id, amountMinor, currency, date: day }: LoggedMove): EarlierPayment {
+  return { id, standing: 'paid', amount: fromMinor(-amountMinor, currency), currency, day, how: PAID_WITH.cash };
+}
+
+/** What was spent from a company's cash boxes. */
+const expensesOf = untilWritten((primary: number) =>
+  [...postedMoves(primary)].filter(({ kind }) => kind === 'expense'),
+);
+
 /** By document, what was paid for it from the company's cash boxes. */
 function paidInCash(
   documents: readonly Pick<DocumentRow, 'id' | 'managed_client_id'>[],
 ): Map<number, EarlierPayment[]> {
   const companies = unique(documents.map(({ managed_client_id: mcId }) => primaryOf(mcId)));
-  const spent = companies
-    .flatMap((mcId) => [...postedMoves(mcId)])
-    .filter(({ kind, doc }) => kind === 'expense' && doc);
+  const spent = companies.flatMap((mcId) => expensesOf(mcId)).filter(({ doc }) => doc);
   const movesOf = Map.groupBy(spent, ({ doc }) => text(doc));
   const papers = Map.groupBy(spent.length > 0 ? programIdsOf(documents.map(({ id }) => id)) : [], ({ id }) => id);
   return new Map(
     [...papers].map(([document, names]) => [
       document,
-      names
-        .flatMap(({ qzid }) => movesOf.get(qzid) ?? [])
-        .map(({ id, amountMinor, currency, date: day }) => {
-          const amount = fromMinor(-amountMinor, currency);
-          return { id, standing: 'paid', amount, currency, day, how: PAID_WITH.cash };
-        }),
+      names.flatMap(({ qzid }) => movesOf.get(qzid) ?? []).map(ofMove),
     ]),
   );
 }
 
+function paperNamed(qzid: string | null) {
+  return sql<Pick<DocumentRow, 'id' | 'document_type' | 'vendor_name'>>(
+    `SELECT id, document_type, vendor_name FROM parsed_invoices
+     WHERE qzid = @qzid OR id IN (SELECT invoice_id FROM document_aliases WHERE ref = @qzid)`,
+  ).get({ qzid });
+}
+
+/** What was spent in cash of the very sum. Its slip tells who got it, and may be of the same purchase as the invoice. */
+function spentInCash(owed: Owed & Wanted, copies: readonly Copy[]): Sent[] {
+  return expensesOf(primaryOf(owed.mcId)).flatMap((move) => {
+    const spent = ofMove(move);
+    if (!isSameSum(owed, spent)) return [];
+    const paper = paperNamed(move.doc);
+    const says = { ...spent, beneficiaryName: paper?.vendor_name, reference: move.what };
+    const copy = copies.find(({ id }) => id === paper?.id);
+    const isElsewhere = !isLikelyPayee(owed, says);
+    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, { says, day: spent.day })) return [];
+    const left = paper && isInvoice(paper.document_type) === owed.isForInvoice ? 0 : spent.amount;
+    return { ...spent, says, left, isElsewhere, copy };
+  });
+}
+
 const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
 const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed';
+
+/** It goes out no more, unless its owner thinks again. */
+const isDeclined = (row: PaymentRow) => stateOf(row, storedDecisions(row)) === 'declined';
 
 /** Its document stays matched. What became of a cancelled payment, only its bank can say. */
 const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);
@@ -193,12 +235,15 @@ export function wholeOf({ sourceInvoiceId, amount, currency }: Owed): number {
   return document?.total && document.currency === currency ? document.total : amount;
 }
 
-/** All of the app's own payments that may be for it, but the one that is to pay it now. */
-function recordedFor(owed: Owed & Wanted, copies: readonly Copy[]): Recorded[] {
+/** All of the app's own payments that may be for it, but the one that is to pay it now. `lines` tell what they were matched to. */
+function recordedFor(owed: Owed & Wanted, copies: readonly Copy[], lines: ReturnType<typeof sentTo>): Recorded[] {
+  const leftOfLine = new Map(
+    lines.flatMap(({ key, txn, left }) => [key, text(txn.bankReference)].map((id) => [id, left])),
+  );
   const scope = scopeSql(owed.mcId, 'payment.managed_client_id');
   const { sourceInvoiceId = null, billId = null, key = null } = owed;
-  const rows = sql<PaymentRow & { invoiceNumber: string | null; paper: number | null }>(
-    `SELECT payment.*, document.invoice_number AS invoiceNumber, document.id AS paper
+  const rows = sql<PaymentRow & { invoiceNumber: string | null; paper: number | null; paperType: string | null }>(
+    `SELECT payment.*, document.invoice_number AS invoiceNumber, document.id AS paper, document_type AS paperType
      FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
      WHERE ${scope.sql} AND payment.idempotency_key IS NOT ? ORDER BY payment.created_at, payment.id`,
   ).all(...scope.args, key);
@@ -211,13 +256,16 @@ function recordedFor(owed: Owed & Wanted, copies: readonly Copy[]): Recorded[] {
     const invoiceNumber = row.invoiceNumber ?? (row.bill_id && row.reference);
     const says = { ...row, beneficiaryName, beneficiaryIban, toAccount, invoiceNumber };
     const copy = copies.find(({ id }) => id === row.source_invoice_id);
-    // A bill may not be in Records yet. One of the same sum may also be a request, which has no paper.
-    const isBilled =
-      row.bill_id !== null && (!isSameSum(owed, row) || namesSibling(text(row.reference), owed.invoiceNumber));
-    const left = row.paper === null && !isBilled ? amount : 0;
+    // A bill may not be in Records yet. A request has no paper, and may be of the same purchase as an invoice.
+    const isRequest = Boolean(owed.invoiceNumber) && REQUEST_REFERENCE.test(text(row.reference));
+    const isOther = !isSameSum(owed, row) || namesSibling(text(row.reference), owed.invoiceNumber);
+    const isBilled = row.bill_id !== null && isOther && !isRequest;
+    const isForInvoice = row.paper === null ? isBilled || null : isInvoice(row.paperType);
+    const [matched = amount] = bankIdsOf(row).flatMap((id) => leftOfLine.get(id) ?? []);
+    const left = isForInvoice === owed.isForInvoice ? 0 : matched;
     const isElsewhere = !isForIt && !isLikelyPayee(owed, says);
     const to = isElsewhere ? beneficiaryName : null;
-    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, { says, left, day: dayOf(row) })) return [];
+    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, { says, day: dayOf(row) })) return [];
     // Another paper may be a copy, or the next bill under a contract's number.
     const isDoubtful = (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null);
     return { ...row, isForIt, sent: { ...ofRow(row), says, left, isElsewhere, to, copy, isDoubtful } };
@@ -247,7 +295,7 @@ function loggedFor(owed: Owed & Wanted): Sent[] {
     const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
     const left = sum.amount;
     const isElsewhere = !isLostPay && !isLikelyPayee(owed, says);
-    if (isElsewhere && !mayBePaidElsewhere(owed, { says, left, day })) return [];
+    if (isElsewhere && !mayBePaidElsewhere(owed, { says, day })) return [];
     const told = LOGGED[standing];
     const isUnderWay = isOneOf(told, ['open', 'asked']);
     const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
@@ -292,9 +340,11 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
     whole: wholeOf({ ...given, sourceInvoiceId }),
     issued: paper ? (paper.issue_date ?? utcDay()) : null,
     isPay: document?.document_type === 'payslip',
+    isForInvoice: isInvoice(paper?.document_type),
   };
   const copies = paper ? likelyCopies(paper) : [];
-  const recorded = recordedFor(owed, copies);
+  const theirs = owed.isPay ? [] : sentTo(owed.mcId, owed, toldSince());
+  const recorded = recordedFor(owed, copies, theirs);
   const logged = loggedFor(owed);
   const sure = recorded.filter(({ isForIt, sent }) => isForIt || isSurelyFor(owed, sent));
   const elsewhere = atBankOf(logged);
@@ -310,7 +360,7 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
     paidForCopies(copies),
     byApp.filter(({ sent }) => sent.copy),
   );
-  const byHand = withoutOwn(owed.isPay ? [] : sentTo(owed.mcId, owed, toldSince()), [...byApp, ...ours, ...elsewhere]);
+  const byHand = withoutOwn(theirs, [...byApp, ...ours, ...elsewhere]);
   const lines = [...copied, ...byHand].flatMap((line) => {
     const { says, left, amount, copy, txn } = { copy: undefined, ...line };
     const isElsewhere = !wentTo(owed, line);
@@ -320,19 +370,28 @@ export function earlierPayments(given: Owed): { earlier: EarlierPayment[]; cance
     return { ...line, ...ofLedger(line), isElsewhere, to, isDoubtful, isPurchase: Boolean(txn.cardLast4) };
   });
   const others = byApp.filter((row) => !row.isForIt && !wasReturned(row)).map(({ sent }) => sent);
-  const known = new Set(matched.map(({ id }) => id));
-  const sent = uniqueBy([...others, ...logged, ...lines], ({ id }) => id).filter(({ id }) => !known.has(id));
-  const likely = unexplained(owed, sent);
-
-  const cash = document ? paidInCash([document]).get(document.id) : null;
+  const cash = (document && paidInCash([document]).get(document.id)) ?? [];
   const credits = creditsWith(document ? [document.id] : []).map(ofCredit);
+  const ofIt = recorded.filter((row) => row.isForIt && isLive(row)).map(ofRow);
+  const paid = [...ofIt, ...matched, ...credits, ...cash];
+  const credit = creditTakenOff(owed.mcId, { ...owed, amount: owed.whole }, paid);
+  const certain = credit ? [...paid, ofCredit(credit)] : paid;
+  const known = new Set(certain.map(({ id }) => id));
+  const likeIt = uniqueBy(
+    [...others, ...logged, ...lines, ...spentInCash(owed, copies), ...creditedBy(owed)],
+    ({ id }) => id,
+  );
+  const likely = unexplained(
+    owed,
+    likeIt.filter(({ id }) => !known.has(id)),
+  );
+
   const cancelled = recorded.filter(isCancelled).flatMap((row) => {
     const found = likely.find(({ id }) => id === row.sent.id);
     return row.isForIt || found ? { ...row, isMerelyAlike: found?.isMerelyAlike } : [];
   });
   const gone = new Set(cancelled.map(({ sent }) => sent.id));
-  const ofIt = recorded.filter((row) => row.isForIt && isLive(row)).map(ofRow);
-  const all = [...ofIt, ...matched, ...credits, ...(cash ?? []), ...likely.filter(({ id }) => !gone.has(id))];
+  const all = [...certain, ...likely.filter(({ id }) => !gone.has(id))];
   const isPaid = all.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
   const hasReturned = undone.some(wasReturned) || (document && returnedFor([document.id]).length > 0);
   const earlier = document && !isPaid && !hasReturned ? [...all, ...otherwisePaid(document, ofBill)] : all;
@@ -348,27 +407,39 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, Ea
   const ownOf = Map.groupBy(founded, ({ source_invoice_id: documentId }) => documentId);
   const matchedOf = Map.groupBy(matchedPayments(documentIds), ({ documentId }) => documentId);
   const creditsOf = Map.groupBy(creditsWith(documentIds), ({ documentId }) => documentId);
-  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id'>>(
-    'SELECT id, managed_client_id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
+  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'total' | 'currency' | 'vendor_name'>>(
+    'SELECT id, managed_client_id, total, currency, vendor_name FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
   ).all(JSON.stringify(documentIds));
   const cashOf = paidInCash(documents);
   return new Map(
-    documents.map(({ id }) => {
+    documents.map(({ id, managed_client_id: mcId, total, currency, vendor_name: beneficiaryName }) => {
       const own = ownOf.get(id) ?? [];
-      const live = own.filter(isLive);
+      const live = own.filter((row) => isLive(row) && !isDeclined(row));
       const byHand = withoutOwn(matchedOf.get(id) ?? [], live, own.filter(isUndone)).map(ofLedger);
       const credits = (creditsOf.get(id) ?? []).map(ofCredit);
       const known = [...live.map(ofRow), ...byHand, ...credits, ...(cashOf.get(id) ?? [])];
-      return [id, known.filter(({ standing }) => standing !== 'unheard')];
+      const paid = known.filter(({ standing }) => standing !== 'unheard');
+      const credit = creditTakenOff(mcId, { amount: total ?? 0, currency: text(currency), beneficiaryName }, paid);
+      return [id, credit ? [...paid, ofCredit(credit)] : paid];
     }),
   );
 }
 
-/** What waits for somebody, or is on its way, is owed until its bank has taken it. */
+/** Whether what was paid in another currency comes to all that is left of it; null where there is no rate to say so. */
+export function isPaidAbroad(total: number, currency: string, payments: readonly EarlierPayment[]): boolean | null {
+  const others = payments.filter((each) => each.currency !== currency);
+  const [first] = others;
+  if (!first) return true;
+  if (!first.day || others.some((each) => each.currency !== first.currency)) return null;
+  const own = payments.filter((each) => !others.includes(each));
+  const paid = sumBy(others, ({ amount }) => amount);
+  const left = restOf(total, currency, own);
+  const asked = totalAsPaid({ total: left, currency, paid, paid_in: first.currency, paid_on: first.day });
+  return asked === null ? null : asked <= paid;
+}
+
+/** What waits for somebody, or is on its way, is owed until its bank has taken it. So is all of it, where no rest is known. */
 export function stillOwed(total: number, currency: string, payments: readonly EarlierPayment[]): number {
-  return restOf(
-    total,
-    currency,
-    payments.filter(({ standing }) => standing === 'paid'),
-  );
+  const paid = payments.filter(({ standing }) => standing === 'paid');
+  return isPaidAbroad(total, currency, paid) ? restOf(total, currency, paid) : total;
 }

@@ -7,10 +7,12 @@ import {
   UNDER_WAY_ELSEWHERE,
 } from '#core/payroll/paid';
 import { alikePay } from '#core/payroll/sent';
+import { paidElsewhere } from '#core/payroll/sent/pay';
 import { primaryOf } from '#core/store/companies';
 import { unique, uniqueBy } from '#shared/collections';
+import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
-import { isOneOf } from '#shared/values';
+import { isOneOf, text } from '#shared/values';
 import { paymentRowOfKey } from '../intents';
 import { mayBeAtBank, type PaidBefore, type PaymentRow, toOutgoing } from '../records';
 import { fatesOf } from './cancelled';
@@ -18,6 +20,7 @@ import {
   type EarlierPayment,
   ELSEWHERE,
   earlierPayments,
+  isPaidAbroad,
   type Owed,
   ofLedger,
   ofRow,
@@ -26,6 +29,7 @@ import {
   wholeOf,
 } from './find';
 import { restOf } from './ledger';
+import { readBanks } from './read-banks';
 import { isSameSum } from './same-invoice';
 import { earlierWords, moneyWords } from './words';
 
@@ -54,7 +58,8 @@ function ask(
     `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
   const doubt = certain.length === 0 && 'That may have been for something else';
   const earlier = `${joinPresent([earlierWords(payments), doubt, why, left], '. ')}.`;
-  const mayBePart = certain.length === 0 && restOf(total, owed.currency, payments) > 0;
+  const isKnown = isPaidAbroad(total, owed.currency, certain);
+  const mayBePart = !isKnown || (certain.length === 0 && restOf(total, owed.currency, payments) > 0);
   return { earlier, rest, mayBePart, told: unique([...told, ...ids]) };
 }
 
@@ -91,7 +96,37 @@ function underWay(payments: readonly EarlierPayment[], owed: Owed): EarlierPayme
   return certain.filter((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
 }
 
-/** The same for a list of payments. Null for one that nothing like it stops. */
+interface Told {
+  id: string;
+  words: string;
+}
+
+/**
+ * The payee may have changed their bank since this was prepared, approved or saved, on whatever device. A bill's account is the
+ * service's to keep, which has a changed one approved anew.
+ */
+function accountOf(owed: Owed, itself: PaymentRow | null): Told | null {
+  if (itself?.bill_id ?? owed.billId) return null;
+  const sourceInvoiceId = itself?.source_invoice_id ?? owed.sourceInvoiceId;
+  const payee = paidElsewhere(primaryOf(owed.mcId), { ...owed, sourceInvoiceId });
+  if (!payee) return null;
+  const [old, now] = [text(owed.beneficiaryIban), text(payee.account)].map(groupIban);
+  const way = itself ? '. To pay there, cancel this one and pay anew' : '';
+  return { id: `account ${old} ${now}`, words: `This goes to ${old}, but payroll has ${now} for ${payee.name}${way}` };
+}
+
+function withAccount(account: Told | null, verdict: PaidBefore | null, told: readonly string[]): PaidBefore | null {
+  if (!account || told.includes(account.id)) return verdict;
+  const { earlier, ...rest } = verdict ?? { earlier: null, rest: 0, mayBePart: false, told };
+  return { ...rest, earlier: joinPresent([`${account.words}.`, earlier], ' '), told: [...rest.told, account.id] };
+}
+
+/** The same for a list of payments. Null for one that goes where payroll says. */
+export function accountWords(row: PaymentRow): string | null {
+  return accountOf({ ...toOutgoing(row), mcId: row.managed_client_id }, row)?.words ?? null;
+}
+
+/** What of the same stops a payment in the list. Null for one that nothing like it stops. */
 export function rivalWords(row: PaymentRow): string | null {
   const { managed_client_id: mcId, idempotency_key: key } = row;
   const owed = { ...toOutgoing(row), mcId, key };
@@ -112,7 +147,7 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
     const stopped = itself && stoppedWords(itself, rival);
     return { refusal: stopped ?? (rival.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY) };
   }
-  return ask(owed, payments, told);
+  return withAccount(accountOf(owed, itself), ask(owed, payments, told), told);
 }
 
 /** The same for a payment that was recorded a moment ago. Of what others began just then, only the log can tell. */
@@ -121,8 +156,9 @@ export function begunMeanwhile(owed: Owed, told: readonly string[] = []): Earlie
   return refusal ? { refusal } : paidBefore(owed, told);
 }
 
-/** Asks the banks about the payments for it that were cancelled. One that was made counts as paid from then on. */
+/** Asks the banks what is new, and about the payments for it that were cancelled. One that was made counts as paid from then on. */
 export async function cancelledBefore(owed: Owed, told: readonly string[] = []): Promise<EarlierVerdict | null> {
+  await readBanks(owed.mcId);
   const { cancelled } = earlierPayments(owed);
   const fates = await fatesOf(cancelled.filter((row) => !told.includes(ofRow(row).id)));
   const certain = fates.filter(({ row }) => !row.isMerelyAlike);

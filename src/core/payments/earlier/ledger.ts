@@ -1,7 +1,9 @@
 /** What the banks show as paid for an invoice, by this app or by hand. */
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import type { DocumentRow } from '#core/documents/rows';
 import { type Return, returnOf, type Sent } from '#core/ledger/returned';
+import { NEVER_PAID } from '#core/reconcile/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { type BankTransaction, isVoidState } from '#shared/bank-records';
@@ -9,7 +11,7 @@ import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { roundMoney } from '#shared/money';
 import { compareText, joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
-import { isPresent, parseJson, record, text } from '#shared/values';
+import { isOneOf, isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
 import { type PaymentRow, wasReturned } from '../records';
 import { isLikelyPayee, type Paying, payeeAccountOf } from './same-invoice';
@@ -151,30 +153,6 @@ export function returnedFor(documentIds: readonly number[]): MatchedPayment[] {
   return linkedTo(documentIds).filter((payment) => isVoidState(payment.txn.state) || returnOf(payment) !== null);
 }
 
-export interface Credit {
-  documentId: number;
-  id: number;
-  amount: number;
-  currency: string;
-  day: string | null;
-}
-
-/** By document, the credit notes that are matched to its payment, which was lower by them. */
-export function creditsWith(documentIds: readonly number[]): Credit[] {
-  return sql<Credit>(
-    `SELECT DISTINCT document.id AS documentId, credit.id, abs(credit.total) AS amount, credit.currency, credit.issue_date AS day
-     FROM json_each(?) AS wanted CROSS JOIN parsed_invoices AS document ON document.id = wanted.value
-     CROSS JOIN document_links AS link ON link.invoice_id = document.id AND link.status = 'active'
-     CROSS JOIN document_links AS beside ON beside.managed_client_id = link.managed_client_id
-       AND beside.transfer_id = link.transfer_id AND beside.status = 'active' AND beside.invoice_id <> document.id
-     CROSS JOIN parsed_invoices AS credit ON credit.id = beside.invoice_id
-     LEFT JOIN bank_transactions AS txn
-       ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
-     WHERE credit.document_type = 'credit_note' AND credit.total AND credit.currency = document.currency
-       AND coalesce(txn.amount, -1) < 0`,
-  ).all(JSON.stringify(documentIds));
-}
-
 function linesWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
   const scope = scopeSql(mcId, 'txn.managed_client_id');
   const rows = sql<LedgerRow>(
@@ -188,14 +166,20 @@ export function paymentsWhere(mcId: number, condition: string, ...args: unknown[
   return linesWhere(mcId, condition, ...args).filter(hasStayed);
 }
 
-/** What the invoices that are matched to a payment leave of it. A pro forma or a receipt may be of any. */
-function leftOf({ mcId, key, amount, currency }: LedgerPayment): number {
-  const invoices = sql<Pick<LedgerPayment, 'amount' | 'currency'>>(
-    `SELECT coalesce(allocated_amount, total, ?) AS amount, currency
+/** A slip, a pro forma, a contract or a supplier's statement may be of the same purchase as an invoice. */
+export function isInvoice(documentType: string | null | undefined): boolean {
+  return !isOneOf(documentType, ['receipt', 'proforma', ...NEVER_PAID]);
+}
+
+/** What the papers that are matched to a payment leave of it. Only an invoice accounts for it beside another invoice. */
+function leftOf({ mcId, key, amount, currency }: LedgerPayment, isForInvoice: boolean): number {
+  const papers = sql<Pick<LedgerPayment, 'amount' | 'currency'> & Pick<DocumentRow, 'document_type'>>(
+    `SELECT coalesce(allocated_amount, total, ?) AS amount, currency, document_type
      FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
-     WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role = 'invoice'`,
+     WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`,
   ).all(amount, mcId, key);
-  return invoices.length > 0 ? restOf(amount, currency, invoices) : amount;
+  const others = papers.filter(({ document_type: type }) => isInvoice(type) === isForInvoice);
+  return others.length > 0 ? restOf(amount, currency, others) : amount;
 }
 
 function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
@@ -235,7 +219,7 @@ export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
  * What went to the payee since that day, and what is of the very sum, whoever got it: with what it says, and what the invoices
  * that are matched to it leave of it.
  */
-export function sentTo(mcId: number, payee: Paying, since: string) {
+export function sentTo(mcId: number, payee: Paying & { isForInvoice: boolean }, since: string) {
   // The plus sends it to the index of sums.
   const isOfSum = 'txn.currency = ? AND round(txn.amount, 2) = ? AND +txn.date >= ?';
   const theirs = sql<LedgerRow>(
@@ -244,13 +228,26 @@ export function sentTo(mcId: number, payee: Paying, since: string) {
   const lines = [...theirs.map(asPayment), ...linesWhere(mcId, isOfSum, payee.currency, -payee.amount, since)];
   return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
     .filter(hasStayed)
-    .map((payment) => ({ ...payment, says: payingOf(payment), left: leftOf(payment) }));
+    .map((payment) => ({ ...payment, says: payingOf(payment), left: leftOf(payment, payee.isForInvoice) }));
+}
+
+/** Whether the money of a credit note came back. Some suppliers write the note only after they have sent it. */
+export function isRefunded(mcId: number, credit: Paying & { day: string | null }): boolean {
+  const scope = scopeSql(mcId, 'txn.managed_client_id');
+  const received = sql<LedgerRow>(
+    `SELECT ${COLUMNS} FROM bank_transactions AS txn
+     WHERE ${scope.sql} AND txn.direction = 'in' AND txn.currency = ? AND round(txn.amount, 2) = ?
+       AND +txn.date >= date(?, '-1 month') AND NOT EXISTS (
+         SELECT 1 FROM document_links AS link WHERE link.managed_client_id = txn.managed_client_id
+           AND link.transfer_id = txn.transfer_id AND link.status = 'active' AND link.role = 'credit_note')`,
+  ).all(...scope.args, credit.currency, credit.amount, credit.day);
+  return received.map(asPayment).some((payment) => !isVoidState(payment.txn.state) && wentTo(credit, payment));
 }
 
 export type BankIds = Pick<PaymentRow, 'bank_transfer_id' | 'bank_ref'>;
 
 /** An API bank's rows have ids of our making. */
-function bankIdsOf({ bank_transfer_id, bank_ref }: BankIds): string[] {
+export function bankIdsOf({ bank_transfer_id, bank_ref }: BankIds): string[] {
   return [bank_transfer_id, bank_ref].filter(isPresent).flatMap(ledgerIdsOf);
 }
 

@@ -58,6 +58,8 @@ export interface Wanted extends Paying {
   issued: string | null;
   /** Salaries have a rule of their own for what is of another sum. */
   isPay: boolean;
+  /** Whether its paper is an invoice, or there is none. */
+  isForInvoice: boolean;
 }
 
 /** Later, a number may be the next year's. */
@@ -73,9 +75,9 @@ export function isSurelyFor(wanted: Paying, { says, isDoubtful }: Sent): boolean
  * Whether it may be for it although another got it, such as an agent, a card terminal or the person behind the firm: it is of the
  * very sum, and names the invoice or was paid since its day.
  */
-export function mayBePaidElsewhere(wanted: Wanted, { says, left, day }: Pick<Sent, 'says' | 'left' | 'day'>): boolean {
+export function mayBePaidElsewhere(wanted: Wanted, { says, day }: Pick<Sent, 'says' | 'day'>): boolean {
   const { invoiceNumber, issued, isPay, amount } = wanted;
-  if (issued === null || isPay || left === 0 || !isSameSum(wanted, says)) return false;
+  if (issued === null || isPay || !isSameSum(wanted, says)) return false;
   return tellsInvoice(says.reference, invoiceNumber) || (text(day) >= issued && toCents(amount) % ROUND !== 0);
 }
 
@@ -87,45 +89,53 @@ function usualGap(days: readonly string[]): number | null {
 }
 
 /**
- * What may be for it, without what is paid regularly and is due again, as a rent is. A payment of another sum that doesn't name
- * the invoice is told once: on the next day on which the payee is paid for a paper, of which it may be a part.
+ * What is of another sum and doesn't name the invoice is told once: on the next day on which the payee is paid for a paper, of
+ * which it may be a part.
  */
-export function unexplained(wanted: Wanted, sent: readonly Sent[]): Sent[] {
-  const { invoiceNumber, issued, whole, isPay } = wanted;
-  const paid = sent.filter(({ standing, day, isElsewhere }) => standing === 'paid' && day && !isElsewhere);
-  const explained = paid.filter(({ left, day }) => left === 0 && text(day) < utcDay());
-  const wasTold = ({ amount, day }: Sent) =>
-    explained.some((other) => text(other.day) > text(day) && (amount > whole || amount <= other.amount));
+function mayBePart({ whole, isPay, invoiceNumber }: Wanted, each: Sent, paid: readonly Sent[]): boolean {
+  const { standing, left, amount, day, isPurchase, says } = each;
+  if (isPay || isPurchase || standing === 'unsure' || left < amount) return false;
+  const wasTold = paid.some(
+    (other) =>
+      other.left === 0 &&
+      text(other.day) > text(day) &&
+      text(other.day) < utcDay() &&
+      (amount > whole || amount <= other.amount),
+  );
+  return !wasTold && !namesSibling(text(says.reference), invoiceNumber);
+}
 
-  const mayBeForIt = (each: Sent) => {
-    const { says, left, copy, amount, isSamePay, day, standing, isElsewhere, isPurchase } = each;
-    if (copy || isSamePay || isSurelyFor(wanted, each)) return true;
-    if (day && day < toldSince()) return false;
-    if (isElsewhere) return true;
-    // Without a paper of its own, it may be for that of the other.
-    if (issued === null) return isSameSum(wanted, says) && !areApart(wanted, says);
-    if (isOfOneNumber(wanted, says) && left > 0) return true;
-    if (isSameSum(wanted, says) && namesNumber(text(says.reference), invoiceNumber)) return true;
-    if (isSameSum(wanted, { ...says, amount: left })) return true;
-    if (isPay || isPurchase || standing === 'unsure' || namesSibling(text(says.reference), invoiceNumber)) return false;
-    return left === amount && !wasTold(each);
-  };
+function mayBeFor(wanted: Wanted, each: Sent, paid: readonly Sent[]): boolean {
+  const { says, left, copy, isSamePay, day, isElsewhere } = each;
+  if (copy || isSamePay || isSurelyFor(wanted, each)) return true;
+  if (day && day < toldSince()) return false;
+  if (isElsewhere) return left > 0;
+  // Without a paper of its own, it may be for that of the other.
+  if (wanted.issued === null) return isSameSum(wanted, says) && !areApart(wanted, says);
+  const isNamed =
+    (left > 0 && isOfOneNumber(wanted, says)) ||
+    (isSameSum(wanted, says) && namesNumber(text(says.reference), wanted.invoiceNumber));
+  return isNamed || isSameSum(wanted, { ...says, amount: left }) || mayBePart(wanted, each, paid);
+}
 
-  const isAlike = ({ copy, says }: Sent) => (copy ? !copy.isProforma : isSameSum({ ...wanted, amount: whole }, says));
+/** Whether it is one of those that are paid regularly, as a rent is, and the next one is due. */
+function isDueAgain(wanted: Wanted, each: Sent, paid: readonly Sent[]): boolean {
+  const { issued, whole } = wanted;
+  const { copy, standing, day, isElsewhere, isSamePay } = each;
+  const isAlike = (one: Sent) => (one.copy ? !one.copy.isProforma : isSameSum({ ...wanted, amount: whole }, one.says));
+  if (!day || isOneOf(standing, ['open', 'asked']) || isElsewhere || isSamePay || !isAlike(each)) return false;
   // What names the invoice is regular only if others under its number are, however often the payee is paid.
-  const timesLike = (each: Sent) => {
-    const isSure = isSurelyFor(wanted, each);
-    const alike = paid.filter((other) => isAlike(other) && (!isSure || other.copy || isSurelyFor(wanted, other)));
-    return uniqueBy(alike, ({ copy, day }) => copy?.id ?? day).map(({ day }) => text(day));
-  };
-  const isDueAgain = (each: Sent) => {
-    const gap = usualGap(timesLike(each)) ?? (issued === null && !isSurelyFor(wanted, each) ? MONTH : null);
-    const isUnderWay = isOneOf(each.standing, ['open', 'asked']);
-    if (gap === null || !each.day || isUnderWay || each.isElsewhere || each.isSamePay || !isAlike(each)) return false;
-    const isLate = daysBetween(each.day, utcDay()) >= Math.max(gap, WEEK) * PUNCTUAL;
-    return isLate && (each.copy !== undefined || issued === null || each.day < issued);
-  };
+  const isSure = isSurelyFor(wanted, each);
+  const alike = paid.filter((other) => isAlike(other) && (!isSure || other.copy || isSurelyFor(wanted, other)));
+  const days = uniqueBy(alike, (other) => other.copy?.id ?? other.day).map((other) => text(other.day));
+  const gap = usualGap(days) ?? (issued === null && !isSure ? MONTH : null);
+  if (gap === null || daysBetween(day, utcDay()) < Math.max(gap, WEEK) * PUNCTUAL) return false;
+  return copy !== undefined || issued === null || day < issued;
+}
+
+export function unexplained(wanted: Wanted, sent: readonly Sent[]): Sent[] {
+  const paid = sent.filter(({ standing, day, isElsewhere }) => standing === 'paid' && day && !isElsewhere);
   return sent
-    .filter((each) => mayBeForIt(each) && !isDueAgain(each))
+    .filter((each) => mayBeFor(wanted, each, paid) && !isDueAgain(wanted, each, paid))
     .map((each) => ({ ...each, words: each.says.reference, isMerelyAlike: !isSurelyFor(wanted, each) }));
 }

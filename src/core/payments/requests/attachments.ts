@@ -11,6 +11,7 @@ import { majorOf } from '#shared/bills/conversions';
 import { billDetailOf } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { isBillId } from '#shared/bills/vocabulary';
+import { shaOfDocQzid } from '#shared/doc-qzid';
 import { errorText } from '#shared/errors';
 import { readableFileName } from '#shared/file-names';
 import { joinPresent, uncapitalize } from '#shared/text';
@@ -152,7 +153,7 @@ export async function payreqDocument(
   digest: string,
   mime: string | null,
 ): Promise<({ ok: true } & ShownFile) | { ok: false; error: string }> {
-  const sha256 = digest.toLowerCase().replace(/^qz:doc:/, '');
+  const sha256 = shaOfDocQzid(digest.toLowerCase()) ?? digest.toLowerCase();
   if (!isSha(sha256)) return { ok: false, error: 'No such file' };
   try {
     const bytes = await networkTransport(mcId).get(sha256);

@@ -59,6 +59,7 @@ describe('the view', () => {
     await clock.advance(2 * SECOND_MS);
     // While the person looked at another tab.
     expect(sandbox.requests(`GET /bills/${bill.id}`)).toHaveLength(1);
+    const reports = sandbox.requests('GET /budget/2026').length;
     const read = () => clock.run(bridge.toPayView(mcId, true));
     expect(await read()).toMatchObject({
       seat: { company: 'Aurelia Yachting Ltd', companyKind: 'Vessel', canPay: true, payerName: 'Odile Ferrand' },
@@ -68,6 +69,8 @@ describe('the view', () => {
     });
     await read();
     expect(sandbox.requests(`GET /bills/${bill.id}`)).toHaveLength(1);
+    // Each bill tells whether its period is locked, and a whole report would take the service a while.
+    expect(sandbox.requests('GET /budget/2026')).toHaveLength(reports);
 
     const second = receive(core, '5000', { kind: 'apa_repay' });
     sandbox.dropNext(`GET /bills/${second.id}`);

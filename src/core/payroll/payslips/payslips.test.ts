@@ -7,7 +7,7 @@ import { payrollRunsOf } from '#core/budget/inputs/payroll';
 import { keep as keepRates } from '#core/budget/network/rates';
 import { linksOf } from '#core/documents/links';
 import { listInvoices } from '#core/documents/lists';
-import { upsertTransactions } from '#core/ledger/transactions';
+import { categoryOf, upsertTransactions } from '#core/ledger/transactions';
 import { recordIdFor } from '#core/network/keys';
 import { approvalFingerprintV2 } from '#core/payments/approval/fingerprint';
 import { paidBefore } from '#core/payments/earlier';
@@ -134,6 +134,9 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     await clock.run(bridge.paymentRefreshAtBank(1));
     expect(getPayslip(mcId, 1)).toMatchObject({ status: 'paid', paymentId: 1, transferId: sent.id });
     expect(await complianceOf(core, bankId, sent.id)).toBe('complete');
+    // Revolut's line says no more than "To Ana Horvat".
+    await clock.run(bridge.bankCategorize(bankId));
+    expect(categoryOf(bankId, sent.id)?.category).toBe('Payroll & crew');
   });
 
   test.each([
@@ -252,6 +255,41 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     }
     expect(outcomes).toEqual(['executed', 'invalid']);
     expect(holder.state.transfers).toHaveLength(1);
+  });
+
+  test('whoever sends what waited for the owner or its bank is told of an account that its payee has changed since', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, sandbox, clock } = core;
+    await hire(core, {}, { employeeName: 'Bo', employeeIban: null });
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const { holder } = await connectBank(core);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const salary = { ...draft, fromAccount: FUEL_PAYMENT.fromAccount };
+    const advance = { ...FUEL_PAYMENT, amount: 300, beneficiaryName: 'A. Horvat', beneficiaryIban: MATE.employeeIban };
+    for (const payment of [salary, advance]) await bridge.paymentAskOwner(mcId, payment);
+    const asked = await bridge.approvalsList(mcId);
+    for (const { paymentRecordId: parent_id, version: fingerprint } of asked) {
+      const body = { decision: 'approved', fingerprint };
+      sandbox.network.records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id, body });
+    }
+    await clock.advance(MINUTE_MS);
+    const against = async () => (await bridge.paymentList(mcId)).map(({ otherAccount }) => otherAccount);
+    expect(await against()).toEqual([null, null]);
+
+    const employee = (await bridge.payrollEmployeesList(mcId)).find(({ fullName }) => fullName === 'Ana Horvat');
+    await bridge.payrollEmployeeSave(mcId, { ...employee, iban: 'DE89370400440532013000' });
+    const words = expect.stringContaining('but payroll has DE89 3704 0044 0532 0130 00 for Ana Horvat');
+    expect(await against()).toEqual([words, words]);
+    const draftOf = (key: string) => (key === asked[0]?.idempotencyKey ? advance : salary);
+    for (const { idempotencyKey: key } of asked) {
+      const first = await pay(core, core, mcId, draftOf(key), key);
+      expect(first).toMatchObject({ status: 'paid_before', earlier: words });
+      expect(holder.state.transfers).toEqual([]);
+    }
+    const [{ idempotencyKey: key = '' } = {}] = asked;
+    const told = await pay(core, core, mcId, draftOf(key), key);
+    const again = await pay(core, core, mcId, draftOf(key), key, told.status === 'paid_before' ? told.told : []);
+    expect(again.status).toBe('executed');
   });
 
   test('a salary that the bank paid although its payment was cancelled is not paid again', async () => {
@@ -440,7 +478,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(await paid()).toEqual(['Ana', 'Bo', 'Cy', 'Di']);
   });
 
-  test('pay of the 28th is for its own month, though a pass ties it to the payslip of the month before', async () => {
+  test('pay of the 28th is for its own month, in Records too', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, clock } = core;
     await bridge.payrollContractSave(mcId, MATE);
@@ -458,7 +496,9 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const owed = payrollRunsOf(mcId, { from: '2026-01-01', to: '2026-12-31', currency: 'EUR' });
     expect(owed.map((item) => item.amount_minor)).toEqual([450_000]);
     const runs = await bridge.payrollRunsList(mcId);
-    for (const { id, employeeName } of runs.flatMap(({ payslips }) => payslips)) {
+    for (const { id, employeeName, period, documentId } of runs.flatMap(({ payslips }) => payslips)) {
+      const tied = linksOf(documentId ?? 0).map((link) => link.transfer_id);
+      expect(tied).toEqual(employeeName === 'Ivo Horvat' ? [] : [period]);
       const { draft } = await bridge.payrollPayslipPayDraft(mcId, id);
       expect(paidBefore({ ...draft, mcId }) === null).toBe(employeeName === 'Ivo Horvat');
     }

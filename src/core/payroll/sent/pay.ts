@@ -2,6 +2,8 @@
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isDay } from '#shared/days';
+import { compactIban } from '#shared/iban';
+import type { PaymentDraft } from '#shared/payment-draft';
 import type { Table } from '../paid';
 
 export interface Pay {
@@ -67,4 +69,20 @@ export function payOf(mcId: number): Pay[] {
     ORDER BY run.period, ref, pay.id
   `).all(...banks.args, mcId);
   return pay.filter(({ period }) => isDay(`${period}-01`));
+}
+
+/**
+ * Whose payment would go to another account than payroll has for them by now. Their papers tell which accounts they had, so
+ * that holds for an advance, too.
+ */
+export function paidElsewhere(
+  mcId: number,
+  { beneficiaryIban, sourceInvoiceId }: Pick<PaymentDraft, 'beneficiaryIban' | 'sourceInvoiceId'>,
+): Pay | null {
+  const named = compactIban(beneficiaryIban);
+  const pay = named ? payOf(mcId).filter(({ account }) => account) : [];
+  const own = pay.find(({ documentId }) => documentId !== null && documentId === sourceInvoiceId);
+  const isTheirs = ({ account }: Pay) => compactIban(account) === named;
+  if (own) return isTheirs(own) ? null : own;
+  return (!pay.some(isTheirs) && pay.findLast(({ iban }) => compactIban(iban) === named)) || null;
 }

@@ -4,6 +4,7 @@ import { budgetParts } from '#core/identity/features';
 import { bestEffort, textSetting } from '#core/store/settings';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
+import { docQzid } from '#shared/doc-qzid';
 import { isRecord, type JsonRecord, list, record, recordOrNull, textOrNull } from '#shared/values';
 import { askingProvPilot, provPilot, rememberProvPilot } from './pilot';
 import { PROVISIONING_OFF } from './refusals';
@@ -160,6 +161,6 @@ export function putPhoto(
   order?: string | null,
 ) {
   const path = `prov/photos/${encode(sha)}?kind=${encode(kind)}${order ? `&order=${encode(order)}` : ''}`;
-  const read = (data: JsonRecord) => ({ doc: textOrNull(data.doc) ?? `qz:doc:${sha}`, new: data.new === true });
+  const read = (data: JsonRecord) => ({ doc: textOrNull(data.doc) ?? docQzid(sha), new: data.new === true });
   return send(mcId, 'PUT', path, bytes, read, { contentType: mime });
 }

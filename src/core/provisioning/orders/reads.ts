@@ -2,7 +2,7 @@
 import { movesOf, planOfLine } from '#core/budget/store';
 import type { ReportLine } from '#shared/budget/report/records';
 import { mayReadAllergens } from '#shared/provisioning/order/access';
-import { linesFor } from '#shared/provisioning/order/check';
+import { reportFor } from '#shared/provisioning/order/check';
 import type { OrderBody } from '#shared/provisioning/records';
 import { isOneOf, isPresent } from '#shared/values';
 import { serverAllergens, serverOrder, serverOwnerFile, serverSuppliers } from '../client/routes';
@@ -80,12 +80,13 @@ export async function order(mcId: number, qzid: string) {
   const answer = orderAnswer(data, qzid);
   if (!answer) return null;
   const { check } = answer;
-  const lines = linesFor(data, answer.order) ?? [];
+  const { plan, lines = [] } = reportFor(data, answer.order) ?? {};
   const line = lines.find((planned) => check?.kind === 'line' && planned.qzid === check.line);
   return {
     answer,
     line: line ? lineFacts(line) : null,
-    moves_from: movesFrom(lines, line?.qzid),
+    // No money moves while a revision is open.
+    moves_from: plan?.status === 'approved' ? movesFrom(lines, line?.qzid) : [],
     moves_asked: line ? movesAsked(data.mcId, lines, line.qzid, qzid) : [],
     rules: data.rules ?? null,
     stale: approvalStale(answer.order, data.rules),

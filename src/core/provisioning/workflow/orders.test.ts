@@ -86,6 +86,29 @@ test('an order over plan is refused with its figure, and a reason or a move comm
   expect(line?.committed_minor).toBe(233_450);
 });
 
+test('while a revision is open, an order is held against the budget that the owner approved', async () => {
+  const { bridge, mcId, clock, sandbox, lines, order, detail, sync } = await startProvisioning('manager');
+  const { budget } = sandbox.network;
+  const captain = budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid);
+  captain.revise('The first version');
+  captain.propose();
+  budget.ownersPhone(AURELIA, 2026).approve();
+  captain.revise('More for the deck');
+  await sync();
+  expect(await bridge.b0250SetYear(mcId, 2026, lines.O07, 900_000)).toMatchObject({ ok: true });
+  await sync();
+
+  const qzid = await order(223_450, { dept: 'deck' });
+  const { answer, line, moves_from } = await detail(qzid);
+  expect(answer).toMatchObject({ order: { state: 'submitted' }, check: { level: 'over', over_by_minor: 123_450 } });
+  expect(line).toMatchObject({ budget_minor: 100_000, left_minor: 100_000 });
+  expect(moves_from).toEqual([]);
+  const approve = (choice: object) =>
+    clock.run(bridge.provApprove(mcId, qzid, { seen: answer.fingerprint, ...choice }));
+  expect(await approve({})).toMatchObject({ code: 2873 });
+  expect(await approve({ reason: 'Storm damage' })).toMatchObject({ ok: true });
+});
+
 test('submitting, approving and receiving work offline and arrive once; rejecting does not', async () => {
   const yacht = await startProvisioning('captain');
   const { bridge, mcId, clock, aboard, detail } = yacht;
@@ -173,16 +196,17 @@ test('what was done offline and is refused stops counting here, and counts again
   succeeded(await bridge.provReceive(mcId, sent, SEVEN_OF_TEN));
   succeeded(await bridge.provSaveDraft(mcId, drafted, yacht.draftOf(5000)));
   succeeded(await bridge.provSubmit(mcId, drafted));
-  aboard('captain').receive(sent);
+  aboard('captain').step(sent, 'cancel', { reason: 'They are closed today' });
   aboard('chef').step(drafted, 'cancel');
   yacht.setOnline(true);
   await sync();
   expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({
     pending: 0,
     refused: 1,
+    refusedEntries: [{ type: 'prov.receipt', name: 'AUR-GAL-0001' }],
     lostEntries: [{ type: 'prov.order' }],
   });
-  expect((await detail(sent)).answer.received).toMatchObject({ receipts: 1, received_minor: 2000, credit_minor: 0 });
+  expect((await detail(sent)).answer.receipts).toEqual([]);
   expect((await detail(drafted)).answer.order).toMatchObject({ state: 'cancelled', est_minor: 1000 });
 
   sandbox.network.log.guards.length = 0;
@@ -190,7 +214,7 @@ test('what was done offline and is refused stops counting here, and counts again
   const [lost] = (await bridge.syncLogStatus()).lostEntries;
   await clock.run(bridge.syncLostAgain(lost?.id ?? 0));
   await sync();
-  expect((await detail(sent)).answer.receipts).toHaveLength(2);
+  expect((await detail(sent)).answer.receipts).toHaveLength(1);
   expect((await detail(drafted)).answer.order.est_minor).toBe(5000);
 });
 
@@ -281,6 +305,34 @@ test('what arrived adds up, whatever the clocks say and however late a delivery 
     [whole, 2000],
   ] as const)
     expect((await yacht.detail(qzid)).answer.received).toMatchObject({ received_minor, receipts: 2 });
+});
+
+test('what one person missed of a delivery counts, though a colleague has received it as ordered', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock } = yacht;
+  const captain = yacht.aboard('captain');
+  const [before, after, meanwhile] = [await yacht.order(2000), await yacht.order(2000), await yacht.order(2000)];
+
+  yacht.setOnline(false);
+  succeeded(await bridge.provReceive(mcId, before, SEVEN_OF_TEN));
+  await clock.advance(MINUTE_MS);
+  for (const qzid of [before, after, meanwhile]) captain.receive(qzid);
+  await clock.advance(MINUTE_MS);
+  succeeded(await bridge.provReceive(mcId, after, SEVEN_OF_TEN));
+  yacht.setOnline(true);
+  await yacht.sync();
+  // The sheet was open while the captain finished his.
+  expect(await clock.run(bridge.provReceive(mcId, meanwhile, []))).toMatchObject({ code: 2891 });
+  const noted = succeeded(await clock.run(bridge.provReceive(mcId, meanwhile, SEVEN_OF_TEN)));
+  expect(noted).toMatchObject({ credit_minor: 600, queued: false });
+
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 0 });
+  for (const qzid of [before, after, meanwhile]) {
+    const { order, received } = (await yacht.detail(qzid)).answer;
+    expect(order).toMatchObject({ state: 'received', credit: { state: 'asked', requested_minor: 600 } });
+    expect(received).toMatchObject({ received_minor: 1400, credit_minor: 600, committed_minor: 1400 });
+  }
+  expect(await flourOnHand(yacht)).toBe(21_000);
 });
 
 test('an order is expected until its bill is linked, billed when that is approved and closed when it is paid', async () => {

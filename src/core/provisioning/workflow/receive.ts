@@ -4,7 +4,7 @@ import { isOnline } from '#core/network/installation';
 import { mintQzid } from '#core/sharing/program-ids';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
-import { assertStep } from '#shared/provisioning/order/states';
+import { assertStep, RECEIVED } from '#shared/provisioning/order/states';
 import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
 import type { ReceiptBody } from '#shared/provisioning/records';
 import { stampOf } from '#shared/provisioning/zoned-time';
@@ -41,8 +41,10 @@ export function receive(mcId: number, qzid: string, differences: Difference[], o
     const { location, photos, to_follow_at } = options;
     await sendWaiting(mcId, qzid);
     const order = storedOrder(mcId, qzid);
-    assertStep(order.body, 'receive');
-    const earlier = receiptsOf(mcId, qzid).map(({ body }) => body);
+    // A colleague received it while this person was still counting. What was only taken to be as ordered is open to them.
+    const isSecond = differences.length > 0 && isOneOf(order.body.state, RECEIVED);
+    if (!isSecond) assertStep(order.body, 'receive');
+    const earlier = receiptsOf(mcId, qzid).map(({ body }) => (isSecond ? { ...body, rest: null } : body));
     const receiver = { by: whoOf(mcId).uid ?? '', at: timeAfter(earlier), location, photos };
     const made = makeReceipt(order, differences, receiver, earlier);
     const isAwaited = isMoment(to_follow_at) && made.lines.some(({ outcome }) => outcome === 'to_follow');
@@ -51,17 +53,22 @@ export function receive(mcId: number, qzid: string, differences: Difference[], o
     const received = { ok: true, credit_minor, to_follow_minor, committed_after_minor } as const;
 
     // What a delivery adds depends on those before it. While one still waits here, this one follows it.
-    const isNext = isOnline() && !pendingProv(mcId).orders.has(qzid);
+    const isNext = !isSecond && isOnline() && !pendingProv(mcId).orders.has(qzid);
     const answer = isNext ? await postReceipt(mcId, qzid, receipt) : null;
     if (answer?.ok) {
       applyAnswer(mcId, recordOrNull(answer.order.order) ?? answer.order);
       await syncedOrLate(mcId);
       return received;
     }
-    if (answer && answer.code !== null) return answer;
+    if (answer && answer.code !== null) {
+      // The next press finds what a colleague has done meanwhile.
+      if (answer.code === CODES.wrongState) await syncedOrLate(mcId);
+      return answer;
+    }
     // The service may have taken it after all. Its order, receiver and time tell everyone that the two are one.
     writeReceipt(mcId, mintQzid('prov'), { ...receipt, offline: true });
-    return { ...received, queued: true } as const;
+    if (isSecond) await sendWaiting(mcId, qzid);
+    return { ...received, queued: pendingProv(mcId).orders.has(qzid) };
   });
 }
 

@@ -22,7 +22,7 @@ export function loadClaims(mcId: number, { isFirm = false } = {}): Map<string, n
   const scope = scopeSql(mcId);
   const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id' | 'invoice_id'>>(`
     SELECT managed_client_id, transfer_id, invoice_id FROM document_links
-    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt')
+    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt', 'payslip')
       ${isFirm ? `AND id NOT IN (SELECT id FROM (${NEAR_LINKS}))` : ''}
     ORDER BY id
   `).all(...scope.args);

@@ -4,6 +4,7 @@ import { isSha } from '#core/base/hash';
 import { recordIdFor, stableRecordKey } from '#core/network/keys';
 import { sql } from '#core/store/db';
 import { CERTIFICATE_STATUSES, type CertType, certLabel, isCertType } from '#shared/crew';
+import { docQzid } from '#shared/doc-qzid';
 import { maskIban } from '#shared/iban';
 import { type JsonRecord, lowerOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
 import { companyUidOf } from '../outbox';
@@ -78,7 +79,7 @@ export function crewCertificateBody(recordId: string, employeeRecord: string | n
     name: trimmedOrNull(fields.name) ?? certLabel(type),
     status: oneOf(fields.status, CERTIFICATE_STATUSES) ?? 'confirmed',
     added_by: fields.added_by === 'crew' ? 'crew' : 'payroll',
-    qzid: file_sha256 ? `qz:doc:${file_sha256}` : `qz:rec:${recordId}`,
+    qzid: file_sha256 ? docQzid(file_sha256) : `qz:rec:${recordId}`,
     ...withoutBlanks({
       ...trimmedFields(fields, CERTIFICATE_FIELDS),
       person_uid: lowerOrNull(fields.person_uid),

@@ -1,3 +1,4 @@
+import { DOC_PREFIX } from '#shared/doc-qzid';
 import type { Connection } from '../db';
 import { addColumns } from './guards';
 
@@ -7,8 +8,8 @@ function isSha256(column: string): string {
 
 /** `file_hash` can be a placeholder such as "dext:…", which gives no id. */
 const DOCUMENT_QZID = `CASE
-  WHEN ${isSha256('content_sha256')} THEN 'qz:doc:' || lower(content_sha256)
-  WHEN ${isSha256('file_hash')} THEN 'qz:doc:' || lower(file_hash)
+  WHEN ${isSha256('content_sha256')} THEN '${DOC_PREFIX}' || lower(content_sha256)
+  WHEN ${isSha256('file_hash')} THEN '${DOC_PREFIX}' || lower(file_hash)
 END`;
 
 /** The program-id columns. A document's id follows from its hashes, so triggers keep it. */

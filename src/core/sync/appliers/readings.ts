@@ -9,7 +9,7 @@ import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { correctFolded } from '#core/documents/consolidate/separate';
-import { shownFigures } from '#core/documents/ingest/figures';
+import { joinFigures, passOnFigures, shownFigures } from '#core/documents/ingest/figures';
 import { keepPayeeAccount, readingColumns, writeReading } from '#core/documents/ingest/write-reading';
 import { isWagesPaper } from '#core/documents/rights';
 import { type DocumentRow, readingOfRow, updateDocument } from '#core/documents/rows';
@@ -86,17 +86,18 @@ function documentsOf({ ctx, subject }: Reading): DocumentRow[] {
   return sha ? docRowsOf(ctx, sha) : [];
 }
 
-/**
- * The two files may have been read differently, but what a person has typed is the invoice’s. Where figures of the other file
- * were typed too, the device of this person joins them.
- */
+/** The two files may have been read differently, but what a person has typed is the invoice’s. */
 function keeperOfTyped({ ctx, subject, version }: Reading, parsed: ParsedDocument): DocumentRow[] {
   const sha = shaOfSubject(subject);
   const keeper = sha && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
   if (!sha || !keeper) return [];
   const isTyped = keeper.reader_version === TYPED_VERSION;
   const isSame = differences(shownFigures(validate(readingOfRow(keeper))), shownFigures(parsed)).length === 0;
-  if (!isTyped || !isSame) correctFolded(keeper.id, sha, readingColumns(parsed, version));
+  const before = isTyped && isSame ? null : correctFolded(keeper.id, sha, readingColumns(parsed, version));
+  if (isTyped && before) {
+    const seen = shownFigures(validate(readingOfRow(before)));
+    defer('[sync] figures of a folded paper', () => joinFigures(keeper.id, sha, seen, shownFigures(parsed)));
+  }
   return isTyped ? [] : [keeper];
 }
 
@@ -123,7 +124,11 @@ function writeDocumentReading(reading: Reading): void {
     // Its figures may have been typed for a copy that was folded into it, of which this file's first reading knows nothing.
     if (reading.gen === 1 && reading.version !== TYPED_VERSION && document.reader_version === TYPED_VERSION) continue;
     keepPayeeAccount(document.id, JSON.stringify(parsed));
+    const shown = shownFigures(validate(readingOfRow(document)));
     writeReading(document.id, parsed, reading.version, readAt(reading.at));
+    if (reading.version === TYPED_VERSION) {
+      defer('[sync] figures of folded papers', () => passOnFigures(document.id, shown));
+    }
     judgeSoon(document.managed_client_id);
   }
 }

@@ -78,11 +78,14 @@ export function unsharedEntries(mcId: number): number {
   if (!uid) return 0;
   const scope = scopeSql(mcId);
   const unsent = (table: string) => `SELECT record_id FROM ${table} WHERE ${scope.sql} AND synced_rev < rev`;
+  // Each part has its index, as what was ever sent is still there.
   const count = sql<number>(
-    `SELECT count(*) FROM entries_outbox WHERE status IN ('queued', 'refused') AND company_uid = ?
-       AND substr(object, length('qz:rec:') + 1) NOT IN (${unsent('record_sync_state')} UNION ${unsent('records')})`,
+    `SELECT (SELECT count(*) FROM entries_outbox WHERE status IN ('queued', 'refused') AND company_uid = ?) - (
+       SELECT count(*) FROM (${unsent('record_sync_state')} UNION ${unsent('records')}) CROSS JOIN entries_outbox
+       WHERE company_uid = ? AND object = 'qz:rec:' || record_id AND status IN ('queued', 'refused')
+     )`,
   );
-  return count.pluck().get(uid, ...scope.args, ...scope.args) ?? 0;
+  return count.pluck().get(uid, ...scope.args, ...scope.args, uid) ?? 0;
 }
 
 export function hostedDocuments(mcId: number): HostedDocuments {

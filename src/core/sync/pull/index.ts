@@ -3,7 +3,7 @@
 import { fetchDocuments } from '#core/archive/file-uploads/downloads';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
-import { promptly } from '#core/base/steps';
+import { inTurns } from '#core/base/steps';
 import { refreshAfterSync } from '#core/budget/network/rates';
 import { shortUid, shortUids } from '#core/sharing/context';
 import { cursorOf, isBroken, isSound } from '#core/sharing/cursors';
@@ -63,7 +63,7 @@ async function readPages(companies: readonly string[], reason: string): Promise<
       Object.values(reply.companies).flatMap(({ entries }) => entries),
       applyHooks(),
     );
-    const wantsMore = await promptly(takePage(request, reply, tallies));
+    const wantsMore = await inTurns(takePage(request, reply, tallies));
     broadcastSyncLog();
     if (!wantsMore) break;
   }

@@ -8,6 +8,7 @@ import { loadSession, sessionActive } from '#core/identity/session-store';
 import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/registry';
 import { shortUid } from '#core/sharing/context';
 import { allCursors, type Cursor } from '#core/sharing/cursors';
+import { priorState } from '#core/sharing/objects';
 import { companyUidOf, type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
 import { listRefused } from '#core/sharing/outbox/refused';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
@@ -20,6 +21,7 @@ import { sumBy } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isoUtc } from '#shared/stamps';
+import { isOneOf, parseJson, record, textOrNull } from '#shared/values';
 import { engineState } from '../engine/state';
 import { lostEntries } from '../lost-changes';
 import { demoState } from './demo';
@@ -82,8 +84,16 @@ function companyRow(cursor: Cursor): SyncLogCompany {
   };
 }
 
-function refusedRow({ id, company_uid, type, object, code, error, at }: OutboxRow): RefusedEntry {
-  return { id, company: labelOf(company_uid), type, object, code, error, at };
+/** Of an order, or of the one that was received. */
+function orderNumber({ company_uid, type, object, body }: OutboxRow): string | null {
+  if (!isOneOf(type, ['prov.order', 'prov.receipt'])) return null;
+  const order = textOrNull(record(parseJson(body)).order) ?? object;
+  return textOrNull(priorState(company_uid, order)?.number);
+}
+
+function refusedRow(row: OutboxRow): RefusedEntry {
+  const { id, company_uid, type, object, code, error, at } = row;
+  return { id, company: labelOf(company_uid), type, object, name: orderNumber(row), code, error, at };
 }
 
 function shownCompany(companies: SyncLogCompany[], prefer: string | null): SyncLogCompany | undefined {

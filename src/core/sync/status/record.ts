@@ -49,6 +49,8 @@ export interface RefusedEntry {
   company: string;
   type: string;
   object: string;
+  /** What people call the order that it is about. */
+  name: string | null;
   code: number | null;
   error: string | null;
   at: string;

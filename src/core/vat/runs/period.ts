@@ -33,18 +33,20 @@ const IS_UNJUDGED = `id NOT IN (SELECT invoice_id FROM vat_determinations)
  */
 export function documentsFor(primary: number, from: string, to: string): number[] {
   const scope = scopeSql(primary);
+  // Each part has its index. The plus keeps the columns' types out of the comparison, which the index of days does not have.
   return sql<number>(`
-    SELECT id FROM parsed_invoices WHERE ${scope.sql} AND (
-      id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
-      OR trim(coalesce(${ISSUED}, '')) = '' OR ${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?
-      OR (${IS_UNJUDGED}) AND EXISTS (
-        SELECT 1 FROM vat_runs AS kept
-        WHERE kept.managed_client_id = ? AND period_to < ? AND ${ISSUED} BETWEEN period_from AND period_to
-      )
+    SELECT id FROM parsed_invoices WHERE id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
+    UNION SELECT id FROM parsed_invoices
+    WHERE ${scope.sql} AND (
+      trim(coalesce(${ISSUED}, '')) = '' OR ${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?
     )
+    UNION SELECT document.id
+    FROM (SELECT period_from, period_to FROM vat_runs WHERE managed_client_id = ? AND period_to < ?)
+    CROSS JOIN parsed_invoices AS document
+    WHERE ${scope.sql} AND ${ISSUED} BETWEEN +period_from AND +period_to AND (${IS_UNJUDGED})
   `)
     .pluck()
-    .all(...scope.args, ...scope.args, from, to, from, to, primary, from);
+    .all(...scope.args, ...scope.args, from, to, from, to, primary, from, ...scope.args);
 }
 
 /** Whether some document of these days has no answer at all yet, as those that have just arrived on a new Mac. */

@@ -12,6 +12,7 @@ import {
 } from '#core/budget/service-reports/transport';
 import { SERVICE_NAME } from '#shared/addresses';
 import { hasDayShape } from '#shared/days';
+import { shaOfDocQzid } from '#shared/doc-qzid';
 import { clippedOrNull, isPositiveInteger, type JsonRecord, record, records, text, texts } from '#shared/values';
 import { MAX_MESSAGE, MAX_NOTES, type MaintenanceAnswer } from '#shared/vessel/maintenance';
 import { pickPhotos, uploadPicked } from './photos';
@@ -33,7 +34,6 @@ interface QuotesInput {
 
 const JOB = /^qz:rec:[0-9a-f]{16,64}$/;
 const SPID = /^qz:[a-z]+:[A-Za-z0-9-]{8,80}$/;
-const PHOTO = /^qz:doc:[0-9a-f]{64}$/;
 const MAX_SUPPLIERS = 12;
 
 function isWholeAmount(value: unknown): value is number {
@@ -70,7 +70,7 @@ async function markDone(mcId: number, uid: string, job: string, input: JsonRecor
       .filter(({ item, qty_milli }) => SPID.test(text(item)) && isPositiveInteger(qty_milli))
       .map(({ item, qty_milli }) => ({ item, qty_milli })),
     notes: clippedOrNull(input.notes, MAX_NOTES),
-    photos: texts(input.photos).filter((doc) => PHOTO.test(doc)),
+    photos: texts(input.photos).filter(shaOfDocQzid),
   };
   return (await uploadPicked(mcId, uid, body.photos)) ?? write(uid, `maint/jobs/${job}/done`, body);
 }

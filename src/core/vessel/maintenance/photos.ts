@@ -13,6 +13,7 @@ import { companyUrl } from '#core/network/endpoint';
 import { companyUidOf, currentRev, queueEntry } from '#core/sharing/outbox';
 import type { PageWindow } from '#host/host';
 import { MINUTE_MS } from '#shared/days';
+import { docQzid } from '#shared/doc-qzid';
 
 const MAX_PHOTOS = 12;
 const MAX_BYTES = 25 * 1024 * 1024;
@@ -39,7 +40,7 @@ export async function pickPhotos(parent: PageWindow): Promise<{ doc: string; nam
   for (const path of paths.slice(0, MAX_PHOTOS)) {
     const bytes = await bytesAt(path);
     if (!bytes) continue;
-    const doc = `qz:doc:${sha256Hex(bytes)}`;
+    const doc = docQzid(sha256Hex(bytes));
     picked().set(doc, path);
     photos.push({ doc, name: basename(path) });
   }
@@ -47,7 +48,7 @@ export async function pickPhotos(parent: PageWindow): Promise<{ doc: string; nam
 }
 
 function shareAsDocument(mcId: number, name: string, sha256: string): void {
-  const object = `qz:doc:${sha256}`;
+  const object = docQzid(sha256);
   const companyUid = companyUidOf(mcId);
   // The entry of a document that the company has already names the payments that it is linked to.
   if (!companyUid || currentRev(companyUid, object) > 0) return;
@@ -75,7 +76,7 @@ export async function uploadPicked(mcId: number, uid: string, docs: readonly str
     const name = basename(path);
     const bytes = await bytesAt(path);
     if (!bytes) return refusal(`${name} could not be read on this Mac — pick it again`);
-    if (`qz:doc:${sha256Hex(bytes)}` !== doc)
+    if (docQzid(sha256Hex(bytes)) !== doc)
       return refusal(`${name} changed on disk since it was picked — pick it again`);
     const refused = await uploadPhoto(mcId, uid, name, bytes);
     if (refused) return { ...refused, error: `The photo ${name} did not go up: ${refused.error}` };

@@ -25,15 +25,12 @@ import { activeMembers, activityWords, deductionWords, limitWords, readingWords 
 import {
   add,
   askingLine,
-  companyPicker,
+  companyRoom,
   emptyLine,
   leaveButton,
   NOT_ASKED,
   type RoomCompany,
   type RoomContext,
-  roomCompanies,
-  roomHeader,
-  startCompany,
 } from './window/blocks';
 
 type Vat = Awaited<ReturnType<BridgeOperations['vatProfileGet']>>;
@@ -43,13 +40,8 @@ const MEMBERS_SHOWN = 8;
 const PEOPLE_TITLE = 'Who works there';
 
 export async function drawCompanies(ctx: RoomContext): Promise<void> {
-  const companies = roomCompanies();
-  const company = startCompany(companies);
-  const picker = company && companyPicker(companies, company.id, ctx.repaint);
-  add(
-    ctx,
-    roomHeader('Companies & people', 'Each company’s details, its VAT, its accountant and who works there.', picker),
-  );
+  const about = 'Each company’s details, its VAT, its accountant and who works there.';
+  const company = companyRoom(ctx, 'Companies & people', about);
   if (!company) {
     return add(
       ctx,

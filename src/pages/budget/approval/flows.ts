@@ -15,7 +15,7 @@ import { openRequest } from '../banners';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import { wholeYear } from '../frame/plan-lines';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
-import { NOT_SET } from '../lines/saving';
+import { unsetRefusal } from '../lines/saving';
 import { note } from '../parts/text';
 import { screenMoney0, screenSigned0 } from '../words/money';
 import { granted, requiredWords, wordsArea } from './asking';
@@ -43,10 +43,8 @@ export function proposeForm(ctx: BudgetContext, panel: SidePanel, body: HTMLElem
   const error = errorLine();
 
   async function propose(): Promise<void> {
-    // The owner would approve another figure than the one that its author sees.
-    if (ctx.s.root.querySelector(`[${NOT_SET}]`)) {
-      return error.show('A figure that you typed on a line is not set yet. Set it or close the line, then propose.');
-    }
+    const unset = unsetRefusal(ctx);
+    if (unset) return error.show(unset);
     const answer = await granted(error, bridge.budget2Propose(mcId, fy, words.value.trim()));
     if (!answer) return;
     await panel.done(

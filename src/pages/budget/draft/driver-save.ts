@@ -1,4 +1,5 @@
 import { bridge } from '#pages/kit/bridge';
+import { useKeyOf } from '#shared/budget/engine/phasing';
 import type { DriverComponent, LineBody, PlanUse } from '#shared/budget/plan/records';
 import { record } from '#shared/values';
 import type { BudgetContext } from '../frame/context';
@@ -6,8 +7,8 @@ import { bodyOf } from '../frame/plan-lines';
 import { useAsShown } from '../words/use';
 
 /** Whether the plan's use, and not the line, holds a component's quantity. */
-export function isPlanUse({ report }: Pick<BudgetContext, 'report'>, { key }: DriverComponent): boolean {
-  return typeof report?.plan.use?.[key ?? ''] === 'number';
+export function isPlanUse({ report }: Pick<BudgetContext, 'report'>, component: DriverComponent): boolean {
+  return typeof report?.plan.use?.[useKeyOf(component)] === 'number';
 }
 
 /**
@@ -22,7 +23,8 @@ export function changedUse(
   const use = ctx.report?.plan.use ?? {};
   const counted = components
     .filter((component) => isPlanUse(ctx, component))
-    .flatMap(({ key = '', qty }) => (use[key] === qty ? [] : [[key, qty] as const]));
+    .map((component) => [useKeyOf(component), component.qty] as const)
+    .filter(([key, qty]) => use[key] !== qty);
   const stored = bodyOf(ctx, qzid)?.driver?.components ?? [];
   const repriced = components.find(
     ({ rate_rule, rate_minor }, index) => rate_rule === 'latest' && rate_minor !== stored[index]?.rate_minor,

@@ -7,7 +7,7 @@ import { keyValues } from '#pages/kit/key-values';
 import { stack } from '#pages/kit/layout';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { driverValue } from '#shared/budget/engine/phasing';
+import { driverValue, useKeyOf } from '#shared/budget/engine/phasing';
 import type { DriverComponent } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
 import { word0250 } from '#shared/budget/words/screen-formats';
@@ -147,7 +147,7 @@ function figureInput(
 /** A quantity of the plan's use is one figure, however many parts and lines count it. */
 function quantityField(sheet: Sheet, label: string, component: DriverComponent): HTMLElement {
   const { ctx, line, components } = sheet;
-  const sharesIt = ({ key }: DriverComponent) => key === component.key && isPlanUse(ctx, component);
+  const sharesIt = (other: DriverComponent) => useKeyOf(other) === useKeyOf(component) && isPlanUse(ctx, component);
   const input = figureInput(sheet, String(component.qty), typedQuantity, (qty) => {
     for (const each of [component, ...components.filter(sharesIt)]) each.qty = qty;
   });

@@ -22,11 +22,7 @@ type StartKey = NonNullable<ViewMemory['first:start']>;
 
 const STILL_ARRIVING = 'The company is still arriving on this Mac. This page fills by itself.';
 
-const startsOf = keptRead(async ({ mcId, fy }) => {
-  const start = await bridge.budget2SeedStart(mcId, fy);
-  // Without the market's answer the other starts still stand.
-  return { start, market: await bridge.budget2Market(start.profile, fy).catch(() => null) };
-});
+const startsOf = keptRead(({ mcId, fy }) => bridge.budget2SeedStart(mcId, fy));
 
 /** A company that is still arriving may have a budget, of which this Mac does not know yet. */
 export function firstDay(ctx: BudgetContext): Content {
@@ -53,14 +49,8 @@ function starts(ctx: BudgetContext): Content {
 
   const area = el('div', { class: 'b2-starts' });
   const source = el('div', { hidden: '' });
-  const draw = ({ start, market }: Awaited<ReturnType<typeof startsOf>>) => {
-    const hasMarket = ctx.st.kind === 'vessel' && market !== null;
-    fill(
-      area,
-      lastYearStart(ctx, start),
-      hasMarket && marketStart(ctx, start, market.preview !== null),
-      handStart(ctx, start),
-    );
+  const draw = (start: SeedStart) => {
+    fill(area, lastYearStart(ctx, start), ctx.st.kind === 'vessel' && marketStart(ctx, start), handStart(ctx, start));
     fill(source, note(`Market figures come from the benchmark set ${start.market.set}.`));
     source.hidden = false;
   };
@@ -101,11 +91,11 @@ function lastYearStart(ctx: BudgetContext, start: SeedStart): HTMLElement | null
   return choice(ctx, 'last', { start, from: 'blend' }, title, sub);
 }
 
-function marketStart(ctx: BudgetContext, start: SeedStart, hasPreview: boolean): HTMLElement | null {
+/** Its first step asks for the yacht's length where that is not known yet. */
+function marketStart(ctx: BudgetContext, start: SeedStart): HTMLElement {
   if (!start.market.current) {
     return note('The market figures are being reviewed: start from last year’s spending, or by hand.');
   }
-  if (!hasPreview) return null;
   return choice(ctx, 'market', { start, from: 'blend' }, word('starts.market'), word('starts.market_sub'));
 }
 

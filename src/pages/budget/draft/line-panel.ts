@@ -16,10 +16,11 @@ import { joinPresent, joinWords, pluralWord } from '#shared/text';
 import { refusalOfAmount } from '#shared/typed-amount';
 import { shaped } from '../approval/story-tables';
 import { ofKind, periodsOf } from '../calendar/periods';
-import { captainStep } from '../frame/captain-step';
+import { captainStep, mayDraft } from '../frame/captain-step';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { keptRead, whenRead } from '../frame/kept-reads';
 import { bodyOf } from '../frame/plan-lines';
+import { moneyEditor, removeButton } from '../lines/drawer/money-editor';
 import { editorPlace, saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { labelled, note } from '../parts/text';
@@ -106,13 +107,21 @@ function tripsNote(ctx: YearContext, line: ReportLine): Content {
 }
 
 function actions(ctx: YearContext, line: ReportLine): Content {
-  if (line.method === 'driver') return row({}, driverButton(ctx, line));
-  if (line.method === 'pct_of_lines') return note(`It follows ${baseName(ctx, line)}: ${line.how}.`);
+  const removeIt = removeButton(ctx, line);
+  const removal = removeIt && captainStep(ctx, removeIt);
+  if (line.method === 'driver') return row({ wrap: true, gap: 3 }, driverButton(ctx, line), removal);
+  if (line.method === 'pct_of_lines')
+    return [note(`It follows ${baseName(ctx, line)}: ${line.how}.`), row({}, removal)];
   const { form, open } = pinPlace(ctx, line);
   const pin = button('Pin a month…', { onClick: open });
   const controls = [pin, suggestionButton(ctx, line), lockLink(ctx, line)];
   const steps = controls.map((control) => control && captainStep(ctx, control));
-  return [row({ wrap: true, gap: 3, class: 'b2-draft-actions' }, steps), form];
+  const body = bodyOf(ctx, line.qzid);
+  return [
+    mayDraft(ctx) && body && moneyEditor(ctx, line, body),
+    row({ wrap: true, gap: 3, class: 'b2-draft-actions' }, steps, removal),
+    form,
+  ];
 }
 
 function suggestionButton(ctx: YearContext, line: ReportLine): HTMLButtonElement | null {

@@ -13,6 +13,7 @@ import { lifeOf } from '../approval/story';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import { wholeYear } from '../frame/plan-lines';
 import type { SidePanel } from '../frame/side-panel';
+import { unsetRefusal } from '../lines/saving';
 import { note } from '../parts/text';
 import { mx, screenMoney0 } from '../words/money';
 import { ownerName } from '../words/people';
@@ -40,7 +41,9 @@ export function proposeSheet(ctx: BudgetContext, panel: SidePanel): boolean {
   const error = errorLine();
 
   async function propose(): Promise<void> {
-    if (!(await granted(error, bridge.budget2Propose(mcId, fy, message.value.trim())))) {
+    const unset = unsetRefusal(ctx);
+    if (unset) error.show(unset);
+    if (unset || !(await granted(error, bridge.budget2Propose(mcId, fy, message.value.trim())))) {
       error.scrollIntoView({ block: 'center' });
       return;
     }

@@ -1,5 +1,5 @@
 import { turnedOff } from '#pages/kit/button';
-import { captainName } from '../words/people';
+import { captainName, isMe } from '../words/people';
 import { type BudgetContext, isViewOnly } from './context';
 
 /** Until the company's people are known, somebody may be. */
@@ -13,12 +13,20 @@ export function isCaptainsPart(ctx: Pick<BudgetContext, 'st' | 'people'>): boole
   return ctx.st.role === 'captain' || nobodyIsCaptain(ctx);
 }
 
-/**
- * Drafting and moving money are the captain's work. Others see the button, disabled, with whose step it is beside it.
- * A company ashore has no captain to wait for.
- */
+/** Whoever proposed a plan answers what the owner asks of it. */
+function isOwnProposal(ctx: BudgetContext): boolean {
+  const plan = ctx.report?.plan;
+  return plan !== undefined && plan.status !== 'approved' && isMe(ctx, plan.proposed?.by);
+}
+
+/** Drafting and moving money are the captain's work. A company ashore has no captain to wait for. */
+export function mayDraft(ctx: BudgetContext): boolean {
+  return isCaptainsPart(ctx) || isOwnProposal(ctx) || ctx.st.kind !== 'vessel' || isViewOnly(ctx);
+}
+
+/** Others see the captain's button, disabled, with whose step it is beside it. */
 export function captainStep(ctx: BudgetContext, button: HTMLButtonElement): HTMLElement {
-  if (isCaptainsPart(ctx) || ctx.st.kind !== 'vessel' || isViewOnly(ctx)) return button;
+  if (mayDraft(ctx)) return button;
   const reason = `${captainName(ctx) ?? 'The captain'}’s step`;
   button.dataset.reason = reason;
   return turnedOff(button, reason);

@@ -27,6 +27,15 @@ test.each([
   expect(captainStep(ctx, button)).toBe(button);
 });
 
+test('the manager who proposed a plan changes it when the owner has sent it back', () => {
+  const people = { cal: { role: 'captain' } };
+  const report = { plan: { status: 'draft', proposed: { by: 'ana' } } };
+  const st = { kind: 'vessel', role: 'manager', me: 'ana' };
+  const button = { dataset: {} } as HTMLButtonElement;
+  const ctx = { flavor: 'thistlecomb', people, st, report } as unknown as BudgetContext;
+  expect(captainStep(ctx, button)).toBe(button);
+});
+
 test('an old year is offered only when it has a plan', () => {
   const ctx = { fy: 2021, st: { years: [2026, 2019], currentFy: 2026 } } as BudgetContext;
   expect(offeredYears(ctx)).toEqual([2019, 2026, 2027, 2028]);

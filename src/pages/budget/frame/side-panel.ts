@@ -41,6 +41,7 @@ export type Flows = { [Kind in FlowKind]?: (ctx: BudgetContext, panel: SidePanel
 const FIRST_FOCUS = 'input:enabled, textarea:enabled, select:enabled, .k-pill[aria-pressed="true"]';
 
 const openPanels = new WeakMap<BudgetContext, AbortController>();
+const begunWords = new WeakMap<BudgetContext, Map<string, string>>();
 
 export function isAsideOpen(ctx: BudgetContext): boolean {
   return openPanels.has(ctx);
@@ -70,6 +71,18 @@ function runFlow<Kind extends FlowKind>(ctx: BudgetContext, panel: SidePanel, sp
   const flow = ctx.flows[spec.kind];
   if (flow) flow(ctx, panel, spec);
   else panel.aside.append(panel.head('Budget'), el('p', { class: 'b2-form' }, NOT_IN_THIS_BUILD));
+  // A comment belongs to the line that is chosen beside it.
+  if (!('line' in spec)) keepWords(ctx, panel, JSON.stringify([ctx.fy, spec]));
+}
+
+/** A sentence that was begun is there again when its flow is opened again, until it has been sent. */
+function keepWords(ctx: BudgetContext, { aside, signal }: SidePanel, flow: string): void {
+  const area = () => aside.querySelector('textarea');
+  const begun = begunWords.get(ctx) ?? new Map<string, string>();
+  begunWords.set(ctx, begun);
+  const opened = area();
+  if (opened) opened.value ||= begun.get(flow) ?? '';
+  signal.addEventListener('abort', () => begun.set(flow, area()?.value ?? ''));
 }
 
 export const NOT_IN_THIS_BUILD = 'This part of the budget is not in this build.';
@@ -109,6 +122,7 @@ function mountPanel(ctx: BudgetContext): SidePanel {
     head: (title) => el('div', { class: 'b2-aside-h' }, el('h2', {}, title), linkButton('Close', close)),
     close,
     done(sentence) {
+      for (const sent of aside.querySelectorAll('textarea')) sent.value = '';
       close();
       toast(sentence);
       return ctx.reload();

@@ -7,6 +7,12 @@ import { perView } from '../frame/kept-reads';
 /** Marks a line's figure that was typed and not set. A save draws the field anew. */
 export const NOT_SET = 'data-not-set';
 
+/** Why the plan can't be proposed yet: the owner would approve another figure than the one that its author sees. */
+export function unsetRefusal({ s }: Pick<BudgetContext, 's'>): string | null {
+  if (!s.root.querySelector(`[${NOT_SET}]`)) return null;
+  return 'A figure that you typed on a line is not set yet. Set it or close the line, then propose.';
+}
+
 type Outcome = { ok: true } | { ok: false; error: string };
 
 /** The answer of a save that went through. A refusal is toasted, and answers null. */

@@ -77,8 +77,8 @@ test('a report is sent by who may, once its lines have their notes', () => {
   expect(JSON.stringify(ownerReportScreen(late, MANAGER, { ...reader, lines: [] }))).not.toContain('Refused');
 });
 
-test('the payroll is blamed only for the week in which it goes out', () => {
-  const wordsWith = (on: string) => {
+test('the payroll is blamed only for the week in which it goes out, and has no month once it is overdue', () => {
+  const wordsWith = (on: string, today = '2027-01-02') => {
     const breakdown = [{ what: 'payroll', on, minor: 40_000_00 }];
     const topup = {
       amount_minor: 1,
@@ -92,9 +92,10 @@ test('the payroll is blamed only for the week in which it goes out', () => {
     const opening = { accounts: [], minor: 0, at: '2027-01-02T10:00:00Z' };
     const weeks = [{ starts: '2027-01-04', without_minor: 97_000_00 }];
     const cash = { topups: [topup], weeks, requests: null, opening, floor_minor: 100_000_00 };
-    return JSON.stringify(cashCard(cash, 'EUR', '2027-01-02T10:00:00Z'));
+    return JSON.stringify(cashCard(cash, 'EUR', `${today}T10:00:00Z`));
   };
   expect(wordsWith('2027-01-10')).toContain('in the week of 4 Jan, when the January payroll of €40,000.00 goes out.');
+  expect(wordsWith('2027-01-05', '2027-01-05')).toContain('when the payroll of €40,000.00 goes out.');
   expect(wordsWith('2027-01-28')).toContain('in the week of 4 Jan.');
 });
 

@@ -4,7 +4,8 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import type { Child } from '#pages/kit/el';
 import { type MenuItem, menuButton } from '#pages/kit/menu';
-import { promptText } from '#pages/kit/sheets/ask';
+import { confirmSheet, promptText } from '#pages/kit/sheets/ask';
+import { cashMoney } from '#pages/kit/surfaces/money';
 import { toast } from '#pages/kit/toast';
 import { answerOf } from './answers';
 import { bankLineSheet } from './sheets/bank-line';
@@ -13,7 +14,7 @@ import { countSheet } from './sheets/count';
 import { exchangeSheet } from './sheets/exchange';
 import { type BookDesk, type BoxDesk, send } from './sheets/form';
 import { advanceSheet, spendSheet } from './sheets/moves';
-import { mayWrite, voidNote } from './words';
+import { foundSince, mayWrite, voidNote } from './words';
 
 type Acts = Record<string, (desk: BoxDesk) => unknown>;
 
@@ -63,14 +64,34 @@ export function headerActions(current: () => BookDesk | BoxDesk): Child[] {
   ];
 }
 
-export async function decide({ mcId, box, reload }: BoxDesk, move: CashMove, decision: 'approve' | 'decline') {
-  const question = { title: 'Decline the difference', label: 'Why', confirmLabel: 'Decline', required: true };
-  const reason = decision === 'decline' ? await promptText(question) : undefined;
-  if (reason === null) return;
-  const answer = await answerOf(bridge.cashMoveDecide(mcId, box.id, move.id, decision, reason));
-  if (answer.ok) toast(decision === 'approve' ? 'Approved — the difference is posted' : 'Declined');
+/** `moves` are those of the box. */
+export async function approveDifference(desk: BoxDesk, move: CashMove, moves: readonly CashMove[]): Promise<void> {
+  const { mcId, box, reload } = desk;
+  const found = foundSince(move, moves);
+  const isSure =
+    !found ||
+    (await confirmSheet({
+      title: 'Post the difference all the same?',
+      message: `“${found.what}” of ${cashMoney(found.amountMinor, box.currency)} was entered after this count. If that is what was missing, decline the difference.`,
+      confirmLabel: 'Post it',
+    }));
+  if (!isSure) return;
+  const answer = await answerOf(bridge.cashMoveDecide(mcId, box.id, move.id, 'approve'));
+  if (answer.ok) toast('Approved — the difference is posted');
   else toast(answer.error, { tone: 'error' });
   await reload();
+}
+
+export async function declineDifference(desk: BoxDesk, move: CashMove): Promise<void> {
+  const { mcId, box } = desk;
+  await promptText({
+    title: 'Decline the difference',
+    label: 'Why',
+    confirmLabel: 'Decline',
+    required: true,
+    onSubmit: (reason) =>
+      send(desk, bridge.cashMoveDecide(mcId, box.id, move.id, 'decline', reason), () => toast('Declined')),
+  });
 }
 
 export async function voidMove(desk: BoxDesk, move: CashMove): Promise<void> {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { type CashBox, parseBox } from '#core/cash/book/records';
+import { type CashBox, type CashMove, parseBox, parseMove } from '#core/cash/book/records';
 import { bankLineOffer } from './bank-line-offer';
 import { countTotal, differenceWords, filledNotes } from './counting';
 import { impliedRate } from './exchange-rate';
-import { chosenBox, countLine, dayLabel, tabName } from './words';
+import { chosenBox, countLine, dayLabel, foundSince, tabName } from './words';
 
 function box(fields = {}): CashBox {
   const read = parseBox({ id: 'safe', name: 'Safe', balance_minor: 10_000, can_keep: true, ...fields });
@@ -55,4 +55,22 @@ test('a box is chosen, named and dated', () => {
   const counted = box({ last_count: { id: 'c', at: '2026-06-14T12:00:00Z', difference_minor: 150 } });
   expect(countLine(counted, Date.parse('2026-06-15T06:00:00Z'))).toBe('Counted yesterday · difference +€1.50');
   expect(['2026-10-19', '2025-10-19'].map((day) => dayLabel(day, '2026-01-02'))).toEqual(['19 Oct', '19 Oct 2025']);
+});
+
+test('what was entered after a count may be what was missing in it', () => {
+  function move(what: string, day: number, enteredAt: number, amount_minor: number): CashMove {
+    const created_at = `2026-06-15T${enteredAt}:00:00Z`;
+    const read = parseMove({ id: what, kind: 'expense', what, date: `2026-06-${day}`, amount_minor, created_at });
+    if (!read) throw new Error('The move was not read.');
+    return read;
+  }
+  const counted = move('Count difference', 15, 12, -4515);
+  const others = [
+    move('Known before', 14, 11, -4515),
+    move('Larger', 14, 13, -4516),
+    move('Received', 14, 13, 4515),
+    move('Later', 16, 13, -4515),
+  ];
+  expect(foundSince(counted, others)).toBeUndefined();
+  expect(foundSince(counted, [...others, move('Dive tanks', 13, 13, -4515)])?.what).toBe('Dive tanks');
 });

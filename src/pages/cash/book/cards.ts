@@ -12,7 +12,7 @@ import { cashMoney } from '#pages/kit/surfaces/money';
 import { type Column, table } from '#pages/kit/table';
 import { muted, truncated } from '#pages/kit/text';
 import { joinPresent } from '#shared/text';
-import { decide, voidMove } from './actions';
+import { approveDifference, declineDifference, voidMove } from './actions';
 import type { BoxDesk } from './sheets/form';
 import {
   boxEyebrow,
@@ -86,15 +86,16 @@ export function summaryCard(box: CashBox, names: Names): HTMLElement {
   return Object.assign(summary, { ariaLabel: `${box.name} balance` });
 }
 
-function pendingRow(desk: BoxDesk, move: CashMove, me: string | null): HTMLElement {
+function pendingRow(desk: BoxDesk, move: CashMove, moves: readonly CashMove[], me: string | null): HTMLElement {
   const why = whyNoDecision(move, desk.book, me);
-  const act = (label: string, decision: 'approve' | 'decline', kind?: 'primary') =>
-    button(label, {
-      kind,
-      attributes: { 'data-key': `${decision}:${move.id}` },
-      onClick: () => decide(desk, move, decision),
-    });
-  const decisions = why ? chip(why) : [act('Approve', 'approve', 'primary'), act('Decline', 'decline')];
+  const act = (label: string, onClick: () => Promise<void>, kind?: 'primary') =>
+    button(label, { kind, attributes: { 'data-key': `${label}:${move.id}` }, onClick });
+  const decisions = why
+    ? chip(why)
+    : [
+        act('Approve', () => approveDifference(desk, move, moves), 'primary'),
+        act('Decline', () => declineDifference(desk, move)),
+      ];
   return listRow({
     title: `${move.what} · ${dayLabel(move.date)}`,
     end: row({ gap: 2, class: 'cb-pending' }, cashFigure(move.amountMinor, desk.box.currency), decisions),
@@ -102,7 +103,7 @@ function pendingRow(desk: BoxDesk, move: CashMove, me: string | null): HTMLEleme
 }
 
 export function pendingCard(desk: BoxDesk, moves: readonly CashMove[], me: string | null): Child {
-  const rows = moves.filter(({ state }) => state === 'pending').map((move) => pendingRow(desk, move, me));
+  const rows = moves.filter(({ state }) => state === 'pending').map((move) => pendingRow(desk, move, moves, me));
   return rows.length > 0 && card({ title: `Waiting for approval · ${rows.length}`, flush: true }, list(rows));
 }
 

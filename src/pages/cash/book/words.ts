@@ -54,6 +54,21 @@ export function whyNoDecision({ by }: CashMove, { can }: Pick<CashBook, 'can'>, 
   return can.approve ? null : 'Waiting for an owner or manager';
 }
 
+/** What was entered after a count for the days before it, and may be what was missing then. */
+export function foundSince(
+  { amountMinor, date, createdAt }: CashMove,
+  moves: readonly CashMove[],
+): CashMove | undefined {
+  return moves.find(
+    (move) =>
+      move.state === 'posted' &&
+      move.date <= date &&
+      Date.parse(move.createdAt ?? '') > Date.parse(createdAt ?? '') &&
+      Math.sign(move.amountMinor) === Math.sign(amountMinor) &&
+      Math.abs(move.amountMinor) <= Math.abs(amountMinor),
+  );
+}
+
 export function noMovesWords({ openingMinor, currency }: CashBox): string {
   return openingMinor === 0
     ? 'Nothing moved yet. A top-up from a cash withdrawal, or a receipt paid with cash, is the first line.'

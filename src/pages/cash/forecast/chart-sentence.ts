@@ -17,11 +17,11 @@ function plannedWords({ periods, currency }: CashAnswer): string | null {
   return `the planned money out is ${range.join(' to ')} a day from ${dayLong(days[0].starts)}`;
 }
 
-function dueSentence({ amount_minor, due_on, covers, breakdown }: CashTopUp, currency: string): string {
+function dueSentence({ amount_minor, due_on, covers, breakdown }: CashTopUp, answer: CashAnswer): string {
   const payments = breakdown.map((row) => ({ ...row, group: row.what }));
-  const largest = bigFirm(payments, currency, true);
+  const largest = bigFirm(payments, answer, true);
   const purpose = joinPresent([coversWords(covers), largest], ', when ');
-  return `The ${money0(amount_minor, currency)} top-up counts on ${dayLong(due_on)}, its due date: it ${purpose}.`;
+  return `The ${money0(amount_minor, answer.currency)} top-up counts on ${dayLong(due_on)}, its due date: it ${purpose}.`;
 }
 
 function byDay(answer: CashAnswer): string[] {
@@ -32,7 +32,7 @@ function byDay(answer: CashAnswer): string[] {
     firm === 0 ? `No firm payment falls in ${week}` : `Firm payments in ${week}: ${money2(firm, currency)}`;
   return [
     `${joinPresent([firmOut, plannedWords(answer)], '; ')}.`,
-    ...topUpsInPeriods(answer).map((topup) => dueSentence(topup, currency)),
+    ...topUpsInPeriods(answer).map((topup) => dueSentence(topup, answer)),
   ];
 }
 

@@ -99,7 +99,7 @@ function warningOf({ answer, calls, seat, zoom }: CashPageInput): Pick<CashPage,
   if (zoom !== 'week' || !week || !next) return { banner: null, belowShort: null };
 
   const dip = `the ${money0(floor_minor, currency)} floor in week ${first_below}`;
-  const cause = largestFirm(week.items);
+  const cause = largestFirm(week.items, answer.as_of);
   const last = lastPeriod(answer);
   const left = `${money2(week.balance_minor, currency)} is left on ${dayLong(week.ends)}.`;
   const end = `Without any top-up the account is at ${money2(last.balance_minor, currency)} by ${dateLong(last.ends)}.`;
@@ -108,7 +108,7 @@ function warningOf({ answer, calls, seat, zoom }: CashPageInput): Pick<CashPage,
     banner: {
       tone: 'warn',
       title: `Without a top-up the balance falls below ${dip}`,
-      body: `${joinPresent([bigFirm(week.items, currency), left], ': ')} ${end}`,
+      body: `${joinPresent([bigFirm(week.items, answer), left], ': ')} ${end}`,
       acts: [prepareAct(seat, next.due_on, callFor(next, calls))],
     },
   };

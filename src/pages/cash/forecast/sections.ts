@@ -21,8 +21,9 @@ export interface ExcludedSection {
 }
 
 function fundedAfter({ asked_minor, received_minor }: CashAnswer['funded'], owner: string | null): string | null {
-  if (asked_minor === 0) return 'Nothing has been asked yet this year.';
-  return received_minor === 0 ? `Received counts once ${firstName(owner)} pays.` : null;
+  // What was asked for in December may come in January.
+  if (received_minor > 0) return null;
+  return asked_minor === 0 ? 'Nothing has been asked yet this year.' : `Received counts once ${firstName(owner)} pays.`;
 }
 
 export function fundedSection({ funded, fiscal_year, currency }: CashAnswer, owner: string | null): FundedSection {

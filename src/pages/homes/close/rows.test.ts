@@ -44,6 +44,7 @@ test('a month is complete once the bank is read past its end and all is filed', 
 
 test.each([
   [vat({ to: '2026-09-30', period: 'Q3 2026', toCheck: 3 }), 'Q3 ends 30 Sep', true],
+  [vat({ to: '2026-03-31', period: 'Q1 2026', toCheck: 3 }), 'Q1 run not kept yet', true],
   [vat({ kept: true, signed: true, toCheck: 3 }), 'Q2 run kept · signed', true],
   [vat({ toCheck: 3 }), '3 to check', false],
   [vat({ refunds: [{ country: 'IT', currency: 'EUR', vat: 10 }] }), 'Q2 run ready', true],

@@ -29,6 +29,8 @@ test('who should act is a person of the right role who can, and never who looks'
     return whoFrom({ whoRole, whoName: null }, alone, 'marco').label;
   });
   expect(whoIsLeft).toEqual(['You', 'You', 'The owner']);
+  // They open what is theirs to do, and remind nobody.
+  expect(whoFrom({ whoRole: 'you', whoName: null }, people, 'marco')).toMatchObject({ isYou: true });
   expect(whoFrom({ whoRole: 'bank', whoName: null }, null, null)).toEqual({
     name: null,
     label: 'Whoever holds the bank',

@@ -111,12 +111,7 @@ interface RowOptions {
 function needRow(row: FleetRow, options: RowOptions): HTMLElement {
   const { company, title, sub } = row;
   const { who, person } = options;
-  const isYou = row.whoRole === 'you' || who.isYou;
-  const whoBox = el(
-    'div',
-    { class: 'fh-who' },
-    whoWords(who.label, who.role, isYou ? initials(person) : initials(who.name)),
-  );
+  const whoBox = el('div', { class: 'fh-who' }, whoWords(who.label, who.role, initials(who.isYou ? person : who.name)));
   const line = el(
     'li',
     {},

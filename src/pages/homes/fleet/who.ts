@@ -58,7 +58,8 @@ export function whoFrom(
   const others = active.filter((person) => !isOwn(person));
   const found = search.map((each) => firstOf(others, each)).find(Boolean);
   const name = whoName || found?.person.name.trim() || null;
-  if (!name && own && active.some((person) => isOwn(person) && person.abilities.includes(own))) {
+  const isOwnTask = !name && own && active.some((person) => isOwn(person) && person.abilities.includes(own));
+  if (whoRole === 'you' || isOwnTask) {
     return { name, label: WHO.you.label, role: WHO.you.role, isYou: true };
   }
   // A captain may be found in an operator's place.

@@ -127,13 +127,18 @@ export function decideSection(host: HTMLElement, { facts: opened, now, app, sign
     try {
       const [facts, elsewhere, ...lists] = await Promise.all([
         isFresh ? opened : bridge.roleHomeFacts('owner', { mcIds }),
-        waitingElsewhere(app),
+        waitingInSeats(app),
         ...companies.map(({ mcId, label }) => waitingOf(mcId, label)),
       ]);
       const shown = new Map(waiting.asked?.map((item) => [JSON.stringify(item), item]));
       const found = lists.flat().sort((one, other) => compareText(askedAt(one), askedAt(other)));
       const asked = found.map((item) => shown.get(JSON.stringify(item)) ?? item);
-      Object.assign(waiting, { asked, atBanks: atBanksOf(facts), elsewhere, isUnread: false } satisfies Waiting);
+      Object.assign(waiting, {
+        asked,
+        atBanks: atBanksOf(facts),
+        elsewhere: { ...elsewhere, ...budgetsOf(facts) },
+        isUnread: false,
+      } satisfies Waiting);
       known = facts.decide;
     } catch {
       waiting.isUnread = true;
@@ -169,8 +174,14 @@ function quietWords({ asked, elsewhere }: Waiting, areArriving: boolean): string
   return areArriving ? NOT_KNOWN : `${elsewhereWords(elsewhere) ?? NOTHING} ${WHAT_APPEARS}`;
 }
 
+function budgetsOf({ companies }: OwnerHomeFacts): Pick<Elsewhere, 'budgets' | 'budgetsOf'> {
+  const [only, ...others] = companies.filter(({ budgetWaits }) => budgetWaits > 0);
+  const budgets = sumBy(companies, ({ budgetWaits }) => budgetWaits);
+  return { budgets, budgetsOf: others.length === 0 ? only?.label : undefined };
+}
+
 /** Only the workspace has Approvals, which shows a company's bills too. */
-async function waitingElsewhere(app: AppFlavor): Promise<Elsewhere> {
+async function waitingInSeats(app: AppFlavor): Promise<Omit<Elsewhere, 'budgets'>> {
   const { badges } = await bridge.seatsState();
   const inApprovals = (row: BadgeRow) => (app === 'thistlecomb' ? row.approvals : 0);
   const bills = Object.entries(badges).filter(([, row]) => inApprovals(row) === 0 && row.to_pay > 0);

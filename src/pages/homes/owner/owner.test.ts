@@ -36,6 +36,7 @@ function company(label: string, txns: HomeTxn[], changes: Partial<OwnerCompanyFa
     txns,
     vat: VAT,
     bankWaits: [],
+    budgetWaits: 0,
     ...changes,
   };
 }
@@ -142,10 +143,12 @@ test('the money across the companies says which bank was read longest ago', () =
 
 test('the lead and the line under a payment say what an owner asks first', () => {
   expect(ownerLead(0, [])).toBe('Nothing waits for you. Everything else is in order.');
-  expect(ownerLead(0, [], { approvals: 1, toPay: 0 })).toBe('One decision waits in Approvals.');
-  expect(ownerLead(0, [], { approvals: 0, toPay: 2 })).toBe('Two bills wait in To Pay.');
-  expect(ownerLead(0, [], { approvals: 0, toPay: 1, toPayOf: 'Cetus' })).toBe('One bill waits in Cetus’s To Pay.');
-  expect(ownerLead(2, ['Aurelia'], { approvals: 17, toPay: 0 })).toBe(
+  const none = { approvals: 0, toPay: 0, budgets: 0 };
+  expect(ownerLead(0, [], { ...none, approvals: 1 })).toBe('One decision waits in Approvals.');
+  expect(ownerLead(0, [], { ...none, toPay: 2 })).toBe('Two bills wait in To Pay.');
+  expect(ownerLead(0, [], { ...none, toPay: 1, toPayOf: 'Cetus' })).toBe('One bill waits in Cetus’s To Pay.');
+  expect(ownerLead(0, [], { ...none, budgets: 1, budgetsOf: 'Cetus' })).toBe('One budget waits in Cetus’s Budget.');
+  expect(ownerLead(2, ['Aurelia'], { ...none, approvals: 17 })).toBe(
     'Two payments wait for you. 17 decisions wait in Approvals. Aurelia’s bank was not read today.',
   );
   expect(ownerLead(1, ['Boreas'])).toBe('One payment waits for you. Boreas’s bank was not read today.');

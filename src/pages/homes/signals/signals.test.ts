@@ -203,6 +203,9 @@ test('a working company has a word in every column', () => {
     'warn: To approve, pay day 22 Jun',
     'ok: Under plan, −6%',
   ]);
+  // What is approved is not paid yet.
+  const words = [payroll(14, 'approved'), payroll(22, 'approved')].map((own) => cells({ payroll: own })[4]);
+  expect(words).toEqual(['warn: Late, pay day 14 Jun', 'ok: Approved, pay day 22 Jun']);
   const evenly = budget({ actualCents: 10_000, expectedCents: 10_000 });
   expect(cells({ bankAt: atNoon(-1), budgets: [evenly, budget({ actualCents: 3000, expectedCents: 0 })] })[5]).toBe(
     'ok: Ahead of plan, +30%',

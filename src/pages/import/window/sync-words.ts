@@ -45,6 +45,12 @@ export function unpaidWords(unpaid: number): string {
   return `${invoices} Yes: each becomes a To Pay bill (not a Records document). No: they go to Records, unlinked.`;
 }
 
+/** They go to Records, which nobody pays from. */
+export function withoutFileWords(count: number): string {
+  const invoices = `${count} unpaid ${pluralWord(count, 'invoice has', 'invoices have')} no file, and To Pay takes none without.`;
+  return `${invoices} Add the file on each line, or add the bill in To Pay later.`;
+}
+
 export function outcomeWords({ status, companyLabel }: Pick<ImportSummary, 'status' | 'companyLabel'>): string {
   return status === 'undone'
     ? 'What this import wrote is gone again; nothing of it had left this Mac.'

@@ -1,4 +1,5 @@
 /** The last step: what will be written, the writing, what came of it, and taking it back. */
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -23,6 +24,7 @@ import {
   type Tally,
   takenBackWords,
   unpaidWords,
+  withoutFileWords,
 } from './sync-words';
 
 function tally(counts: Tally): HTMLElement {
@@ -95,6 +97,7 @@ function readyPage(page: ImportPage, session: ImportSummary): { body: Content; f
       intro('Ready to Sync', lead),
       tally(plannedTally(counts)),
       isAsked && toPayQuestion(page, session),
+      counts.unpaidWithoutFile > 0 && banner({ tone: 'warn', text: withoutFileWords(counts.unpaidWithoutFile) }),
       card({ title: 'What Sync does with each line' }, bullets(SYNC_POINTS)),
     ],
     foot: [

@@ -28,7 +28,9 @@ export function linkConflictMessage({ conflict, error }: LinkResult): string {
 /** Takes a document off one payment, which it must not go on documenting. Its other links stay. */
 export async function unlinkFrom(mcId: number, transferId: string, invoiceId: number): Promise<void> {
   const links = await bridge.docLinksForTransfer(mcId, transferId);
-  const left = links.find((link) => link.invoiceId === invoiceId);
+  // It may have been folded into its copy since the screen was drawn.
+  const standing = await bridge.invoiceGet(invoiceId);
+  const left = links.find((link) => link.invoiceId === standing?.id);
   if (left) await bridge.docLinksRemove(left.id);
 }
 

@@ -42,7 +42,7 @@ const MAYBE_AT_BANK =
 export function paymentRow(payment: ListedPayment, host: RowHost): HTMLElement {
   const outcome = host.notes.get(payment.id);
   const notes = [
-    payment.rival && muted(toned('warn', `${payment.rival}.`)),
+    ...[payment.otherAccount, payment.rival].map((words) => words && muted(toned('warn', `${words}.`))),
     outcome && el('div', { role: 'status' }, muted(outcome.ok ? outcome.note : toned('bad', outcome.note))),
   ].filter((each) => each instanceof Node);
   const approval = isShownAsAsked(payment) && host.approvals.find(({ paymentId }) => paymentId === payment.id);

@@ -8,14 +8,13 @@ import { stack } from '#pages/kit/layout';
 import { debounced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import { toast } from '#pages/kit/toast';
-import { localDay, monthOf } from '#shared/days';
-import { periodLabel } from '#shared/payroll/periods';
+import { localDay } from '#shared/days';
 import type { Contract, ContractExtraction } from '#shared/payroll/records';
 import { hasUnreadAmount, NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
 import type { TabId } from '../panel/model';
 import { chipOf, type Panel } from '../panel/parts';
 import { ContractFields } from './fields';
-import { type GateLine, gateOf, overallMark } from './model';
+import { type GateLine, gateOf, overallMark, savedText } from './model';
 import { previewBox } from './preview';
 
 const PREVIEW_AFTER_MS = 250;
@@ -57,11 +56,12 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
     // Three buttons save, and a new contract must not be saved by two of them.
     if (form.isBusy() || hasUnreadAmount(form)) return;
     form.setBusy(true);
-    await bridge.payrollContractSave(panel.mcId, fields.collect(status)).finally(() => form.setBusy(false));
+    const saving = bridge.payrollContractSave(panel.mcId, fields.collect(status));
+    const saved = await saving.finally(() => form.setBusy(false));
     form.close();
-    toast(status === 'active' ? 'Contract active — it joins the next pay run' : 'Contract saved as draft');
     if (thenTab) panel.show({ tab: thenTab });
     await panel.reread();
+    toast(savedText(existing, saved, panel.state.runs, localDay()));
   }
 
   const previewSoon = debounced(form.signal, PREVIEW_AFTER_MS, preview);
@@ -85,10 +85,11 @@ export function openEndContractForm(panel: Panel, contract: Contract): void {
   async function end(): Promise<void> {
     const endDate = lastDay.value;
     if (!endDate) return;
-    await bridge.payrollContractSave(panel.mcId, { ...(await asItStands(panel, contract)), endDate, status: 'ended' });
+    const before = await asItStands(panel, contract);
+    const saved = await bridge.payrollContractSave(panel.mcId, { ...before, endDate, status: 'ended' });
     form.close();
-    toast(`Contract ended — final pay in the ${periodLabel(monthOf(endDate))} run`);
     await panel.reread();
+    toast(savedText(before, saved, panel.state.runs, localDay()));
   }
 
   const form = openForm(panel.surface.signal, {

@@ -1,6 +1,8 @@
 /** What the contract form says of a reading, and of the terms as they stand. */
 import type { Tone } from '#pages/kit/tone';
-import type { Employee, Provider, RulePackInfo } from '#shared/payroll/records';
+import { monthOf } from '#shared/days';
+import { periodLabel } from '#shared/payroll/periods';
+import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { type ChipWords, isUnverified } from '../panel/model';
 
@@ -80,4 +82,30 @@ export function gateOf(terms: GateTerms): { lines: GateLine[]; mayActivate: bool
     lines.push({ tone: 'ok', text: `Ready — payslips compute with ${pack.title} ${pack.version}${via}.` });
   }
   return { lines, mayActivate: !missing };
+}
+
+type PaidTerms = Pick<Contract, 'id' | 'status' | (typeof PAY_TERMS)[number]>;
+
+/** From which a payslip's figures follow. */
+const PAY_TERMS = ['monthlyAmount', 'basis', 'allowances', 'deductions', 'startDate', 'endDate'] as const;
+
+/** What a saved contract changes. An approved run and an issued payslip keep their figures, and nothing else says so. */
+export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: readonly PayRun[], today: string): string {
+  const { id, status, endDate } = saved;
+  if (status === 'draft') return 'Contract saved as draft';
+  const closed = runs.find((run) =>
+    run.payslips.some((slip) => slip.contractId === id && (run.status === 'approved' || slip.status !== 'computed')),
+  );
+  const isEnded = status === 'ended' && endDate !== null;
+  const month = monthOf(isEnded ? endDate : today);
+  const isSamePay = PAY_TERMS.every((term) => JSON.stringify(before?.[term]) === JSON.stringify(saved[term]));
+  if (closed && closed.period >= month && !isSamePay) {
+    const keeps = `its payslip of ${periodLabel(closed.period)} is closed and keeps its figures`;
+    return isEnded
+      ? `Contract ended, but ${keeps} — settle unused leave and days not worked by a payment of their own`
+      : `Contract saved, but ${keeps} — add what differs to the next payslip as an item`;
+  }
+  return isEnded
+    ? `Contract ended — final pay in the ${periodLabel(month)} run`
+    : 'Contract active — it joins the next pay run';
 }

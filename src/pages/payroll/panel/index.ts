@@ -1,4 +1,6 @@
 /** The payroll panel: contracts, pay runs, people, payroll companies and rule packs. It keeps only what it last read. */
+import type { ListedPayment } from '#core/payments/records';
+import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { statusDot } from '#pages/kit/chip';
@@ -21,7 +23,7 @@ import { paintEmployees } from '../people';
 import { paintProviders } from '../providers';
 import { paintPacks } from '../rule-packs';
 import { paintRuns } from '../runs';
-import { NO_PAYROLL, type Payroll, packsWarning, statusLine, type TabId, tabsOf } from './model';
+import { astrayText, NO_PAYROLL, type Payroll, packsWarning, statusLine, type TabId, tabsOf } from './model';
 import type { Panel, PanelState } from './parts';
 
 const PAINTERS: Record<TabId, (panel: Panel) => Content> = {
@@ -67,6 +69,12 @@ function tabRow({ state, show }: Panel, seesPay: boolean): HTMLElement {
   return element;
 }
 
+function astrayBanner(mcId: number, payment: ListedPayment): HTMLElement {
+  const open = async () => (await import('#pages/payments/panel')).openPaymentsPanel(mcId);
+  const actions = button('Open payments', { onClick: open });
+  return banner({ tone: 'warn', text: astrayText(payment), actions });
+}
+
 async function renderPayrollPanel(
   surface: Surface,
   mcId: number,
@@ -79,6 +87,7 @@ async function renderPayrollPanel(
     person,
     packsOfRun: null,
     period: monthOf(localDay()),
+    astray: [],
   };
   const panel: Panel = { mcId, from, surface, state, show, reread: () => load().catch((error) => toastError(error)) };
   const status = el('span', { class: 'k-muted', role: 'status' });
@@ -90,7 +99,8 @@ async function renderPayrollPanel(
     Object.assign(state, changes);
     status.textContent = seesPay ? statusLine(state) : '';
     const body = el('div', { class: 'k-stack pr-body', role: 'tabpanel' }, PAINTERS[state.tab](panel));
-    redraw(root, () => stack({ gap: 4, class: 'k-view' }, tabRow(panel, seesPay), body));
+    const warnings = state.astray.map((payment) => astrayBanner(mcId, payment));
+    redraw(root, () => stack({ gap: 4, class: 'k-view' }, tabRow(panel, seesPay), warnings, body));
     if ('tab' in changes || 'person' in changes) root.scrollTop = 0;
   }
 
@@ -100,6 +110,16 @@ async function renderPayrollPanel(
     if (turn !== newestRead) return;
     seesPay = payroll !== null;
     draw(payroll ?? { ...NO_PAYROLL, tab: 'employees' });
+    if (payroll) void findAstray(turn);
+  }
+
+  /** Each payment is held against all others, which may take longer than the rest. */
+  async function findAstray(turn: number): Promise<void> {
+    const payments = await bridge.paymentList(mcId).catch(() => null);
+    const astray = payments?.filter(({ otherAccount }) => otherAccount);
+    if (!astray || turn !== newestRead || astray.length + state.astray.length === 0) return;
+    state.astray = astray;
+    drawUnasked();
   }
 
   const drawUnasked = sparingTypedText(root, () => show({}));

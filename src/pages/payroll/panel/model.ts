@@ -1,4 +1,5 @@
 /** What the payroll panel holds, and the words that all its tabs share. */
+import type { ListedPayment } from '#core/payments/records';
 import { fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { periodLabel } from '#shared/payroll/periods';
@@ -93,6 +94,10 @@ export function tabsOf(payroll: Payroll, seesPay: boolean): { value: TabId; labe
 export function packsWarning(payroll: Payroll): string | null {
   const { length } = payroll.packs.filter((pack) => isUnverified(pack) && usesOfPack(payroll, pack) > 0);
   return length > 0 ? `${plural(length, 'rule pack')} in use still unverified` : null;
+}
+
+export function astrayText({ amount, currency, beneficiaryName, otherAccount }: ListedPayment): string {
+  return `${fmtMoney(amount, currency)} to ${beneficiaryName} has not left yet. ${otherAccount}.`;
 }
 
 export function statusLine(payroll: Payroll): string {

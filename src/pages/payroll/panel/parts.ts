@@ -1,5 +1,6 @@
 /** What a tab is given, and the small pieces that several tabs draw. */
 import '../payroll.css';
+import type { ListedPayment } from '#core/payments/records';
 import { chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
@@ -16,6 +17,8 @@ export interface PanelState extends Payroll {
   packsOfRun: RulePackInfo[] | null;
   /** The month to compute. */
   period: string;
+  /** What waits for the owner or at a bank, and would go to another account than payroll has by now. */
+  astray: ListedPayment[];
 }
 
 export interface Panel {

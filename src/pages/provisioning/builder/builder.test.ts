@@ -2,7 +2,16 @@ import { expect, test } from 'vitest';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { orderBody } from '#testing/order-rows';
 import { checkOrder } from './check';
-import { advanceOption, type Choices, draftOf, isPaidByAnother, JOB, tripOption } from './draft';
+import {
+  advanceOption,
+  type Choices,
+  CREW_MESS,
+  draftOf,
+  isPaidByAnother,
+  JOB,
+  savedPurpose,
+  tripOption,
+} from './draft';
 import { type BuilderLine, estimateOf, freeLine, headFor, headOfLine, savedLines } from './lines';
 
 const CHARTER = {
@@ -134,6 +143,17 @@ test('an order paid from an advance is for that charter', () => {
   expect(tripOption(CHARTER, '2026-05-01')).toBe('Charter 3 Jun–9 Jun · Lindqvist');
   expect(tripOption(CHARTER, '2025-12-30')).toBe('Charter 3 Jun–9 Jun 2026 · Lindqvist');
   expect(advanceOption(CHARTER)).toBe('The APA · charter 3–9 Jun 2026');
+});
+
+test.each([
+  ['charter', 'charter'],
+  [CREW_MESS, 'charter'],
+  [JOB, 'charter'],
+  [CREW_MESS, null],
+  [JOB, null],
+  ['', null],
+])('an order for "%s" that is paid from %s is still for that when it is edited', (purpose, advance) => {
+  expect(savedPurpose(drafted({ purpose, advance }, { lines: [freeLine('Rice')] }))).toBe(purpose);
 });
 
 test('the order is checked against its budget line', () => {

@@ -24,6 +24,7 @@ type Supplier = { supplier: string } & Pick<SupplierBody, 'name' | 'currency' | 
 /** What the order is for, when that is no trip. */
 export const CREW_MESS = 'crew';
 export const JOB = 'job';
+const CREW_MESS_LABEL = 'Crew mess';
 
 /** For a time that is left empty. */
 export const USUAL_WINDOW = { from: '08:00', to: '10:00' };
@@ -97,9 +98,17 @@ export function isPaidByAnother({ purpose, advance }: Choices, trips: readonly T
   return advance !== null && advance !== purpose && trips.some(({ qzid }) => qzid === purpose);
 }
 
+/** What a saved order was for. Whatever an advance pays for also names its charter. */
+export function savedPurpose({ for: saved, funding, lines }: Pick<Draft, 'for' | 'funding' | 'lines'>): string {
+  const { period, label } = saved ?? {};
+  if (label === CREW_MESS_LABEL) return CREW_MESS;
+  const isJob = !period || (funding === 'apa' && lines[0]?.use === 'technical');
+  return label && isJob ? JOB : (period ?? '');
+}
+
 function purposeOf({ purpose, job, advance }: Choices, { trips, cur }: DraftFacts): OrderPurpose {
   const period = trips.some(({ qzid }) => qzid === purpose) ? purpose : advance;
-  if (purpose === CREW_MESS) return { period, maint: null, label: 'Crew mess' };
+  if (purpose === CREW_MESS) return { period, maint: null, label: CREW_MESS_LABEL };
   if (purpose === JOB) {
     const planned = cur?.answer.order.for;
     const { maint = null, due_on } = planned?.period ? {} : (planned ?? {});

@@ -12,7 +12,7 @@ import type { ProvContext } from '../frame/context';
 import { DEPT_WORDS, LANGUAGE_WORDS } from '../words/tables';
 import { localParts } from '../words/time';
 import { parseComingDay } from '../words/typed-day';
-import { advanceOption, type Choices, CREW_MESS, JOB, tripOption, USUAL_WINDOW } from './draft';
+import { advanceOption, type Choices, CREW_MESS, JOB, savedPurpose, tripOption, USUAL_WINDOW } from './draft';
 import type { BuilderFacts } from './facts';
 import type { OrderSeed } from './start';
 
@@ -33,11 +33,7 @@ function startDepartment({ st, dept }: ProvContext, { cur }: BuilderFacts): Depa
 }
 
 function startPurpose({ cur }: BuilderFacts, seed: OrderSeed): string {
-  if (!cur) return seed.period ?? '';
-  const { period, label } = cur.answer.order.for ?? {};
-  if (period) return period;
-  if (label === 'Crew mess') return CREW_MESS;
-  return label ? JOB : '';
+  return cur ? savedPurpose(cur.answer.order) : (seed.period ?? '');
 }
 
 function dayField(value: string, today: string) {
@@ -140,6 +136,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     ],
     { value: order?.funding === 'apa' ? (order.for?.period ?? YACHT_PAYS) : YACHT_PAYS },
   );
+  let purposeBefore = purpose.value;
   const hint = el('span');
   const withoutDay = el('span', {}, 'Give a day: without one, the hours, berth and contact are not saved');
 
@@ -160,6 +157,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
   }
 
   function follow(): void {
+    purposeBefore = purpose.value;
     job.hidden = purpose.value !== JOB;
     withoutDay.hidden = window.day.input.value.trim() !== '';
     fill(hint, supplierHint(read()));
@@ -167,6 +165,8 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
 
   purpose.addEventListener('change', () => {
     const isCharter = charters.some(({ qzid }) => qzid === purpose.value);
+    // A charterer does not go on paying for what turns out to be for somebody else.
+    if (paidFrom.value === purposeBefore) paidFrom.value = YACHT_PAYS;
     if (isCharter && dept.value !== 'engineering') paidFrom.value = purpose.value;
   });
   for (const control of [purpose, dept, supplier, paidFrom]) {

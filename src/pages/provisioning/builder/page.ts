@@ -26,7 +26,7 @@ import { lineTable } from './line-table';
 import { estimateOf, priceIn, savedLines } from './lines';
 import { orderSaver } from './saving';
 import { addPanel } from './sources';
-import { forgetEntered, startOfOrder, takeUp } from './start';
+import { forgetEntered, keepEntered, startOfOrder, takeUp } from './start';
 
 const NO_LINES =
   'Add lines from the catalogue, a list, the stock suggestions (items below par, in whole packs), the guests’ preference sheets or free text.';
@@ -158,6 +158,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     deptChip.textContent = deptWord(choices.dept);
     apaChip.hidden = choices.advance === null;
     check.show(choices, lines, estimate, code);
+    keepEntered();
   }
 
   fields.element.dataset.unsaved = '';
@@ -166,7 +167,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   const controls = [fields.element, check.element].flatMap((part) => [
     ...part.querySelectorAll<HTMLInputElement>('input, select'),
   ]);
-  const entered = takeUp({ controls, lines: table.lines });
+  const entered = takeUp(controls, table.lines);
   fields.follow();
   table.add(entered ?? seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
   const sources = addPanel(ctx, {

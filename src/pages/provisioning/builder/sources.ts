@@ -20,7 +20,7 @@ import { packWords } from '../words/amounts';
 import { deptWord } from '../words/tables';
 import type { Trip } from './draft';
 import { type BuilderLine, freeLine, lineFromItem, suggestedLines } from './lines';
-import { openNewOrder } from './start';
+import { openBuiltOrder } from './start';
 import { NOTHING_SHORT } from './suggest';
 
 const SHORTEST_SEARCH = 2;
@@ -111,7 +111,7 @@ function sheetsPanel(ctx: ProvContext, { charter, lines }: Order): Content {
     if (failed(answer, 'Not built')) return;
     toast(answer.words ?? 'Built from the preference sheets');
     const order = await bridge.provOrder(ctx.mcId, answer.qzid).catch(() => null);
-    if (order) openNewOrder(ctx, order);
+    if (order) openBuiltOrder(ctx, order);
     else ctx.go('order', { order: answer.qzid });
   };
   const label = trip ? `Build it from ${trip.label}’s sheets` : 'No charter ahead';

@@ -1,5 +1,6 @@
-/** What the order builder opens on. It is kept until an order is saved, so that nothing is lost by looking elsewhere. */
+/** What the order builder opens on. What is entered is kept until it is saved, also when the app is quit. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { readStoredJson, writeStored } from '#pages/kit/storage';
 import type { ProvContext } from '../frame/context';
 import type { BuilderLine } from './lines';
 
@@ -11,65 +12,102 @@ export interface OrderSeed {
   lines?: BuilderLine[];
 }
 
+type Control = Pick<HTMLInputElement, 'value' | 'checked'>;
+
 /** What an order holds that is not saved yet. */
 interface Entered {
-  controls: readonly HTMLInputElement[];
-  lines(): readonly BuilderLine[];
+  controls: Control[];
+  /** What the controls held before the person chose anything. */
+  offered: string[];
+  /** Null: those of the draft. */
+  lines: readonly BuilderLine[] | null;
 }
 
-const held = ({ value, checked }: HTMLInputElement) => `${checked} ${value}`;
+interface Kept {
+  seed: OrderSeed;
+  entered: Entered | null;
+  /** Of the draft, as it was opened. */
+  fingerprint?: string;
+}
 
-interface Building {
+interface Building extends Kept {
   /** The draft that is edited; null for a new order. */
   cur: OrderDetail | null;
-  seed: OrderSeed;
-  /** `offered` is what its controls held before the person chose anything. */
-  entered?: Entered & { offered: readonly string[] };
 }
 
-/** What was left unsaved: each draft, as it was stored, and the new order of each company. */
-const unsaved = new Map<string, Building>();
-let building: Building = { cur: null, seed: {} };
+type Opening = Pick<ProvContext, 'go' | 'mcId' | 'st'>;
+
+let building: Building = { cur: null, seed: {}, entered: null };
 let key = '';
+/** Reads what is on the screen. */
+let read: (() => Entered) | null = null;
+
+const held = ({ value, checked }: Control) => `${checked} ${value}`;
+
+/** Each person's own, since colleagues may share a Mac. */
+function keyOf({ mcId, st }: Omit<Opening, 'go'>, cur: OrderDetail | null): string {
+  return `tc.order.v1 ${st.me} ${cur?.answer.order.qzid ?? mcId}`;
+}
+
+/** Only this file writes them. */
+function keptAt(place: string): Kept | null {
+  return readStoredJson(place) as Kept | null;
+}
 
 export function startOfOrder(): Building {
   return building;
 }
 
+export function keepEntered(): void {
+  if (!read) return;
+  building.entered = read();
+  const { seed, entered, fingerprint } = building;
+  writeStored(key, JSON.stringify({ seed, entered, fingerprint } satisfies Kept));
+}
+
 /** Once it is saved, where it is found among the others, or given up. */
 export function forgetEntered(): void {
-  unsaved.delete(key);
-  building.entered = undefined;
+  read = null;
+  building.entered = null;
+  writeStored(key, 'null');
 }
 
 /** Whether the company's new order has lines that are saved nowhere, and that a seed would take the place of. */
-export function isHalfWritten({ mcId }: Pick<ProvContext, 'mcId'>): boolean {
-  return Boolean(unsaved.get(String(mcId))?.entered?.lines().length);
+export function isHalfWritten(ctx: Omit<Opening, 'go'>): boolean {
+  return Boolean(keptAt(keyOf(ctx, null))?.entered?.lines?.length);
 }
 
 /** Opens the builder, on a draft or for a new order, which goes on where it was left unless it starts with a seed. */
-export function openNewOrder(
-  ctx: Pick<ProvContext, 'go' | 'mcId'>,
-  cur: OrderDetail | null = null,
-  seed?: OrderSeed,
-): void {
-  key = cur ? `${cur.answer.order.qzid} ${cur.answer.fingerprint}` : String(ctx.mcId);
-  const left = seed ? null : unsaved.get(key);
-  building = { cur, seed: seed ?? left?.seed ?? {}, entered: left?.entered };
-  unsaved.set(key, building);
+export function openNewOrder(ctx: Opening, cur: OrderDetail | null = null, seed?: OrderSeed): void {
+  key = keyOf(ctx, cur);
+  read = null;
+  const fingerprint = cur?.answer.fingerprint;
+  const kept = seed ? null : keptAt(key);
+  const left = kept?.fingerprint === fingerprint ? kept : null;
+  building = { cur, seed: seed ?? left?.seed ?? {}, entered: left?.entered ?? null, fingerprint };
   ctx.go('new');
 }
 
-/** Puts what was chosen before into the controls, which take its place, and answers its lines. */
-export function takeUp(next: Entered): readonly BuilderLine[] | null {
+/** Goes on with the order that the service has made of the new one. What was chosen for that, such as the day, stands. */
+export function openBuiltOrder(ctx: Opening, built: OrderDetail): void {
   const { entered } = building;
-  building.entered = { ...next, offered: next.controls.map(held) };
-  if (entered?.controls.length !== next.controls.length) return null;
-  for (const [index, control] of next.controls.entries()) {
+  forgetEntered();
+  openNewOrder(ctx, built);
+  building.entered = entered && { ...entered, lines: null };
+}
+
+/** Puts what was chosen before into the controls, and answers its lines. From now on, what they hold is kept. */
+export function takeUp(controls: readonly HTMLInputElement[], lines: () => readonly BuilderLine[]) {
+  const { entered } = building;
+  const offered = controls.map(held);
+  read = () => ({ controls: controls.map(({ value, checked }) => ({ value, checked })), offered, lines: lines() });
+  for (const control of controls) control.addEventListener('input', keepEntered);
+  if (entered?.controls.length !== controls.length) return null;
+  for (const [index, control] of controls.entries()) {
     const before = entered.controls[index];
     if (!before || held(before) === entered.offered[index]) continue;
     if (control.type === 'checkbox') control.checked = before.checked;
     else control.value = before.value;
   }
-  return entered.lines();
+  return entered.lines;
 }

@@ -25,17 +25,19 @@ async function cancelOrder(ctx: ProvContext, { answer: { order } }: OrderDetail)
     ctx.go('orders');
     return done(ctx, 'Draft thrown away');
   }
-  const reason = await promptText({
+  await promptText({
     title: 'Cancel the order',
     label: 'Why',
     message: isOneOf(order.state, ['sent', 'confirmed']) && 'Tell the supplier too — the order was sent.',
     multiline: true,
     required: isOneOf(order.state, UNDELIVERED),
     confirmLabel: 'Cancel the order',
+    async onSubmit(reason) {
+      const answer = await bridge.provStep(ctx.mcId, order.qzid, 'cancel', { reason });
+      if (!answer.ok) return answer.error;
+      void done(ctx, 'Cancelled');
+    },
   });
-  if (reason === null) return;
-  const answer = await bridge.provStep(ctx.mcId, order.qzid, 'cancel', { reason });
-  if (!failed(answer, 'Not cancelled')) await done(ctx, 'Cancelled');
 }
 
 async function confirm(ctx: ProvContext, { answer: { order } }: OrderDetail): Promise<void> {

@@ -8,7 +8,7 @@ test('a refusal is told by its code, else by the service’s own words', () => {
   expect(refusedReason({ code: 2177, error: 'Too big' })).toBe('Too large to share — it stays on this Mac');
   expect(refusedReason({ code: 2999, error: ' Closed ' })).toBe('Closed');
   expect(refusedReason({ code: null, error: ' ' })).toBe('Tolvik Online did not accept it');
-  expect(refusedTitle({ type: 'constructor', company: 'Aurelia' })).toBe('A change · Aurelia');
+  expect(refusedTitle({ type: 'constructor', name: null, company: 'Aurelia' })).toBe('A change · Aurelia');
 });
 
 test('a change that gave way says what it was, and what stands', () => {

@@ -7,6 +7,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { coalesced, until } from '#pages/kit/lifetime';
 import type { DrawContext, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { drawPage, openBlockSheet } from '#pages/kit/screens/hosts';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { toast } from '#pages/kit/toast';
@@ -18,7 +19,7 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { plural } from '#shared/text';
 import type { MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
 import { maintScreen } from './page';
-import { doneInput, markDoneSheet, type Photo, quotesSheet, tickedSuppliers } from './sheets';
+import { doneInput, doubtOfReading, markDoneSheet, type Photo, quotesSheet, tickedSuppliers } from './sheets';
 
 interface Plan {
   mcId: number;
@@ -68,6 +69,11 @@ function stepSheet(
   return { vals, repaint: sheet.repaint, finish };
 }
 
+function isReadingRight(message: string): Promise<boolean> {
+  const title = 'Is the hour reading right?';
+  return confirmSheet({ title, message, confirmLabel: 'It is right', cancelLabel: 'Change it' });
+}
+
 function openMarkDone(plan: Plan, job: MaintJob): void {
   let photos: Photo[] = [];
   const sheet = stepSheet(plan, (typed) => markDoneSheet(plan.answer, job, typed, photos), {
@@ -78,6 +84,8 @@ function openMarkDone(plan: Plan, job: MaintJob): void {
     async 'mark-done'() {
       const input = doneInput(job, plan.answer.currency, sheet.vals);
       if (typeof input === 'string') return;
+      const doubt = doubtOfReading(job, input);
+      if (doubt && !(await isReadingRight(doubt))) return;
       const done = { ...input, photos: photos.map(({ doc }) => doc) };
       await sheet.finish(bridge.p3MarkDone(plan.mcId, job.job, done), `${job.short} marked done`);
     },

@@ -2,7 +2,7 @@
 import type { Viewer } from '#pages/budget/report/frame';
 import { m0, m2 } from '#pages/budget/report/words';
 import type { DrawContext, FieldDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
-import { hasDayShape } from '#shared/days';
+import { daysBetween, hasDayShape } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
@@ -36,6 +36,7 @@ export interface Photo {
 }
 
 const QUOTES_RULE = { over_minor: 500_000, ask: 3, before_booking: 2 };
+const HOURS_A_DAY = 24;
 const CANCEL = { id: 'cancel', label: 'Cancel' };
 
 function sheetFacts(job: MaintJob): ScreenBlock {
@@ -66,6 +67,15 @@ export function doneInput(job: MaintJob, currency: string, typed: Typed) {
     item && typed[`part:${item}`] ? { item, qty_milli } : [],
   );
   return { on, hours: reading, actual_minor, parts_used, notes: notes.trim() || null };
+}
+
+/** A meter adds a day's hours to a day at most. No reading can be taken back, and any below it is refused from then on. */
+export function doubtOfReading({ equipment }: MaintJob, { on, hours }: { on: string; hours: number | null }) {
+  const meter = equipment?.meter;
+  if (!meter || hours === null) return null;
+  const days = Math.max(0, daysBetween(meter.read_on, on)) + 1;
+  if (hours - meter.last <= days * HOURS_A_DAY) return null;
+  return `The meter read ${hoursWords(meter.last)} on ${dayLong(meter.read_on)}, and you typed ${hoursWords(hours)} for ${dayLong(on)}. A reading cannot be taken back, and the next service counts from it.`;
 }
 
 function readingHint({ last_done, equipment }: MaintJob): string {

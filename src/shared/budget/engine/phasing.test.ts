@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { lineRow } from '#testing/budget-rows';
-import { type EngineLine, MED_SINGLE_BP, phase, phase0250, withFigures } from './phasing';
+import { componentsWithUse, type EngineLine, MED_SINGLE_BP, phase, phase0250, withFigures } from './phasing';
 import { spreadBy, spreadByBig, spreadEven, spreadWeights, twelve } from './spreads';
 
 const plan = { fiscal_year: 2026, start_month: 4, phasing_bp: [...MED_SINGLE_BP] };
@@ -46,5 +46,7 @@ test('a share follows the new figures of its base, a driver the planned use, and
   const [share, driver] = withFigures(rows, { ...plan, use: { hours: 100.9 } });
   expect([share?.body.annual_minor, driver?.body.annual_minor]).toEqual([10_000, 90_000]);
   expect(driver?.body.driver?.components[0]?.qty).toBe(100);
+  const oil = { key: 'lubricants_engine_h', qty: 200, rate_minor: 4000 };
+  expect(componentsWithUse([oil], { engine_h_owner: 120 })).toEqual([{ ...oil, qty: 120 }]);
   expect(rows).toEqual(before);
 });

@@ -122,12 +122,17 @@ export function curveOf(line: Pick<LineBody, 'phasing_bp'>): number[] | null {
   return isCurve(line.phasing_bp) ? [...line.phasing_bp] : null;
 }
 
+/** The count of the plan's use that a component follows: lubricants go by the engine's hours. */
+export function useKeyOf({ key }: Pick<DriverComponent, 'key'>): string {
+  return key === 'lubricants_engine_h' ? 'engine_h_owner' : (key ?? '');
+}
+
 export function componentsWithUse(
   components: readonly DriverComponent[],
   use: PlanUse | null | undefined,
 ): DriverComponent[] {
   return components.map((component) => {
-    const planned = use?.[component.key ?? ''];
+    const planned = use?.[useKeyOf(component)];
     const isQuantity = typeof planned === 'number' && Number.isFinite(planned);
     return { ...component, qty: isQuantity ? Math.max(0, Math.trunc(planned)) : component.qty };
   });

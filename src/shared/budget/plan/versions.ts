@@ -1,14 +1,16 @@
 /** What a version freezes of a plan, and whether a revision moves far enough from it to need the owner again. */
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { sumBy } from '#shared/collections';
 import { stableStringify } from '#shared/stable-json';
+import { parseStamp } from '#shared/stamps';
 import { compareText } from '#shared/text';
 import { numberOr } from '#shared/values';
 import { exceedsBp } from '../engine/exact';
 import { twelve } from '../engine/spreads';
 import { rulesOf, type StoredRules } from '../rules/approvals';
 import { inTotal } from './bodies';
-import type { Keyed, LineBody, PlanTotals, VersionLine } from './records';
+import type { Keyed, LineBody, MoveBody, PlanTotals, VersionBody, VersionLine } from './records';
 
 type TotalledLine = Pick<LineBody, 'bucket' | 'head' | 'annual_minor'>;
 type ComparedTotals = Omit<PlanTotals, 'reserve_minor'>;
@@ -56,6 +58,20 @@ export function versionLines(rows: readonly Keyed<Partial<LineBody>>[]): Version
       annual_minor: whole(body.annual_minor),
       monthly_minor: body.monthly_minor?.map(whole) ?? twelve(0),
     }));
+}
+
+/** A version's lines, with the money that was moved between them since. */
+export function linesInForce(
+  { approved, told, lines }: Pick<VersionBody, 'approved' | 'told' | 'lines'>,
+  moves: readonly MoveBody[],
+): VersionLine[] {
+  const frozenAt = parseStamp(approved?.at ?? told?.at ?? '');
+  const since = moves.filter(
+    ({ state, decided, asked }) => state === 'applied' && parseStamp((decided ?? asked).at) >= frozenAt,
+  );
+  const movedOnto = (line: string) =>
+    sumBy(since, ({ from, to, amount_minor }) => (Number(to === line) - Number(from === line)) * amount_minor);
+  return lines.map((line) => ({ ...line, annual_minor: line.annual_minor + movedOnto(line.line) }));
 }
 
 /** Names the money of a plan's lines, so that the owner approves exactly what they saw. */

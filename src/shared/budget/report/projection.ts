@@ -8,6 +8,7 @@ import { dayOf, type FiscalYear, yearBounds } from '../engine/calendar';
 import { isWhole } from '../engine/checks';
 import { big, rhu } from '../engine/exact';
 import { componentToCome, type EngineComponent, type Figures, type Projection, project } from '../engine/figures';
+import { useKeyOf } from '../engine/phasing';
 import type { Keyed, LineBody, PeriodBody, PlanBody, VersionBody } from '../plan/records';
 import type { ProjectionWorking, SpendBase, WorkedComponent } from './records';
 
@@ -17,7 +18,6 @@ export type UseDone = Record<string, [count: number, from: 'periods' | 'logs', r
 type ProjectedLine = Pick<LineBody, 'method' | 'driver'>;
 type PlanWithUse = Pick<PlanBody, 'use'>;
 
-const USE_ALIASES = new Map([['lubricants_engine_h', 'engine_h_owner']]);
 /** Their spending follows the calendar, not the use. */
 const FIXED_METHODS = ['monthly', 'monthly_fixed', 'annual_spread', 'dated'] as const;
 /** As many as a yacht may carry that is no passenger ship. */
@@ -87,7 +87,7 @@ export function driverToCome(
 
   const worked = planned.map((stored) => {
     const key = stored.key ?? '';
-    const useKey = USE_ALIASES.get(key) ?? key;
+    const useKey = useKeyOf(stored);
     const counted = Object.hasOwn(useDone, useKey) ? useDone[useKey] : undefined;
     const [done, doneFrom, room] = counted ?? [byPhasing(stored.qty), 'phasing' as const];
     const component: EngineComponent = { ...stored, qty_done: done, qty_room: room, paid_minor: paid };

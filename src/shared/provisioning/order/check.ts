@@ -43,15 +43,19 @@ export function orderDayOnBoard({ today, tz }: YachtTime, body: OrderBody): stri
   return orderDay(body, (time) => localDay(time, tz), today);
 }
 
-/** The lines of the year in which the order will count. One that waits is judged as if it were approved now. */
-export function linesFor(data: CheckData, body: OrderBody): readonly ReportLine[] | null {
+/** The year in which the order will count. One that waits is judged as if it were approved now. */
+export function reportFor(data: CheckData, body: OrderBody) {
   const decided = isOneOf(body.state, COUNTING) ? body : { ...body, submitted: null };
   const dayOf = (time: string) => localDay(time, data.tz);
   const day = orderForDate(decided, dayOf, data.today, data.periodStart(body.for?.period));
   const [current, next] = data.reports;
   // What should have come in an earlier year is judged by this one.
   const report = current && monthIndex(current.plan, day) <= 11 ? current : next;
-  return report?.plan.currency === data.currency ? report.lines : null;
+  return report?.plan.currency === data.currency ? report : null;
+}
+
+export function linesFor(data: CheckData, body: OrderBody): readonly ReportLine[] | null {
+  return reportFor(data, body)?.lines ?? null;
 }
 
 /** Next year's report, if there is anything to hold an order against. */

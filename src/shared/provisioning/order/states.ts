@@ -37,6 +37,8 @@ export const UNSUBMITTED = ['draft', 'quoting'] as const;
 /** Approved, and nothing has come yet. */
 export const UNDELIVERED = ['approved', 'sent', 'confirmed'] as const;
 export const DELIVERED = ['part_received', 'received', 'billed'] as const;
+/** Nothing more is to come. */
+export const RECEIVED = ['received', 'billed', 'closed'] as const;
 /** Approved, and no bill is matched yet. */
 export const UNBILLED = [...UNDELIVERED, 'part_received', 'received'] as const;
 /** Money that the budget counts already. */

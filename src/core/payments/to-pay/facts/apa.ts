@@ -62,27 +62,31 @@ function factsOf(detail: {
   };
 }
 
-/** Finds the charter that a refund closes. Each year's charters are read once, and only when a refund asks for them. */
-export function apaReader(primary: number): (bill: string) => Promise<ToPayApa | null> {
+/** Reads the charter that a refund closes. Only where the bill does not name it are the years' charters searched, once each. */
+export function apaReader(primary: number): (refund: Pick<BillDetail, 'bill' | 'apa'>) => Promise<ToPayApa | null> {
   const weeks = new Map<number, ReturnType<typeof charters>>();
 
-  async function read(bill: string): Promise<ToPayApa | null> {
+  async function charterWith(bill: string): Promise<string | null> {
     const { year } = dayParts(nowIso());
     for (const fiscalYear of [year, year - 1]) {
       const found = (await getOrCreate(weeks, fiscalYear, () => charters(primary, fiscalYear))).charters.find((week) =>
         [week.refund, record(week.apa?.refund)].some((refund) => bareBill(text(refund?.bill)) === bill),
       );
-      if (!found) continue;
-      const answer = await charter(primary, text(found.period.qzid));
-      return answer.ok ? factsOf(answer.detail) : null;
+      if (found) return text(found.period.qzid);
     }
     return null;
   }
 
-  return (bill) =>
-    read(bill).catch((error: unknown) => {
+  async function read({ bill, apa }: Pick<BillDetail, 'bill' | 'apa'>): Promise<ToPayApa | null> {
+    const period = apa?.period.id ?? (await charterWith(bill));
+    const answer = period ? await charter(primary, period) : null;
+    return answer?.ok ? factsOf(answer.detail) : null;
+  }
+
+  return (refund) =>
+    read(refund).catch((error: unknown) => {
       const why = errorText(error, 80);
-      log.info(`[topay] mc=${primary}: the APA of ${bill.slice(0, 8)} was not read — ${why}`);
+      log.info(`[topay] mc=${primary}: the APA of ${refund.bill.slice(0, 8)} was not read — ${why}`);
       return null;
     });
 }

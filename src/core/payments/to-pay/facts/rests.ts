@@ -1,5 +1,4 @@
 /** What is left of the bills that were paid, in part or outside the app: the service goes on with their full amounts. */
-import { totalAsPaid } from '#core/documents/as-paid';
 import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { uniqueBy } from '#shared/collections';
@@ -7,7 +6,7 @@ import { toCents } from '#shared/money';
 import { isOneOf } from '#shared/values';
 import { billsOfDocuments } from '../../bills/filing/papers';
 import { billsGivenBack } from '../../bills/money-back';
-import { type EarlierPayment, paidForDocuments, stillOwed } from '../../earlier/find';
+import { paidForDocuments, stillOwed } from '../../earlier/find';
 import { minorOf } from './bill-facts';
 
 interface OwedBill extends Pick<BillDetail, 'bill'> {
@@ -28,17 +27,15 @@ export function restsOf(primary: number, bills: readonly OwedBill[]): Map<string
       const rest = isOneOf(state, ['paid', 'filed']) ? toCents(again.get(bill)?.amount ?? 0) : 0;
       return rest > 0 && rest < (minorOf(money.amount) ?? 0) ? [[bill, rest] as const] : [];
     }),
-    ...open.flatMap(({ bill, money: { amount, currency } }) => {
+    ...open.flatMap(({ bill, money }) => {
+      const { amount } = money;
+      const currency = money.currency ?? 'EUR';
       const total = (minorOf(amount) ?? 0) / 100;
       const payments = uniqueBy(
         (documentsOf.get(bill) ?? []).flatMap(([id]) => paid.get(id) ?? []),
         ({ id }) => id,
       );
-      const isWhole = ({ amount: paid, currency: paid_in, day: paid_on }: EarlierPayment) =>
-        totalAsPaid({ total, currency, paid, paid_in, paid_on }) === paid;
-      // Nobody can say how much of it a part in another currency has paid.
-      const isKnown = payments.every((payment) => payment.currency === (currency ?? 'EUR') || isWhole(payment));
-      const rest = isKnown ? stillOwed(total, currency ?? 'EUR', payments) : total;
+      const rest = stillOwed(total, currency, payments);
       return rest < total ? [[bill, toCents(rest)] as const] : [];
     }),
   ]);

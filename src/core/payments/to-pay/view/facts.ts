@@ -44,8 +44,8 @@ function requesterIn(primary: number, people: readonly CompanyPerson[]) {
 async function advancesOf(primary: number, bills: readonly BillDetail[]): Promise<Map<string, ToPayApa | null>> {
   const read = apaReader(primary);
   const refunds = bills.filter(({ kind }) => kind === 'apa_refund');
-  const advances = await mapConcurrently(refunds, CHARTERS_AT_ONCE, async ({ bill, apa }) => {
-    return [bill, apaFromBill(apa, await read(bill))] as const;
+  const advances = await mapConcurrently(refunds, CHARTERS_AT_ONCE, async (refund) => {
+    return [refund.bill, apaFromBill(refund.apa, await read(refund))] as const;
   });
   return new Map(advances);
 }

@@ -113,8 +113,6 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
     canPay ? listPaid(primary) : null,
     companyPeople(primary),
   ]);
-  // Last, since the service works out a whole report for it.
-  const lock = lockKnown(primary);
   const [open, paid, people] = await lists;
   if (!open.ok) return open;
   if (paid && !paid.ok) return paid;
@@ -124,6 +122,8 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
   const returned = canPay ? [...billsGivenBack(primary).keys()] : [];
   const wanted = new Map([...returned.map((id) => [id, null] as const), ...rows]);
   const readDetails = detailsOf(primary, viewer, wanted);
+  // The service works out a whole report for it, and a listed bill says by itself whether its period is locked.
+  const lock = [...wanted.values()].every((row) => row?.locked !== undefined) ? null : lockKnown(primary);
   const factsRead = readDetails.then((details) => {
     const bills = details.ok ? details.read.map(({ bill }) => bill) : [];
     return factsOf(primary, bills, people, orders);

@@ -64,14 +64,14 @@ export async function seatOf(
   primary: number,
   people: readonly CompanyPerson[],
   mailAddress: string | null,
-  lockRead = lockKnown(primary),
+  lockRead: ReturnType<typeof lockKnown> | null = lockKnown(primary),
 ): Promise<ToPaySeat> {
   const access = accessOf(primary);
   const uid = currentPersonUid()?.toLowerCase() ?? null;
   const others = colleagues(people, uid);
   const approvers = others.filter(({ abilities }) => abilities.includes('payments.approve'));
   const approver = approvers.find(({ role }) => role === 'captain') ?? approvers[0];
-  const { lock } = await lockRead;
+  const lock = (await lockRead)?.lock;
   const at = nowIso();
   return {
     company: access?.companyName || 'This company',

@@ -8,9 +8,10 @@ import { networkTransferId } from '#core/store/companies/connections';
 import { placeholders, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { uniqueBy } from '#shared/collections';
+import { DOC_PREFIX, docQzid } from '#shared/doc-qzid';
 import { parseJson, recordOrNull, records } from '#shared/values';
 import { loggedObject, priorState } from '../../objects';
-import { fitsInEntry, nextRev, queuedRows, queueEntry, rewriteUnsigned, withdrawUnsigned } from '../index';
+import { fitsInEntry, queuedRows, queueEntry, rewriteUnsigned, withdrawUnsigned } from '../index';
 import { sharingCompany } from './index';
 
 interface DocLink {
@@ -153,23 +154,23 @@ export function docBlobUploaded(companyUid: string, documentKey: string, documen
 /** Whether the log tells of the document, or is about to. */
 export function isShared(row: Pick<DocumentRow, 'managed_client_id' | 'content_sha256' | 'file_hash'>): boolean {
   const companyUid = sharingCompany(row.managed_client_id);
-  const object = `qz:doc:${docKeyOf(row)}`;
+  const object = docQzid(docKeyOf(row));
   return (
     companyUid !== null && (loggedObject(companyUid, object) !== null || queuedRows(companyUid, object).length > 0)
   );
 }
 
 /**
- * Shares a document once its file is on the network. `afterServer` says that the service has just published it,
- * in an entry of its own which this Mac has not read yet.
+ * Shares a document once its file is on the network. The service may just have published it in an entry that this Mac has
+ * not read yet. No revision is left free for that: a colleague's link could have taken it, and this entry would undo the link.
  */
-export function queueDoc(documentId: number, { afterServer = false }: { afterServer?: boolean } = {}): number | null {
+export function queueDoc(documentId: number): number | null {
   const document = readDocument(documentId);
   const companyUid = document && sharingCompany(document.mcId);
   if (!document || !companyUid) return null;
   const { mcId, state } = document;
   if (!docBlobUploaded(companyUid, state.sha256, documentId)) return null;
-  return queueDocEntry(mcId, companyUid, `qz:doc:${state.sha256}`, state, state.sha256, afterServer);
+  return queueDocEntry(mcId, companyUid, docQzid(state.sha256), state, state.sha256);
 }
 
 /** The outbox never merges entries of an immutable type, yet a document's links change often: they are merged here. */
@@ -179,7 +180,6 @@ export function queueDocEntry(
   object: string,
   state: DocState,
   blob: string,
-  afterServer = false,
 ): number | null {
   const body = canonicalBody(state);
   const sha = bodySha(body);
@@ -197,8 +197,13 @@ export function queueDocEntry(
     const rev = Math.max(newest.rev, loggedRev + 1);
     return fitsInEntry('doc', object, body) ? rewriteUnsigned(newest, { body, body_sha: sha, blob, rev }) : null;
   }
-  const rev = afterServer ? nextRev(companyUid, object) + 1 : undefined;
-  return queueEntry({ mcId, object, type: 'doc', state, blob, rev });
+  return queueEntry({ mcId, object, type: 'doc', state, blob });
+}
+
+/** The program ids of the papers that were folded into the document. */
+export function foldedPaperIds(document: number): string[] {
+  const query = `SELECT ref FROM document_aliases WHERE invoice_id = ? AND ref GLOB '${DOC_PREFIX}*' ORDER BY ref`;
+  return sql<string>(query).pluck().all(document);
 }
 
 /**
@@ -210,8 +215,7 @@ export function queueFoldedCopies(documentId: number): void {
   const companyUid = document && sharingCompany(document.mcId);
   if (!document || !companyUid) return;
   const linked = new Set(document.state.links.map((link) => link.transfer_id));
-  const copies = sql<string>("SELECT ref FROM document_aliases WHERE invoice_id = ? AND ref GLOB 'qz:doc:*'").pluck();
-  for (const object of copies.all(documentId)) {
+  for (const object of foldedPaperIds(documentId)) {
     const logged = priorState(companyUid, object);
     const waiting = recordOrNull(parseJson(queuedRows(companyUid, object)[0]?.body));
     const state = (waiting ?? logged) as DocState | null;

@@ -91,15 +91,15 @@ test('a document is shared once its file is, and a change undone is withdrawn', 
   const id = insertRow('parsed_invoices', { managed_client_id: mcId, file_hash: sha.toUpperCase() });
   expect(queueDoc(id)).toBeNull();
   insertRow('hosted_documents', { invoice_id: id, managed_client_id: mcId, uploaded: 1 });
-  queueDoc(id, { afterServer: true });
-  expect(outboxRows()).toMatchObject([{ object: `qz:doc:${sha}`, blob: sha, rev: 2 }]);
+  queueDoc(id);
+  expect(outboxRows()).toMatchObject([{ object: `qz:doc:${sha}`, blob: sha, rev: 1 }]);
   answerBatch();
 
   insertRow('document_links', { managed_client_id: mcId, invoice_id: id, transfer_id: '501', status: 'active' });
   const rowId = queueDoc(id);
   sql("UPDATE document_links SET transfer_id = '502'").run();
   expect(queueDoc(id)).toBe(rowId);
-  expect(outboxRows()[1]).toMatchObject({ rev: 3, state: { links: [{ transfer_id: '502' }] } });
+  expect(outboxRows()[1]).toMatchObject({ rev: 2, state: { links: [{ transfer_id: '502' }] } });
   sql('DELETE FROM document_links').run();
   expect(queueDoc(id)).toBeNull();
   expect(outboxRows()).toHaveLength(1);

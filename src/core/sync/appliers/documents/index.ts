@@ -17,6 +17,7 @@ import { rowNow } from '#core/sharing/outbox/overtaken';
 import { databaseNow, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { uniqueBy } from '#shared/collections';
+import { docQzid } from '#shared/doc-qzid';
 import { isOneOf, type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { receiptDocArrived } from '../../consumers/filed-receipts';
@@ -26,7 +27,7 @@ import { adoptEarlierReading } from '../readings';
 import { mayMatch, onlySendsReceipts } from '../signer';
 import { applyDocDecisions, isNamedSeparate } from './decisions';
 import { addDocLinksOnly, applyDocLinks } from './links';
-import { DOC_PREFIX, docKeyOfEntry, docRowOf, hasExternalRef, keeperOf } from './rows';
+import { docKeyOfEntry, docRowOf, hasExternalRef, keeperOf } from './rows';
 
 const EXTENSIONS = new Map([
   ['image/jpeg', '.jpg'],
@@ -192,7 +193,7 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   if (keeper) {
     applyMatches(ctx, keeper, entry, state, priorState(ctx.companyUid, entry.object));
     // What this device has said of the document, or is about to say, may still name a link that the copy has lost.
-    if (lastOwnBody(ctx.companyUid, `${DOC_PREFIX}${docKeyOf(keeper)}`) !== null) {
+    if (lastOwnBody(ctx.companyUid, docQzid(docKeyOf(keeper))) !== null) {
       defer('[sync] a folded copy was changed', () => queueDoc(keeper.id));
     }
     return null;

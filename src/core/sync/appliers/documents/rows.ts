@@ -8,10 +8,9 @@ import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { placeholders, sql } from '#core/store/db';
+import { DOC_PREFIX, docQzid } from '#shared/doc-qzid';
 import { text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
-
-export const DOC_PREFIX = 'qz:doc:';
 
 /** Null when the entry names no proper hash, or speaks of another document than its object. */
 export function docKeyOfEntry({ blob, object }: Pick<LogEntry, 'blob' | 'object'>, state: EntryState): string | null {
@@ -38,7 +37,7 @@ export function docRowOf(ctx: CompanyContext, key: string): DocumentRow | null {
  * other, and means the invoice.
  */
 export function keeperOf({ primaryId }: CompanyContext, key: string): DocumentRow | null {
-  const id = primaryId === null ? null : resolveDocRef(primaryId, `${DOC_PREFIX}${key}`);
+  const id = primaryId === null ? null : resolveDocRef(primaryId, docQzid(key));
   const keeper = id === null ? null : documentRow(id);
   return keeper && !isWagesPaper(keeper) ? keeper : null;
 }

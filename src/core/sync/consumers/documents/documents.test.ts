@@ -4,6 +4,7 @@ import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { archiveRequeued } from '#core/documents/hosted-check';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
+import { rememberServerDevice } from '#core/network/registry';
 import { noteReadObject } from '#core/sharing/objects';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { DOCUMENT_SERVE_URL } from '#shared/addresses';
@@ -60,6 +61,16 @@ test('a stale push queues the union of the links, once', async () => {
   expect(docAfterStale(ctx, row, entry, result)).not.toBeNull();
   expect(docAfterStale(ctx, row, entry, result)).toBeNull();
   expect(outboxRows()).toMatchObject([{ rev: 2, state: linking('t-1', 't-2') }]);
+});
+
+test('a document is told of again above the entry with which the service publishes its file', async () => {
+  const { ctx, receive } = await startWithLog();
+  const { entry, result } = receive('doc', DOC, linking('t-1'));
+  rememberServerDevice({ qzid: OTHER_DEVICE, pubkey: 'k'.repeat(43) });
+  const row = { type: 'doc', object: DOC, blob: SHA };
+  expect(docAfterStale(ctx, row, entry, result)).not.toBeNull();
+  expect(docAfterStale(ctx, row, entry, result)).toBeNull();
+  expect(outboxRows()).toMatchObject([{ rev: 2, state: { sha256: SHA, ...linking('t-1') } }]);
 });
 
 test('a link that waits to be sent is raised above the newer version it is merged with', async () => {

@@ -1,6 +1,7 @@
 /** A document's body is fixed in the log, yet its links change on every device. These steps keep them flowing. */
 import { docsMayWait } from '#core/archive/file-uploads';
 import { bodySha, canonicalBody, type LogEntry } from '#core/network/entry';
+import { serverDevice } from '#core/network/registry';
 import { type CompanyContext, shortUid } from '#core/sharing/context';
 import { type OutboxRow, queuedRows } from '#core/sharing/outbox';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
@@ -62,7 +63,9 @@ export function docAfterStale(
   const lastMerged = syncState(`docmerge:${ctx.companyUid}:${row.object}`);
   const merge = `${current.rev}:${localSha}`;
   // An entry that still waits was written before the merge, and must not go out as it is.
-  const isSettled = namesSameLinks(current, local) && queuedRows(ctx.companyUid, row.object).length === 0;
+  const isQueued = queuedRows(ctx.companyUid, row.object).length > 0;
+  // What the service writes when it publishes a file does not say what the document is.
+  const isSettled = !isQueued && current.device !== serverDevice()?.qzid && namesSameLinks(current, local);
   if (isSettled || lastMerged.get() === merge) return null;
   return transaction(() => {
     lastMerged.set(merge);

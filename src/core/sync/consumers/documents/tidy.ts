@@ -7,8 +7,8 @@ import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { syncState } from '#core/sharing/state';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
+import { docQzid } from '#shared/doc-qzid';
 import { plural } from '#shared/text';
-import { DOC_PREFIX } from '../../appliers/documents/rows';
 
 const MIGRATED = 'doc_identity_v1';
 
@@ -58,7 +58,7 @@ function moveOntoKey({ company_uid: uid, sha256: placeholder, uploaded_at: uploa
     `INSERT INTO sync_blobs (company_uid, sha256, object, kind, uploaded_at) VALUES (?, ?, ?, 'file', ?)
      ON CONFLICT (company_uid, sha256) DO UPDATE SET
        uploaded_at = coalesce(uploaded_at, excluded.uploaded_at), last_error = NULL, next_at = NULL`,
-  ).run(uid, key, `${DOC_PREFIX}${key}`, uploadedAt);
+  ).run(uid, key, docQzid(key), uploadedAt);
   return true;
 }
 

@@ -1,6 +1,7 @@
 /** How to tell the receipts that the service files itself, and their documents and links, from all the others. */
 import { hasFeature } from '#core/identity/features';
 import { syncLogEnabled } from '#core/network/registry';
+import { shaOfDocQzid } from '#shared/doc-qzid';
 import { isOneOf, record, text } from '#shared/values';
 
 export function serverFilesReceipts(): boolean {
@@ -12,8 +13,7 @@ export const NAMED_DOC_SQL = "iif(json_valid(body), lower(trim(body ->> 'doc')),
 
 /** The key of the document that a receipt or a link names. */
 export function filedDocSha(body: unknown): string | null {
-  const named = text(record(body).doc).trim().toLowerCase();
-  return /^qz:doc:([0-9a-f]{64})$/.exec(named)?.[1] ?? null;
+  return shaOfDocQzid(text(record(body).doc).trim().toLowerCase());
 }
 
 export function isReceiptLink(body: unknown): boolean {

@@ -15,8 +15,9 @@ import type { CompanyContext } from '#core/sharing/context';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { entityOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { docQzid } from '#shared/doc-qzid';
 import { type JsonRecord, parseJson, record, text } from '#shared/values';
-import { DOC_PREFIX, docRowOf, hasExternalRef } from '../../appliers/documents/rows';
+import { docRowOf, hasExternalRef } from '../../appliers/documents/rows';
 import { judgeSoon } from '../../appliers/readings';
 import type { ReceiptRow } from '../../phone-receipts/queue';
 import { filedDocSha, NAMED_DOC_SQL, serverFilesReceipts } from './bodies';
@@ -54,7 +55,7 @@ function expenseOf(companyUid: string, mcId: number, sha: string, receiptId: str
     WHERE record_id IN (SELECT record_id FROM records WHERE kind = 'expense' AND ${NAMED_DOC_SQL} = ? UNION ALL SELECT ?)
       AND +managed_client_id = ? AND +kind = 'expense' AND deleted_at IS NULL
     ORDER BY seq DESC, record_id DESC`;
-  return sql<ExpenseEntry>(query).get(companyUid, `${DOC_PREFIX}${sha}`, receiptId, mcId) ?? null;
+  return sql<ExpenseEntry>(query).get(companyUid, docQzid(sha), receiptId, mcId) ?? null;
 }
 
 /** A document that the model has read keeps that reading. */
@@ -79,7 +80,7 @@ export function fileServerReceipt(ctx: CompanyContext, entry: ExpenseEntry, sha:
   if (ctx.primaryId === null || !event) return null;
   const { payload } = event;
   const file = record(payload.file);
-  const filed = { ...payload, file: { ...file, sha256: sha, url: text(file.url) || `${DOC_PREFIX}${sha}` } };
+  const filed = { ...payload, file: { ...file, sha256: sha, url: text(file.url) || docQzid(sha) } };
   const receipt = normalizeReceiptPayload(filed, { seq: event.seq, transferId: event.transfer_id });
   if ('error' in receipt) return null;
 

@@ -8,10 +8,11 @@ import { priorState } from '#core/sharing/objects';
 import { type LocalTransfer, localTransfer } from '#core/store/companies/connections';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { splitNetworkId } from '#shared/connection-uid';
+import { docQzid } from '#shared/doc-qzid';
 import { errorText } from '#shared/errors';
 import { isOneOf, isPresent, type JsonRecord, oneOf, parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { bankOfEntry } from '../../appliers/bank';
-import { DOC_PREFIX, docRowOf } from '../../appliers/documents/rows';
+import { docRowOf } from '../../appliers/documents/rows';
 import { filedDocSha, isReceiptLink, NAMED_DOC_SQL } from './bodies';
 import { type FiledDocument, isMarkedLinked, LINKED_REASON, markLinked, markUnlinked, setReview } from './rows';
 
@@ -120,7 +121,7 @@ export function applyPendingLinks(ctx: CompanyContext, sha: string): void {
      WHERE +managed_client_id = ? AND kind = 'link' AND deleted_at IS NULL AND ${NAMED_DOC_SQL} = ?`,
   )
     .pluck()
-    .all(ctx.primaryId, `${DOC_PREFIX}${sha}`)
+    .all(ctx.primaryId, docQzid(sha))
     .map((body) => record(parseJson(body)));
   for (const link of links.filter(isReceiptLink)) {
     try {

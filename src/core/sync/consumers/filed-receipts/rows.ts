@@ -4,6 +4,7 @@ import { paidWithCash } from '#core/reconcile/receipt-match';
 import { type LocalTransfer, networkTransferId } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
+import { DOC_PREFIX } from '#shared/doc-qzid';
 import { isOneOf } from '#shared/values';
 import type { ReceiptRow } from '../../phone-receipts/queue';
 
@@ -28,7 +29,7 @@ const fromPayload = (path: string) => `iif(json_valid(payload), lower(payload ->
 
 /** The plus keeps the planner on the indexes of the three alternatives. */
 const RECEIPT_OF = `+managed_client_id = @primaryId AND (
-  invoice_id = @invoiceId OR ${fromPayload('doc')} = 'qz:doc:' || @sha OR ${fromPayload('file.sha256')} = @sha)`;
+  invoice_id = @invoiceId OR ${fromPayload('doc')} = '${DOC_PREFIX}' || @sha OR ${fromPayload('file.sha256')} = @sha)`;
 const HANDED_OVER = `status = 'pending' AND next_attempt_at IS NULL AND invoice_id IS NULL
   AND ${fromPayload('doc')} IS NOT NULL`;
 const AWAITS_MATCH = `status = 'imported' AND match_status = 'review' AND match_code = '${SERVER_MATCH_CODE}'`;

@@ -50,10 +50,12 @@ interface Areas {
   /** The vault's own tables changed here. */
   dirty: boolean;
   failures: number;
-  /** These three are by the steady clock. */
+  /** These are by the steady clock. */
   lastPushAt: number;
   lastPullAt: number;
   refusedUntil: number;
+  /** By then a colleague's Mac has sent the tables that go with its change. */
+  awaitedUntil: number;
 }
 
 const companies = perRun(() => new Map<number, Areas>());
@@ -71,6 +73,7 @@ function areasOf(primaryId: number): Areas {
     lastPullAt: Number.NEGATIVE_INFINITY,
     failures: 0,
     refusedUntil: 0,
+    awaitedUntil: 0,
   }));
 }
 
@@ -92,10 +95,15 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
   });
 }
 
-/** A colleague's change is in the log within seconds. The rest of it follows when their Mac sends these tables. */
+/**
+ * A colleague's change is in the log within seconds. The rest of it follows when their Mac sends these tables: mostly within
+ * a minute, or after the gap that it keeps between two sendings.
+ */
 export function tablesAwaited(mcId: number): void {
   if (!memory().started) return;
-  areasOf(primaryOf(mcId)).lastPullAt = Number.NEGATIVE_INFINITY;
+  const areas = areasOf(primaryOf(mcId));
+  areas.lastPullAt = Number.NEGATIVE_INFINITY;
+  areas.awaitedUntil = steadyNow() + AREAS_GAP_MS + 2 * DEBOUNCE_MS;
   areasSoon(mcId, 2 * DEBOUNCE_MS, false);
 }
 
@@ -206,6 +214,11 @@ async function syncTables(primaryId: number, areas: Areas): Promise<void> {
       await pullTables(primaryId, areas);
     }
     areas.failures = 0;
+    const awaitedMs = areas.awaitedUntil - steadyNow();
+    if (awaitedMs > 0) {
+      areas.lastPullAt = Number.NEGATIVE_INFINITY;
+      areasSoon(primaryId, awaitedMs, false);
+    }
   } catch (error) {
     tablesFailed(primaryId, areas, error);
   }

@@ -147,7 +147,7 @@ test('what the Mac with the bank has to tell reaches the vault within minutes, b
   expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ company_settings: 1 });
 });
 
-test('the row of a payment that the log tells of is asked for a minute later, so that the owner soon sees it', async () => {
+test('the row of a payment that the log tells of is asked for a minute later, and when its Mac has sent it at the latest', async () => {
   const { clock, sandbox } = await startCompanions();
   await clock.run(historyFirst([AURELIA]));
   await clock.advance(MINUTE_MS);
@@ -157,6 +157,8 @@ test('the row of a payment that the log tells of is asked for a minute later, so
   await clock.run(checkHeads('tick'));
   await clock.advance(70 * SECOND_MS);
   expect(sandbox.requests(LATEST)).toHaveLength(before + 1);
+  await clock.advance(2 * MINUTE_MS);
+  expect(sandbox.requests(LATEST)).toHaveLength(before + 2);
 });
 
 test('who asks for a sync after an outage does not wait for the next try', async () => {

@@ -11,27 +11,12 @@ import { skeletonRows } from '#pages/kit/progress';
 import { muted } from '#pages/kit/text';
 import { isPortalKind } from '#shared/bank-kinds';
 import { joinPresent } from '#shared/text';
-import {
-  add,
-  companyPicker,
-  emptyLine,
-  mailto,
-  type RoomCompany,
-  type RoomContext,
-  roomCompanies,
-  roomHeader,
-  startCompany,
-} from '../window/blocks';
+import { add, companyRoom, emptyLine, mailto, type RoomCompany, type RoomContext } from '../window/blocks';
 import { bankArticle, type Connection } from './card';
 
 export async function drawBanks(ctx: RoomContext): Promise<void> {
-  const companies = roomCompanies();
-  const company = startCompany(companies);
-  const picker = company && companyPicker(companies, company.id, ctx.repaint);
-  add(
-    ctx,
-    roomHeader('Banks', 'Tolvik sets the banks up. You only sign in to a bank when it asks for its own code.', picker),
-  );
+  const about = 'Tolvik sets the banks up. You only sign in to a bank when it asks for its own code.';
+  const company = companyRoom(ctx, 'Banks', about);
   if (!company) {
     return add(
       ctx,

@@ -67,6 +67,14 @@ export function roomHeader(title: string, subtitle: string, actions?: Content): 
   return headingRow('h2', { title, subtitle, actions });
 }
 
+/** Heads a room about one company, which can be changed there. Null where this Mac has none. */
+export function companyRoom(ctx: RoomContext, title: string, subtitle: string): RoomCompany | null {
+  const companies = roomCompanies();
+  const company = startCompany(companies);
+  add(ctx, roomHeader(title, subtitle, company && companyPicker(companies, company.id, ctx.repaint)));
+  return company;
+}
+
 /** A card of one line: a title, its hint and a control. */
 export function lineCard(title: Content, hint: Content, end?: Content, start?: Content): HTMLElement {
   return card({ flush: true, class: 'tcr-line' }, listRow({ start, title, subtitle: hint, end, wrap: true }));

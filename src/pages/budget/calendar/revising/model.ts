@@ -5,10 +5,9 @@ import type { ShapeAnswer, ShapeRow } from '#core/budget/calendar/shape';
 import type { RevisionMonths } from '#core/budget/views/facts';
 import { twelve } from '#shared/budget/engine/spreads';
 import type { PlanTotals, Season, VersionBody } from '#shared/budget/plan/records';
-import { planTotals } from '#shared/budget/plan/versions';
+import { linesInForce, planTotals } from '#shared/budget/plan/versions';
 import type { ReportLine } from '#shared/budget/report/records';
-import { getOrCreate, indexBy, sum, sumBy, unique } from '#shared/collections';
-import { parseStamp } from '#shared/stamps';
+import { getOrCreate, indexBy, sum, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { monthName } from '#shared/written-days';
 import type { PlanDetail } from '../../frame/context';
@@ -80,13 +79,7 @@ export function movesTable(rows: readonly MovedRow[], startMonth: number, ccy: s
 
 /** Money that was moved between lines since the version was frozen is no part of the revision. */
 export function yearChanges({ lines, moves }: Pick<PlanDetail, 'lines' | 'moves'>, inForce: VersionBody): YearChanges {
-  const frozenAt = parseStamp(inForce.approved?.at ?? inForce.told?.at ?? '');
-  const since = moves.filter(
-    ({ state, decided, asked }) => state === 'applied' && parseStamp((decided ?? asked).at) >= frozenAt,
-  );
-  const movedOnto = (line: string) =>
-    sumBy(since, ({ from, to, amount_minor }) => (Number(to === line) - Number(from === line)) * amount_minor);
-  const before = inForce.lines.map((line) => ({ ...line, annual_minor: line.annual_minor + movedOnto(line.line) }));
+  const before = linesInForce(inForce, moves);
   const [was, now] = [planTotals(before), planTotals(lines.map(({ body }) => body))];
   const yearBefore = indexBy(before, ({ line }) => line);
   const change = (figure: keyof PlanTotals) => now[figure] - was[figure];

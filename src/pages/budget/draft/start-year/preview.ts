@@ -52,7 +52,8 @@ function rowsOf({ plan, lines, rows }: SeedResult, bucket: string): PlanningRow[
         name: body.name,
         head: body.head,
         how: how(howFacts(body, plan.body, plan.body.fiscal_year, {}, names)),
-        outturn: row?.outturn_minor ?? null,
+        // What the spending comes to in a year is the draft's own figure, and no outturn.
+        outturn: row?.outturn?.from === 'plan' ? row.outturn.minor : null,
         market: row?.market_minor ?? null,
         draft: body.annual_minor,
         from: row?.from ?? body.source ?? null,

@@ -1,6 +1,5 @@
 /** Everything about one line: where it stands, what landed on it, how it is projected, and what may be done to it. */
 import './drawer.css';
-import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
@@ -19,7 +18,6 @@ import { screenMoney0 } from '../../words/money';
 import { doneFromWords } from '../../words/projection';
 import { editable, notesOpen } from '../edit-rules';
 import { headAndName } from '../rows';
-import { saved, sayAndReload } from '../saving';
 import { box } from './boxes/box';
 import { commentsBox } from './boxes/comments';
 import { marketBox } from './boxes/market';
@@ -27,7 +25,7 @@ import { movementsBox } from './boxes/movements';
 import { noteBox } from './boxes/note';
 import { ordersBox } from './boxes/orders';
 import { ruleBox } from './boxes/rule';
-import { moneyEditor } from './money-editor';
+import { moneyEditor, removeButton } from './money-editor';
 import { projectionFacts } from './projection';
 
 export function lineDrawer(ctx: YearContext, line: ReportLine): HTMLElement {
@@ -46,7 +44,7 @@ export function lineDrawer(ctx: YearContext, line: ReportLine): HTMLElement {
     marketBox(ctx, line),
     (line.needs_note || line.noted || line.variance_note) && noteBox(ctx, line),
     (line.comments > 0 || ctx.report.plan.status === 'proposed') && commentsBox(ctx, line),
-    row({ wrap: true }, moveAction(ctx, line), removeAction(ctx, line), closeAction(ctx, line)),
+    row({ wrap: true }, moveAction(ctx, line), removeButton(ctx, line), closeAction(ctx, line)),
   );
   const drawer = el('section', { class: 'b2-drawer', 'aria-label': line.name, 'data-line': line.qzid }, left, right);
   // The page still holds its last drawing, which tells a line that has just been opened from one painted again.
@@ -81,15 +79,6 @@ function moveAction(ctx: YearContext, { qzid, state, delta_minor }: ReportLine):
   const isShort = delta_minor > 0 || isOneOf(state, ['over', 'over_once_paid', 'will_be_over']);
   const onClick = () => openAside(ctx, isShort ? { kind: 'move', to: qzid } : { kind: 'move', from: qzid });
   return captainStep(ctx, button(isShort ? 'Move money to this line…' : 'Move money from this line…', { onClick }));
-}
-
-function removeAction(ctx: YearContext, { qzid, name }: ReportLine): HTMLElement | null {
-  async function remove(): Promise<void> {
-    if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, qzid, null), 'Not removed'))) return;
-    ctx.openLine = null;
-    await sayAndReload(ctx, `${name} removed from the draft`);
-  }
-  return editable(ctx) ? button('Remove this line', { kind: 'caution', onClick: remove }) : null;
 }
 
 function closeAction(ctx: YearContext, { qzid }: ReportLine): HTMLElement {

@@ -18,6 +18,7 @@ import { bodyOf } from '../../frame/plan-lines';
 import { note } from '../../parts/text';
 import { screenMoney0, screenMoney2 } from '../../words/money';
 import { driverKeyWords } from '../../words/projection';
+import { editable } from '../edit-rules';
 import { NOT_SET, saved, sayAndReload, typedIn } from '../saving';
 import { box } from './boxes/box';
 
@@ -114,6 +115,16 @@ function editorOf(ctx: YearContext, line: ReportLine, body: LineBody): Content {
   }
   if (method !== 'pct_of_lines' || !pct) return yearlyEditor(ctx, line, body);
   return note(`${trimmedNumber(pct.bp / 100)}% of ${pct.heads.join(', ')} — it follows those lines.`);
+}
+
+/** Null on a plan whose money is fixed. */
+export function removeButton(ctx: YearContext, { qzid, name }: ReportLine): HTMLButtonElement | null {
+  async function remove(): Promise<void> {
+    if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, qzid, null), 'Not removed'))) return;
+    ctx.openLine = null;
+    await sayAndReload(ctx, `${name} removed from the draft`);
+  }
+  return editable(ctx) ? button('Remove this line', { kind: 'caution', onClick: remove }) : null;
 }
 
 export function moneyEditor(ctx: YearContext, line: ReportLine, body: LineBody): HTMLElement {

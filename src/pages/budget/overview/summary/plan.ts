@@ -63,7 +63,11 @@ function whatComesNext({ report: { plan }, st }: YearContext): string {
   if (status === 'approved')
     return `The year starts on ${shortDayText(makeDay(plan.fiscal_year, plan.start_month, 1))}.`;
   if (status !== 'proposed') {
-    return 'Change any line in Planned and Operational, then propose it to the owner. Nothing is in force until the owner approves it.';
+    const inForce =
+      status === 'revising'
+        ? `Version ${plan.approved_version ?? plan.version} stays in force until then.`
+        : 'Nothing is in force until the owner approves it.';
+    return `Change any line in Planned and Operational, then propose it to the owner. ${inForce}`;
   }
   const day = proposed ? ` on ${dayIn(proposed.at, plan.time_zone)}` : '';
   const whose = isMe({ st }, proposed?.by) ? 'Your note' : 'The captain’s note';

@@ -1,4 +1,5 @@
 /** The report's cards on money that comes and goes beside the budget: charters, cash, advances and the accounts. */
+import { payrollName } from '#pages/cash/words';
 import type { ScreenBlock } from '#pages/kit/screens/blocks';
 import type {
   ApaRow,
@@ -13,7 +14,8 @@ import { addDays, dayParts } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth, dayLong, monthName } from '#shared/written-days';
-import { m0, m2, momentWords } from '../words';
+import { dayOf } from '#shared/zones';
+import { m0, m2, momentWords, ZONE } from '../words';
 import { note } from './budget-cards';
 
 const APA_COSTS_LEAD = /^Charter costs from the APAs.*?= /;
@@ -47,13 +49,13 @@ function topUpWords({ ask_today, ask_by, covers, confidence }: ReportTopUp, unas
 }
 
 /** The first week that ends below the floor, and the payroll if that takes it there. */
-function shortfallWords({ weeks, floor_minor, topups }: CashSection, ccy: string): string {
+function shortfallWords({ weeks, floor_minor, topups }: CashSection, ccy: string, today: string): string {
   const short = weeks.find(({ without_minor }) => without_minor < (floor_minor ?? 0));
   if (!short) return '';
   const payroll = topups[0]?.breakdown.find(({ what }) => what === 'payroll');
   const on = payroll?.on ?? '';
   const isThen = on >= short.starts && on < addDays(short.starts, 7);
-  const paid = payroll && isThen && `, when the ${monthName(on)} payroll of ${m2(payroll.minor, ccy)} goes out`;
+  const paid = payroll && isThen && `, when ${payrollName(on, today)} of ${m2(payroll.minor, ccy)} goes out`;
   const fall = `the account falls to ${m2(short.without_minor, ccy)} in the week of ${dayAndMonth(short.starts)}`;
   return ` Without top-ups ${fall}${paid || ''}.`;
 }
@@ -77,7 +79,7 @@ export function cashCard(cash: CashSection, ccy: string, asOf: string): ScreenBl
   const balance = `Opening balance ${m2(operating?.minor ?? opening.minor, ccy)} ${read}`;
   const body: ScreenBlock[] = [
     ...(rows.length > 0 ? [{ k: 'kv', rows } as const] : []),
-    note(`${balance} · floor ${m0(floor_minor ?? 0, ccy)}.${shortfallWords(cash, ccy)}`),
+    note(`${balance} · floor ${m0(floor_minor ?? 0, ccy)}.${shortfallWords(cash, ccy, dayOf(asOf, ZONE))}`),
     { k: 'acts', acts: [{ id: 'cash', label: 'Cash' }] },
   ];
   return { k: 'card', title: '05 · Cash in the next 60 days', body };

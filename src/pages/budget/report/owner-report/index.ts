@@ -46,7 +46,7 @@ function stateOf({ state, delta_minor }: LineToNote, ccy: string): string {
 }
 
 /** What the sending waits for. */
-function notesBlocks(send: ReportSend, ccy: string, { admin }: Viewer, reader: ReportReader) {
+function notesBlocks(send: ReportSend, ccy: string, { admin, role }: Viewer, reader: ReportReader) {
   const { needs_note: lines, words, can_send, sent } = send;
   if (lines.length === 0) return [];
   const said = words ?? notesNeededWords(lines.map(({ name }) => name));
@@ -59,8 +59,8 @@ function notesBlocks(send: ReportSend, ccy: string, { admin }: Viewer, reader: R
   if (can_send) return [];
   const notes = ['the note', 'both notes'][lines.length - 1] ?? 'the notes';
   const captain = firstName(reader.captain ?? '') || 'the captain';
-  const owner = firstName(reader.owner ?? '') || 'The owner';
-  const mailed = 'can read it already; when it is sent it also reaches them by e-mail.';
+  const [owner, them] = role === 'owner' ? ['You', 'you'] : [firstName(reader.owner ?? '') || 'The owner', 'them'];
+  const mailed = `can read it already; when it is sent it also reaches ${them} by e-mail.`;
   const rows = lines.map((line) => ({
     title: joinPresent([line.name, line.head]),
     sub: `${stateOf(line, ccy)} · Note needed`,

@@ -44,6 +44,11 @@ function appliedAt({ told }: VersionBody, revision: Revision): string | undefine
   return revision?.applied_at ?? told?.at ?? revision?.at;
 }
 
+/** Whoever proposed a small revision put it in force. Another person may have opened it. */
+function applierOf({ report: { plan } }: YearContext, revision: NonNullable<Revision>): Stamp {
+  return plan.proposed && plan.proposed.at === revision.applied_at ? plan.proposed : revision;
+}
+
 export function toldWords(
   ctx: YearContext,
   version: VersionBody,
@@ -52,7 +57,7 @@ export function toldWords(
 ) {
   const { time_zone } = ctx.report.plan;
   const at = appliedAt(version, revision) ?? revision.at;
-  const applied = `${nameOf(ctx, revision, 'The captain')} applied it on ${dayLong(at, time_zone)} at ${timeIn(at, time_zone)}`;
+  const applied = `${nameOf(ctx, applierOf(ctx, revision), 'The captain')} applied it on ${dayLong(at, time_zone)} at ${timeIn(at, time_zone)}`;
   return {
     title: `Version ${version.version} is in force · told to ${ownerName(ctx)}`,
     text: joinPresent(
@@ -89,8 +94,8 @@ export function versionsLine(history: History, versions: readonly VersionBody[])
   return joinPresent(parts, ' → ');
 }
 
-function reviserWords(ctx: YearContext, revision: NonNullable<Revision>): string {
-  return `${nameOf(ctx, revision, 'the captain')}, ${ctx.people[norm(revision.by)]?.role ?? 'captain'}`;
+function reviserWords(ctx: YearContext, by: Stamp): string {
+  return `${nameOf(ctx, by, 'the captain')}, ${ctx.people[norm(by.by)]?.role ?? 'captain'}`;
 }
 
 export function toldEvent(ctx: YearContext, body: VersionBody, revision: Revision): Event {
@@ -101,7 +106,7 @@ export function toldEvent(ctx: YearContext, body: VersionBody, revision: Revisio
     title: `Approved v${body.version} · told`,
     detail: joinPresent([
       at && fullDay(at, ctx.report.plan.time_zone),
-      revision && reviserWords(ctx, revision),
+      revision && reviserWords(ctx, applierOf(ctx, revision)),
       'Applied below your thresholds',
       `${capitalize(ownerName(ctx))} is told`,
       asSentence(body.reason),

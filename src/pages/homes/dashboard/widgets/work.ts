@@ -293,10 +293,11 @@ export function payrollBody({ d: { payroll } }: DashboardView): Content {
   if (!payroll) {
     return [ph('No payroll run yet'), line('Payslips, the settlement payment and the employer cost appear here.')];
   }
-  const { period, status, payslips, employerCostCents, currency, otherCurrencies } = payroll;
+  const { period, status, payslips, toPay, employerCostCents, currency, otherCurrencies } = payroll;
   const isMonth = /^\d{4}-(0[1-9]|1[0-2])$/.test(period);
   const month = isMonth ? monthName(period) : period;
-  const due = status === 'draft' && isMonth && `due 28 ${month.slice(0, 3)}`;
+  const isLate = isMonth && toPay > 0 && (daysUntil(`${period}-28`, now()) ?? 0) < 0;
+  const due = (status === 'draft' || isLate) && isMonth && `due 28 ${month.slice(0, 3)}`;
   const isSettled = status === 'approved' || status === 'paid';
   const others = Object.entries(otherCurrencies).map(([code, cents]) => money(cents / 100, code));
   return [
@@ -308,6 +309,8 @@ export function payrollBody({ d: { payroll } }: DashboardView): Content {
         ]
       : [figure(month), sub('no payslips in this run yet')]),
     spacer(),
-    chip(joinPresent([capitalize(status), due]), isSettled ? 'ok' : ''),
+    isLate
+      ? chip(joinPresent([`${toPay} still to pay`, due]), 'warn')
+      : chip(joinPresent([capitalize(status), due]), isSettled ? 'ok' : ''),
   ];
 }

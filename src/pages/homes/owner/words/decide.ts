@@ -7,22 +7,26 @@ import { categoryWords, spelled } from '../../rules/words';
 
 const WHOLE_IBAN = 12;
 
-/** How much waits for the owner beside the payments: orders, bills and moves, none of which is a payment yet. */
+/** How much waits for the owner beside the payments: orders, bills, moves and budgets, none of which is a payment yet. */
 export interface Elsewhere {
   approvals: number;
   /** Of companies that have nothing in Approvals. A yacht's funding request is such a bill. */
   toPay: number;
   /** The company that has all of these. */
   toPayOf?: string;
+  budgets: number;
+  budgetsOf?: string;
 }
 
-const NOTHING_ELSEWHERE: Elsewhere = { approvals: 0, toPay: 0 };
+const NOTHING_ELSEWHERE: Elsewhere = { approvals: 0, toPay: 0, budgets: 0 };
 
-export function elsewhereWords({ approvals, toPay, toPayOf }: Elsewhere): string | null {
-  const place = toPayOf ? `${toPayOf}’s To Pay` : 'To Pay';
+export function elsewhereWords({ approvals, toPay, toPayOf, budgets, budgetsOf }: Elsewhere): string | null {
+  const place = (tab: string, company?: string) => (company ? `${company}’s ${tab}` : tab);
   const sentences = [
     approvals > 0 && `${spelled(approvals)} ${pluralWord(approvals, 'decision waits', 'decisions wait')} in Approvals.`,
-    toPay > 0 && `${spelled(toPay)} ${pluralWord(toPay, 'bill waits', 'bills wait')} in ${place}.`,
+    toPay > 0 && `${spelled(toPay)} ${pluralWord(toPay, 'bill waits', 'bills wait')} in ${place('To Pay', toPayOf)}.`,
+    budgets > 0 &&
+      `${spelled(budgets)} ${pluralWord(budgets, 'budget waits', 'budgets wait')} in ${place('Budget', budgetsOf)}.`,
   ];
   return joinPresent(sentences, ' ') || null;
 }

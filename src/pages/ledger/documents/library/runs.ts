@@ -72,7 +72,7 @@ async function readFile(mcId: number, file: File): Promise<FileOutcome> {
   const path = bridge.getPathForFile(file);
   // Given no path, the core would ask for a file.
   if (!path) return { name, path, why: 'it is not a file on this computer: save it first, and add that' };
-  const why = await bridge.invoiceParse(mcId, path).then(
+  const why = await bridge.invoiceParse(mcId, path, true).then(
     () => null,
     (error) => ipcErrorText(error, 'it could not be read — try again'),
   );
@@ -82,11 +82,13 @@ async function readFile(mcId: number, file: File): Promise<FileOutcome> {
 async function readFiles(mcId: number, files: readonly File[]): Promise<FileOutcome[]> {
   const total = files.length;
   const outcomes: FileOutcome[] = [];
+  // The core has them all at once, and so reads on when this window or the app ends meanwhile.
+  const readings = files.map((file) => readFile(mcId, file));
   try {
-    for (const [current, file] of files.entries()) {
-      const label = total === 1 ? `Reading ${file.name}…` : `Reading ${current + 1} of ${total} documents…`;
+    for (const [current, reading] of readings.entries()) {
+      const label = total === 1 ? `Reading ${files[0]?.name}…` : `Reading ${current + 1} of ${total} documents…`;
       setActivity(ACTIVITY_KEY.docs, { label, current, total });
-      outcomes.push(await readFile(mcId, file));
+      outcomes.push(await reading);
     }
   } finally {
     endActivity(ACTIVITY_KEY.docs);
@@ -108,10 +110,6 @@ async function readDropped(mcId: number, dropped: readonly File[], reload: Reloa
   else openOutcomes({ title, mcId, files, onAdded: reload });
 }
 
-/** Files dropped while others are being read wait their turn. */
 export function wireDocumentDrop(host: HTMLElement, mcId: number, reload: Reload): void {
-  let reading = Promise.resolve();
-  acceptDrops(host, (files) => {
-    reading = reading.then(() => readDropped(mcId, files, reload)).catch(toastError);
-  });
+  acceptDrops(host, (files) => void readDropped(mcId, files, reload).catch(toastError));
 }

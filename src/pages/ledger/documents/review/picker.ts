@@ -42,6 +42,7 @@ export async function openCandidatesPicker(
 
   function draw(doc: StoredDocument, candidates: Candidate[]): void {
     fill(surface.actions, headActions(doc, refresh));
+    fill(surface.footer, footer(surface, doc, leaveDeleted));
     fill(
       surface.root,
       withoutAmount(doc, refresh),
@@ -60,9 +61,13 @@ export async function openCandidatesPicker(
     else surface.close();
   }
 
+  function leaveDeleted(): void {
+    changed = true;
+    surface.close();
+  }
+
   surface.onEscape(() => {});
   surface.onClose(() => changed && onChanged?.());
-  fill(surface.footer, footer(surface, opened, refresh));
   draw(opened, first);
 }
 
@@ -203,8 +208,8 @@ function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh)
   );
 }
 
-function footer(surface: Surface, doc: StoredDocument, refresh: Refresh): Content {
-  const onDelete = () => deleteDocument(doc.id, refresh);
+function footer(surface: Surface, doc: StoredDocument, onDeleted: () => void): Content {
+  const onDelete = () => deleteDocument(doc.id, onDeleted);
   // What a supplier credits is not paid to the supplier.
   const isOwed = moneyDirectionOf(doc) !== 'in';
   return [
@@ -216,14 +221,14 @@ function footer(surface: Surface, doc: StoredDocument, refresh: Refresh): Conten
   ];
 }
 
-async function deleteDocument(invoiceId: number, refresh: Refresh): Promise<void> {
+async function deleteDocument(invoiceId: number, onDeleted: () => void): Promise<void> {
   const message =
     'Delete this parsed invoice? The original file will be removed too.\n\n' +
     'Both go from this Mac only. The company’s other devices keep the invoice, matched to no payment, and count it for VAT until it is deleted there too.';
   if (!(await confirmSheet({ title: 'Delete invoice', message, confirmLabel: 'Delete', danger: true }))) return;
   await bridge.invoiceDelete(invoiceId);
   toast('Deleted');
-  await refresh();
+  onDeleted();
 }
 
 /** Keeps its place while unseen, so that the buttons beside it do not jump when the settings answer. */

@@ -1,0 +1,44 @@
+/** The app can end while it still adds a person's file. Copies of such files wait here for the next launch. */
+import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { attempt } from '#core/base/background';
+import { ensureDir, removePath } from '#core/base/files';
+import { inThisRun, perRun } from '#core/base/lifecycle';
+import { clientFolder } from '#core/store/managed-clients';
+
+type Road = 'documents' | 'bills';
+
+/** The folders of what is being added now. */
+const current = perRun(() => new Set<string>());
+
+const folderOf = (mcId: number, road: Road) => clientFolder(mcId, 'adding', road);
+
+/** Does the work, which ends with each file added or the person told why not. */
+export async function keptMeanwhile<Result>(
+  mcId: number,
+  road: Road,
+  paths: readonly string[],
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const id = randomUUID();
+  const folder = join(folderOf(mcId, road), id);
+  current().add(id);
+  for (const [index, path] of paths.entries()) {
+    await attempt(`[documents] keeping ${basename(path)} while it is added`, () =>
+      copyFile(path, join(ensureDir(join(folder, `${index}`)), basename(path))),
+    );
+  }
+  return inThisRun(work()).finally(() => attempt('[documents] removing added copies', () => removePath(folder)));
+}
+
+/** What an earlier run did not finish. Whoever takes a file up moves or removes it. */
+export function leftUnfinished(mcId: number, road: Road): string[] {
+  const folder = folderOf(mcId, road);
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder)
+    .filter((id) => !current().has(id))
+    .flatMap((id) => readdirSync(join(folder, id), { recursive: true, withFileTypes: true }))
+    .flatMap((entry) => (entry.isFile() ? join(entry.parentPath, entry.name) : []));
+}

@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { type BuilderLine, freeLine } from './lines';
+
+type Context = Parameters<typeof import('./start').openNewOrder>[0];
+
+const chef = { go() {}, mcId: 1, st: { me: 'chef' } } as unknown as Context;
+
+beforeEach(() => {
+  const items = new Map<string, string>();
+  const storage = { getItem: (key: string) => items.get(key) ?? null, setItem: items.set.bind(items) };
+  vi.stubGlobal('localStorage', storage);
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+/** The app as it is after a launch. */
+async function launch() {
+  vi.resetModules();
+  const start = await import('./start');
+  /** Draws the builder with a supplier and a berth, and answers what then stands in it. */
+  function draw(typed?: { berth: string; lines: BuilderLine[] }) {
+    const listening = { checked: false, type: 'text', addEventListener() {} };
+    const [supplier, berth] = [
+      { ...listening, value: 'market' },
+      { ...listening, value: '' },
+    ];
+    let lines: readonly BuilderLine[] = [];
+    lines = start.takeUp([supplier, berth] as unknown as HTMLInputElement[], () => lines) ?? [];
+    if (typed) [berth.value, lines] = [typed.berth, typed.lines];
+    start.keepEntered();
+    return [berth.value, ...lines.map(({ text }) => text)];
+  }
+  return { ...start, draw };
+}
+
+test('an order that is being written outlasts the app, until it is saved or given up', async () => {
+  const before = await launch();
+  before.openNewOrder(chef);
+  before.draw({ berth: 'Berth 12', lines: [freeLine('Ice'), freeLine('Salt')] });
+
+  const after = await launch();
+  expect(after.isHalfWritten(chef)).toBe(true);
+  expect(after.isHalfWritten({ ...chef, st: { ...chef.st, me: 'captain' } })).toBe(false);
+  after.openNewOrder(chef);
+  expect(after.draw()).toEqual(['Berth 12', 'Ice', 'Salt']);
+  after.forgetEntered();
+  // A refused submission leaves the saved order on the screen.
+  after.keepEntered();
+  expect((await launch()).isHalfWritten(chef)).toBe(false);
+});
+
+test('what was changed in a draft is forgotten once somebody else has changed it', async () => {
+  const draft = (fingerprint: string) => ({ answer: { order: { qzid: 'draft' }, fingerprint } }) as OrderDetail;
+  const before = await launch();
+  before.openNewOrder(chef, draft('first'));
+  before.draw({ berth: 'Berth 12', lines: [freeLine('Ice')] });
+  const after = await launch();
+  after.openNewOrder(chef, draft('first'));
+  expect(after.draw()).toEqual(['Berth 12', 'Ice']);
+  after.openNewOrder(chef, draft('second'));
+  expect(after.draw()).toEqual(['']);
+});
