@@ -81,6 +81,13 @@ test('a contract is read, blocked until the year’s figures are verified, corre
 
   await press(row, 'Issue payslip');
   await expect(row).toContainText('QZY-');
+  await press(row, 'More for Ivana Kovač');
+  await page.getByRole('menuitem', { name: 'Nothing more is owed…' }).click();
+  await expect(form).toContainText('None of the €1,940.00 has been paid.');
+  await press(form, 'Nothing more is owed');
+  await expect(row).toContainText('Paid');
+  await press(row, 'More for Ivana Kovač');
+  await page.getByRole('menuitem', { name: 'The rest is owed after all' }).click();
   await press(row, 'Pay…');
   await paymentSheet(page)
     .getByText(/^Country: (?!—)/)

@@ -37,8 +37,9 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
   'payroll.run': words(`
     crewCertificateDecide crewCertificateRemove crewCertificateSave crewCertificateScan crewInvite
     payrollContractExtract payrollContractRemove payrollContractSave payrollEmployeeRemove payrollEmployeeSave
-    payrollItemRemove payrollItemSave payrollPayslipIssue payrollProviderRemove payrollProviderSave payrollRunApprove
-    payrollRunCompute payrollSettlementIssue payrollVerifyPack`),
+    payrollItemRemove payrollItemSave payrollPayslipDropRest payrollPayslipIssue payrollPayslipOweRest
+    payrollProviderRemove payrollProviderSave payrollRunApprove payrollRunCompute payrollSettlementIssue
+    payrollVerifyPack`),
   'payroll.read': words('payrollPayslipOpen payrollPayslipPayDraft payrollSettlementOpen payrollSettlementPayDraft'),
   'crew.read': words('crewCertificateOpen'),
   'txn.read': words('budget2AdvanceCosts exportCompanyStatement exportHistory periodCloseBundle taxesPrepareBundle'),

@@ -21,12 +21,12 @@ export function ensureDir(folder: string): string {
 }
 
 /** Where a file is written before it takes its place. */
-const besides = (path: string) => `${path}.${randomUUID()}.tmp`;
+const temporaryBeside = (path: string) => `${path}.${randomUUID()}.tmp`;
 
 /** A reader, or the next launch after a power cut, finds the old content or the new and never a part. */
 export function writeFileAtomic(path: string, content: string | Uint8Array, mode?: number): void {
   ensureDir(dirname(path));
-  const temporary = besides(path);
+  const temporary = temporaryBeside(path);
   try {
     writeFileSync(temporary, content, { mode, flush: true });
     renameSync(temporary, path);
@@ -78,7 +78,7 @@ function notSaved(cause: unknown): Error {
 
 /** Writes to a place that the person chose. A failure is thrown as a sentence for them, and leaves the old file there. */
 export async function saveChosenFile(path: string, content: string | Uint8Array): Promise<void> {
-  const temporary = besides(path);
+  const temporary = temporaryBeside(path);
   try {
     await writeFile(temporary, content, { flush: true });
     await rename(temporary, path);

@@ -8,22 +8,22 @@ import { ensureDir, removePath } from '#core/base/files';
 import { inThisRun, perRun } from '#core/base/lifecycle';
 import { clientFolder } from '#core/store/managed-clients';
 
-type Road = 'documents' | 'bills';
+type Destination = 'documents' | 'bills';
 
-/** The folders of what is being added now. */
+/** The folders that this run has made. */
 const current = perRun(() => new Set<string>());
 
-const folderOf = (mcId: number, road: Road) => clientFolder(mcId, 'adding', road);
+const folderOf = (mcId: number, destination: Destination) => clientFolder(mcId, 'adding', destination);
 
 /** Does the work, which ends with each file added or the person told why not. */
 export async function keptMeanwhile<Result>(
   mcId: number,
-  road: Road,
+  destination: Destination,
   paths: readonly string[],
   work: () => Promise<Result>,
 ): Promise<Result> {
   const id = randomUUID();
-  const folder = join(folderOf(mcId, road), id);
+  const folder = join(folderOf(mcId, destination), id);
   current().add(id);
   for (const [index, path] of paths.entries()) {
     await attempt(`[documents] keeping ${basename(path)} while it is added`, () =>
@@ -34,8 +34,8 @@ export async function keptMeanwhile<Result>(
 }
 
 /** What an earlier run did not finish. Whoever takes a file up moves or removes it. */
-export function leftUnfinished(mcId: number, road: Road): string[] {
-  const folder = folderOf(mcId, road);
+export function leftUnfinished(mcId: number, destination: Destination): string[] {
+  const folder = folderOf(mcId, destination);
   if (!existsSync(folder)) return [];
   return readdirSync(folder)
     .filter((id) => !current().has(id))

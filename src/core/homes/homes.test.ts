@@ -185,9 +185,9 @@ test('payroll moves on to the next month once everyone is paid', async () => {
     pay_day: 1,
   });
   const run_id = insertRow('payroll_runs', { managed_client_id: mcId, period: '2026-06', status: 'approved' });
-  expect(await payrollNow()).toEqual({ period: '2026-06', payDay: 28, crew: 3, run: 'approved' });
+  expect(await payrollNow()).toEqual({ period: '2026-06', payDay: 28, crew: 3, run: 'approved', toPay: 0 });
   const employee = { managed_client_id: mcId, run_id, contract_id: 1, period: '2026-06' };
-  insertRow('payroll_payslips', { ...employee, status: 'paid' });
+  insertRow('payroll_payslips', { ...employee, status: 'paid', transfer_id: 'salary' });
   expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
 
   // Whoever is still to be paid stays in sight, until the next pay day is near.

@@ -84,6 +84,8 @@ export interface PayrollGlance {
   payDay: number | null;
   crew: number;
   run: 'none' | 'draft' | 'approved' | 'paid';
+  /** Payslips of an approved run that are still to be paid from here. */
+  toPay: number;
 }
 
 export interface RenewalDue {

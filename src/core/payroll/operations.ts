@@ -19,7 +19,7 @@ import { listEmployees, removeEmployee, saveEmployee } from './employees';
 import { numbersOf } from './fields';
 import { followPayments } from './matched';
 import { paidMeanwhileRefusal } from './paid';
-import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
+import { dropRest, issuePayslip, openPayslip, oweRest, payslipPayDraft } from './payslips';
 import { listProviders, removeProvider, saveProvider } from './providers';
 import { rulePackInfos, verifyRulePack } from './rules/verification';
 import { approveRun, computeRun, listRuns, recomputeDrafts } from './runs';
@@ -68,8 +68,7 @@ function readable(id: number): number {
 }
 
 /** For a payslip or a settlement that another device may have paid just now. */
-async function payable(id: number, draftOf: (mcId: number) => PayrollDraft): Promise<PayrollDraft> {
-  const mcId = readable(id);
+async function payable(mcId: number, draftOf: (mcId: number) => PayrollDraft): Promise<PayrollDraft> {
   await catchUp(mcId);
   const owed = draftOf(mcId);
   const refusal = paidMeanwhileRefusal(mcId, owed.draft) ?? (await cancelledRefusal(mcId, owed.draft));
@@ -152,12 +151,20 @@ export const payrollOperations = {
     write(id, (mcId) => issuePayslip(mcId, idOf(payslipId))),
   payrollPayslipOpen: (_sender: Sender, id: number, payslipId: number) => openPayslip(readable(id), idOf(payslipId)),
   payrollPayslipPayDraft: (_sender: Sender, id: number, payslipId: number) =>
-    payable(id, (mcId) => payslipPayDraft(mcId, idOf(payslipId))),
+    payable(readable(id), (mcId) => payslipPayDraft(mcId, idOf(payslipId))),
+  /** Answers what is left to pay, of which the person has to be told first; null once it is no longer owed. */
+  async payrollPayslipDropRest(_sender: Sender, id: number, payslipId: number, told?: number | null) {
+    assertCan(companyOf(id), 'payroll.run');
+    await payable(companyOf(id), (mcId) => payslipPayDraft(mcId, idOf(payslipId)));
+    return write(id, (mcId) => dropRest(mcId, idOf(payslipId), told ?? null));
+  },
+  payrollPayslipOweRest: (_sender: Sender, id: number, payslipId: number) =>
+    write(id, (mcId) => oweRest(mcId, idOf(payslipId))),
 
   payrollSettlementIssue: (_sender: Sender, id: number, settlementId: number) =>
     write(id, (mcId) => issueSettlement(mcId, idOf(settlementId))),
   payrollSettlementOpen: (_sender: Sender, id: number, settlementId: number) =>
     openSettlement(readable(id), idOf(settlementId)),
   payrollSettlementPayDraft: (_sender: Sender, id: number, settlementId: number) =>
-    payable(id, (mcId) => settlementPayDraft(mcId, idOf(settlementId))),
+    payable(readable(id), (mcId) => settlementPayDraft(mcId, idOf(settlementId))),
 } satisfies Operations;

@@ -41,6 +41,23 @@ export function markSettlementPaid(mcId: number, id: number, by: PaidBy): void {
   markPaid('payroll_payslips', 'settlement_id', mcId, id, by);
 }
 
+/**
+ * For a payslip of which no more is owed than was paid. It names no transfer, by which every device knows it, but the last of the
+ * app's payments: should that come back, it is owed again.
+ */
+export function markRestDropped(mcId: number, id: number, documentId: number | null): void {
+  sql(
+    `UPDATE payroll_payslips SET status = 'paid', payment_id = ?, transfer_id = NULL WHERE managed_client_id = ? AND id = ?`,
+  ).run(paymentsFor(documentId).at(-1)?.id ?? null, mcId, id);
+}
+
+function isRestDropped(documentId: number | null | undefined): boolean {
+  const dropped = sql(
+    "SELECT 1 FROM payroll_payslips WHERE document_id = ? AND status = 'paid' AND transfer_id ISNULL",
+  );
+  return dropped.get(documentId ?? null) !== undefined;
+}
+
 /** With a settlement, what it carries. */
 export function markOwed(table: Table, mcId: number, id: number): void {
   const reopen = (what: Table, column: 'id' | 'settlement_id') =>
@@ -87,11 +104,13 @@ export const UNDER_WAY =
 export const UNDER_WAY_ELSEWHERE =
   'This has been paid or is being paid from another device — it shows under “Payments…” in Banking within minutes. If it is not there after an hour, try again: you can then pay this all the same';
 
+const NOT_OWED = 'Somebody has said in Payroll that nothing more is owed for this';
+
 /** For a payslip or a settlement. Those that have not ended come first. */
 function paymentsFor(documentId: number | null | undefined): PaymentRow[] {
   const payments = sql<PaymentRow>(
     `SELECT * FROM outgoing_payments WHERE source_invoice_id = ? AND status NOT IN ('failed', 'cancelled')
-     ORDER BY status IN ('executed', 'posted')`,
+     ORDER BY status IN ('executed', 'posted'), id`,
   ).all(documentId ?? null);
   return payments.filter((row) => !isUnfounded(row));
 }
@@ -139,6 +158,7 @@ export function paidMeanwhileRefusal(payerId: number, owed: OwedPay): string | n
   const payments = paymentsFor(owed.sourceInvoiceId);
   if (payments.some(({ status }) => !isSent(status))) return UNDER_WAY;
   if (leftAfter(payments, owed.sourceInvoiceId) === 0) return 'This has been paid already';
+  if (isRestDropped(owed.sourceInvoiceId)) return NOT_OWED;
   return paidElsewhereRefusal(payerId, owed);
 }
 
@@ -150,9 +170,9 @@ export function paidBesidesRefusal({ id, source_invoice_id: documentId }: Paymen
   const hasBegun = (row: PaymentRow) =>
     row.status !== 'awaiting_owner' && (row.status !== 'pending' || mayBeAtBank(row));
   const others = paymentsFor(documentId).filter((row) => row.id !== id && hasBegun(row));
-  return leftAfter(others, documentId) === 0
-    ? 'Another payment for this has been made or is under way — cancel this one under “Payments…” in Banking'
-    : null;
+  const isPaid = leftAfter(others, documentId) === 0;
+  if (!isPaid && !isRestDropped(documentId)) return null;
+  return `${isPaid ? 'Another payment for this has been made or is under way' : NOT_OWED} — cancel this one under “Payments…” in Banking`;
 }
 
 interface Issued {

@@ -426,6 +426,21 @@ test('monthly invoices paid a month late wait for a person, whose word on one te
   expect(await match()).toEqual([['01'], ['02'], ['03'], ['04']]);
 });
 
+test('pay that is sent by the middle of the next month is matched to its own payslip', async () => {
+  const slips: number[] = [];
+  for (const [number, date, paid] of [
+    ['3', '2026-03-31', '2026-04-15'],
+    ['4', '2026-04-30', '2026-05-15'],
+    ['5', '2026-05-31', '2026-06-15'],
+  ] as const) {
+    const reading = { ...sampleReading({ total: 100, number, date }), documentType: 'payslip' };
+    slips.push(await addSample({ number, date }, { parsed_json: JSON.stringify(reading) }));
+    addPayment(mcId, number, 100, { ...PAID, date: paid });
+  }
+  await core.bridge.reconcileAuto(mcId);
+  expect(slips.map(paymentsOf)).toEqual([['3'], ['4'], ['5']]);
+});
+
 test('a slip is matched once the bank shows its payment, though the model had found none before', async () => {
   addPayment(mcId, 'other', 100, { partnerName: 'Zed', date: '2026-06-11' });
   const id = await addSample({ type: 'receipt', date: '2026-06-10' });

@@ -21,8 +21,8 @@ const SINGLE: Reach = { earliest: -14, latest: 45, aroundDue: 14 };
 const LINKED: Reach = { earliest: -30, latest: 150, aroundDue: 120 };
 /** Where one sum is due each month, the next month's payment is for another invoice. */
 const RECURRING: Reach = { earliest: -1, latest: 31, aroundDue: 3 };
-/** A month's pay is often sent before the day that its payslip names, and then the next month's lies within reach too. */
-const PAY: Reach = { earliest: -15, latest: 14, aroundDue: 0 };
+/** Pay is sent up to two weeks before the day that its payslip names, or by the middle of the next month. */
+const PAY: Reach = { earliest: -14, latest: 16, aroundDue: 0 };
 export const RECURS_WITHIN = 70;
 const MONTH_DAYS = 30.4;
 const HALF_A_MONTH = 16;

@@ -101,7 +101,7 @@ function glanceRow(name: string, place: number) {
     bankAt: place === 2 ? null : new Date(now() - place * 3 * 86_400_000).toISOString(),
     waitingOwner: [],
     budgets: place === 2 ? [] : [{ ...budget, actualCents: 100 + place * 40 }],
-    payroll: place === 2 ? null : { period: localDay().slice(0, 7), payDay: 28, crew: 6, run: 'draft' },
+    payroll: place === 2 ? null : { period: localDay().slice(0, 7), payDay: 28, crew: 6, run: 'draft', toPay: 0 },
     vat: null,
   };
   const action = place === 1 ? { label: 'Open Banking', run: told('bank') } : undefined;

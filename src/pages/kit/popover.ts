@@ -80,9 +80,12 @@ function keepPlaced({ element, signal }: Popover, anchor: Anchor, align: Popover
     const { offsetWidth: width, offsetHeight: height } = element;
     const lowest = innerHeight - EDGE - height;
     const below = isControl ? box.bottom + GAP : box.bottom;
-    const top = below > lowest && isControl ? box.top - GAP - height : Math.min(below, lowest);
+    const above = box.top - GAP;
+    const isAbove = isControl && below > lowest && above - height >= EDGE;
     const left = Math.min(align === 'end' ? box.right - width : box.left, innerWidth - EDGE - width);
-    element.style.top = `${Math.max(EDGE, top)}px`;
+    // It grows away from its control, so that an entry which arrives late moves none from under the pointer.
+    element.style.top = isAbove ? 'auto' : `${Math.max(EDGE, Math.min(below, lowest))}px`;
+    element.style.bottom = isAbove ? `${innerHeight - above}px` : 'auto';
     element.style.left = `${Math.max(EDGE, left)}px`;
   };
   place();

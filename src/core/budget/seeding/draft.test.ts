@@ -174,6 +174,17 @@ test('a first year that was no whole one counts as a whole year’s costs', () =
   const outturn = [{ head: 'P01', projected_minor: 18_400_000, method: 'monthly_fixed' }];
   expect(seeds({ previous, outturn })).toEqual([['P01', 22_080_000, 18_400_000]]);
   expect(seeds({ previous, outturn, history: { ...history, months: 12 } })).toEqual([['P01', 18_400_000, 18_400_000]]);
+  // A yard period was paid once, and deck stores only in the season. That was all.
+  const method = 'annual_spread';
+  const lines = ['O07', 'P10'].map((head) => lineBody({ plan: '', fiscal_year: 2026, head, method, kind: 'vessel' }));
+  const once = { O07: { '2026-06': 200_000, '2026-07': 200_000, '2026-08': 200_000 }, P10: { '2026-04': 9_000_000 } };
+  const spent = { O07: 600_000, P10: 9_000_000 };
+  const report = Object.entries(spent).map(([head, projected_minor]) => ({ head, projected_minor, method }));
+  const known = { months: 9, by_head: spent, by_month: once };
+  expect(seeds({ previous: { ...previous, lines }, outturn: report, history: known })).toEqual([
+    ['O07', 600_000, 600_000],
+    ['P10', 9_000_000, 9_000_000],
+  ]);
 });
 
 test('the calendar rules copy last year’s instalments and shape the seasons, and change no year', () => {

@@ -91,23 +91,25 @@ function monthNumber(month: string): number {
 }
 
 /**
- * One-off payments are a year's worth as they fell. Those that kept returning since a company's first months, such as a
- * quarterly premium, go on: each stands for the time to the next.
+ * A year of a cost that kept returning since a company's first months, such as wages or a quarterly premium: each payment
+ * stands for the time to the next. Null for any other cost, and once the history holds a whole year.
  */
-function yearOfDated(spent: number, months: Record<string, number>, known: number): number {
-  const paid = Object.keys(months).flatMap((month) => ((months[month] ?? 0) > 0 ? monthNumber(month) : []));
+function yearOfReturning({ months: known, by_head, by_month }: SpendingHistory, head: string): number | null {
+  const paid = Object.entries(by_month[head] ?? {}).flatMap(([month, minor]) => (minor > 0 ? monthNumber(month) : []));
+  if (known < LEAST_MONTHS || known >= YEAR || paid.length < 3) return null;
   const between = (Math.max(...paid) - Math.min(...paid)) / (paid.length - 1);
-  const isReturning = paid.length > 2 && between * (paid.length + 1) > known;
-  if (known >= YEAR || !isReturning) return spent;
-  return Math.max(spent, Math.round((spent * YEAR) / (between * paid.length)));
+  const covered = between * paid.length;
+  if (covered + between <= known) return null;
+  const spent = by_head[head] ?? 0;
+  return round100Up(Math.max(spent, Math.round((spent * YEAR) / covered)));
 }
 
-function yearFromHistory({ months, by_month }: SpendingHistory, head: string, spent: number, method: string): number {
-  const byMonth = by_month[head] ?? {};
-  if (method === 'dated') return round100Up(yearOfDated(spent, byMonth, months));
+function yearFromHistory(history: SpendingHistory, head: string, spent: number, method: string): number {
+  // One-off payments are a year's worth as they fell.
+  if (method === 'dated') return yearOfReturning(history, head) ?? round100Up(spent);
   // A fixed cost is best told by its latest month.
-  const fixed = method === 'monthly_fixed' ? latestOfFixed(byMonth) : null;
-  return fixed === null ? seedLast12(spent, months) : round100Up(YEAR * fixed);
+  const fixed = method === 'monthly_fixed' ? latestOfFixed(history.by_month[head] ?? {}) : null;
+  return fixed === null ? seedLast12(spent, history.months) : round100Up(YEAR * fixed);
 }
 
 function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]): [string, LastYearEntry][] {
@@ -125,13 +127,13 @@ function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]
 
 export function lastYearOf({ fiscal_year, previous, outturn, history }: LastYearInput): LastYear {
   const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, fiscal_year - 1) : [];
-  const bySpending = Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
-  if (!byPlan.length) return bySpending;
-  // What a company paid in its first months is less than a whole year's costs.
-  const isWhole = !history || history.months >= YEAR;
-  const seedOf = (head: string, { seed_minor }: LastYearEntry) =>
-    isWhole ? seed_minor : Math.max(seed_minor, bySpending[head]?.seed_minor ?? 0);
+  if (!byPlan.length) return Object.fromEntries(inKeyOrder(fromHistory(history, previous?.lines ?? [])));
+  // A company's first year may have been no whole one.
+  const atLeast = (head: string) => (history && yearOfReturning(history, head)) ?? 0;
   return Object.fromEntries(
-    inKeyOrder(byPlan).map(([head, entry]) => [head, { ...entry, seed_minor: seedOf(head, entry) }]),
+    inKeyOrder(byPlan).map(([head, entry]) => [
+      head,
+      { ...entry, seed_minor: Math.max(entry.seed_minor, atLeast(head)) },
+    ]),
   );
 }

@@ -107,7 +107,7 @@ test('what a payroll costs is never added across currencies', async () => {
     otherCurrencies: { USD: 100_000 },
   });
   // Only once somebody was paid from here does "not paid" say anything.
-  sql("UPDATE payroll_payslips SET status = 'paid' WHERE contract_id = 1").run();
+  sql("UPDATE payroll_payslips SET status = 'paid', transfer_id = 'salary' WHERE contract_id = 1").run();
   expect((await core.bridge.dashboardSummary(yacht)).payroll).toMatchObject({ toPay: 2 });
 });
 

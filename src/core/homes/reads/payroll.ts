@@ -43,7 +43,8 @@ function runState(ids: readonly number[], period: string): PayrollGlance['run'] 
 /** Only a payment that was made from here, or matched to it, marks a payslip as paid: elsewhere "not paid" says nothing. */
 function paysFromHere(ids: readonly number[], since: string): boolean {
   const paid = sql(
-    `SELECT 1 FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND status = 'paid' AND period >= ?`,
+    `SELECT 1 FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND status = 'paid' AND period >= ?
+       AND coalesce(payment_id, transfer_id) NOTNULL`,
   );
   return guarded('the paid payslips', () => paid.get(...ids, since)) != null;
 }
@@ -92,5 +93,6 @@ export function payrollOf(ids: readonly number[], time: number): PayrollGlance |
   if (payDays.length === 0) return null;
   const payDay = commonPayDay(payDays);
   const period = periodOf(ids, payDay, today);
-  return { period, payDay, crew: payDays.length, run: runState(ids, period) };
+  const run = runState(ids, period);
+  return { period, payDay, crew: payDays.length, run, toPay: run === 'approved' ? payslipsToPay(ids, period) : 0 };
 }

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { range } from '#shared/collections';
 import { startCore, startOfflineCore } from '#testing/core';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
 import { getStored, setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
@@ -138,6 +140,25 @@ test("the sweeps mend older guesses once, and never a person's choice", async ()
   addBankConnection(bank, 'wise');
   await categorizeStored(bank);
   expect(verdicts(bank)).toMatchObject({ station: 'Other (ai)', moved: 'Internal transfer (structural)' });
+});
+
+test('what is tied to a payslip is pay, until a person takes it off', async () => {
+  await startOfflineCore();
+  const bank = addBank();
+  rememberMerchantCategory('Lav', 'Berthing & port');
+  const [berth, payslip] = [
+    addPayment(bank, 'berth', 100, { partnerName: 'Lav' }),
+    addDocument(bank, { document_type: 'payslip' }),
+  ];
+  const categoryNow = async () => {
+    await categorizeStored(bank);
+    return verdicts(bank).berth;
+  };
+  expect(await categoryNow()).toBe('Berthing & port (cache)');
+  linkDocument(payslip, berth);
+  expect(await categoryNow()).toBe('Payroll & crew (structural)');
+  unlinkAllForInvoice(payslip);
+  expect(await categoryNow()).toBe('Berthing & port (cache)');
 });
 
 test('a person chooses a known category, or hands the row back to the rules', async () => {

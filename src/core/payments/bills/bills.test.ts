@@ -78,7 +78,10 @@ describe('adding files', () => {
     expect(await bridge.billsList(mcId)).toMatchObject({ bills: [{ bill, state: 'to_review', amount: '118000' }] });
   });
 
-  test('a file that the end of the app cuts off is in To Pay after the restart', async () => {
+  test.each([
+    ['after the restart', 0],
+    ['once the network is back', 10],
+  ])('a file that the end of the app cuts off is in To Pay %s', async (_when, offlineMinutes) => {
     const { clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
     const device = await startDevice({ clock, sandbox }, { jobs: true });
     const { mcId } = await signIn(device, sandbox, 'manager');
@@ -88,7 +91,10 @@ describe('adding files', () => {
     await device.restart();
     await cutOff;
     sending.release();
-    await clock.advance(MINUTE_MS);
+    sandbox.setOffline(offlineMinutes > 0);
+    await clock.advance(offlineMinutes * MINUTE_MS);
+    sandbox.setOffline(false);
+    await clock.advance(6 * MINUTE_MS);
     expect(await device.bridge.billsList(mcId)).toMatchObject({ bills: [{ state: expect.any(String) }] });
     expect(await device.bridge.invoiceList(mcId)).toEqual([]);
   });

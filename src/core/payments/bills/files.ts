@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { attempt } from '#core/base/background';
+import { attempt, backgroundAfter } from '#core/base/background';
 import { OWNER_ONLY, removePath, writeFileAtomic } from '#core/base/files';
 import { isSha, sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
@@ -14,6 +14,7 @@ import { primaryOf } from '#core/store/companies';
 import { list } from '#core/store/managed-clients';
 import type { BillMoved } from '#shared/bills/answers';
 import type { BillState } from '#shared/bills/vocabulary';
+import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
 import { addBill, getBill } from './client';
@@ -34,6 +35,7 @@ import {
 
 const MOST_FILES = 20;
 const ALREADY_IN_TO_PAY = 2601;
+const TRY_AGAIN_MS = 5 * MINUTE_MS;
 
 export interface AddOptions {
   channel?: string | null;
@@ -103,14 +105,21 @@ export async function addFiles(mcId: number, paths: string[], options: AddOption
   return { ok: outcome.errors.length === 0, ...outcome };
 }
 
-/** Adds what was on its way when the app last ended. A file that To Pay does not take now becomes a document. */
+/**
+ * Adds what was on its way when the app last ended. What can't be sent yet is tried again, and a file that To Pay does not take
+ * becomes a document.
+ */
 export async function addUnfinished(): Promise<void> {
+  let mustWait = false;
   for (const { id } of list()) {
     for (const path of leftUnfinished(id, 'bills')) {
-      if ((await addFiles(id, [path])).ok) removePath(path);
+      const { ok, errors } = await addFiles(id, [path]);
+      if (ok) removePath(path);
+      else if (errors.some(({ error }) => error === FILE_NOT_SENT)) mustWait = true;
       else putInInbox(id, path);
     }
   }
+  if (mustWait) backgroundAfter(TRY_AGAIN_MS, '[bills] files of the last run', addUnfinished);
 }
 
 async function copyOrFetch(mcId: number, sha256: string, mime: string): Promise<Buffer> {

@@ -140,10 +140,11 @@ describe('an invoice that was paid', () => {
   test('in half is owed the other half, though the supplier once refunded such a sum', async () => {
     const { core, id } = await startPaying();
     addDocument(id, { document_type: 'credit_note', total: -500, issue_date: '2026-05-20' });
-    const invoice = { ...FUEL_PAYMENT, amount: 1000, sourceInvoiceId: addDocument(id, { total: 1000 }) };
-    linkDocument(invoice.sourceInvoiceId, addPayment(id, 'half', 500, { date: '2026-06-11' }));
+    const sourceInvoiceId = addDocument(id, { total: 1000 });
+    const invoice = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1000, sourceInvoiceId };
+    linkDocument(sourceInvoiceId, addPayment(id, 'half', 500, { date: '2026-06-11' }));
     expect(await core.bridge.paymentEarlier(id, invoice)).toContain('with a credit note');
-    addPayment(id, 'refund', -500, { date: '2026-05-18', direction: 'in' });
+    addPayment(id, 'refund', -500, { date: '2026-05-18' });
     expect(await core.bridge.paymentEarlier(id, invoice)).toMatch(/11 Jun 2026. €500.00 of €1,000.00 is still owed/);
   });
 

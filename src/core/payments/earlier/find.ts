@@ -1,7 +1,7 @@
 /** What has been paid, or is being paid, for one thing: known by its document, its bill, or payee, number and amount. */
 import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { totalAsPaid } from '#core/documents/as-paid';
-import { programIdsOf } from '#core/documents/consolidate/identity';
+import { documentsOfFiles, programIdsOf } from '#core/documents/consolidate/identity';
 import type { InvoiceFacts } from '#core/documents/consolidate/keys';
 import { likelyCopies } from '#core/documents/repeats';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
@@ -15,6 +15,7 @@ import { untilWritten } from '#core/store/until-written';
 import { isUnfunded } from '#shared/bank-records';
 import { sumBy, unique, uniqueBy } from '#shared/collections';
 import { utcDay } from '#shared/days';
+import { shaOfDocQzid } from '#shared/doc-qzid';
 import { fromMinor } from '#shared/money';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, parseJson, record, text, textOrNull } from '#shared/values';
@@ -194,11 +195,10 @@ function paidInCash(
   );
 }
 
-function paperNamed(qzid: string | null) {
-  return sql<Pick<DocumentRow, 'id' | 'document_type' | 'vendor_name'>>(
-    `SELECT id, document_type, vendor_name FROM parsed_invoices
-     WHERE qzid = @qzid OR id IN (SELECT invoice_id FROM document_aliases WHERE ref = @qzid)`,
-  ).get({ qzid });
+function paperNamed(mcId: number, qzid: string | null): DocumentRow | null {
+  const sha256 = shaOfDocQzid(text(qzid));
+  const [paper] = sha256 ? documentsOfFiles(mcId, [sha256]) : [];
+  return paper ? documentRow(paper.id) : null;
 }
 
 /** What was spent in cash of the very sum. Its slip tells who got it, and may be of the same purchase as the invoice. */
@@ -206,7 +206,7 @@ function spentInCash(owed: Owed & Wanted, copies: readonly Copy[]): Sent[] {
   return expensesOf(primaryOf(owed.mcId)).flatMap((move) => {
     const spent = ofMove(move);
     if (!isSameSum(owed, spent)) return [];
-    const paper = paperNamed(move.doc);
+    const paper = paperNamed(owed.mcId, move.doc);
     const says = { ...spent, beneficiaryName: paper?.vendor_name, reference: move.what };
     const copy = copies.find(({ id }) => id === paper?.id);
     const isElsewhere = !isLikelyPayee(owed, says);
@@ -428,12 +428,12 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, Ea
 /** Whether what was paid in another currency comes to all that is left of it; null where there is no rate to say so. */
 export function isPaidAbroad(total: number, currency: string, payments: readonly EarlierPayment[]): boolean | null {
   const others = payments.filter((each) => each.currency !== currency);
-  const [first] = others;
-  if (!first) return true;
-  if (!first.day || others.some((each) => each.currency !== first.currency)) return null;
   const own = payments.filter((each) => !others.includes(each));
-  const paid = sumBy(others, ({ amount }) => amount);
   const left = restOf(total, currency, own);
+  const [first] = others;
+  if (!first || left === 0) return true;
+  if (!first.day || others.some((each) => each.currency !== first.currency)) return null;
+  const paid = sumBy(others, ({ amount }) => amount);
   const asked = totalAsPaid({ total: left, currency, paid, paid_in: first.currency, paid_on: first.day });
   return asked === null ? null : asked <= paid;
 }

@@ -3,6 +3,7 @@ import { linkDocument } from '#core/documents/links';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank } from '#testing/ledger';
+import { paidForDocuments, stillOwed } from './find';
 import { matchedTo } from './ledger';
 
 test('what paid a part of an invoice that was filed twice leaves the rest to the next transfer', async () => {
@@ -29,4 +30,16 @@ test('what one transfer leaves of two invoices without a number is left of the s
     return ['fuel', 'berth'].map((name) => matchedTo([documents.get(name) ?? 0]).map(({ amount }) => amount));
   };
   expect(restsWhenAdded(['fuel', 'berth'])).toEqual(restsWhenAdded(['berth', 'fuel']));
+});
+
+test('a fee in another currency leaves nothing owed of a paid invoice, though no rate is known', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const invoice = addDocument(mcId);
+  const payments = [addPayment(mcId, 'whole', 100), addPayment(mcId, 'fee', 20, { currency: 'USD' })];
+  const owed = payments.map((payment) => {
+    linkDocument(invoice, payment);
+    return stillOwed(100, 'EUR', paidForDocuments([invoice]).get(invoice) ?? []);
+  });
+  expect(owed).toEqual([0, 0]);
 });

@@ -12,22 +12,35 @@ import { withTimeout } from '#shared/async';
 import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 
-/** Nobody who pays waits longer for it. */
+/** Nobody who pays waits longer for a bank, however often it is looked at meanwhile. */
 const WAIT_MS = 10 * SECOND_MS;
 /** A bill is looked at when it is ordered, and again when it is sent. */
 const NEW_FOR_MS = MINUTE_MS;
 
-const readAt = perRun(() => new Map<number, number>());
+interface Read {
+  startedAt: number;
+  done: Promise<void>;
+}
+
+const reads = perRun(() => new Map<number, Read>());
 
 async function readBank(mcId: number): Promise<void> {
-  const isNew = steadyNow() - (readAt().get(mcId) ?? Number.NEGATIVE_INFINITY) < NEW_FOR_MS;
-  if (isNew || bankLeaseState(mcId).status === 'held-elsewhere' || !(await isLoggedIn(mcId))) return;
-  await syncBankHistory(mcId);
-  readAt().set(mcId, steadyNow());
+  if (bankLeaseState(mcId).status !== 'held-elsewhere' && (await isLoggedIn(mcId))) await syncBankHistory(mcId);
+}
+
+function latestRead(mcId: number): Read {
+  const known = reads().get(mcId);
+  if (known && steadyNow() - known.startedAt < NEW_FOR_MS) return known;
+  const read = { startedAt: steadyNow(), done: attempt('[payments] reading the bank first', () => readBank(mcId)) };
+  reads().set(mcId, read);
+  return read;
+}
+
+async function waitFor({ startedAt, done }: Read): Promise<void> {
+  await withTimeout(done, Math.max(0, startedAt + WAIT_MS - steadyNow()), () => undefined);
 }
 
 export async function readBanks(mcId: number): Promise<void> {
   const banks = scopeIds(mcId).filter((id) => !isPortalBank(id));
-  const reads = banks.map((id) => attempt('[payments] reading the bank first', () => readBank(id)));
-  await withTimeout(Promise.all(reads), WAIT_MS, () => []);
+  await Promise.all(banks.map((id) => waitFor(latestRead(id))));
 }

@@ -32,6 +32,7 @@ import { readPdf } from '#testing/pdf';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
+import { sentPay } from '../sent';
 import { issuePayslip } from '.';
 import { getPayslip } from './store';
 
@@ -538,6 +539,81 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(getPayslip(mcId, 1)?.status).toBe('paid');
     await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('paid already');
     expect(holder.state.transfers).toHaveLength(3);
+  });
+
+  test('a payslip that was issued too high is owed no more once a person says so, unless its payment comes back', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    const run = await hire(core, {});
+    await bridge.payrollPayslipIssue(mcId, 1);
+    await bridge.payrollRunApprove(mcId, run.id);
+    await bridge.payrollContractSave(mcId, { ...MATE, id: 1, status: 'ended', endDate: '2026-06-10' });
+    const { holder } = await connectBank(core);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const part = { ...draft, amount: 1500, fromAccount: FUEL_PAYMENT.fromAccount };
+    expect(await bridge.payrollPayslipDropRest(mcId, 1)).toBe(4500);
+    expect(await pay(core, core, mcId, part)).toMatchObject({ status: 'executed' });
+    const year = { from: '2026-01-01', to: '2026-12-31', currency: 'EUR' };
+    const stands = async () => {
+      await clock.advance(MINUTE_MS);
+      await clock.run(bridge.bankSyncHistory(mcId));
+      await clock.run(autoReconcile(mcId));
+      const [stored] = await bridge.payrollRunsList(mcId);
+      const pay = sentPay(mcId).flatMap(({ lines }) => lines.map(({ cents }) => cents));
+      return [stored?.payslips[0]?.status, payrollRunsOf(mcId, year).map((item) => item.amount_minor), pay];
+    };
+    expect(await stands()).toEqual(['issued', [300_000], [150_000]]);
+
+    // They were told another sum.
+    expect(await bridge.payrollPayslipDropRest(mcId, 1, 4500)).toBe(3000);
+    expect(await bridge.payrollPayslipDropRest(mcId, 1, 3000)).toBe(null);
+    expect(await stands()).toEqual(['paid', [], [150_000]]);
+    await core.restart();
+    await signInToBank(core, core, mcId, holder);
+    expect(await stands()).toEqual(['paid', [], [150_000]]);
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('paid already');
+    const open = { ...draft, amount: 3000, fromAccount: FUEL_PAYMENT.fromAccount };
+    const notOwed = { status: 'invalid', problems: [expect.stringContaining('nothing more is owed')] };
+    expect(await pay(core, core, mcId, open)).toMatchObject(notOwed);
+    expect(holder.state.transfers).toHaveLength(1);
+
+    sql("UPDATE outgoing_payments SET status = 'failed'").run();
+    expect((await bridge.payrollRunsList(mcId))[0]?.payslips).toMatchObject([{ status: 'issued', paymentId: null }]);
+  });
+
+  test('that nothing more is owed is known on a second device, as is that it was said by mistake', async () => {
+    const { core, mcId, on, push, pull } = await startVaultDevices();
+    const { bridge, clock } = core;
+    await hire(core, {});
+    const { documentId } = await bridge.payrollPayslipIssue(mcId, 1);
+    const wage = { id: 'by hand', date: '2026-06-28', amount: -1500, partnerAccount: MATE.employeeIban };
+    upsertTransactions(mcId, [bankTransaction(wage)]);
+    await bridge.docLinksCreate(documentId ?? 0, 'by hand');
+    const status = async () => {
+      await clock.run(backgroundIdle());
+      return (await bridge.payrollRunsList(mcId))[0]?.payslips[0]?.status;
+    };
+    await push();
+    on('B');
+    await pull();
+    expect(await status()).toBe('issued');
+    on('A');
+    expect(await bridge.payrollPayslipDropRest(mcId, 1, 3000)).toBe(null);
+    expect(await status()).toBe('paid');
+    await push();
+    on('B');
+    for (const _ of ['as it comes', 'with its document']) {
+      await pull();
+      expect(await status()).toBe('paid');
+    }
+
+    await bridge.payrollPayslipOweRest(mcId, 1);
+    expect(await status()).toBe('issued');
+    await push();
+    on('A');
+    await pull();
+    expect(await status()).toBe('issued');
+    expect(await bridge.payrollPayslipDropRest(mcId, 1)).toBe(3000);
   });
 
   test('whoever pays a salary is told of wages that nobody has tied to it, and not of its advance', async () => {

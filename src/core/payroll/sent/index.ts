@@ -70,6 +70,7 @@ function matchesOf(pay: readonly Pay[], sentFor: ReturnType<typeof documentsOf>)
 
 /** What is known to be paid stays so until all is here that may tell otherwise. */
 function isFixed(pay: SentPay, matches: readonly Match[]): boolean {
+  if (pay.isRestDropped) return false;
   const isUnknown = (match: Match) => !match.isHere || askedOf(pay, match, lineCents(match)) === null;
   return pay.isGiven === 1 || (pay.status === 'paid' && matches.some(isUnknown));
 }
@@ -105,6 +106,7 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
   payAdvances(mcId, all, tiedTo, money, (line) => sentFor(line).length > 0);
   for (const each of open) {
     for (const match of matchesTo(each)) if (isCertain(each, match, joint)) money.pay(each, match);
+    if (each.isRestDropped) each.owed = 0;
     each.isPaid = each.owed === 0;
   }
   const isOther = (period: string, line: LedgerPayment) => !isAsking && isOfMonthBefore(all[0], period, line);

@@ -24,6 +24,8 @@ export interface Pay {
   transferId: string | null;
   /** Whoever knows it to be paid may know more: it was sent by the app, or what would tell of the payment is not here. */
   isGiven: number;
+  /** Whether it counts as paid by whatever was paid, since somebody has said that nothing more is owed. */
+  isRestDropped: number;
   /** Whether the month is approved. */
   isApproved: number;
 }
@@ -47,7 +49,8 @@ export function payOf(mcId: number): Pay[] {
       transfer_id AS transferId, run.status = 'approved' AS isApproved,
       iif(json_valid(parsed_json), parsed_json ->> '$.vendor.name', NULL) AS payee,
       iif(json_valid(parsed_json), parsed_json ->> '$.vendor.iban', NULL) AS iban, name, account,
-      pay.status = 'paid' AND (payment_id NOTNULL
+      pay.status = 'paid' AND transfer_id ISNULL AS isRestDropped,
+      pay.status = 'paid' AND transfer_id NOTNULL AND (payment_id NOTNULL
         OR document_id ISNULL OR document_id NOT IN (SELECT invoice_id FROM document_links UNION SELECT invoice_id FROM document_decisions)
         OR NOT EXISTS (SELECT 1 FROM bank_transactions AS txn WHERE txn.transfer_id = pay.transfer_id AND ${banks.sql})
         OR EXISTS (

@@ -21,6 +21,7 @@ import type { BudgetContext, YearContext } from '../frame/context';
 import { keptRead, whenRead } from '../frame/kept-reads';
 import { bodyOf } from '../frame/plan-lines';
 import { moneyEditor, removeButton } from '../lines/drawer/money-editor';
+import { editable } from '../lines/edit-rules';
 import { editorPlace, saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { labelled, note } from '../parts/text';
@@ -118,7 +119,7 @@ function actions(ctx: YearContext, line: ReportLine): Content {
   const steps = controls.map((control) => control && captainStep(ctx, control));
   const body = bodyOf(ctx, line.qzid);
   return [
-    mayDraft(ctx) && body && moneyEditor(ctx, line, body),
+    editable(ctx) && mayDraft(ctx) && body && moneyEditor(ctx, line, body),
     row({ wrap: true, gap: 3, class: 'b2-draft-actions' }, steps, removal),
     form,
   ];

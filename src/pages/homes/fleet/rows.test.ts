@@ -65,7 +65,7 @@ test('budgets, papers, payroll and receipts that need someone', () => {
         { name: 'Class', expiresOn: '2026-06-14' },
         { name: 'Safety', expiresOn: '2026-07-16' },
       ],
-      payroll: { period: '2026-06', payDay: 31, crew: 4, run: 'draft' },
+      payroll: { period: '2026-06', payDay: 31, crew: 4, run: 'draft', toPay: 0 },
       undocumented: { count: 3, byCurrency: { USD: 5, EUR: 900 }, cards: 2, oldest: '2025-07-04' },
     }),
   ).toEqual([

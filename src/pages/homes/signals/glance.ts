@@ -119,7 +119,8 @@ function payrollCell(payroll: PayrollGlance | null, extra: HomeExtra | undefined
   const isDraft = payroll.run === 'draft';
   const sub = due ? `pay day ${dayAndMonth(due)}` : 'no pay day set';
   if (payroll.run === 'paid') return { tone: 'ok', word: 'Paid', sub };
-  if (days !== null && days < 0) return { tone: 'warn', word: 'Late', sub };
+  const isOpen = payroll.run !== 'approved' || payroll.toPay > 0;
+  if (isOpen && days !== null && days < 0) return { tone: 'warn', word: 'Late', sub };
   if (payroll.run === 'approved') return { tone: 'ok', word: 'Approved', sub };
   if (days !== null && days <= PREPARE_DAYS) return { tone: 'warn', word: isDraft ? 'To approve' : 'Not drafted', sub };
   return { tone: 'ok', word: isDraft ? 'Drafted' : 'On track', sub };

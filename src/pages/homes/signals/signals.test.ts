@@ -25,8 +25,8 @@ function signals(label: string, fields: Partial<CardSignals> = {}): CardSignals 
   return { mcId: 1, label, ...quiet, ...fields };
 }
 
-function payroll(payDay: number | null, run: PayrollGlance['run'] = 'none'): PayrollGlance {
-  return { period: '2026-06', payDay, crew: 4, run };
+function payroll(payDay: number | null, run: PayrollGlance['run'] = 'none', toPay = 0): PayrollGlance {
+  return { period: '2026-06', payDay, crew: 4, run, toPay };
 }
 
 function vat(fields: Partial<VatGlance> = {}): VatGlance {
@@ -203,9 +203,11 @@ test('a working company has a word in every column', () => {
     'warn: To approve, pay day 22 Jun',
     'ok: Under plan, −6%',
   ]);
-  // What is approved is not paid yet.
-  const words = [payroll(14, 'approved'), payroll(22, 'approved')].map((own) => cells({ payroll: own })[4]);
-  expect(words).toEqual(['warn: Late, pay day 14 Jun', 'ok: Approved, pay day 22 Jun']);
+  // What is approved is not paid yet, or is paid outside the app.
+  const words = [payroll(14, 'approved', 1), payroll(14, 'approved'), payroll(22, 'approved', 4)].map(
+    (own) => cells({ payroll: own })[4],
+  );
+  expect(words).toEqual(['warn: Late, pay day 14 Jun', 'ok: Approved, pay day 14 Jun', 'ok: Approved, pay day 22 Jun']);
   const evenly = budget({ actualCents: 10_000, expectedCents: 10_000 });
   expect(cells({ bankAt: atNoon(-1), budgets: [evenly, budget({ actualCents: 3000, expectedCents: 0 })] })[5]).toBe(
     'ok: Ahead of plan, +30%',

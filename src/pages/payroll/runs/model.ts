@@ -2,9 +2,10 @@
 import type { Tone } from '#pages/kit/tone';
 import { sumBy } from '#shared/collections';
 import { isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
+import { periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayItem, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { clip, joinPresent, plural } from '#shared/text';
-import { fmt } from '../panel/model';
+import { type ChipWords, fmt, SLIP_STATUS } from '../panel/model';
 
 /** A longer one would push its amount out of the chip. */
 const ITEM_LABEL_LENGTH = 40;
@@ -57,6 +58,32 @@ export function deductionsText({ lines }: Payslip): string {
 
 export function itemText({ label, kind, amount }: PayItem): string {
   return `${clip(label, ITEM_LABEL_LENGTH)} ${isDeductionKind(kind) ? '−' : '+'}${fmt(amount)}`;
+}
+
+/** Whether it counts as paid because somebody has said that nothing more is owed. */
+export function isRestDropped({
+  status,
+  net,
+  transferId,
+  settlementId,
+}: Pick<Payslip, 'status' | 'net' | 'transferId' | 'settlementId'>): boolean {
+  return status === 'paid' && net > 0 && !transferId && !settlementId;
+}
+
+export function payslipStatus(payslip: Payslip): ChipWords {
+  const words = SLIP_STATUS[payslip.status];
+  return isRestDropped(payslip) ? { ...words, title: 'Somebody has said that nothing more is owed' } : words;
+}
+
+export function restQuestion({ employeeName, period, net, currency }: Payslip, rest: number) {
+  const left = fmt(rest, currency);
+  const unpaid =
+    rest < net ? `${left} of ${fmt(net, currency)} has not been paid.` : `None of the ${left} has been paid.`;
+  return {
+    title: `Nothing more is owed to ${employeeName} for ${periodLabel(period)}?`,
+    message: `${unpaid} The payslip will count as paid: the sum is no longer offered for payment, nor expected by the budget. The payslip itself stays as it was issued.`,
+    confirmLabel: 'Nothing more is owed',
+  };
 }
 
 /** The final pay that still has something to suggest: a kind that is on the payslip already is not offered again. */

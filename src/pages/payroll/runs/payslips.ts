@@ -5,16 +5,18 @@ import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
+import { type MenuItem, moreButton } from '#pages/kit/menu';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { table } from '#pages/kit/table';
 import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { periodLabel } from '#shared/payroll/periods';
 import type { BlockedContract, PayRun, PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { asItStands, openContractForm } from '../contracts/form';
-import { fmt, providerById, SLIP_STATUS, withRun } from '../panel/model';
+import { fmt, providerById, withRun } from '../panel/model';
 import { chipOf, type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
-import { deductionsText, ITEM_KIND_LABEL, itemText } from './model';
+import { deductionsText, ITEM_KIND_LABEL, isRestDropped, itemText, payslipStatus, restQuestion } from './model';
 
 const size = 'small';
 
@@ -56,6 +58,24 @@ function employeeCell(panel: Panel, payslip: Payslip): HTMLElement {
   );
 }
 
+/** The person is asked again where another part has been paid meanwhile. */
+async function dropRest({ mcId, surface, reread }: Panel, payslip: Payslip): Promise<void> {
+  let rest = await bridge.payrollPayslipDropRest(mcId, payslip.id);
+  while (rest !== null) {
+    if (surface.signal.aborted || !(await confirmSheet(restQuestion(payslip, rest)))) return;
+    rest = await bridge.payrollPayslipDropRest(mcId, payslip.id, rest);
+  }
+  await reread();
+}
+
+function restMenu(panel: Panel, payslip: Payslip, isOwed: boolean): HTMLElement {
+  const oweRest = () => bridge.payrollPayslipOweRest(panel.mcId, payslip.id).then(panel.reread);
+  const item: MenuItem = isOwed
+    ? { label: 'Nothing more is owed…', onSelect: () => dropRest(panel, payslip) }
+    : { label: 'The rest is owed after all', onSelect: oweRest };
+  return moreButton(`More for ${payslip.employeeName}`, () => [item]);
+}
+
 function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
   const { mcId } = panel;
   const { id, status, providerId, settlementId } = payslip;
@@ -71,6 +91,7 @@ function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
   return [
     button('Open PDF', { size, onClick: () => bridge.payrollPayslipOpen(mcId, id) }),
     isOwedDirectly && payButton(panel, 'Pay…', () => bridge.payrollPayslipPayDraft(mcId, id)),
+    (isOwedDirectly || isRestDropped(payslip)) && restMenu(panel, payslip, isOwedDirectly),
   ];
 }
 
@@ -111,7 +132,7 @@ export function payslipsTable(panel: Panel, run: PayRun): HTMLElement {
     label: `Payslips of ${periodLabel(run.period)}`,
     rows: run.payslips,
     columns: [
-      { title: 'Status', cell: ({ status }) => chipOf(SLIP_STATUS[status]) },
+      { title: 'Status', cell: (payslip) => chipOf(payslipStatus(payslip)) },
       { title: 'Employee', grow: true, cell: (payslip) => employeeCell(panel, payslip) },
       { title: 'Days', numeric: true, cell: ({ daysWorked, daysInPeriod }) => `${daysWorked}/${daysInPeriod}` },
       { title: 'Gross', numeric: true, cell: ({ gross }) => fmt(gross) },

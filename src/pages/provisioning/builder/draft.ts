@@ -24,7 +24,7 @@ type Supplier = { supplier: string } & Pick<SupplierBody, 'name' | 'currency' | 
 /** What the order is for, when that is no trip. */
 export const CREW_MESS = 'crew';
 export const JOB = 'job';
-const CREW_MESS_LABEL = 'Crew mess';
+export const CREW_MESS_LABEL = 'Crew mess';
 
 /** For a time that is left empty. */
 export const USUAL_WINDOW = { from: '08:00', to: '10:00' };

@@ -12,7 +12,16 @@ import type { ProvContext } from '../frame/context';
 import { DEPT_WORDS, LANGUAGE_WORDS } from '../words/tables';
 import { localParts } from '../words/time';
 import { parseComingDay } from '../words/typed-day';
-import { advanceOption, type Choices, CREW_MESS, JOB, savedPurpose, tripOption, USUAL_WINDOW } from './draft';
+import {
+  advanceOption,
+  type Choices,
+  CREW_MESS,
+  CREW_MESS_LABEL,
+  JOB,
+  savedPurpose,
+  tripOption,
+  USUAL_WINDOW,
+} from './draft';
 import type { BuilderFacts } from './facts';
 import type { OrderSeed } from './start';
 
@@ -101,7 +110,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     [
       { value: '', label: 'Choose…' },
       ...trips.map((trip) => ({ value: trip.qzid, label: tripOption(trip, ctx.st.today) })),
-      { value: CREW_MESS, label: 'Crew mess' },
+      { value: CREW_MESS, label: CREW_MESS_LABEL },
       { value: JOB, label: 'A job…' },
     ],
     { value: startPurpose(facts, seed) },

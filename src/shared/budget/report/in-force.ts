@@ -4,6 +4,7 @@ import type { MoveBody, Row, VersionBody } from '../plan/records';
 import { linesInForce } from '../plan/versions';
 import type { BudgetReport } from './records';
 
+/** Only the lines' budgets, and what is left of them, are those in force. Their states and the totals are the draft's. */
 export function reportInForce<Report extends Pick<BudgetReport, 'plan' | 'lines'>>(
   report: Report,
   versions: () => readonly Row<VersionBody>[],

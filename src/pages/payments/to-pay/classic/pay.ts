@@ -79,7 +79,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
     ],
     aside: toSettings,
     confirmLabel: 'Continue',
-    busyLabel: 'Continue',
+    busyLabel: 'Asking the bank…',
     async onSubmit() {
       const account = choices[from.selectedIndex];
       const order = { method: 'bank', fromAccount: account?.number, bankMc: account?.mc };
