@@ -91,9 +91,15 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
   const reads = reader(frame);
   const { act, isActing } = performer(frame, reads.settled);
 
-  const follow = () => {
+  let isFollowing = false;
+  /** A read that is under way may have begun before the person changed something at the service. */
+  const follow = async () => {
+    if (isFollowing) return;
+    isFollowing = true;
+    await reads.settled();
+    isFollowing = false;
     const isFollowed = state.view.v === 'list' || state.view.v === 'detail';
-    if (isFollowed && !reads.isReading() && !isActing()) void reads.load(false);
+    if (isFollowed && !isActing() && !signal.aborted) await reads.load(false);
   };
   window.addEventListener('focus', follow, { signal });
   await reads.load(false);
