@@ -1,6 +1,7 @@
 /**
- * What people type where a figure is asked for. Money is written as the app writes it, "1,200.50", or with a decimal comma,
- * "12,5". A sum of "1.200" euros never becomes 1.20: it is refused, or read as 1,200 where it can mean nothing else.
+ * What people type where a figure is asked for. Money is written as the app writes it, "€1,200.50", or with a decimal comma,
+ * "€12,50". Three digits after a point are never cents: such a sum is refused, or read as thousands where it can mean nothing
+ * else.
  */
 import { currencyDecimals, hundredthsToMinor, minorToHundredths } from './money';
 
