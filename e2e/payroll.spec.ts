@@ -1,6 +1,7 @@
 import { expect, type Page } from '@playwright/test';
 import { certificatePdf } from '#sandbox/model/samples/certificate';
 import { contractPdf } from '#sandbox/model/samples/contract';
+import { dayParts, localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
@@ -54,6 +55,8 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   expect(await seriousAxeFindings(page)).toEqual([]);
   await pack.getByLabel('Verification note').press('Enter');
   await expect(page.getByText(/^Verified by Anton Zammit/)).toBeVisible();
+  await showTab(page, 'Pay runs');
+  await expect(row).toContainText('Computed');
   await showTab(page, 'Contracts');
   await press(row, 'Edit');
   await form.getByLabel('Basis').selectOption('net');
@@ -83,7 +86,7 @@ test('a contract is read, blocked until the year’s figures are verified, corre
   await expect(row).toContainText('QZY-');
   await press(row, 'More for Ivana Kovač');
   await page.getByRole('menuitem', { name: 'Nothing more is owed…' }).click();
-  await expect(form).toContainText('None of the €1,940.00 has been paid.');
+  await expect(form).toContainText('No payment is matched to the €1,940.00.');
   await press(form, 'Nothing more is owed');
   await expect(row).toContainText('Paid');
   await press(row, 'More for Ivana Kovač');
@@ -109,7 +112,25 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
   await press(page, 'Issue statement');
   await expect(page.getByRole('button', { name: 'Pay €18,412.60…' })).toBeVisible();
   await expect(page.getByRole('row', { name: /^Issued/ })).toHaveCount(3);
+  const more = page.getByRole('button', { name: 'More for Bluewater Crew Services Ltd' });
+  await more.click();
+  await page.getByRole('menuitem', { name: 'Nothing more is owed…' }).click();
+  await press(form, 'Nothing more is owed');
+  await expect(page.getByRole('row', { name: /^Issued/ })).toHaveCount(0);
+  await more.click();
+  await page.getByRole('menuitem', { name: 'The rest is owed after all' }).click();
+  await expect(page.getByRole('row', { name: /^Issued/ })).toHaveCount(3);
   await expect(page.getByRole('button', { name: 'Pay…' })).toBeHidden();
+  // Nobody has verified the next year's figures yet.
+  const year = dayParts(localDay()).year + 2;
+  await page.getByLabel('Period').fill(`${year}-01`);
+  await press(page, 'Compute run');
+  await press(form, `Compute January ${year}`);
+  const newest = page.locator('.pr-run').first();
+  await press(newest, 'Approve run');
+  await expect(form).toContainText(/^Approve January \d{4} without Luka Peric, .* and Tomasz Wrona\?/);
+  await press(form, 'Cancel');
+  await expect(newest.getByRole('button', { name: 'Approve run' })).toBeVisible();
   await showTab(page, 'Payroll companies');
   await expect(page.getByText('€150.00 per employee · management 500.00')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Delete' })).toBeHidden();

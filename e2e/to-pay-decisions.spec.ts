@@ -184,6 +184,22 @@ test('a misread bill is corrected, and one that was marked as paid by mistake co
   await press(aside, 'Reopen');
   await expect(aside).toContainText('BP-2291');
   await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
+
+  // Nor does a bill that was rejected need its file to come back.
+  await press(aside, 'Reject…');
+  await sheet(page).getByLabel('Why it is rejected').fill('Not ours');
+  await press(sheet(page), 'Reject');
+  await expect(sheet(page)).toHaveCount(0);
+  await press(page, 'More…');
+  await listRow(sheet(page), 'Closed').click();
+  const rejected = listRow(page, 'BP-2291');
+  await rejected.click();
+  await expect(billAside(page)).toContainText('Not ours');
+  await press(billAside(page), 'More…');
+  await page.getByRole('menuitem', { name: 'Reopen' }).click();
+  await expect(rejected).toHaveCount(0);
+  await press(page, '‹ To Pay');
+  await openBill(page, 'BP-2291');
 });
 
 test('a supplier sees what its clients owe, and no tabs', async ({ openDemo }) => {

@@ -38,8 +38,8 @@ export const BY_ABILITY: Partial<Record<NeededAbility, string[]>> = {
     crewCertificateDecide crewCertificateRemove crewCertificateSave crewCertificateScan crewInvite
     payrollContractExtract payrollContractRemove payrollContractSave payrollEmployeeRemove payrollEmployeeSave
     payrollItemRemove payrollItemSave payrollPayslipDropRest payrollPayslipIssue payrollPayslipOweRest
-    payrollProviderRemove payrollProviderSave payrollRunApprove payrollRunCompute payrollSettlementIssue
-    payrollVerifyPack`),
+    payrollProviderRemove payrollProviderSave payrollRunApprove payrollRunCompute payrollSettlementDropRest
+    payrollSettlementIssue payrollSettlementOweRest payrollVerifyPack`),
   'payroll.read': words('payrollPayslipOpen payrollPayslipPayDraft payrollSettlementOpen payrollSettlementPayDraft'),
   'crew.read': words('crewCertificateOpen'),
   'txn.read': words('budget2AdvanceCosts exportCompanyStatement exportHistory periodCloseBundle taxesPrepareBundle'),

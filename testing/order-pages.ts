@@ -118,6 +118,7 @@ export function orderPage(facts: PageFacts = {}): OrderDetail {
       landed: null,
       fingerprint: '',
       read_only: false,
+      taken_over: false,
       send_on_approve: false,
       summary: summaryOf(body),
       ...answer,

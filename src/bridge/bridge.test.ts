@@ -53,6 +53,18 @@ describe('operations', () => {
     expect(await first).toBe('late');
   });
 
+  test('asked for together are taken one to a turn of the event loop, so that they never add up to a long pause', async () => {
+    let turn = 0;
+    let next = setImmediate(function count() {
+      turn += 1;
+      next = setImmediate(count);
+    });
+    const { call } = pageServing({ turnNow: () => turn });
+    const turns = await Promise.all([call('turnNow'), call('turnNow'), call('turnNow')]);
+    clearImmediate(next);
+    expect(new Set(turns).size).toBe(3);
+  });
+
   test.each([
     ['badges', ['true'], [false]],
     ['badges', [true], [true]],

@@ -3,6 +3,7 @@
  */
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
+import { inThisRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { awaited, promptly } from '#core/base/steps';
 import { onFeaturesChanged } from '#core/identity/features';
@@ -40,13 +41,28 @@ export function createBridgeEnd(tables: readonly Operations[]): BridgeEnd {
     return Reflect.apply(operation.handler, undefined, [sender, ...argumentsShown(operation.name, args)]);
   }
 
+  /** Ends with the turn of the message that was taken last. */
+  let turn: Promise<void> | null = null;
+  /** A page asks for much at once. The first goes at once, and all in one turn of the event loop would be one long pause. */
+  async function runInTurn(sender: Sender, message: PageMessage): Promise<unknown> {
+    const before = turn;
+    const own = (before ?? Promise.resolve()).then(() => inThisRun(nextTurn()));
+    turn = own;
+    void own.then(() => {
+      if (turn === own) turn = null;
+    });
+    if (before) await before;
+    return run(sender, message);
+  }
+
   return {
     greeting: () => encodeGreeting(operations.map(([name]) => name)),
     receive(sender, text, reply) {
       const message = decodePageMessage(text);
       if (!message) return;
-      if (message.kind === 'request') void awaited(() => answer(message.id, () => run(sender, message))).then(reply);
-      else background(`[bridge] ${message.channel}`, () => run(sender, message));
+      const work = () => runInTurn(sender, message);
+      if (message.kind === 'request') void awaited(() => answer(message.id, work)).then(reply);
+      else background(`[bridge] ${message.channel}`, work);
     },
   };
 }

@@ -2,7 +2,7 @@
 import type { AllocBody, ApaBody, MoveBody, ReserveBody } from '#shared/budget/plan/records';
 import { buildReport } from '#shared/budget/report/build';
 import { inDepartment } from '#shared/budget/report/department';
-import { reportInForce } from '#shared/budget/report/in-force';
+import { inputInForce } from '#shared/budget/report/in-force';
 import { latestMovements } from '#shared/budget/report/movements';
 import { type Placement, placeMoney } from '#shared/budget/report/placement';
 import { spendBaseOf } from '#shared/budget/report/projection';
@@ -73,11 +73,12 @@ export function reportOf(budgets: Budgets, year: Year, options?: ReportOptions):
   return buildReport(input, placementsOf(input));
 }
 
-/** The year's report with the figures that the owner approved. */
+/** The year's report by the budget that the owner approved. */
 export function inForceOf(budgets: Budgets, year: Year): BudgetReport {
   const moves = () =>
     budgets.rows<MoveBody>(year.companyUid, 'rec.budget_move').filter(({ body }) => body.plan === year.plan.qzid);
-  return reportInForce(reportOf(budgets, year), () => budgets.versionsOf(year), moves);
+  const input = inputInForce(inputOf(budgets, year), () => budgets.versionsOf(year), moves);
+  return buildReport(input, placementsOf(input));
 }
 
 /** Built from the department's lines and their money alone, so that no figure of it tells of the rest of the company. */

@@ -9,8 +9,11 @@ import { SECOND_MS } from '#shared/days';
 const GROWTH_PERCENT = 30;
 
 const LOOK_EVERY_MS = 10 * SECOND_MS;
-/** At rest, the event loop is busy for less than this share of the time. */
-const RESTING_SHARE = 0.1;
+/**
+ * At rest, the event loop is busy for less than this share of the time. Someone who looks through the tabs keeps it busier, and
+ * must not be held up: to collect everything takes up to a third of a second at once.
+ */
+const RESTING_SHARE = 0.05;
 /** What has grown by less since it was last collected at rest is left as it is. */
 const WORTH_COLLECTING_BYTES = 32 * 1024 * 1024;
 

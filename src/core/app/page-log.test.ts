@@ -19,6 +19,7 @@ test.each([
 test('a tag gets six lines a minute, then one line that says so', async () => {
   const core = await startOfflineCore();
   for (const index of range(8)) core.bridge.rendererLog('warn', 'to-pay', `line ${index}`);
+  await core.clock.settle();
   await core.clock.advance(60_000);
   core.bridge.rendererLog('info', 'to-pay', 'next minute');
   await core.clock.settle();

@@ -25,7 +25,7 @@ import { takePassedOver } from '#core/sync/apply/passed-over';
 import { syncNow } from '#core/sync/engine';
 import { dropCompanyLog } from '#core/sync/launch/absent';
 import { markKeyringDirty } from '#core/sync/older-road/keyring';
-import { tablesAwaited } from '#core/sync/pass/companions/areas';
+import { tablesAwaited, tablesNow } from '#core/sync/pass/companions/areas';
 import { forget, markDirty } from '#core/sync/pass/dirty';
 import { setMinimumVersionGate } from '#core/sync/pass/status';
 import { pullInBackground } from '#core/sync/pull';
@@ -44,6 +44,7 @@ export const reactions: Signals = {
   rewindAsked: honourRewind,
   versionChecked: setMinimumVersionGate,
   rowAwaited: tablesAwaited,
+  rowsWanted: tablesNow,
   accountsRead: afterGoodAccountsRead,
   historySynced: afterHistorySync,
   async leaseGivenUp(mcId) {

@@ -25,6 +25,7 @@ import { installBudgetClient } from '#core/budget/network/client';
 import { startCashBook } from '#core/cash/book/background';
 import { installCompanyCard } from '#core/company/card/timers';
 import { startNotifications } from '#core/company/notifications/schedule';
+import { attachUnfinished } from '#core/documents/attach';
 import { installCompliance } from '#core/documents/compliance';
 import { startInboxWatcher } from '#core/documents/inbox-watcher';
 import { foldAtLaunch, putBankCopiesSecond, remarkRestoredDocuments } from '#core/documents/launch';
@@ -48,6 +49,7 @@ import { db } from '#core/store/db';
 import { list as listManagedClients } from '#core/store/managed-clients';
 import { followMovedFolder } from '#core/store/moved-folder';
 import { startAnnotationSync } from '#core/sync/annotation-sync';
+import { sendBeforeQuit } from '#core/sync/at-quit';
 import { registerImporters } from '#core/sync/consumers/imports';
 import { startSyncLog } from '#core/sync/engine';
 import { startNetworkSync } from '#core/sync/pass';
@@ -83,6 +85,7 @@ export async function startCore({ window, jobs }: StartOptions): Promise<void> {
 /** The bank locks go first: the updater's listener, added later, may hold the quit back. */
 function listenForQuit(): void {
   onStop(host().on('will-quit', () => background('[bankLease] dropping the local locks', releaseLocalLocksOnQuit)));
+  onStop(host().on('will-quit', sendBeforeQuit));
   onStop(host().on('window-all-closed', quitUnlessOnMac));
 }
 
@@ -141,6 +144,7 @@ export function startJobs(): void {
   kickInternalTransfers();
   backgroundAfter(15 * SECOND_MS, '[documents] launch passes', settleDocuments);
   backgroundAfter(15 * SECOND_MS, '[bills] files of the last run', addUnfinished);
+  backgroundAfter(15 * SECOND_MS, '[payment-document] files of the last run', attachUnfinished);
   backgroundAfter(8 * SECOND_MS, '[bankLease] reclaim', reclaimLeasesAtLaunch);
   startArchiveFlush();
   defer('[import] pending downloads', kickPendingDownloads);

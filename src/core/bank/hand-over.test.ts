@@ -10,6 +10,7 @@ import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
 import { portalRows } from '#testing/fixtures/portal';
+import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { startWithWise } from '#testing/fixtures/wise';
 import { outboxRows } from '#testing/outbox';
 import { signIn, startSignedIn } from '#testing/sign-in';
@@ -69,6 +70,21 @@ test.each(['is taken over', 'was logged out of'])(
     expect(idsOn(device.userData)).toEqual(sql(IDS).all());
   },
 );
+
+test('a colleague’s Mac mirrors a new API bank, although it is given the keys, too', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const device = await startDevice(core, { jobs: true });
+  await core.clock.run(signIn(device, core.sandbox, 'operator'));
+  const { business, euros } = addCompanyBusiness(core);
+  const id = await connectRevolut(core, core.mcId, business);
+  await core.clock.advance(30 * MINUTE_MS);
+
+  const leg = { account_id: euros.id, amount: -4500, currency: 'EUR', description: 'To Ana Horvat' };
+  business.addTransaction({ type: 'transfer', legs: [leg] });
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  await core.clock.advance(MINUTE_MS);
+  expect(idsOn(device.userData)).toHaveLength(1);
+});
 
 test('an API bank is mirrored as soon as another device holds it, before its keys are forgotten', async () => {
   const id = await (await startWithWise()).connect({ sca: false });

@@ -27,6 +27,8 @@ export interface Signals {
   versionChecked(updateRequired: boolean): void;
   /** The log tells of a row that only the vault brings. */
   rowAwaited(mcId: number): void;
+  /** Reads now what only the vault brings. Ends when that is done; it never rejects. */
+  rowsWanted(mcId: number): Promise<void>;
   /** A bank answered with its accounts. */
   accountsRead(mcId: number, accounts: WalletAccount[]): void;
   /** A bank's history was read and stored. */

@@ -73,9 +73,12 @@ async function drive<Result>(steps: Steps<Result>, pause: () => Promise<void>): 
   }
 }
 
-/** The first step runs before this returns, so work that never pauses is as good as synchronous. */
-export function inTurns<Result>(steps: Steps<Result>): Promise<Result> {
-  return drive(steps, ownTurn);
+/**
+ * The first step runs before this returns, so work that never pauses is as good as synchronous. As soon and as long as it
+ * `isUrgent`, it goes on like `promptly`.
+ */
+export function inTurns<Result>(steps: Steps<Result>, isUrgent = () => false): Promise<Result> {
+  return drive(steps, () => (isUrgent() ? nextTurn() : ownTurn()));
 }
 
 /** For work that a person is waiting for: it takes every turn, and does not queue behind the background's passes. */

@@ -134,7 +134,7 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   if (!year) return null;
 
   const { input, placements } = year;
-  const report = yearInForce(mcId, year);
+  const report = await yearInForce(mcId, year);
   const { currency } = input.plan.body;
   const candidates = input.lines.filter(({ body }) => paidByOwner(body));
   const placed = place(mcId, bill, day, candidates, input);
@@ -176,9 +176,10 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
 
 /** The running year's budgeted lines, each with its state. */
 export async function overLines(mcId: number, at = now()) {
-  const year = runningYear(mcId, localDay(at));
-  const { report } = (pilotOnSoon(mcId, year) && (await yearAsItStands(mcId, year))) || {};
-  if (!report) return [];
+  const fiscalYear = runningYear(mcId, localDay(at));
+  const year = pilotOnSoon(mcId, fiscalYear) ? await yearAsItStands(mcId, fiscalYear) : null;
+  if (!year) return [];
+  const report = await yearInForce(mcId, year);
   return report.lines
     .filter((line) => paidByOwner(line) && line.budget_minor > 0)
     .map((line) => ({

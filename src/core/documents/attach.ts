@@ -4,18 +4,21 @@ import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { publishDocumentNow } from '#core/archive/hosting';
 import { attempt, background } from '#core/base/background';
+import { removePath } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { sql } from '#core/store/db';
+import { list } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { mimeFor } from './files';
 import { ensureCapabilities } from './hosting';
+import { putInInbox } from './inbox-watcher';
 import { parseAndStore } from './ingest';
 import { linkDocument } from './links';
 import { insertDocument } from './rows';
-import { attachLocalFile, type TransactionLink } from './transaction-links';
-import { keptMeanwhile } from './unfinished';
+import { attachLocalFile, listClientLinks, type TransactionLink } from './transaction-links';
+import { keptMeanwhile, leftUnfinished } from './unfinished';
 
 export interface AttachedDocument {
   /** The file's link beside the payment; null when it could not be copied. */
@@ -64,7 +67,7 @@ function plainRecord(mcId: number, path: string): number | null {
 
 async function documentOf(mcId: number, path: string): Promise<number | null> {
   try {
-    return (await keptMeanwhile(mcId, 'documents', [path], () => parseAndStore(mcId, path))).id;
+    return (await parseAndStore(mcId, path)).id;
   } catch (error) {
     log.info(`${tag(mcId)} not read now (${errorText(error, 100)}) — kept as a plain document`);
     return plainRecord(mcId, path);
@@ -80,18 +83,38 @@ function link(mcId: number, transferId: string, invoiceId: number): void {
   }
 }
 
+async function fileAndLink(mcId: number, transferId: string, path: string): Promise<number | null> {
+  const invoiceId = await keptMeanwhile(mcId, 'payments', [path], async () => {
+    const id = await documentOf(mcId, path);
+    if (id !== null) link(mcId, transferId, id);
+    return id;
+  });
+  if (invoiceId !== null) {
+    await attempt(`${tag(mcId)} capability`, () => ensureCapabilities(mcId));
+    markDirtyLazy(mcId, 'documents');
+    background(`${tag(mcId)} publishing`, () => publishDocumentNow(invoiceId));
+  }
+  return invoiceId;
+}
+
 export async function attachPaymentDocument(
   mcId: number,
   transferId: string,
   srcPath: string,
 ): Promise<AttachedDocument> {
   const kept = keepBeside(mcId, transferId, srcPath);
-  const invoiceId = await documentOf(mcId, kept?.file_path ?? srcPath);
-  if (invoiceId !== null) {
-    link(mcId, transferId, invoiceId);
-    await attempt(`${tag(mcId)} capability`, () => ensureCapabilities(mcId));
-    markDirtyLazy(mcId, 'documents');
-    background(`${tag(mcId)} publishing`, () => publishDocumentNow(invoiceId));
+  return { linkId: kept?.id ?? null, invoiceId: await fileAndLink(mcId, transferId, kept?.file_path ?? srcPath) };
+}
+
+/** Files and links what the end of the app has cut off. The file beside the payment says which it was sent with. */
+export async function attachUnfinished(): Promise<void> {
+  for (const { id } of list()) {
+    for (const copy of leftUnfinished(id, 'payments')) {
+      const kept = listClientLinks(id).find(({ file_path }) => basename(file_path ?? '') === basename(copy));
+      if (kept?.file_path) {
+        await fileAndLink(id, kept.transfer_id, kept.file_path);
+        removePath(copy);
+      } else putInInbox(id, copy);
+    }
   }
-  return { linkId: kept?.id ?? null, invoiceId };
 }

@@ -9,11 +9,16 @@ import { guardBankConnection } from '#core/bank/lease';
 import { ensureDir } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { docQzid } from '#shared/doc-qzid';
+import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
+import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { addPayment } from '#testing/fixtures/documents';
 import { startImport } from '#testing/fixtures/imports';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { inboxDir, scanOnce } from './inbox-watcher';
 import type { StoredDocument } from './ingest/stored';
 import { documentRow } from './rows';
@@ -74,6 +79,35 @@ test('files that the end of the app cuts off are read after the restart, also wh
   await core.clock.advance(MINUTE_MS);
   const read = await other.bridge.invoiceList(mcId);
   expect(read.map(({ total }) => total).sort()).toEqual([120, 130]);
+});
+
+test('the file of a payment is linked to it, also when the end of the app cuts off its reading', async () => {
+  const { core } = await startCompany();
+  const other = await startDevice(core, { jobs: true });
+  const { mcId } = await signIn(other, core.sandbox, 'manager');
+  await setUpPaymentKey(other);
+  await signInToBank(core, other, mcId, (await addCompanyHolder(core)).holder);
+  const answer = core.sandbox.hold('POST /v1/messages');
+  const draft = { ...FUEL_PAYMENT, documentPath: await sampleFile() };
+  expect((await pay(core, other, mcId, draft)).status).toBe('executed');
+  await core.clock.run(answer.arrived);
+  await other.restart();
+  answer.release();
+  await core.clock.advance(MINUTE_MS);
+  expect(await other.bridge.invoiceList(mcId)).toMatchObject([{ linkedTransferId: expect.any(String) }]);
+});
+
+test.each(['a bill', 'the owner'])('the colleagues hear of a paper from %s by itself', async (from) => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await clock.advance(MINUTE_MS);
+  const path = await sampleFile();
+  if (from === 'a bill') {
+    const { added } = await clock.run(bridge.billAddFiles(mcId, [path]));
+    await clock.run(bridge.billToRecords(mcId, added[0]?.bill ?? ''));
+  } else sandbox.network.owner.upload(AURELIA, readFileSync(path));
+  await clock.advance(2 * MINUTE_MS);
+  const papers = sandbox.network.log.entries(AURELIA).filter(({ type }) => type === 'doc');
+  expect(papers).toMatchObject([{ object: docQzid(sha256Hex(readFileSync(path))) }]);
 });
 
 test('a link outlasts the upload of the same file by a colleague who has not heard of it', async () => {
@@ -217,6 +251,61 @@ test('a total that is corrected before a colleague’s other scan of the invoice
   await other.bridge.invoiceSetFigures(theirs?.id ?? 0, { ...opened, total: 1280, opened });
   await sync(other, core, other);
   for (const side of [core, other]) expect(await totalsOn(side)).toEqual([1280]);
+});
+
+test('sums that two people typed of two scans, of which one person had one, leave both devices the same', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const scans = await Promise.all([{}, { buyer: null }].map((facts) => sampleFile({ number: 'TWICE-1', ...facts })));
+  const hashOf = (path: string) => sha256Hex(readFileSync(path));
+  for (const scan of scans.toSorted((a, b) => hashOf(b).localeCompare(hashOf(a)))) {
+    await core.bridge.docPublishNow((await core.clock.run(core.bridge.invoiceParse(core.mcId, scan))).id);
+    if ((await other.bridge.invoiceList(other.mcId)).length === 0) await sync(core, other);
+  }
+  const sumsOn = async ({ bridge, mcId }: Pick<typeof other, 'bridge' | 'mcId'>) => {
+    await core.clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30'));
+    return (await bridge.invoiceList(mcId)).map(({ total, vatAmount }) => [total, vatAmount]).sort();
+  };
+  const type = async ({ bridge, mcId }: Pick<typeof other, 'bridge' | 'mcId'>, typed: object) => {
+    const [document = expect.unreachable()] = await bridge.invoiceList(mcId);
+    const opened = openedWith(document);
+    await bridge.invoiceSetFigures(document.id, { ...opened, ...typed, opened });
+  };
+  expect(await sumsOn(core)).toEqual([[1180, 180]]);
+  await type(core, { vatAmount: 77 });
+  await type(other, { total: 1280 });
+  await sync(other, core, other, core);
+  for (const side of [core, other]) {
+    expect(await sumsOn(side)).toEqual([
+      [1180, 77],
+      [1280, 180],
+    ]);
+  }
+});
+
+test('what two people typed of one scan, which one of them had folded into another, is joined', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const scans = await Promise.all([{}, { buyer: null }].map((facts) => sampleFile({ number: 'TWICE-1', ...facts })));
+  const hashOf = (path: string) => sha256Hex(readFileSync(path));
+  const [kept = '', folded = ''] = scans.toSorted((a, b) => hashOf(a).localeCompare(hashOf(b)));
+  const type = async ({ bridge, mcId }: Pick<typeof other, 'bridge' | 'mcId'>, typed: object) => {
+    const opened = openedWith(await core.clock.run(bridge.invoiceParse(mcId, folded)));
+    const [{ id } = expect.unreachable()] = await bridge.invoiceList(mcId);
+    await bridge.invoiceSetFigures(id, { ...opened, ...typed, opened });
+  };
+  await type(core, { issueDate: '2026-04-02' });
+  await type(other, { vendor: 'Kalkara' });
+  await type(other, { vatAmount: 77 });
+  await core.clock.run(other.bridge.invoiceParse(other.mcId, kept));
+  await core.clock.run(other.bridge.vatRunPrepare(other.mcId, '2026-04-01', '2026-06-30'));
+  expect(await other.bridge.invoiceList(other.mcId)).toHaveLength(1);
+  await sync(core, other, core, other);
+  for (const { bridge, mcId } of [core, other]) {
+    await core.clock.run(bridge.vatRunPrepare(mcId, '2026-04-01', '2026-06-30'));
+    const joined = { issueDate: '2026-04-02', vendor: { name: 'Kalkara' }, vatAmount: 77 };
+    expect(await bridge.invoiceList(mcId)).toMatchObject([joined]);
+  }
 });
 
 test('what a person makes of a scan before hearing that a colleague has another holds on both devices', async () => {

@@ -2,9 +2,11 @@
 
 import { isSha } from '#core/base/hash';
 import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { spentOn } from '#core/cash/book/spent';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { chunk, getOrCreate, sumBy } from '#shared/collections';
+import { toMinor } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { BRIEF_CHECKS, BRIEF_COLUMNS, type BriefRow, type DocumentBrief, rowToBrief } from './briefs';
@@ -28,6 +30,8 @@ interface ListFacts {
   toPayBill?: RecordFacts['bill'];
   /** Set on a pro forma whose final document has taken its payments over. */
   retired?: true;
+  /** Set where a cash box has paid it, so that no payment of a bank will ever match it. */
+  paidInCash?: true;
 }
 
 export type ListedDocument = StoredDocument & ListFacts;
@@ -136,6 +140,17 @@ function oneOfEach<Doc extends Placed>(copies: Copy<Doc>[], primary: number): Co
   return [...kept.values()];
 }
 
+/** The documents that a cash box has paid whole. */
+function paidInCash(documents: readonly DocumentBrief[]): Set<number> {
+  const unlinked = documents.filter(({ linkedTransferId }) => !linkedTransferId);
+  const spent = spentOn(unlinked);
+  const isPaid = ({ id, total, currency }: DocumentBrief) => {
+    const moves = spent.get(id)?.filter((move) => move.currency === currency) ?? [];
+    return total !== null && moves.length > 0 && -sumBy(moves, (move) => move.amountMinor) >= toMinor(total, currency);
+  };
+  return new Set(unlinked.filter(isPaid).map(({ id }) => id));
+}
+
 function* companyList<Row extends BriefRow, Doc extends DocumentBrief>(
   mcId: number,
   options: ListOptions,
@@ -148,7 +163,12 @@ function* companyList<Row extends BriefRow, Doc extends DocumentBrief>(
   const copies = oneOfEach(all, primary);
   const documents = options.records ? yield* recordsOf(copies, primary) : copies.map(({ doc }) => doc);
   const retired = new Set(sql<number>(RETIRED_DOCUMENTS).pluck().all());
-  const listed = documents.map((doc) => (retired.has(doc.id) ? { ...doc, retired: true as const } : doc));
+  const inCash = paidInCash(documents);
+  const listed = documents.map((doc) => ({
+    ...doc,
+    ...(retired.has(doc.id) && { retired: true as const }),
+    ...(inCash.has(doc.id) && { paidInCash: true as const }),
+  }));
   // To hand over a long list is work enough for a turn of its own.
   yield;
   return listed;

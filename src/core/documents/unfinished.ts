@@ -8,7 +8,7 @@ import { ensureDir, removePath } from '#core/base/files';
 import { inThisRun, perRun } from '#core/base/lifecycle';
 import { clientFolder } from '#core/store/managed-clients';
 
-type Destination = 'documents' | 'bills';
+type Destination = 'documents' | 'bills' | 'payments';
 
 /** The folders that this run has made. */
 const current = perRun(() => new Set<string>());

@@ -291,6 +291,14 @@ test('an invoice is still to pay after a deposit in another currency, and no lon
   expect(await toPay()).toEqual([500]);
   payInDollars('rest', 350);
   expect(await toPay()).toEqual([]);
+  // Nobody could show that this one was paid.
+  linkDocument(addDocument(mcId, { due_date: '2026-06-21' }), addPayment(mcId, 'dirhams', 400, { currency: 'AED' }));
+  expect(await toPay()).toEqual([]);
+  const inParts = addDocument(mcId, { due_date: '2026-06-22', total: 1000 });
+  for (const currency of ['EUR', 'USD']) {
+    linkDocument(inParts, addPayment(mcId, `part in ${currency}`, 300, { currency, date: '2026-06-12' }));
+  }
+  expect(await toPay()).toEqual([700]);
 });
 
 test('what is new since the person last looked', async () => {

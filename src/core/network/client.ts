@@ -10,7 +10,7 @@ import { errorText } from '#shared/errors';
 import { parseJson, record, text } from '#shared/values';
 import { innerCode, isClockRefusal, observePersonResponse, observeServerTime } from './answers';
 import { NeedsSignIn } from './errors';
-import { watchedBody } from './slow-lines';
+import { readWatched, watchedBody } from './slow-lines';
 
 export const HTTP_TIMEOUT_MS = 20 * SECOND_MS;
 const DOWNLOAD_TIMEOUT_MS = 60 * SECOND_MS;
@@ -19,6 +19,10 @@ export const UPLOAD_TIMEOUT_MS = MINUTE_MS;
 export const JSON_HEADERS = { 'content-type': 'application/json', accept: 'application/json' } as const;
 
 export type HttpMethod = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+interface PlainRequest extends RequestInit {
+  body?: string | Uint8Array<ArrayBuffer>;
+}
 
 export interface Answer {
   status: number;
@@ -55,17 +59,17 @@ export function personHeaders(
   return { ...JSON_HEADERS, ...v2Headers({ url, method, uid, body, ...signer }) };
 }
 
-function isPersonSigned({ headers }: RequestInit): boolean {
+function isPersonSigned({ headers }: PlainRequest): boolean {
   return new Headers(headers).get('X-Tolvik-Sig-V') === '2';
 }
 
-function exchange(url: string, request: RequestInit, timeoutMs: number): Promise<FullAnswer> {
+/** What moves is not cut off: over a slow line a batch of the log's entries takes longer than any answer should. */
+function exchange(url: string, request: PlainRequest, timeoutMs: number): Promise<FullAnswer> {
   return withAbortAfter(timeoutMs, async (signal, moved) => {
-    const { body: given } = request;
-    const sent = given instanceof Uint8Array ? watchedBody(new Uint8Array(given), moved) : given || undefined;
+    const sent = request.body ? watchedBody(Buffer.from(request.body), moved) : undefined;
     const response = await fetch(url, { ...request, body: sent, signal });
     observeServerTime(response);
-    const body = jsonAnswer(response.status, await response.text());
+    const body = jsonAnswer(response.status, (await readWatched(response, moved)).toString());
     if (isPersonSigned(request)) observePersonResponse(response.status, body, url, request.headers);
     const { data = null, message } = record(body);
     const etag = response.headers.get('etag');
@@ -74,7 +78,7 @@ function exchange(url: string, request: RequestInit, timeoutMs: number): Promise
 }
 
 /** Sends one request as it is given. Throws when no answer comes. */
-export async function http(url: string, request: RequestInit, timeoutMs = HTTP_TIMEOUT_MS): Promise<Answer> {
+export async function http(url: string, request: PlainRequest, timeoutMs = HTTP_TIMEOUT_MS): Promise<Answer> {
   const { status, data, message, code } = await exchange(url, request, timeoutMs);
   return { status, data, message, code };
 }

@@ -22,6 +22,7 @@ import { bringToDisk } from '#core/store/on-disk';
 import { updateRequired } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
 import { steadyNow } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
@@ -30,7 +31,7 @@ import { approvedSend, needsApproval, resumedSend } from './approval/send-checks
 import { validateDraft } from './drafts';
 import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
 import { endAtBank } from './earlier/cancelled';
-import type { Owed } from './earlier/find';
+import type { Owed } from './earlier/owed';
 import {
   markFailed,
   markReleased,
@@ -63,6 +64,9 @@ const CODE_IS_WANTED = nobodyHears('waits for your authenticator code', 'enter i
 const NOT_TAKEN = nobodyHears('has not confirmed it', 'look at it under “Sync”');
 const NOT_VERIFIED =
   'Colleagues’ changes can’t be verified on this computer, so it does not know what they have paid. Nothing was sent just now — contact Tolvik first.';
+
+/** While a large company first sends its history, and over a yacht's line, the log takes a while. */
+const LONGEST_WAIT_MS = 30 * SECOND_MS;
 
 const ENDED: readonly AppPayStatus[] = ['failed', 'cancelled'];
 
@@ -216,12 +220,15 @@ async function whyUnheard(mcId: number, paymentId: number | null = null): Promis
   const company = signedInAccount(mcId) ? sharingCompany(mcId) : null;
   if (!company) return null;
   const since = steadyNow();
-  for (let attempt = 1; attempt <= 2; attempt++) {
+  for (let attempt = 1; ; attempt++) {
+    const { seq } = cursorOf(company);
     await catchUp(primaryOf(mcId));
     const row = paymentId === null ? null : paymentRow(paymentId);
     if (pulledSince(company, since) && (!row || isHeard(row))) return null;
+    const isUnderWay = memory().pushing !== null || cursorOf(company).seq > seq;
+    if (attempt >= 2 && !(isUnderWay && steadyNow() < since + LONGEST_WAIT_MS))
+      return silenceOf(company, pulledSince(company, since));
   }
-  return silenceOf(company, pulledSince(company, since));
 }
 
 /**

@@ -5,6 +5,7 @@ import type { PaymentQuote } from '#core/bank/records';
 import { asPaying } from '#core/bank/request-budget';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
+import { mapInSteps, promptly } from '#core/base/steps';
 import { getInvoice, type StoredDocument } from '#core/documents/ingest/stored';
 import { shownDocument } from '#core/documents/rights';
 import { assertCan, canAct } from '#core/identity/access';
@@ -22,7 +23,7 @@ import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './
 import { draftFromInvoice } from './drafts';
 import { accountWords, paidBefore, rivalWords } from './earlier';
 import { paidForDocuments } from './earlier/find';
-import { restOf } from './earlier/ledger';
+import { restToPay } from './earlier/rest';
 import { executePayment } from './execute';
 import { cancelPayment, refreshAtBank } from './follow';
 import { listOutgoingCompany, paymentRow } from './intents';
@@ -44,7 +45,7 @@ function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAc
     throw new Error('This document is for money that comes in, so there is nothing to pay.');
   }
   const draft = draftFromInvoice(document, '', transferType(document));
-  const rest = restOf(draft.amount, draft.currency, paidForDocuments([documentId]).get(documentId) ?? []);
+  const rest = restToPay(draft.amount, draft.currency, paidForDocuments([documentId]).get(documentId) ?? []);
   const accounts = accountsToChoose(document);
   const inQuestion = accounts.length > 0 && { beneficiaryIban: null, beneficiaryBic: null, beneficiaryBank: null };
   return { ...draft, ...inQuestion, amount: rest || draft.amount, documentPath: document.filePath || null, accounts };
@@ -56,12 +57,14 @@ function earlierWordsFor(mcId: number, draft: PaymentDraft): string | null {
   return verdict && ('refusal' in verdict ? verdict.refusal : verdict.earlier);
 }
 
-function listWithRivals(mcId: number): ListedPayment[] {
-  return listOutgoingCompany(mcId).map((payment) => {
+/** To look for rivals takes a while in a large ledger, so it pauses after each payment. */
+function listWithRivals(mcId: number): Promise<ListedPayment[]> {
+  const list = mapInSteps(listOutgoingCompany(mcId), 1, (payment) => {
     const row = isOneOf(payment.status, ['pending', 'awaiting_owner', 'awaiting_bank']) ? paymentRow(payment.id) : null;
     const isHere = payment.status !== 'awaiting_bank';
     return { ...payment, rival: row && isHere ? rivalWords(row) : null, otherAccount: row && accountWords(row) };
   });
+  return promptly(list);
 }
 
 async function pickDocument(): Promise<string | null> {

@@ -18,9 +18,10 @@ import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
 import { numbersOf } from './fields';
 import { followPayments } from './matched';
-import { paidMeanwhileRefusal } from './paid';
-import { dropRest, issuePayslip, openPayslip, oweRest, payslipPayDraft } from './payslips';
+import { paidMeanwhileRefusal, type Table } from './paid';
+import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
 import { listProviders, removeProvider, saveProvider } from './providers';
+import { dropRest, oweRest, PAY_DRAFTS } from './rest';
 import { rulePackInfos, verifyRulePack } from './rules/verification';
 import { approveRun, computeRun, listRuns, recomputeDrafts } from './runs';
 import { listPayItems, removePayItem, savePayItem } from './runs/pay-items';
@@ -88,6 +89,13 @@ async function cancelledRefusal(mcId: number, { sourceInvoiceId }: PayrollDraft[
   return null;
 }
 
+/** Answers what is left to pay, of which the person has to be told first; null once it is no longer owed. */
+async function dropOwed(id: number, table: Table, owedId: number, told?: number | null): Promise<number | null> {
+  assertCan(companyOf(id), 'payroll.run');
+  await payable(companyOf(id), (mcId) => PAY_DRAFTS[table](mcId, idOf(owedId)));
+  return write(id, (mcId) => dropRest(mcId, table, idOf(owedId), told ?? null));
+}
+
 /** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */
 function runsAsPaid(mcId: number) {
   followPayments(mcId);
@@ -152,14 +160,10 @@ export const payrollOperations = {
   payrollPayslipOpen: (_sender: Sender, id: number, payslipId: number) => openPayslip(readable(id), idOf(payslipId)),
   payrollPayslipPayDraft: (_sender: Sender, id: number, payslipId: number) =>
     payable(readable(id), (mcId) => payslipPayDraft(mcId, idOf(payslipId))),
-  /** Answers what is left to pay, of which the person has to be told first; null once it is no longer owed. */
-  async payrollPayslipDropRest(_sender: Sender, id: number, payslipId: number, told?: number | null) {
-    assertCan(companyOf(id), 'payroll.run');
-    await payable(companyOf(id), (mcId) => payslipPayDraft(mcId, idOf(payslipId)));
-    return write(id, (mcId) => dropRest(mcId, idOf(payslipId), told ?? null));
-  },
+  payrollPayslipDropRest: (_sender: Sender, id: number, payslipId: number, told?: number | null) =>
+    dropOwed(id, 'payroll_payslips', payslipId, told),
   payrollPayslipOweRest: (_sender: Sender, id: number, payslipId: number) =>
-    write(id, (mcId) => oweRest(mcId, idOf(payslipId))),
+    write(id, (mcId) => oweRest(mcId, 'payroll_payslips', idOf(payslipId))),
 
   payrollSettlementIssue: (_sender: Sender, id: number, settlementId: number) =>
     write(id, (mcId) => issueSettlement(mcId, idOf(settlementId))),
@@ -167,4 +171,8 @@ export const payrollOperations = {
     openSettlement(readable(id), idOf(settlementId)),
   payrollSettlementPayDraft: (_sender: Sender, id: number, settlementId: number) =>
     payable(readable(id), (mcId) => settlementPayDraft(mcId, idOf(settlementId))),
+  payrollSettlementDropRest: (_sender: Sender, id: number, settlementId: number, told?: number | null) =>
+    dropOwed(id, 'payroll_settlements', settlementId, told),
+  payrollSettlementOweRest: (_sender: Sender, id: number, settlementId: number) =>
+    write(id, (mcId) => oweRest(mcId, 'payroll_settlements', idOf(settlementId))),
 } satisfies Operations;

@@ -2,7 +2,7 @@
 import { emit } from '#bridge/events';
 import { log } from '#core/base/log';
 import { totalAsPaid } from '#core/documents/as-paid';
-import { restOf } from '#core/payments/earlier/ledger';
+import { restToPay } from '#core/payments/earlier/rest';
 import { isAwaited, isUnfounded } from '#core/payments/payers';
 import { mayBeAtBank, type PaymentRow } from '#core/payments/records';
 import { sharePayrollChange } from '#core/sharing/changed';
@@ -25,48 +25,38 @@ interface PaidBy {
 
 export type Table = 'payroll_payslips' | 'payroll_settlements';
 
-function markPaid(table: Table, column: 'id' | 'settlement_id', mcId: number, id: number, by: PaidBy): void {
-  sql(
-    `UPDATE ${table} SET status = 'paid', payment_id = @paymentId, transfer_id = coalesce(@transferId, transfer_id)
-     WHERE managed_client_id = @mcId AND ${column} = @id`,
-  ).run({ ...by, mcId, id });
+/** With a settlement, what it carries. */
+function mark(table: Table, mcId: number, id: number, columns: string, by: Partial<PaidBy> = {}): void {
+  const write = (what: Table, column: 'id' | 'settlement_id') =>
+    sql(`UPDATE ${what} SET ${columns} WHERE managed_client_id = @mcId AND ${column} = @id`).run({ ...by, mcId, id });
+  write(table, 'id');
+  if (table === 'payroll_settlements') write('payroll_payslips', 'settlement_id');
 }
 
-export function markPayslipPaid(mcId: number, id: number, by: PaidBy): void {
-  markPaid('payroll_payslips', 'id', mcId, id, by);
-}
-
-export function markSettlementPaid(mcId: number, id: number, by: PaidBy): void {
-  markPaid('payroll_settlements', 'id', mcId, id, by);
-  markPaid('payroll_payslips', 'settlement_id', mcId, id, by);
+export function markPaid(table: Table, mcId: number, id: number, by: PaidBy): void {
+  const columns = "status = 'paid', payment_id = @paymentId, transfer_id = coalesce(@transferId, transfer_id)";
+  mark(table, mcId, id, columns, by);
 }
 
 /**
- * For a payslip of which no more is owed than was paid. It names no transfer, by which every device knows it, but the last of the
+ * For pay of which no more is owed than was paid. It names no transfer, by which every device knows it, but the last of the
  * app's payments: should that come back, it is owed again.
  */
-export function markRestDropped(mcId: number, id: number, documentId: number | null): void {
-  sql(
-    `UPDATE payroll_payslips SET status = 'paid', payment_id = ?, transfer_id = NULL WHERE managed_client_id = ? AND id = ?`,
-  ).run(paymentsFor(documentId).at(-1)?.id ?? null, mcId, id);
+export function markRestDropped(table: Table, mcId: number, id: number, documentId: number | null): void {
+  const paymentId = paymentsFor(documentId).at(-1)?.id ?? null;
+  mark(table, mcId, id, "status = 'paid', payment_id = @paymentId, transfer_id = NULL", { paymentId });
 }
 
 function isRestDropped(documentId: number | null | undefined): boolean {
+  const isIt = "document_id = @documentId AND status = 'paid' AND transfer_id ISNULL";
   const dropped = sql(
-    "SELECT 1 FROM payroll_payslips WHERE document_id = ? AND status = 'paid' AND transfer_id ISNULL",
+    `SELECT 1 FROM payroll_payslips WHERE ${isIt} UNION SELECT 1 FROM payroll_settlements WHERE ${isIt}`,
   );
-  return dropped.get(documentId ?? null) !== undefined;
+  return dropped.get({ documentId: documentId ?? null }) !== undefined;
 }
 
-/** With a settlement, what it carries. */
 export function markOwed(table: Table, mcId: number, id: number): void {
-  const reopen = (what: Table, column: 'id' | 'settlement_id') =>
-    sql(`UPDATE ${what} SET status = 'issued', transfer_id = NULL WHERE managed_client_id = ? AND ${column} = ?`).run(
-      mcId,
-      id,
-    );
-  reopen(table, 'id');
-  if (table === 'payroll_settlements') reopen('payroll_payslips', 'settlement_id');
+  mark(table, mcId, id, "status = 'issued', transfer_id = NULL");
 }
 
 /** `mark` answers whether it had anything to mark. */
@@ -131,7 +121,7 @@ function leftAfter(payments: readonly PaymentRow[], documentId: number | null | 
   ).get({ documentId: documentId ?? null });
   if (!owed) return null;
   const paid = payments.map((payment) => worthOf(payment, owed));
-  return restOf(owed.total, owed.currency, paid);
+  return restToPay(owed.total, owed.currency, paid);
 }
 
 /**
@@ -275,8 +265,8 @@ export function markPaidByDocuments(payerId: number): void {
   markAndShare(payerId, (mcId) => {
     const settlements = issuedButPaid('payroll_settlements', mcId);
     const payslips = issuedButPaid('payroll_payslips', mcId);
-    for (const { id, ...by } of settlements) markSettlementPaid(mcId, id, by);
-    for (const { id, ...by } of payslips) markPayslipPaid(mcId, id, by);
+    for (const { id, ...by } of settlements) markPaid('payroll_settlements', mcId, id, by);
+    for (const { id, ...by } of payslips) markPaid('payroll_payslips', mcId, id, by);
     return settlements.length + payslips.length > 0;
   });
 }

@@ -66,6 +66,11 @@ test('a charter goes from its statement to a refund in To Pay and a true-up, and
   succeeded(await step('refund'));
   const [refund] = bills.of(AURELIA);
   expect(refund).toMatchObject({ state: 'to_review', body: { kind: 'apa_refund', money: { amount: '910000' } } });
+  for (const state of ['denied', 'to_review'] as const) {
+    if (refund) bills.move(refund, 'decide', state, DEMO_PEOPLE.manager);
+    await core.sync();
+    expect((await read()).detail.dropped_refund).toBe(state === 'denied' ? refund?.id : null);
+  }
   pay(refund, 'qz:txn:refund');
   const late = { source: { channel: 'api' }, money: { amount: '52000', currency: 'EUR' }, budget: { order: wine } };
   bills.create(AURELIA, late, null);

@@ -2,8 +2,10 @@
 import { companyUidOf } from '#core/sharing/outbox';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
+import { bareBill } from '#shared/provisioning/ids';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
-import { isRecord, type JsonRecord, record, recordOrNull, records } from '#shared/values';
+import { isPresent, isRecord, type JsonRecord, record, recordOrNull, records } from '#shared/values';
+import { billsOf, isLive } from './bills/rows';
 import { charter as readCharter } from './client/routes';
 
 function keptCharter(primary: number, period: string) {
@@ -34,8 +36,21 @@ function charterOf(answer: JsonRecord): CharterDetail {
   };
 }
 
-function detailOf(answer: JsonRecord, keptAt: string | null) {
-  return { ok: true, detail: charterOf(answer), kept_at: keptAt } as const;
+/** The service tells this of the bill, not of the charter. */
+function droppedRefund(primary: number, { apa }: CharterDetail): string | null {
+  const refunds = [apa?.refund?.bill, apa?.true_ups?.[0]?.bill].filter(isPresent).map(bareBill);
+  if (refunds.length === 0) return null;
+  const bills = billsOf(primary);
+  return refunds.map((id) => bills.get(id)).find((bill) => bill && !isLive(bill))?.bill ?? null;
+}
+
+function detailOf(primary: number, answer: JsonRecord, keptAt: string | null) {
+  const detail = charterOf(answer);
+  return {
+    ok: true,
+    detail: { ...detail, dropped_refund: droppedRefund(primary, detail) },
+    kept_at: keptAt,
+  } as const;
 }
 
 /** As the service last told it. */
@@ -49,9 +64,9 @@ export async function charter(primary: number, period: string) {
   const copy = keptCharter(primary, period);
   if (answer.ok && !answer.stale_at) {
     copy.set({ at: nowSeconds(), data: answer.data });
-    return detailOf(answer.data, null);
+    return detailOf(primary, answer.data, null);
   }
   const kept = copy.get();
-  if (kept) return detailOf(kept.data, kept.at);
-  return answer.ok ? detailOf(answer.data, answer.stale_at ?? null) : answer;
+  if (kept) return detailOf(primary, kept.data, kept.at);
+  return answer.ok ? detailOf(primary, answer.data, answer.stale_at ?? null) : answer;
 }

@@ -145,7 +145,7 @@ export async function stockDataOf(mcId: number) {
 async function yearOf(primary: number, fiscalYear: number) {
   try {
     const year = await yearAsItStands(primary, fiscalYear);
-    return year && { ...year, inForce: yearInForce(primary, year), advance: advanceMoney(year.placements) };
+    return year && { ...year, inForce: await yearInForce(primary, year), advance: advanceMoney(year.placements) };
   } catch (error) {
     log.info(`[prov] the ${fiscalYear} report could not be read: ${errorText(error, 120)}`);
     return null;

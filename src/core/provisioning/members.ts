@@ -5,6 +5,7 @@ import { sql } from '#core/store/db';
 import { uniqueBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { bareUid } from '#shared/provisioning/ids';
+import type { Viewer } from '#shared/provisioning/records';
 import { type JsonRecord, parseJson, record, recordOrNull, textOrNull } from '#shared/values';
 
 export interface Department {
@@ -19,14 +20,15 @@ export interface Member extends Department {
 }
 
 /** Those that name the person, or all; in stored order. None when they cannot be read. */
-function memberships(mcId: number, person = ''): JsonRecord[] {
+function memberships(mcId: number, person = '', ended = false): JsonRecord[] {
   try {
     const bodies = sql<string>(
       `SELECT body FROM records
-       WHERE managed_client_id = ? AND kind = 'membership' AND deleted_at IS NULL AND instr(lower(body), ?) ORDER BY rowid`,
+       WHERE managed_client_id = ? AND kind = 'membership' AND (deleted_at IS NOT NULL) = ? AND instr(lower(body), ?)
+       ORDER BY rowid`,
     )
       .pluck()
-      .all(primaryOf(mcId), person);
+      .all(primaryOf(mcId), Number(ended), person);
     return bodies.map((body) => record(parseJson(body))).map((stored) => recordOrNull(stored.body) ?? stored);
   } catch (error) {
     log.warn(`[prov] mc=${mcId}: members not read — ${errorText(error, 120)}`);
@@ -61,6 +63,12 @@ export function peopleOf(mcId: number, only = ''): Map<string, Member> {
 export function memberOf(mcId: number, person: string): Member | null {
   const uid = bareUid(person);
   return uid ? (peopleOf(mcId, uid).get(uid) ?? null) : null;
+}
+
+/** Whoever manages provisioning takes over what somebody who has left was still writing. */
+export function takesOver(mcId: number, { abilities, elevated }: Viewer, author: string | null): boolean {
+  if (!author || elevated || !abilities.includes('prov.manage') || memberOf(mcId, author)) return false;
+  return memberships(mcId, author, true).some((membership) => personOf(membership) === author);
 }
 
 /** The companies on this Mac that the network service knows, each once. */

@@ -15,6 +15,8 @@ interface EngineMemory {
   pushing: Promise<void> | null;
   /** The reason of one more pull, asked for while one ran. */
   pullAgain: string | null;
+  /** How many people wait until the logs are read to their end, as for a payment. */
+  readersWaiting: number;
 
   failures: number;
   lastFailAt: number;
@@ -45,6 +47,7 @@ export const memory = perRun<EngineMemory>(() => ({
   pulling: null,
   pushing: null,
   pullAgain: null,
+  readersWaiting: 0,
   failures: 0,
   lastFailAt: 0,
   lastError: null,

@@ -8,6 +8,8 @@ import { db } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { MINUTE_MS } from '#shared/days';
+import { NAMELESS } from '#shared/holder-name';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { statementRequest, wordsOf } from '#testing/fixtures/statements';
@@ -180,6 +182,21 @@ describe('issuing', () => {
     expect(await bridge.exportHistory({ ...request, docType: 'vat', transactions: [] })).toEqual(refused);
     expect(await bridge.periodCloseBundle(request)).toEqual(refused);
     await expect(bridge.taxesPrepareBundle(mcId, MAY)).rejects.toThrow(words);
+  });
+
+  test('a tax paper names the company, and is not signed before its card tells the name', async () => {
+    const { core, bridge, request, folder } = await startMay();
+    core.host.answers.saveFile.push(join(folder, 'vat.pdf'));
+    const nameless = { ...request, docType: 'vat' as const, transactions: [], accountHolder: { name: NAMELESS } };
+    core.sandbox.setOffline(true);
+    const refused = { ok: false, error: expect.stringContaining('add the company’s legal name') };
+    expect(await bridge.exportHistory(nameless)).toEqual(refused);
+    core.sandbox.setOffline(false);
+    await core.clock.jump(MINUTE_MS);
+    expect(await bridge.exportHistory(nameless)).toMatchObject({ ok: true });
+    const { pages } = await readPdf(join(folder, 'vat.pdf'));
+    expect(pages[0]).toContain(DEMO_COMPANIES.aurelia.name);
+    expect(pages[0]).not.toContain(NAMELESS);
   });
 
   test('nothing is signed or kept for good while the company is still arriving', async () => {

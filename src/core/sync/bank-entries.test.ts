@@ -5,7 +5,7 @@ import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledg
 import { sql } from '#core/store/db';
 import { jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
-import { HOUR_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { logOf } from '#testing/fixtures/log';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
@@ -50,7 +50,7 @@ test('rows wait until the bank is known, which is said once', async () => {
   expect(core.logText().match(/the bank's id is not known yet/g)).toHaveLength(1);
 });
 
-test('a refresh that changed only the time of the read shares nothing', async () => {
+test('a refresh that changed only the time of the read shares nothing but the day', async () => {
   const { core, mcId } = await startBank();
   const refresh = () => {
     saveWalletAccounts(mcId, [walletAccount({ readAt: nowIso() })]);
@@ -61,6 +61,8 @@ test('a refresh that changed only the time of the read shares nothing', async ()
   expect(refresh()).toEqual(['account upsert', 'bank upsert', 'card upsert', 'txn upsert']);
   await core.clock.advance(HOUR_MS);
   expect(refresh()).toEqual([]);
+  await core.clock.advance(DAY_MS);
+  expect(refresh()).toEqual(['account upsert']);
 
   setCategory(mcId, 't-1', 'Insurance', 'ai');
   const state = outboxRows('txn')[1]?.state;

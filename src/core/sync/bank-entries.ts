@@ -30,9 +30,6 @@ const NO_CATEGORY = { category: null, category_source: null, category_split: nul
 
 const HELD_ELSEWHERE = 2176;
 
-/** The time of a read alone never makes an entry. */
-const VOLATILE = ['as_of'];
-
 /** How every entry names its bank. */
 interface Bank {
   qzid: string;
@@ -107,7 +104,7 @@ function accountKeys(accounts: readonly WalletAccount[]): { reference: string; a
   return own.map((account, index) => ({ reference: references[index] ?? '', account }));
 }
 
-function accountState(bank: Bank, account: WalletAccount): JsonRecord {
+function accountState(bank: Bank, account: WalletAccount) {
   return {
     ...bankFields(bank),
     number: text(account.number).trim(),
@@ -121,7 +118,9 @@ function onAccounts(mcId: number, bank: Bank, { accounts, previous }: Notice<'ac
   const current = uniqueBy(accountKeys(accounts), ({ reference }) => reference);
   for (const { reference, account } of current) {
     const object = accountQzid(bank.qzid, reference);
-    queueIfChanged({ mcId, object, type: 'account', state: accountState(bank, account) }, VOLATILE);
+    const state = accountState(bank, account);
+    // By its day colleagues see how far the bank was read, also while no money moves.
+    queueIfChanged({ mcId, object, type: 'account', state }, { ...state, as_of: state.as_of.slice(0, 10) });
   }
   const listed = new Set(current.map(({ reference }) => reference));
   for (const { reference, account } of accountKeys(previous)) {
@@ -143,10 +142,8 @@ function cardState(bank: Bank, card: WalletCard, balance: BankMoney | null): Jso
 function queueCard(mcId: number, bank: Bank, card: WalletCard, balance: BankMoney | null): void {
   const id = cardIdOf(card);
   if (!id || isNetworkWalletId(id)) return;
-  queueIfChanged(
-    { mcId, object: cardQzid(bank.qzid, id), type: 'card', state: cardState(bank, card, balance) },
-    VOLATILE,
-  );
+  const state = cardState(bank, card, balance);
+  queueIfChanged({ mcId, object: cardQzid(bank.qzid, id), type: 'card', state }, without(state, ['as_of']));
 }
 
 function onCards(mcId: number, bank: Bank, { cards, previous, balanceOf }: Notice<'cards'>): void {

@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { background } from '#core/base/background';
 import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
 import { primaryIds } from '#core/sharing/pass/companies';
@@ -32,7 +33,8 @@ export const syncOperations = {
     const mcId = idOrNull(id);
     if (mcId === null) await readCompanies();
     await syncNow(mcId);
-    for (const each of mcId === null ? primaryIds() : [mcId]) tablesNow(each);
+    for (const each of mcId === null ? primaryIds() : [mcId])
+      background('[netsync] reading the vault', () => tablesNow(each));
     return syncLogStatus();
   },
 

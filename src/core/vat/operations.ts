@@ -33,7 +33,7 @@ import { deriveVatProfile } from './profile/derive';
 import type { VatProfileInput } from './profile/record';
 import { type Supplier, setSupplierRule, UNNAMED_SUPPLIER } from './profile/supplier-rules';
 import { prepareVatRun } from './runs';
-import type { ShownVatRun, VatRunPreview } from './runs/record';
+import type { ShownVatRun, VatRunPreview, VatRunSummary } from './runs/record';
 import { checkTaxId } from './tax-numbers';
 import { requesterFor, viesCheck } from './vies';
 import { storeVies } from './vies/answers';
@@ -87,14 +87,21 @@ function forScreen({ summary, items }: VatRunPreview): ShownVatRun {
   return { summary, items: { documents, transactions: items.transactions.filter(needsTyping) } };
 }
 
+/** What somebody signs with a run. */
+function signedFigures({ inputsHash, returns, refunds, ecSales }: VatRunSummary): string {
+  return JSON.stringify([inputsHash, returns, refunds, ecSales]);
+}
+
 async function freezePrepared(mcId: number, shownHash: string): Promise<{ run: FrozenRunSummary }> {
   assertRole(mcId, 'docs.add');
-  const preview = prepared().get(mcId);
-  if (preview?.summary.inputsHash !== shownHash) {
-    throw new Error('Prepare the run again — something changed since it was shown.');
-  }
+  const changed = new Error('Prepare the run again — something changed since it was shown.');
+  const shown = prepared().get(mcId)?.summary;
+  if (shown?.inputsHash !== shownHash) throw changed;
   // A second press finds nothing to keep.
   prepared().delete(mcId);
+  // Papers and kept runs may have come from a colleague meanwhile.
+  const preview = await prepareVatRun(mcId, shown.from, shown.to);
+  if (signedFigures(preview.summary) !== signedFigures(shown)) throw changed;
   return { run: await freezeVatRun(mcId, preview, authorLabel()) };
 }
 

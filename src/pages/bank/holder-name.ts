@@ -2,6 +2,7 @@
 import { commonBeginning, isAccountSuffix, stripAccountSuffix } from '#shared/account-names';
 import { isPortalKind } from '#shared/bank-kinds';
 import type { WalletAccount } from '#shared/bank-records';
+import { NAMELESS } from '#shared/holder-name';
 import { hasIbanShape } from '#shared/iban';
 import type { ManagedClient } from '#shared/managed-client';
 import { trimmedOrNull } from '#shared/values';
@@ -55,5 +56,5 @@ function looksLikeNumber(name: string): boolean {
 }
 
 function firstName(...names: Name[]): string {
-  return names.map(trimmedOrNull).find(Boolean) ?? 'Account holder';
+  return names.map(trimmedOrNull).find(Boolean) ?? NAMELESS;
 }

@@ -3,7 +3,7 @@ import { sizedTogether } from '#pages/charts/sizing';
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
-import { redraw } from '#pages/kit/screens/redraw';
+import { redraw, scrollPlace } from '#pages/kit/screens/redraw';
 import { emptyState } from '#pages/kit/states';
 import { approvedTodayBanner } from './approval/previous-year';
 import { carriedBanner, nextYearBanner } from './banners';
@@ -29,9 +29,9 @@ export function paint(ctx: BudgetContext): void {
   const head = page?.head?.(ctx) ?? {};
   header(ctx, head);
   footer(ctx, noteOf(ctx, page), head.source);
-  const { scrollTop } = ctx.s.root;
+  const returnToPlace = scrollPlace(ctx.s.root);
   sizedTogether(() => redraw(ctx.page, () => [ctx.deptSeat ? [] : top(ctx), content(ctx, page)].flat()));
-  ctx.s.root.scrollTop = scrollTop;
+  returnToPlace();
 }
 
 function isEmptyYear({ report, preview, view }: BudgetContext): boolean {

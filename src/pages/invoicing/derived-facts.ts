@@ -9,6 +9,7 @@ import type {
   InvoicePayment,
   SalesInvoice,
 } from '#shared/invoicing/records';
+import { requestNamedIn } from '#shared/payment-requests/reference';
 import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -87,7 +88,7 @@ export function effective<Invoice extends SalesInvoice>(ctx: InvoiceContext, inv
   const charter = !source && others.length === 0 ? /^APA, charter (.+?) \d/.exec(line?.name ?? '')?.[1] : undefined;
   const paid = request?.qz_ref
     ? undefined
-    : payments.find(({ tolvik, reference }) => tolvik && /^QZ-[0-9A-F]{6}$/.test(reference ?? ''));
+    : payments.find(({ tolvik, reference }) => tolvik && reference && requestNamedIn(reference) === reference);
   if (!charter && !paid) return invoice;
   return {
     ...invoice,

@@ -1,6 +1,7 @@
 /** What several screens read of a company before they draw. */
 import { bridge } from '#pages/kit/bridge';
 import type { StoredTransaction } from '#shared/bank-records';
+import { NAMELESS } from '#shared/holder-name';
 import { trimmedOrNull } from '#shared/values';
 
 export interface AccountHolder {
@@ -24,7 +25,7 @@ export async function storedHolder(mcId: number): Promise<AccountHolder> {
   const profile = card?.profile;
   const first = (...values: unknown[]) => values.map(trimmedOrNull).find(Boolean) ?? undefined;
   return {
-    name: first(profile?.legalName, client?.legal_name) ?? 'Account holder',
+    name: first(profile?.legalName, client?.legal_name) ?? NAMELESS,
     address: first(profile?.registeredAddress),
     registrationNumber: first(client?.registration_number, profile?.registrationNumber),
     vatNumber: first(client?.vat_number, profile?.vatNumber),

@@ -74,7 +74,7 @@ function yearSection(panel: Panel, { id, year, verified }: RulePackInfo, figures
 }
 
 function verificationSection(
-  { mcId, show }: Panel,
+  { mcId, show, reread }: Panel,
   { id, version, verified }: RulePackInfo,
   figures: FigureFields,
 ): HTMLElement {
@@ -93,8 +93,11 @@ function verificationSection(
         return unread.focus();
       }
       if (!by.value.trim()) return by.focus();
-      const packsOfRun = await bridge.payrollVerifyPack(mcId, id, version, by.value, note.value, figures.changed());
-      show({ packsOfRun, packs: await bridge.payrollRulePacks(mcId) });
+      show({
+        packsOfRun: await bridge.payrollVerifyPack(mcId, id, version, by.value, note.value, figures.changed()),
+      });
+      // The drafts are computed anew.
+      await reread();
       toast('Verification recorded — the pack can now run');
     },
   });

@@ -39,7 +39,7 @@ test('a role is given only by someone who holds all of it', () => {
     listed('Helena', 'owner', { abilities: [...roleDefaults('manager'), ...roleDefaults('owner')] }),
   );
   expect(otherGivers(roleDefaults('manager'), [owner])).toBe(
-    'Helena can invite an owner. Tolvik (support@tolvik.example) can invite a captain.',
+    'Helena can invite an owner. You (once you switch on “See guest preference sheets” for yourself) can invite a captain.',
   );
   expect(roleSummary('owner')).toBe('19 abilities · manage people, approve payments, edit the budget …');
 });

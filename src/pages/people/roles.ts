@@ -42,8 +42,13 @@ export function assignableRoles(held: readonly string[]): Role[] {
   return ROLES.filter((role) => roleDefaults(role).every((ability) => selfOnly(ability) || held.includes(ability)));
 }
 
-/** Names those who may give the role. */
-export function giversOf(role: string, members: readonly Member[]): string {
+/** Names those who may give the role, to somebody with these abilities. They may only lack a switch of their own. */
+export function giversOf(role: string, members: readonly Member[], held: readonly string[]): string {
+  const lacking = roleDefaults(role).filter((ability) => !selfOnly(ability) && !held.includes(ability));
+  if (lacking.every((ability) => maySwitchOn(held, ability))) {
+    const switches = lacking.map((ability) => `“${ABILITY_LABEL.get(ability)}”`);
+    return `you (once you switch on ${joinWords(switches)} for yourself)`;
+  }
   const givers = members.filter(
     ({ status, abilities }) => status === 'active' && assignableRoles(abilities).some((given) => given === role),
   );
@@ -56,10 +61,10 @@ export function otherGivers(held: readonly string[], members: readonly Member[])
   const own = assignableRoles(held);
   const byGivers = Map.groupBy(
     ROLES.filter((role) => !own.includes(role)),
-    (role) => giversOf(role, members),
+    (role) => giversOf(role, members, held),
   );
   const sentences = [...byGivers].map(([givers, roles]) => {
-    return `${givers} can invite ${joinWords(
+    return `${capitalize(givers)} can invite ${joinWords(
       roles.map((role) => withArticle(roleWord(role).toLowerCase())),
       'or',
     )}.`;

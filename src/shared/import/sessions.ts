@@ -175,6 +175,8 @@ export interface ImportSummary {
   cursor: number;
   status: 'open' | 'committed' | 'undone';
   counts: ImportCounts;
+  /** Whether any payment of the company is known. Until then no line can find its own. */
+  isBankRead: boolean;
   autoAccept: boolean;
   /** Null until the person has answered. */
   unpaidToPay: boolean | null;

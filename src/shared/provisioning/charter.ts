@@ -204,6 +204,8 @@ export type CharterDetail = CharterAccount & {
     low_bp: number;
   };
   refund: ApaRefund | null;
+  /** The bill of a refund that was rejected or withdrawn in To Pay, where no list has it any more. */
+  dropped_refund?: string | null;
   /** The first one sent. */
   statement: Statement | null;
   statements: Statement[];

@@ -1,7 +1,9 @@
 /** A screen asks for a report, its series and a check of every bill together. They share one reading of the year. */
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { perRun } from '#core/base/lifecycle';
 import { dataVersion } from '#core/store/db';
 import { after, type Cancel } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 
 /** A year's money is large, and worth its memory only while someone is looking. Each look keeps it again. */
@@ -12,13 +14,54 @@ interface Shared {
   cancelForgetting: Cancel;
 }
 
-const held = perRun(() => ({ version: -1, reads: new Map<string, Shared>() }));
+type SharedReads = Map<string, Shared>;
+
+const held = perRun(() => ({ version: -1, reads: new Map() as SharedReads }));
 
 /** For a change that the database does not show. */
 export function forgetSharedReads(): void {
-  const { reads } = held();
-  for (const { cancelForgetting } of reads.values()) cancelForgetting();
-  reads.clear();
+  for (const { cancelForgetting } of held().reads.values()) cancelForgetting();
+  held().reads = new Map();
+}
+
+/** Another map once anything has changed. */
+function presentReads(): SharedReads {
+  const current = dataVersion();
+  if (current !== held().version) forgetSharedReads();
+  held().version = current;
+  return held().reads;
+}
+
+function shared<Answer>(reads: SharedReads, name: string, read: () => Promise<Answer>): Promise<Answer> {
+  const forget = () => void reads.delete(name);
+  const known = reads.get(name);
+  known?.cancelForgetting();
+  const answer = known ? (known.answer as Promise<Answer>) : read();
+  if (!known) answer.catch(forget);
+  reads.set(name, { answer, cancelForgetting: after(KEPT_MS, forget) });
+  return answer;
+}
+
+interface View {
+  /** What was shared when it began to read. */
+  began?: SharedReads;
+  /** Null once it has ended. What it has set going in the background may live on. */
+  reads: Map<string, Promise<unknown>> | null;
+}
+
+const viewUnderWay = new AsyncLocalStorage<View>();
+
+/**
+ * What `work` asks of `untilDataChanges` is read once for all of it, also while others write: as a long history arrives,
+ * each part of a screen would otherwise read the year anew. Only for what is shown. Whoever acts on it must read afresh.
+ */
+export async function readingOnce<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  const view: View = { reads: new Map() };
+  try {
+    return await viewUnderWay.run(view, work);
+  } finally {
+    view.reads = null;
+  }
 }
 
 /**
@@ -27,16 +70,12 @@ export function forgetSharedReads(): void {
  * answer, and must not change it.
  */
 export function untilDataChanges<Answer>(key: readonly unknown[], read: () => Promise<Answer>): Promise<Answer> {
-  const { reads, version } = held();
-  const current = dataVersion();
-  if (current !== version) forgetSharedReads();
-  held().version = current;
   const name = JSON.stringify(key);
-  const forget = () => void reads.delete(name);
-  const known = reads.get(name);
-  known?.cancelForgetting();
-  const answer = known ? (known.answer as Promise<Answer>) : read();
-  if (!known) answer.catch(forget);
-  reads.set(name, { answer, cancelForgetting: after(KEPT_MS, forget) });
-  return answer;
+  const present = presentReads();
+  const view = viewUnderWay.getStore();
+  if (!view?.reads) return shared(present, name, read);
+  view.began ??= present;
+  // After a change it rests on what the view has read before, and is nobody else's.
+  const readHere = () => (view.began === present ? shared(present, name, read) : read());
+  return getOrCreate(view.reads, name, readHere) as Promise<Answer>;
 }

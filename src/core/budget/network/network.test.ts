@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { HOUR_MS, SECOND_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -142,7 +142,8 @@ test('rates are fetched from the last kept day, at most hourly, and only sound o
   // A year that was planned long ago keeps its payments in other currencies.
   logPlan(sandbox, {}, { fiscal_year: 2024 });
   await core.sync();
-  expect(await refresh(mcId)).toBe(true);
+  await clock.jump(MINUTE_MS);
+  expect(await refreshAfterSync()).toBe(true);
   expect(asked().slice(-2)).toEqual([
     ['2024-04-07', '2025-05-11'],
     ['2023-12-25', '2024-04-06'],

@@ -106,11 +106,15 @@ async function fetchSpan(primary: number, from: string, to: string): Promise<boo
 }
 
 /** Payments of every planned year are converted, however long ago they were made. */
-async function fetchEarlier(primary: number): Promise<void> {
+function firstNeeded(): string | null {
   const [firstYear] = pilotCompanies()
     .flatMap((id) => yearsOf(id).slice(0, 1))
     .sort();
-  const first = firstYear && addDays(makeDay(firstYear, 1, 1), -RATE_LOOKBACK_DAYS);
+  return firstYear === undefined ? null : addDays(makeDay(firstYear, 1, 1), -RATE_LOOKBACK_DAYS);
+}
+
+async function fetchEarlier(primary: number): Promise<void> {
+  const first = firstNeeded();
   let { since } = state().store;
   while (first && since && first < since) {
     const [, from = first] = [first, addDays(since, -MAX_DAYS)].sort();
@@ -144,8 +148,15 @@ export function refresh(mcId: number, today = localDay()): Promise<boolean> {
   return fx.fetching;
 }
 
+/** On a new Mac a plan may come after the first rates, and its year's money would be too low until it has its own. */
+function lacksPlanned(): boolean {
+  const { fetched_at, since } = state().store;
+  return fetched_at === null || (since !== null && (firstNeeded() ?? since) < since);
+}
+
 function isDue(at = now()): boolean {
-  return at - state().lastTry >= (fetchedAt() === null ? FIRST_EVERY_MS : EVERY_MS);
+  const waited = at - state().lastTry;
+  return waited >= EVERY_MS || (waited >= FIRST_EVERY_MS && lacksPlanned());
 }
 
 /** On a new Mac the first figures wait for the rates. Without them, money in other currencies would be missing. */

@@ -12,7 +12,7 @@ import type { SeedInput } from './records';
 const PROFILE = { loa_cm: 4550, use: 'charter_and_owner' };
 
 const line = (fields: Partial<NewLine>) => lineBody({ plan: 'p', fiscal_year: 2025, kind: 'vessel', ...fields });
-const spent = (months: number) => ({ months, by_head: { P04: 1_234_567 }, by_month: {} });
+const spent = (months: number) => ({ months, known: months, by_head: { P04: 1_234_567 }, by_month: {} });
 
 function draft(fields: Partial<SeedInput>) {
   let minted = 0;
@@ -142,7 +142,7 @@ test('last year is read from the history by each head’s method', () => {
     // The accountant, who is paid each quarter.
     P04: { '2026-01': 147_500, '2026-04': 147_500 },
   };
-  const history = { months: 9, by_head, by_month };
+  const history = { months: 9, known: 9, by_head, by_month };
   const entries = Object.entries(lastYearOf({ fiscal_year: 2026, previous: null, outturn: null, history }));
   expect(entries.map(([head, entry]) => [head, entry.seed_minor])).toEqual([
     ['O10', 1_650_000],
@@ -157,6 +157,7 @@ test('a first year that was no whole one counts as a whole year’s costs', () =
   const wages = Object.fromEntries(range(9).map((month) => [`2026-${pad2(month + 3)}`, 1_840_000]));
   const history = {
     months: 9,
+    known: 9,
     by_head: { P01: 16_560_000, P03: 1_860_000, P05: 900_000 },
     // The flag's fee was paid in three parts, and that was all.
     by_month: { P01: wages, P03: premiums, P05: { '2026-03': 300_000, '2026-04': 300_000, '2026-05': 300_000 } },
@@ -173,14 +174,14 @@ test('a first year that was no whole one counts as a whole year’s costs', () =
   const previous = { fiscal_year: 2026, approved_version: 1, lines: [] };
   const outturn = [{ head: 'P01', projected_minor: 18_400_000, method: 'monthly_fixed' }];
   expect(seeds({ previous, outturn })).toEqual([['P01', 22_080_000, 18_400_000]]);
-  expect(seeds({ previous, outturn, history: { ...history, months: 12 } })).toEqual([['P01', 18_400_000, 18_400_000]]);
+  expect(seeds({ previous, outturn, history: { ...history, known: 12 } })).toEqual([['P01', 18_400_000, 18_400_000]]);
   // A yard period was paid once, and deck stores only in the season. That was all.
   const method = 'annual_spread';
   const lines = ['O07', 'P10'].map((head) => lineBody({ plan: '', fiscal_year: 2026, head, method, kind: 'vessel' }));
   const once = { O07: { '2026-06': 200_000, '2026-07': 200_000, '2026-08': 200_000 }, P10: { '2026-04': 9_000_000 } };
   const spent = { O07: 600_000, P10: 9_000_000 };
   const report = Object.entries(spent).map(([head, projected_minor]) => ({ head, projected_minor, method }));
-  const known = { months: 9, by_head: spent, by_month: once };
+  const known = { months: 9, known: 9, by_head: spent, by_month: once };
   expect(seeds({ previous: { ...previous, lines }, outturn: report, history: known })).toEqual([
     ['O07', 600_000, 600_000],
     ['P10', 9_000_000, 9_000_000],

@@ -1,14 +1,16 @@
 /** What a company's past says about its next year: the plan before, and twelve months of spending by head. */
 import { inTurns } from '#core/base/steps';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { CASH_TRANSFERS } from '#shared/budget/engine/figures';
 import { HEAD_CODES, headOfCategory } from '#shared/budget/heads';
 import { lineBody } from '#shared/budget/plan/bodies';
 import type { LineBody, LineRow, PlanRow } from '#shared/budget/plan/records';
 import { netParts, type Placement, placementSteps, settledOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
-import { getOrCreate, indexBy, sum } from '#shared/collections';
+import { getOrCreate, indexBy, range, sum } from '#shared/collections';
 import { addDays, addMonths, localDay, monthOf, startOfMonth } from '#shared/days';
-import { isOneOf } from '#shared/values';
+import { isOneOf, isPresent } from '#shared/values';
 import { moneyOf } from '../inputs';
 import { allocsOf, linesOf, periodsOf, planOf, yearsOf } from '../store';
 import { inKeyOrder } from './amounts';
@@ -79,6 +81,16 @@ function byHeadAndMonth(placements: readonly Placement[], lines: readonly LineRo
   return inKeyOrder(spent).filter(([, months]) => sum(Object.values(months)) > 0);
 }
 
+/** How many of the twelve months have passed since the company first spent anything. In some of them it may have been idle. */
+function monthsKnown(mcId: number, money: readonly MoneyItem[]): number {
+  const thisMonth = startOfMonth(localDay());
+  const months = range(12).map((ago) => monthOf(addMonths(thisMonth, -1 - ago)));
+  const scope = scopeSql(mcId);
+  const first = sql<string | null>(`SELECT min(date) FROM bank_transactions WHERE ${scope.sql} AND direction = 'out'`);
+  const since = [first.pluck().get(...scope.args), ...money.map(({ date }) => date)].filter(isPresent).sort()[0];
+  return months.filter((month) => month >= monthOf(since ?? thisMonth)).length;
+}
+
 /** Null when nothing was spent. The year only chooses the plan whose lines place the money. */
 export async function history(
   mcId: number,
@@ -92,6 +104,7 @@ export async function history(
   const by_head = Object.fromEntries(heads.map(([head, months]) => [head, sum(Object.values(months))]));
   return {
     months: new Set(money.map((item) => monthOf(item.date))).size,
+    known: monthsKnown(mcId, money),
     by_head,
     by_month: Object.fromEntries(heads),
     spent_minor: sum(Object.values(by_head)),

@@ -16,6 +16,8 @@ export const LEAST_MONTHS = 9;
 export interface SpendingHistory {
   /** How many of them had spending. */
   months: number;
+  /** How many have passed since the first spending that is known. */
+  known: number;
   by_head: Record<string, number>;
   /** By head, then by "YYYY-MM". */
   by_month: Record<string, Record<string, number>>;
@@ -94,7 +96,7 @@ function monthNumber(month: string): number {
  * A year of a cost that kept returning since a company's first months, such as wages or a quarterly premium: each payment
  * stands for the time to the next. Null for any other cost, and once the history holds a whole year.
  */
-function yearOfReturning({ months: known, by_head, by_month }: SpendingHistory, head: string): number | null {
+function yearOfReturning({ known, by_head, by_month }: SpendingHistory, head: string): number | null {
   const paid = Object.entries(by_month[head] ?? {}).flatMap(([month, minor]) => (minor > 0 ? monthNumber(month) : []));
   if (known < LEAST_MONTHS || known >= YEAR || paid.length < 3) return null;
   const between = (Math.max(...paid) - Math.min(...paid)) / (paid.length - 1);
@@ -109,7 +111,7 @@ function yearFromHistory(history: SpendingHistory, head: string, spent: number, 
   if (method === 'dated') return yearOfReturning(history, head) ?? round100Up(spent);
   // A fixed cost is best told by its latest month.
   const fixed = method === 'monthly_fixed' ? latestOfFixed(history.by_month[head] ?? {}) : null;
-  return fixed === null ? seedLast12(spent, history.months) : round100Up(YEAR * fixed);
+  return fixed === null ? seedLast12(spent, history.known) : round100Up(YEAR * fixed);
 }
 
 function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]): [string, LastYearEntry][] {

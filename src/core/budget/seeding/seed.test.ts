@@ -134,6 +134,18 @@ test('the history is twelve whole months, in which a paid bill counts once and w
   });
 });
 
+test('a month in which nothing was spent is no reason to plan for more than the year has cost', async () => {
+  const { bridge, mcId } = await startWithBudget({}, { fiscal_year: 2024 });
+  // She lay idle in June 2025.
+  for (const month of ['2025-05-01', ...range(11).map((each) => addMonths('2025-07-01', each))]) {
+    pay(mcId, `insurance ${month}`, month, 1000, 'Insurance');
+    pay(mcId, `travel ${month}`, month, 1000, 'Travel & transport');
+  }
+  const draft = await bridge.budget2Seed(mcId, 2027, { from: 'last12', dry: true });
+  const year = { annual_minor: 1_100_000 };
+  expect(draft).toMatchObject({ result: { lines: [{ body: year }, { body: year }] } });
+});
+
 test('a shore company starts empty or from its spending, year after year', async () => {
   const { bridge, mcId, clock } = await startSignedIn({
     companies: ['management'],

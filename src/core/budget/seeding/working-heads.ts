@@ -89,7 +89,7 @@ function companyHeads(input: SeedInput): WorkingHeads {
   if (!history || history.months < LEAST_MONTHS) return refuseForLackOfFigures(input);
   const heads: WorkingHeads = {};
   for (const [key, spent] of Object.entries(history.by_head)) {
-    heads[key] = { bucket: 'single', annual_minor: seedLast12(spent, history.months), from: 'last12', market: null };
+    heads[key] = { bucket: 'single', annual_minor: seedLast12(spent, history.known), from: 'last12', market: null };
   }
   return heads;
 }

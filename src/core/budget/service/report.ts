@@ -3,7 +3,7 @@ import { promptly, type Steps } from '#core/base/steps';
 import { accessOf } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { usualBasis } from '#shared/budget/engine/figures';
-import { reportInForce } from '#shared/budget/report/in-force';
+import { inputInForce } from '#shared/budget/report/in-force';
 import type { Placement } from '#shared/budget/report/placement';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
 import { dayParts, localDay } from '#shared/days';
@@ -50,14 +50,15 @@ export function yearAsItStands(mcId: number, fiscalYear: number): Promise<Year |
   });
 }
 
-/** The year's report with the figures that the owner approved. */
-export function yearInForce(mcId: number, { report }: Pick<Year, 'report'>): BudgetReport {
-  const [primary, { qzid }] = [primaryOf(mcId), report.plan];
-  return reportInForce(
-    report,
+/** The year's report by the budget that the owner approved. */
+export async function yearInForce(mcId: number, { input, report }: Year): Promise<BudgetReport> {
+  const [primary, { qzid }] = [primaryOf(mcId), input.plan];
+  const inForce = inputInForce(
+    input,
     () => versionsOf(primary, qzid),
     () => movesOf(primary, qzid),
   );
+  return inForce === input ? report : promptly(reportOf(inForce));
 }
 
 export async function readYearAhead(mcId: number): Promise<void> {

@@ -12,7 +12,7 @@ export function markPayment(mcId: number, transferId: string, status: Compliance
     INSERT INTO compliance_marks (managed_client_id, transfer_id, status) VALUES (?, ?, ?)
     ON CONFLICT (managed_client_id, transfer_id) DO UPDATE SET status = excluded.status, updated_at = CURRENT_TIMESTAMP
   `).run(mcId, transferId, status);
-  markDirtyLazy(mcId, 'documents');
+  markDirtyLazy(mcId, 'payment status');
 }
 
 /** The marks come first: there are few, and a ledger is long. */

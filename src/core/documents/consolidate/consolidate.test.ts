@@ -9,6 +9,7 @@ import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
+import { parseAndStore } from '../ingest';
 import { dismissDocument, linkDocument, unlinkDocument } from '../links';
 import { listLinksForInvoice } from '../links/lists';
 import { deletableDocument, linkableDocument, shownDocument } from '../rights';
@@ -36,6 +37,14 @@ test('the spellings of one thing give one key', () => {
     'FRAB123456',
   ]);
   expect(['ACME d.o.o.', 'Acmé', 'The Acme S.r.l.'].map(normVendor)).toEqual(['ACME', 'ACME', 'ACME']);
+});
+
+test('a file that is added again is the document into which its own was folded', async () => {
+  const kept = addDocument(mcId, KEPT);
+  const copy = addDocument(mcId, { bytes: 'scan' });
+  const path = documentRow(copy)?.file_path ?? '';
+  mergeDocumentInto(kept, copy, 'the same invoice');
+  expect((await parseAndStore(mcId, path)).id).toBe(kept);
 });
 
 test("the bank's copy folds into the operator's after a backup, and leaves it its reading, link and address", async () => {

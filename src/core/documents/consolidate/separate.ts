@@ -16,7 +16,7 @@ import {
 } from '../rows';
 import { referencesOf, TAKEN_COLUMNS, takeFileAndReading } from './fold';
 import { afterFold } from './index';
-import { SAME_FILE } from './keys';
+import { areOneInvoice, SAME_FILE } from './keys';
 
 /** A row of `document_merge_log`. Folds of earlier releases have none of the last three. */
 interface FoldRow {
@@ -133,7 +133,8 @@ function restoreRow(row: DocumentRow, keeperId: number): number {
   return row.id;
 }
 
-function undo(fold: FoldRow, separate: 'merged' | 'keeper' = 'merged'): number {
+/** `separate` names the document that no pass folds again. */
+function undo(fold: FoldRow, separate: 'merged' | 'keeper' | null = 'merged'): number {
   const keeper = documentRow(fold.keeper_id);
   const merged = parseJson(fold.merged_row);
   if (!keeper) throw new Error('That document has been deleted or joined with another since.');
@@ -147,8 +148,10 @@ function undo(fold: FoldRow, separate: 'merged' | 'keeper' = 'merged'): number {
     recordDecision({ ...decision, invoice_id: decision.invoice_id === kept.id ? row.id : keeper.id });
   }
   sql('DELETE FROM document_merge_log WHERE id = ?').run(fold.id);
-  const { id: invoice_id, managed_client_id } = separate === 'merged' ? row : keeper;
-  recordDecision({ managed_client_id, invoice_id, transfer_id: '', decision: 'separate' });
+  if (separate) {
+    const { id: invoice_id, managed_client_id } = separate === 'merged' ? row : keeper;
+    recordDecision({ managed_client_id, invoice_id, transfer_id: '', decision: 'separate' });
+  }
   for (const id of [keeper.id, row.id]) {
     syncAliasColumns(id);
     queueDoc(id);
@@ -179,6 +182,22 @@ export function correctFolded(keeperId: number, key: string, reading: DocumentCo
     sql('UPDATE document_merge_log SET merged_row = ? WHERE id = ?').run(corrected, id);
   }
   return before;
+}
+
+/**
+ * A colleague has typed figures of a folded paper by which it is no paper of the invoice. Had they come before the fold, there
+ * would have been none, and the colleague's device makes none.
+ */
+export function takeOutUnlike(keeperId: number, key: string): void {
+  const folds = sql<FoldRow>(`${OF_PAPERS} AND keeper_id = ? AND ${FOLDED_KEY} = ?`).all(keeperId, key);
+  const apart = transaction(() =>
+    folds.flatMap((fold) => {
+      const keeper = documentRow(keeperId);
+      const paper = record(parseJson(fold.merged_row)) as unknown as DocumentRow;
+      return keeper && !areOneInvoice(keeper, paper) ? [undo(fold, null)] : [];
+    }),
+  );
+  if (apart.length > 0) afterFold([keeperId, ...apart]);
 }
 
 /**

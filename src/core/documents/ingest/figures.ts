@@ -162,16 +162,19 @@ export function passOnFigures(documentId: number, shown: JsonRecord): void {
 
 /**
  * What a colleague has changed of a folded paper, which may be the only one they have. It holds for the invoice, and what was
- * typed of that for the paper. Where both changed one figure, the colleague's device joins them when it folds the papers.
+ * typed of that for the paper. False where both changed one figure: if the papers still are of one invoice, the colleague's
+ * device joins them when it folds them.
  */
-export function joinFigures(documentId: number, paper: string, seen: JsonRecord, mine: JsonRecord): void {
+export function joinFigures(documentId: number, paper: string, seen: JsonRecord, mine: JsonRecord): boolean {
   const row = documentRow(documentId);
-  if (!row) return;
+  if (!row) return true;
   const theirs = shownFigures(validate(readingOfRow(row)));
   const { row: joined, lost } = joinRows({ seen, mine, theirs }, joinRulesOf(DOCUMENT_FIGURES));
   if (joined && differences(theirs, joined).length > 0) writeFigures(row, joined, null);
+  if (lost.length > 0) return false;
   const standing = documentRow(documentId);
-  if (standing && lost.length === 0) tellOfFile(standing, paper, mine);
+  if (standing) tellOfFile(standing, paper, mine);
+  return true;
 }
 
 /** What somebody saw on this device when they first typed the document's figures; null when they were typed elsewhere. */

@@ -16,6 +16,7 @@ import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { background } from '#core/base/background';
 import { removePath, unreadableWords, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { resolveDocRef } from '#core/documents/consolidate/identity';
 import { freeCopyPath, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#core/documents/rows';
@@ -24,6 +25,7 @@ import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import { get } from '#core/store/managed-clients';
+import { docQzid } from '#shared/doc-qzid';
 import { inferMime } from '#shared/mime';
 import { getInvoice, rowToStored, type StoredDocument } from './stored';
 import { copyReadingFromSibling, readingColumns, writeReading } from './write-reading';
@@ -67,6 +69,12 @@ async function readFileOnce(mcId: number, sha: string, path: string): Promise<Re
 /** The file's reading, without storing the file. */
 export async function readDocumentOnce(mcId: number, path: string): Promise<ParsedDocument> {
   return (await readFileOnce(mcId, sha256Hex(await readFile(path)), path)).reading;
+}
+
+/** The document into which the one of this file was folded. */
+function standingFor(mcId: number, hash: string): StoredDocument | null {
+  const id = resolveDocRef(mcId, docQzid(hash));
+  return id === null ? null : getInvoice(id);
 }
 
 function heldDocument(mcId: number, hash: string): StoredDocument | null {
@@ -118,6 +126,8 @@ export async function parseAndStore(mcId: number, path: string): Promise<StoredD
   const hash = sha256Hex(bytes);
   const held = heldDocument(mcId, hash);
   if (held) return existsSync(held.filePath) ? held : (restoreFile(held, path, bytes) ?? held);
+  const standing = standingFor(mcId, hash);
+  if (standing) return standing;
 
   const read = await readFileOnce(mcId, hash, path).catch((error) => {
     throw plainReadingError(error);

@@ -2,7 +2,7 @@
 import { buildReport } from '#core/budget/by-category/report';
 import { pilotOnFirst } from '#core/budget/network/pilot';
 import { runningYear } from '#core/budget/running-year';
-import { yearAsItStands } from '#core/budget/service/report';
+import { yearAsItStands, yearInForce } from '#core/budget/service/report';
 import { movesOf } from '#core/budget/store';
 import { guardedAnswer } from '#core/store/guarded';
 import { nextTurn } from '#shared/async';
@@ -14,6 +14,7 @@ async function budgetV2Widget(mcId: number, fiscalYear: number): Promise<BudgetW
   const year = (await pilotOnFirst(mcId, fiscalYear)) ? await yearAsItStands(mcId, fiscalYear) : null;
   if (!year) return null;
   const { plan, totals, months, buckets, reserve, unconverted } = year.report;
+  const { totals: inForce } = await yearInForce(mcId, year);
   const otherCurrencies: BudgetWidget['otherCurrencies'] = {};
   for (const { currency, minor } of unconverted) otherCurrencies[currency] = (otherCurrencies[currency] ?? 0) + minor;
   const moves = plan.carried ? [] : movesOf(mcId, plan.qzid);
@@ -42,7 +43,7 @@ async function budgetV2Widget(mcId: number, fiscalYear: number): Promise<BudgetW
       })),
       reserveBalanceCents: reserve?.balance_minor ?? null,
       needsNote: totals.needs_note,
-      linesOver: totals.lines_over + totals.over_once_paid + totals.will_be_over,
+      linesOver: inForce.lines_over + inForce.over_once_paid + inForce.will_be_over,
       movesWaiting: moves.filter(({ body }) => body.state === 'asked').length,
     },
   };

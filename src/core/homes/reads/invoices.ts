@@ -3,8 +3,8 @@
 import type { DocumentRow } from '#core/documents/rows';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
-import { isPaidAbroad, paidForDocuments, stillOwed } from '#core/payments/earlier/find';
-import { restOf } from '#core/payments/earlier/ledger';
+import { paidForDocuments } from '#core/payments/earlier/find';
+import { restToPay, stillOwed } from '#core/payments/earlier/rest';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
@@ -54,7 +54,7 @@ export function openInvoices(
         const { id, total, currency } = each;
         const payments = paid.get(id) ?? [];
         // Where payments for all of it wait or are under way, nobody has to make another.
-        const isOpen = restOf(total, currency, payments) > 0 || isPaidAbroad(total, currency, payments) === false;
+        const isOpen = restToPay(total, currency, payments) > 0;
         if (isOpen) open.push({ ...each, total: stillOwed(total, currency, payments) });
       }
       if (due.length < LOOKED_AT_TOGETHER) break;

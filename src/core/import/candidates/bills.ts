@@ -16,12 +16,13 @@ const GONE_STATES = ['withdrawn', 'denied', 'duplicate'] as const;
 function wordsFor(line: ImportLine, bill: Bill, amount: number | null): string | null {
   const isAmount = isSameAmount(line.total, amount) && currenciesAgree(line.currency, bill.currency);
   const isPayee = sameSupplier(line.supplier, bill.payeeName);
-  const number = normNumber(line.number);
-  const isNumber = number.length >= LEAST_NUMBER && number === normNumber(bill.invoiceNumber);
-  if (isNumber && (isPayee || !line.supplier || !bill.payeeName)) {
+  const [number, billNumber] = [normNumber(line.number), normNumber(bill.invoiceNumber)];
+  const areNumbered = Math.min(number.length, billNumber.length) >= LEAST_NUMBER;
+  if (areNumbered && number === billNumber && (isPayee || !line.supplier || !bill.payeeName)) {
     return `the same invoice number (${bill.invoiceNumber})${isAmount ? ' and amount' : ''}`;
   }
-  return isAmount && isPayee ? 'the same amount, to the same payee' : null;
+  // A berth's invoices are alike from month to month, but for their numbers.
+  return isAmount && isPayee && !areNumbered ? 'the same amount, to the same payee' : null;
 }
 
 export function billCandidates(line: ImportLine, bills: readonly Bill[]): BillCandidate[] {

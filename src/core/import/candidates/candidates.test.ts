@@ -226,6 +226,8 @@ test('bills in To Pay count hundredths in every currency', () => {
     expect(wordsFor({ amount: '500000', currency }, { total: 5000, currency })).toBeTruthy();
   }
   expect(wordsFor({ payeeName: 'Zed' })).toBeUndefined();
+  // Next month's invoice of the same berth is not last month's bill.
+  expect(wordsFor({ invoiceNumber: 'KM-5108' })).toBeUndefined();
   expect(wordsFor({ state: 'withdrawn' })).toBeUndefined();
   // The company's own invoice is not one that it has to pay.
   expect(wordsFor({ invoiceNumber: 'km5109' }, { side: 'sales', supplier: null })).toBeUndefined();

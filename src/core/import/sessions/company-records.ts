@@ -7,8 +7,10 @@ import { companyBanks, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { bankName } from '#shared/bank-kinds';
+import type { BankTransaction } from '#shared/bank-records';
 import type { BillRow } from '#shared/bills/row';
 import { SECOND_MS } from '#shared/days';
+import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import type { HeldDocument } from '../candidates/duplicates';
@@ -25,6 +27,23 @@ export interface LedgerPayment extends Payment {
 const BILLS_TIMEOUT_MS = 8 * SECOND_MS;
 const MOST_BILL_PAGES = 5;
 
+/** What the other side paid or got. Revolut takes its fee beside the amount that it books, and other banks within it. */
+function withoutFee({ amount, currency, direction, fee }: BankTransaction, kind: string | null): number {
+  if (!fee || fee.currency !== currency || direction !== 'out' || kind === 'revolut') return amount;
+  return round2(Math.sign(amount) * (Math.abs(amount) - fee.amount));
+}
+
+/** It grows when a bank is read. */
+export function countPayments(mcId: number): number {
+  const scope = scopeSql(mcId);
+  const query = `SELECT count(*) FROM bank_transactions WHERE ${scope.sql}`;
+  return (
+    sql<number>(query)
+      .pluck()
+      .get(...scope.args) ?? 0
+  );
+}
+
 /** Every bank's transactions, newest first. */
 export function* readPayments(mcId: number): Steps<LedgerPayment[]> {
   const stored: { payment: LedgerPayment; at: string }[] = [];
@@ -32,10 +51,11 @@ export function* readPayments(mcId: number): Steps<LedgerPayment[]> {
   for (const bank of banks) {
     const ownBankName = bankName(reportedKind(bank));
     yield* eachInSteps(eachStored(bank.id), 500, (txn) => {
-      const { id, date, amount, currency, direction, partnerName, merchant, narrative, reference, typeLabel } = txn;
+      const { id, date, currency, direction, partnerName, merchant, narrative, reference, typeLabel } = txn;
       // Without its bank's id nothing can be linked to it.
       if (id === null) return;
       const names = { partnerName, merchant, narrative, reference, typeLabel };
+      const amount = withoutFee(txn, bank.bank_kind);
       const payment = { key: txnKey(bank.id, id), id, date, amount, currency, direction, ...names, ownBankName };
       stored.push({ payment, at: `${date ?? ''} ${txn.time ?? ''}` });
     });

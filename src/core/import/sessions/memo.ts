@@ -10,7 +10,7 @@ import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { ImportLine } from '#shared/import/lines';
 import { type DuplicateFinder, duplicateFinder } from '../candidates/duplicates';
 import { type PaymentFinder, paymentFinder } from '../candidates/payments';
-import { type LedgerPayment, readBills, readHeld, readPayments } from './company-records';
+import { countPayments, type LedgerPayment, readBills, readHeld, readPayments } from './company-records';
 
 const TTL_MS = 5 * MINUTE_MS;
 const HELD_TTL_MS = 30 * SECOND_MS;
@@ -48,7 +48,7 @@ interface Owner {
 const state = perRun(() => ({
   memos: new Map<string, SessionMemo>(),
   /** A ledger is large, so only the company's that was asked for last is kept. */
-  ledger: null as (Kept<Ledger> & { mcId: number }) | null,
+  ledger: null as (Kept<Ledger> & { mcId: number; count: number }) | null,
   ledgerLoads: new SingleFlights<number, Ledger>(),
   billLoads: new SingleFlights<string, void>(),
 }));
@@ -77,9 +77,10 @@ function fresh<Value>(kept: Kept<Value> | null): Value | null {
 }
 
 async function readLedger(mcId: number): Promise<Ledger> {
+  const count = countPayments(mcId);
   const payments = await promptly(fromSnapshot(readPayments(mcId)));
   const ledger = { payments, find: paymentFinder(payments) };
-  const kept = { mcId, ...keep(ledger, TTL_MS) };
+  const kept = { mcId, count, ...keep(ledger, TTL_MS) };
   state().ledger = kept;
   after(TTL_MS, () => {
     if (state().ledger === kept) state().ledger = null;
@@ -87,10 +88,10 @@ async function readLedger(mcId: number): Promise<Ledger> {
   return ledger;
 }
 
-/** The company's payments, as they were at most five minutes ago. */
+/** The company's payments, as they were at most five minutes ago. A bank that was read since is seen at once. */
 export async function ledgerFor({ managed_client_id: mcId }: Owner): Promise<Ledger> {
   const { ledger, ledgerLoads } = state();
-  const known = ledger?.mcId === mcId ? fresh(ledger) : null;
+  const known = ledger?.mcId === mcId && ledger.count === countPayments(mcId) ? fresh(ledger) : null;
   return known ?? ledgerLoads.run(mcId, () => readLedger(mcId));
 }
 

@@ -193,6 +193,18 @@ describe('deciding the lines', () => {
     expect([candidates.map(({ key }) => key), suggested, clear]).toEqual([[`${second}:b`, `${mcId}:a`], 'match', null]);
   });
 
+  test('a bank that is connected meanwhile brings its payments', async () => {
+    const { id, isBankRead } = await start(['10/06/2026,Kalkara,1,45,']);
+    expect(isBankRead).toBe(false);
+    expect((await lineView(id, 0)).candidates).toEqual([]);
+    addPayment(mcId, 'P-1', 45, { date: '2026-06-10' });
+    expect((await lineView(id, 0)).candidates).toMatchObject([{ key: `${mcId}:P-1`, exact: true }]);
+    expect(summaryOf(id).isBankRead).toBe(true);
+    // Most banks book their fee within what they take.
+    addPayment(mcId, 'P-2', 45.61, { date: '2026-06-10', fee: { amount: 0.61, currency: 'EUR' } });
+    expect((await lineView(id, 0)).candidates).toMatchObject([{ exact: true }, { exact: true }]);
+  });
+
   test('clear matches are accepted, and no payment twice', async () => {
     addPayment(mcId, 'a', 45, { partnerName: 'Kalkara Marine' });
     addPayment(mcId, 'b', 60, { partnerName: 'Kalkara Marine' });

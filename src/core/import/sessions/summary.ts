@@ -6,6 +6,7 @@ import { platformLabel } from '#shared/import/platforms';
 import type { CommitResult, ImportAction, ImportCounts, ImportSummary, LineDecision } from '#shared/import/sessions';
 import { clamp, isRecord, parseJson } from '#shared/values';
 import { takeBackable } from '../commit/takeable';
+import { countPayments } from './company-records';
 import { linesOf, sessionRow } from './session';
 import { decisionOf, filesOf, type LineRow, lineRows, wantedLinks } from './tables';
 
@@ -89,6 +90,7 @@ export function summaryOf(sessionId: string): ImportSummary {
     cursor: clamp(session.cursor, 0, Math.max(0, lines.length - 1)),
     status: session.status,
     counts: countsOf(lines, lineRows(session.id)),
+    isBankRead: countPayments(session.managed_client_id) > 0,
     autoAccept: session.auto_accept === 1,
     unpaidToPay: unpaid === null ? null : unpaid === 1,
     createdAt: session.created_at,

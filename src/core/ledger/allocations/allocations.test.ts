@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sql } from '#core/store/db';
+import { dataVersion, sql } from '#core/store/db';
 import type { VatLineItem } from '#core/vat/document';
 import { startOfflineCore } from '#testing/core';
 import { addBank, bankTransaction } from '#testing/ledger';
@@ -130,7 +130,10 @@ test("a payment follows its documents, but never over a person's choice", async 
 
   linkDocument(bank, 'invoice', 25, [line('groceries', 1)]);
   linkDocument(bank, 'receipt', 75, [line('diesel', 1)]);
-  expect([await recomputeAllAllocations(), await recomputeAllAllocations(), notices]).toEqual([1, 1, 2]);
+  await recomputeAllAllocations();
+  const version = dataVersion();
+  // As each launch does. Whatever has been read ahead would be read again.
+  expect([await recomputeAllAllocations(), dataVersion(), notices]).toEqual([1, version, 2]);
   expect(payment()).toMatchObject({
     category: FUEL,
     categorySplit: [

@@ -70,15 +70,25 @@ function splitDocument(linked: LinkedDocument): SplitDocument {
   };
 }
 
-/** Answers whether the rows differ from those before. */
+/**
+ * Answers whether the shares differ from those before. Each launch works out every split anew, and rows that were written
+ * again as they were would end whatever has been read ahead.
+ */
 function replaceRows(payment: Payment, split: SplitEntry[], currency: string | null, invoiceIds: string): boolean {
+  const stored = sql<SplitEntry & { currency: string | null; invoiceIds: string }>(`
+    SELECT category, amount_cents AS cents, share, currency, invoice_ids AS invoiceIds FROM category_allocations
+    WHERE ${OF_PAYMENT}
+  `).all(payment);
+  const rows = split.map((entry) => ({ ...entry, currency, invoiceIds }));
+  if (isDeepStrictEqual(new Set(stored), new Set(rows))) return false;
+
   const before = allocationOf(payment.mcId, payment.transferId);
   sql(`DELETE FROM category_allocations WHERE ${OF_PAYMENT}`).run(payment);
   const insert = sql(`
     INSERT INTO category_allocations (managed_client_id, transfer_id, category, amount_cents, currency, share, invoice_ids)
     VALUES (@mcId, @transferId, @category, @cents, @currency, @share, @invoiceIds)
   `);
-  for (const entry of split) insert.run({ ...payment, ...entry, currency, invoiceIds });
+  for (const row of rows) insert.run({ ...payment, ...row });
   return !isDeepStrictEqual(before, allocationOf(payment.mcId, payment.transferId));
 }
 

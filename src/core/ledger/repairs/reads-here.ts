@@ -14,8 +14,9 @@ export function readsBankHere(mcId: number): boolean {
   if (status === 'held' || (!isHeldElsewhere && heldNetworkLeaseId(mcId))) return true;
   // Keys or a history from before the bank changed hands must not keep the new holder's rows out of the ledger.
   if (hasGivenUpBank(mcId)) return false;
+  const hasRead = Boolean(getSyncState(mcId).syncedAt);
   const family = bankSpec(client.bank_kind)?.family;
-  if (family === 'api') return hasConnectorSecrets(mcId);
-  if (family !== 'portal') return false;
-  return hasBankCredentials(mcId) || Boolean(getSyncState(mcId).syncedAt);
+  // A colleague's Mac is given the keys as well, and reads nothing by them.
+  if (family === 'api') return hasRead && hasConnectorSecrets(mcId);
+  return family === 'portal' && (hasRead || hasBankCredentials(mcId));
 }

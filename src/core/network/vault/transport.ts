@@ -99,13 +99,18 @@ interface VaultAnswer {
   retryAfterMs: number | null;
 }
 
-const pacing = perRun(() => ({ turns: Promise.resolve(), lastStart: -Infinity }));
+const pacing = perRun(() => ({ turns: Promise.resolve(), lastStart: -Infinity, gapMs: MIN_GAP_MS }));
+
+/** The app is about to end, and its last few requests would not be done in time with the usual gap between them. */
+export function endPacing(): void {
+  pacing().gapMs = 0;
+}
 
 function waitForTurn(): Promise<void> {
   const pace = pacing();
   pace.turns = pace.turns.then(async () => {
     // Never longer than the gap itself, also when the computer's clock was set back.
-    const wait = Math.min(pace.lastStart + MIN_GAP_MS - now(), MIN_GAP_MS);
+    const wait = Math.min(pace.lastStart + pace.gapMs - now(), pace.gapMs);
     if (wait > 0) await sleep(wait);
     pace.lastStart = now();
   });

@@ -10,7 +10,7 @@ import { payQzid } from '#core/sharing/program-ids';
 import { sql } from '#core/store/db';
 import { pullVault } from '#core/sync/vault/pull';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
-import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
@@ -63,6 +63,19 @@ test('a first-version fingerprint covers only a payment routed by its IBAN', asy
   expect(fingerprintCovers(first.toUpperCase(), row)).toBe(true);
   expect(fingerprintCovers(first, { ...row, payment_type: 'internal' })).toBe(false);
   expect(fingerprintCovers(first, { ...row, to_card_id: '4' })).toBe(false);
+});
+
+test('after days away the owner still sees what waits, and decides once the access is confirmed', async () => {
+  const { mcId, clock, bridge } = await startSignedIn({ as: 'owner', companies: ['aurelia'] });
+  const request = JSON.stringify({ by_person_uid: DEMO_PEOPLE.manager.uid });
+  const { id } = recordIntent(mcId, FUEL_PAYMENT, randomUUID(), request);
+  const recordId = paymentRecordIdOf(storedRow(id)) ?? '';
+  await clock.jump(4 * DAY_MS);
+  expect(await bridge.approvalsList(mcId)).toMatchObject([{ canDecide: true }]);
+  const error = expect.stringContaining('hasn’t confirmed your access');
+  expect(await bridge.approvalDecide(mcId, recordId, 'approved')).toEqual({ ok: false, error });
+  await bridge.companiesRefresh();
+  expect(await bridge.approvalDecide(mcId, recordId, 'approved')).toEqual({ ok: true });
 });
 
 test('an asked payment goes out only after an approval of the very version that is sent', async () => {

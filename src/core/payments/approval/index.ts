@@ -4,7 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { attempt, background } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
-import { canAct, denyReason, personModeFor } from '#core/identity/access';
+import { canAct, denyReason, hasRole, personModeFor } from '#core/identity/access';
 import { UNREACHABLE } from '#core/identity/passkeys/calls';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import { signedCall } from '#core/network/company-calls';
@@ -129,9 +129,10 @@ function requestOf(row: PaymentRow): JsonRecord {
   return record(parseJson(row.approval_request_json));
 }
 
+/** After days away the access is not confirmed yet, and what waits for the person is shown all the same. */
 function cannotDecideWhy(row: PaymentRow): string | null {
   if (!personModeFor(row.managed_client_id)) return SIGN_IN_TO_DECIDE;
-  if (!canAct(row.managed_client_id, 'payments.approve')) return 'Your role does not approve payments.';
+  if (!hasRole(row.managed_client_id, 'payments.approve')) return 'Your role does not approve payments.';
   const isAsker = text(requestOf(row).by_person_uid).toLowerCase() === currentPersonUid();
   return isAsker ? 'You prepared this payment — someone else approves it.' : null;
 }
@@ -240,7 +241,8 @@ export async function decide(
   const row = askedRows(mcId).find((each) => paymentRecordIdOf(each) === paymentRecordId);
   if (!row) return refused('That payment is not on this Mac yet — sync, then try again.');
   const isPreparers = decision === 'answer' || proof !== undefined;
-  const refusal = isPreparers ? denyReason(row.managed_client_id, 'payments.draft') : cannotDecideWhy(row);
+  const ability = isPreparers ? 'payments.draft' : 'payments.approve';
+  const refusal = (!isPreparers && cannotDecideWhy(row)) || denyReason(row.managed_client_id, ability);
   if (refusal) return refused(refusal);
 
   const decided = await postDecision(mcId, paymentRecordId, { ...decisionBody(row, decision, note), ...proof });

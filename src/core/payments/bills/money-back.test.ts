@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest';
+import { keep as keepRates } from '#core/budget/network/rates';
+import { linkDocument } from '#core/documents/links';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { logPlan } from '#testing/fixtures/budget';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { pay } from '#testing/fixtures/payments';
 import { succeeded } from '#testing/fixtures/provisioning';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { billsGivenBack } from './money-back';
 
 const PAYEE = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761', country: 'MT' };
 
@@ -63,4 +67,15 @@ test('a bill whose money came back is owed again in To Pay and in the budget, un
   expect(await pay(core, core, id, again)).toMatchObject({ status: 'executed' });
   expect(await standing()).toEqual({ paid_minor: 118_000, committed_minor: 0, open: [], leftOut: null });
   expect(await pay(core, core, id, again)).toMatchObject({ status: 'paid_before' });
+});
+
+test('a bill whose money came back is still owed after a deposit in another currency', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { mcId } = core;
+  keepRates({ tables: { '2026-06-10': { USD: '1.10' } }, latest: null });
+  const paper = addDocument(mcId, { source: 'bill', external_ref: 'b1', total: 1000 });
+  const back = { state: 'RETURNED', date: '2026-06-12' } as const;
+  linkDocument(paper, addPayment(mcId, 'back', 1000, back));
+  linkDocument(paper, addPayment(mcId, 'deposit', 200, { currency: 'USD', date: '2026-06-14' }));
+  expect(billsGivenBack(mcId).get('b1')).toMatchObject({ amount: 1000, currency: 'EUR' });
 });

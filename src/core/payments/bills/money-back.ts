@@ -13,7 +13,8 @@ import { joinWords } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
 import { paidForDocuments } from '../earlier/find';
-import { restOf, returnedFor } from '../earlier/ledger';
+import { returnedFor } from '../earlier/ledger';
+import { restToPay } from '../earlier/rest';
 import { payingBankName } from '../intents';
 import { type PaymentRow, wasReturned } from '../records';
 import { billsOfDocuments, isBillPaid } from './filing/papers';
@@ -77,7 +78,7 @@ const owedAgain = untilWritten((primary: number): readonly Returned[] => {
       papers.flatMap(({ id }) => paid.get(id) ?? []),
       ({ id }) => id,
     );
-    const amount = restOf(whole.amount, whole.currency, [...known, ...others]);
+    const amount = restToPay(whole.amount, whole.currency, [...known, ...others]);
     return amount > 0 ? [{ ...first, documentId: paper?.id ?? null, amount, currency: whole.currency }] : [];
   });
 });

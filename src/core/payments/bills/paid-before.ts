@@ -1,16 +1,24 @@
 /** Why a bill is not paid now: its invoice may have been paid in Banking, or by a payment that was cancelled too late. */
 import { signals } from '#core/base/signals';
 import { documentRow } from '#core/documents/rows';
-import { billPaymentDraft } from '#shared/bills/conversions';
+import { type BillPaymentDraft, billPaymentDraft } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
+import { oneOf } from '#shared/values';
 import { cancelledBefore, paidBefore } from '../earlier';
+import { moneyWords } from '../earlier/words';
 import { type Failure, failed } from './client/transport';
 import { documentOfBill, invoiceOf } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID = 'If that was for this bill, mark it as paid instead, or reject it if it is a copy.';
-const IF_PART =
-  'If that was a part of this bill, pay only the rest, under “Payments…” in Banking, and then mark the bill as paid.';
+const PAY_REST = 'pay only the rest, under “Payments…” in Banking, and then mark the bill as paid.';
+const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
+
+/** Whoever asked for the money may have taken off what has come already. */
+function ifPartOf({ payreq }: BillDetail, { amount, currency }: BillPaymentDraft): string {
+  if (!payreq) return IF_PART;
+  return `If that was a part of what was asked for, and ${moneyWords(amount, currency)} is not yet what is left of it, ${PAY_REST}`;
+}
 
 export async function paidBeforeRefusal(
   primary: number,
@@ -36,14 +44,14 @@ export async function paidBeforeRefusal(
     billId: bill.bill,
     ordered: bill.payment?.pay,
     sourceInvoiceId,
-    paper: { ...invoiceOf(bill), document_type: bill.kind === 'proforma' ? 'proforma' : 'invoice' },
+    paper: { ...invoiceOf(bill), document_type: oneOf(bill.kind, ['proforma', 'statement']) ?? 'invoice' },
   };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
   if (!verdict) return null;
   if ('refusal' in verdict) return failed(verdict.refusal);
   const { earlier, rest: amount, mayBePart, told: nowTold } = verdict;
   if (amount === 0 || amount >= draft.amount) {
-    return { ...failed(`${earlier} ${mayBePart ? IF_PART : IF_PAID}`), told: nowTold };
+    return { ...failed(`${earlier} ${mayBePart ? ifPartOf(bill, draft) : IF_PAID}`), told: nowTold };
   }
   const rest = fromBanking(amount);
   return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest, told: nowTold };

@@ -5,6 +5,7 @@ import { addDays, utcDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
+import { insertRow } from '#testing/fixtures/store';
 import { addBank } from '#testing/ledger';
 import { nameBill, recordIntent } from '../intents';
 import { paidBefore } from '.';
@@ -53,6 +54,7 @@ const OTHER_ACCOUNT = 'FR1420041010050500013M02606';
 const INVOICE = paper('RB-1001', 40);
 const PROFORMA = paper('PF-9', 45, { type: 'proforma' });
 const STATEMENT = paper(null, 12, { type: 'statement', total: 3400 });
+const SETTLEMENT = paper('QZS-1', 12, { type: 'settlement' });
 const [MAY, JUNE, JULY] = [63, 33, 2].map((issued) => paper('POL-4711', issued));
 const [FUEL_MAY, FUEL_JUNE, FUEL_JULY] = [63, 33, 2].map((issued) => paper('K-40017', issued, { total: 900 + issued }));
 
@@ -147,6 +149,13 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
       { paid: 5, by: 'hand', amount: 2400, matched: paper('RB-1002', 30, { total: 2400 }) },
     ],
     { paper: STATEMENT },
+  ],
+  ['asked', 'a payroll company’s invoice of a paid settlement', [{ paid: 9, paper: SETTLEMENT }], { paper: INVOICE }],
+  [
+    'asked',
+    'a settlement of which the payroll company’s invoice was paid',
+    [{ paid: 9, paper: paper('CP-6', 10) }],
+    { paper: SETTLEMENT },
   ],
   [
     'asked',
@@ -325,6 +334,15 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     [61, 31].map((paid) => ({ paid, paper: paper(null, paid + 3, { type: 'statement', total: 600 + paid }) })),
     { paper: paper(null, 4, { type: 'statement' }) },
   ],
+  [
+    'paid',
+    'the next month’s settlement, sooner than usual',
+    [
+      { paid: 49, paper: paper('QZS-8', 62, { type: 'settlement' }) },
+      { paid: 18, by: 'hand', words: 'Crew', matched: paper('QZS-9', 32, { type: 'settlement' }) },
+    ],
+    { paper: paper('QZS-10', 1, { type: 'settlement' }) },
+  ],
   ['paid', 'a weekly wage', [21, 14, 7].map((paid) => ({ paid, words: 'Cleaning' })), { words: 'Cleaning' }],
   [
     'paid',
@@ -343,6 +361,16 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
     'a payment request after another',
     [{ paid: 5, words: 'Berth in June QZ-1A2B3C', amount: 300, isRequest: true }],
     { words: 'Tender QZ-4D5E6F', paper: paper(null, 0) },
+  ],
+  [
+    'paid',
+    'a pro forma after what other papers asked for',
+    [
+      { paid: 30, paper: INVOICE },
+      { paid: 20, by: 'hand', words: 'thanks', amount: 640, matched: paper('HP-1', 22, { total: 640 }) },
+      { paid: 10, paper: paper('PF-8', 11, { type: 'proforma', total: 300 }) },
+    ],
+    { paper: paper('PF-9', 2, { type: 'proforma', total: 700 }) },
   ],
   ['paid', 'two invoices of one day', [{ paid: 5, paper: paper('RB-1001', 6) }], { paper: paper('RB-1002', 6) }],
   [
@@ -372,16 +400,13 @@ test.each<[expected: 'refused' | 'asked' | 'paid', name: string, earlier: Earlie
   const documents = new Map<Paper, number>();
   const documentOf = (of: Paper | undefined) => {
     if (!of) return null;
-    const {
-      number: invoice_number,
-      issued,
-      type: document_type = 'invoice',
-      total = 1000,
-      vendor: vendor_name = PAYEE,
-    } = of;
-    const id =
-      documents.get(of) ??
-      addDocument(mcId, { invoice_number, document_type, total, vendor_name, issue_date: day(issued) });
+    const { number: invoice_number, issued, type = 'invoice', total = 1000, vendor: vendor_name = PAYEE } = of;
+    const known = documents.get(of);
+    if (known) return known;
+    const document_type = type === 'settlement' ? 'payslip' : type;
+    const id = addDocument(mcId, { invoice_number, document_type, total, vendor_name, issue_date: day(issued) });
+    const settlement = { managed_client_id: mcId, run_id: id, provider_id: 1, period: '2026-05', document_id: id };
+    if (type === 'settlement') insertRow('payroll_settlements', settlement);
     documents.set(of, id);
     return id;
   };

@@ -1,14 +1,24 @@
 /** What suppliers have credited, by which less is to be paid. */
+import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
-import { isRefunded, restOf } from './ledger';
+import { compareText, joinPresent } from '#shared/text';
+import { isRefunded, matchedTo } from './ledger';
+import type { Wanted } from './owed';
+import type { EarlierPayment } from './payment';
+import { restOf } from './rest';
 import { isLikelyPayee, isSameSum, type Paying } from './same-invoice';
-import { toldSince } from './unexplained';
+import { type Sent, toldSince } from './unexplained';
 
-export interface Credit extends Paying {
+interface Credit extends Paying {
   id: number;
   day: string | null;
+}
+
+interface OpenCredit extends Credit {
+  /** The day on which it came, often after others of the supplier's invoices were paid. */
+  arrived: string | null;
 }
 
 /** By document, the credit notes that are matched to its payment, which was lower by them. */
@@ -27,10 +37,10 @@ export function creditsWith(documentIds: readonly number[]): (Credit & { documen
   ).all(JSON.stringify(documentIds));
 }
 
-const unmatched = untilWritten((primary: number): Credit[] => {
+const unmatched = untilWritten((primary: number): OpenCredit[] => {
   const scope = scopeSql(primary);
-  const credits = sql<Credit>(
-    `SELECT id, abs(total) AS amount, currency, issue_date AS day, vendor_name AS beneficiaryName
+  const credits = sql<OpenCredit>(
+    `SELECT id, abs(total) AS amount, currency, issue_date AS day, vendor_name AS beneficiaryName, date(parsed_at) AS arrived
      FROM parsed_invoices WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'credit_note' AND total
        AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = parsed_invoices.id AND link.status = 'active')`,
   ).all(...scope.args, toldSince());
@@ -38,17 +48,63 @@ const unmatched = untilWritten((primary: number): Credit[] => {
 });
 
 /** The payee's credit notes that are matched to nothing: neither taken off a payment, as far as is known, nor refunded. */
-export function openCredits(mcId: number, payee: Paying): Credit[] {
+function openCredits(mcId: number, payee: Paying): OpenCredit[] {
   return unmatched(primaryOf(mcId)).filter(
     (credit) => credit.currency === payee.currency && isLikelyPayee(payee, credit),
   );
 }
 
-/** The one that somebody has taken off what was paid of a document, since it is all that was left. */
-export function creditTakenOff(mcId: number, document: Paying, paid: readonly Paying[]): Credit | undefined {
-  if (paid.length === 0) return undefined;
-  const rest = restOf(document.amount, document.currency, paid);
-  return rest > 0
-    ? openCredits(mcId, document).find((credit) => isSameSum(credit, { ...document, amount: rest }))
-    : undefined;
+export function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
+  return { id: `credit ${id}`, standing: 'paid', amount, currency, day, how: 'with a credit note' };
+}
+
+/** The invoices that were paid less by just the sum of a credit note, in the order in which they were paid. */
+function paidLessBy(mcId: number, credit: Credit): number[] {
+  const scope = scopeSql(mcId);
+  const invoices = sql<Paying & Pick<DocumentRow, 'id' | 'qzid'>>(
+    `SELECT id, qzid, total AS amount, currency, vendor_name AS beneficiaryName FROM parsed_invoices
+     WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'invoice' AND currency = ? AND total > ?`,
+  ).all(...scope.args, toldSince(), credit.currency, credit.amount);
+  const theirs = invoices.filter((invoice) => isLikelyPayee(invoice, credit));
+  const paymentsOf = Map.groupBy(matchedTo(theirs.map(({ id }) => id)), ({ documentId }) => documentId);
+  const paidLess = theirs.flatMap(({ id, qzid, amount, currency }) => {
+    const payments = paymentsOf.get(id) ?? [];
+    const paidAt = payments.map(({ day, txn }) => joinPresent([day, txn.time], ' ')).sort();
+    return restOf(amount, currency, payments) === credit.amount ? [{ id, moment: `${paidAt.at(-1)} ${qzid}` }] : [];
+  });
+  return paidLess.sort((one, other) => compareText(one.moment, other.moment)).map(({ id }) => id);
+}
+
+/** What the payee has credited is told like money that they hold, unless it is just what was or is taken off. */
+export function creditedBy(owed: Wanted): Sent[] {
+  const isTakenOffNow = ({ amount }: Credit) =>
+    isSameSum({ ...owed, amount: owed.whole }, { ...owed, amount: owed.amount + amount });
+  const credits = owed.isPay ? [] : openCredits(owed.mcId, owed);
+  const open = [...Map.groupBy(credits, ({ amount }) => amount).values()].flatMap((alike) =>
+    alike.slice(alike[0] ? paidLessBy(owed.mcId, alike[0]).length : 0),
+  );
+  return open
+    .filter((credit) => !isTakenOffNow(credit))
+    .map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount, arrived: credit.arrived }));
+}
+
+/**
+ * With the credit note that somebody has taken off what was paid of a document, since it is all that was left. Each is taken off
+ * one invoice only, the first to be paid less by it.
+ */
+export function withCreditTakenOff(
+  mcId: number,
+  document: Paying & { id: number | null },
+  paid: readonly EarlierPayment[],
+): readonly EarlierPayment[] {
+  const rest = paid.length > 0 && restOf(document.amount, document.currency, paid);
+  if (!rest || typeof rest !== 'number') return paid;
+  const credits = openCredits(mcId, document).filter((each) => isSameSum(each, { ...document, amount: rest }));
+  const [first] = credits;
+  if (!first) return paid;
+  const takers = paidLessBy(mcId, first);
+  // The bank may not have listed its payment yet.
+  const place = takers.indexOf(document.id ?? 0);
+  const credit = credits[place < 0 ? takers.length : place];
+  return credit ? [...paid, ofCredit(credit)] : paid;
 }

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { linkDocument } from '#core/documents/links';
+import { listInvoicesCompany } from '#core/documents/lists';
 import { documentRow } from '#core/documents/rows';
 import type { PaymentOutcome } from '#core/payments/records';
 import { saveCursor } from '#core/sharing/cursors';
@@ -10,7 +11,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
@@ -21,6 +22,7 @@ import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/samples';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
+import { queueHistory, sendSlowly, writeVessels } from '#testing/sync-log';
 import { companyPaymentRows, markInDoubt, markReleased, recordIntent } from '../intents';
 
 const BY_OPERATOR = { actor: `qz:person:${DEMO_PEOPLE.operator.uid}` };
@@ -148,6 +150,32 @@ describe('an invoice that was paid', () => {
     expect(await core.bridge.paymentEarlier(id, invoice)).toMatch(/11 Jun 2026. €500.00 of €1,000.00 is still owed/);
   });
 
+  test('less a credit note that another invoice was paid less by is still owed its rest', async () => {
+    const { core, id } = await startPaying();
+    addDocument(id, { document_type: 'credit_note', total: -180, issue_date: '2026-05-20' });
+    const invoices = ['2026-06-12', '2026-06-05'].map((date) => {
+      const sourceInvoiceId = addDocument(id, { total: 1180 });
+      linkDocument(sourceInvoiceId, addPayment(id, date, 1000, { date }));
+      return { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180, sourceInvoiceId };
+    });
+    const [later, first] = await Promise.all(invoices.map((invoice) => core.bridge.paymentEarlier(id, invoice)));
+    expect(first).toContain('€180.00 was paid with a credit note');
+    expect(later).toContain('€180.00 of €1,180.00 is still owed');
+  });
+
+  test('is told of a credit note that came after another invoice was paid, until something is paid less by it', async () => {
+    const { core, id } = await startPaying();
+    const bought = () => addDocument(id, { total: 1180 });
+    const pays = (day: string, amount: number) => linkDocument(bought(), addPayment(id, day, amount, { date: day }));
+    pays('2026-06-10', 1180);
+    addDocument(id, { document_type: 'credit_note', total: -180, issue_date: '2026-06-08' });
+    const payee = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180 };
+    const next = { ...payee, sourceInvoiceId: bought() };
+    expect(await core.bridge.paymentEarlier(id, next)).toContain('€180.00 was paid with a credit note');
+    pays('2026-06-12', 1000);
+    expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
+  });
+
   test('is not paid from To Pay, where the same file was added', async () => {
     const { core, id, sent } = await startPaying();
     const bill = await approvedBill(core);
@@ -173,6 +201,22 @@ describe('an invoice that was paid', () => {
     expect(sent()).toEqual([]);
   });
 
+  test('is asked about when its supplier’s statement is paid, which came as a bill, too', async () => {
+    const { core, id, sent } = await startPaying();
+    const add = async (facts: SampleFacts) => {
+      const { added } = await core.clock.run(core.bridge.billAddFiles(id, [await sampleFile(facts)]));
+      await core.bridge.billAct(id, added[0]?.bill ?? '', 'decide', { decision: 'approve' });
+      return core.clock.run(core.bridge.billPay(id, added[0]?.bill ?? '', FROM_BANK));
+    };
+    const ordered = await add({ number: 'KM-2026-17', total: 410 });
+    if (!ordered.ok || !ordered.payment) throw new Error('The bill is not being paid.');
+    await pay(core, core, id, ordered.payment, ordered.payment.idempotencyKey);
+    const statement = { number: null, total: 2345.4, misread: { documentType: 'statement' } };
+    expect(await add(statement)).toMatchObject({ ok: false, error: expect.stringContaining('€410.00 was paid') });
+    expect(await add({ number: 'KM-2026-18', total: 655.4 })).toMatchObject({ ok: true });
+    expect(sent()).toEqual([410]);
+  });
+
   test('by card as a bill in To Pay is paid from Records only on purpose, on every Mac', async () => {
     const { core, id, sent } = await startPaying();
     const { bridge, clock } = core;
@@ -186,6 +230,35 @@ describe('an invoice that was paid', () => {
     expect(sent()).toEqual([]);
   });
 
+  test('by another company, to which it was sent as well, is paid only on purpose', async () => {
+    const { core, id, sent } = await startPaying({ companies: ['aurelia', 'boreas'] });
+    const boreas = core.mcIdOf('boreas');
+    const facts = { invoice_number: 'RB-2026/17', total: 1250.5 };
+    const theirs = addDocument(boreas, { ...facts, parsed_json: JSON.stringify({ import: { paid_with: 'card' } }) });
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, facts) };
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain('was paid by Boreas Marine Ltd by card');
+    linkDocument(theirs, addPayment(boreas, 'theirs', 1250.5, { date: '2026-06-11' }));
+    const asked = await pay(core, core, id, invoice);
+    expect(asked).toMatchObject({
+      earlier: expect.stringMatching(/paid by Boreas Marine Ltd .*11 Jun.*“RB-2026\/17”/),
+    });
+    expect(await pay(core, core, id, invoice, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+    expect(sent()).toEqual([1250.5]);
+  });
+
+  test('from the account of another company by mistake is paid only on purpose', async () => {
+    const { core, id } = await startPaying({ companies: ['aurelia', 'boreas'] });
+    const { beneficiaryName: partnerName, beneficiaryIban: partnerAccount } = FUEL_PAYMENT;
+    const pays = (key: string, narrative: string) =>
+      addPayment(core.mcIdOf('boreas'), key, 1250.5, { partnerName, partnerAccount, narrative, date: '2026-06-11' });
+    const sourceInvoiceId = addDocument(id, { invoice_number: 'RB-2026/17', total: 1250.5 });
+    const earlier = () => core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, sourceInvoiceId });
+    pays('their own', 'RB-2026/18');
+    expect(await earlier()).toBeNull();
+    pays('for us', 'Invoice RB 2026 17');
+    expect(await earlier()).toMatch(/^€1,250.50 was paid by Boreas Marine Ltd .*11 Jun 2026 \(“Invoice RB 2026 17”\)/);
+  });
+
   test('in part from a cash box is paid whole only on purpose', async () => {
     const { core, id, sent } = await startPaying();
     const { id: bill, invoiceId } = await approvedBill(core);
@@ -197,6 +270,7 @@ describe('an invoice that was paid', () => {
       doc: documentRow(invoiceId)?.qzid,
     };
     logOf(DEMO_COMPANIES.aurelia.uid).receive('cash.move', 'qz:cash:part', { ...spent, amount_minor: -60_000 });
+    expect(listInvoicesCompany(id).some(({ paidInCash }) => paidInCash)).toBe(false);
     const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
     // The payment sheet then doesn't ask about the same part once more.
     const told = [expect.any(String)];
@@ -218,6 +292,7 @@ describe('an invoice that was paid', () => {
     const spent = { kind: 'expense', state: 'posted', currency: 'EUR', date: '2026-06-12', amount_minor: -118_000 };
     const doc = documentRow(slip)?.qzid;
     logOf(DEMO_COMPANIES.aurelia.uid).receive('cash.move', 'qz:cash:slip', { ...spent, doc, what: 'Ropes' });
+    expect(listInvoicesCompany(id).find((listed) => listed.id === slip)).toMatchObject({ paidInCash: true });
     const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
     expect(asked).toMatchObject({ error: expect.stringMatching(/in cash on 12 Jun 2026 \(“Ropes”\)/) });
     expect(sent()).toEqual([]);
@@ -227,6 +302,15 @@ describe('an invoice that was paid', () => {
     const { core, id } = await startPaying();
     const { id: bill, invoiceId } = await approvedBill(core, { currency: 'USD', total: 14_000 });
     linkDocument(invoiceId, addPayment(id, 'deposit', 3000, { date: '2026-06-11' }));
+    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(asked).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
+  });
+
+  test('in dollars is not said to be paid by a deposit in euros that nobody has matched', async () => {
+    const { core, id } = await startPaying();
+    const { id: bill } = await approvedBill(core, { currency: 'USD', total: 14_000, number: 'HP-2026/41' });
+    const words = { narrative: 'Deposit HP-2026/41', partnerName: SUPPLIERS.chandler.name };
+    addPayment(id, 'deposit', 3000, { date: '2026-06-11', ...words });
     const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
     expect(asked).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
   });
@@ -241,6 +325,23 @@ describe('an invoice that was paid', () => {
     expect(await earlier()).toMatch(/€1,204.10 was paid.*may have been for something else/);
     linkDocument(addDocument(id, { invoice_number: 'RB-2026/17 B', total: 1204.1 }), 'by hand');
     expect(await earlier()).toBeNull();
+  });
+
+  test('in part on a request is not said to be owed less than the request still asks for', async () => {
+    const { core, id } = await startPaying();
+    const { bills } = core.sandbox.network;
+    const payee = { name: 'Port Vauban', iban: FUEL_PAYMENT.beneficiaryIban };
+    const asked = { requester: payee.name, qz_ref: 'QZ-1A2B3C', assurance: 'strong', kind: 'request' };
+    const source = { channel: 'qr', payreq: 'qz:rec:1' };
+    const terms = { source, payee, payreq: asked, lock: { payee: true, amount: true } };
+    // Of the €1,000 that it was at first.
+    const money = { amount: '70000', currency: 'EUR', reference: asked.qz_ref };
+    const bill = bills.create(DEMO_COMPANIES.aurelia.uid, { ...terms, money }, null);
+    bills.move(bill, 'requested', 'to_review', null);
+    addPayment(id, 'part', 300, { partnerName: payee.name, narrative: asked.qz_ref });
+    expect(await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK))).toMatchObject({
+      error: expect.stringMatching(/€300.00 was paid .*€700.00 is not yet what is left/),
+    });
   });
 
   test('is known by its payee, number and amount', async () => {
@@ -545,6 +646,30 @@ test('nothing is sent before the log was read', async () => {
   saveCursor(DEMO_COMPANIES.aurelia.uid, { broken_seq: 1, broken_reason: 'hash' });
   expect(await pay(core, core, id)).toMatchObject(refusal('can’t be verified'));
   expect(sent()).toEqual([]);
+});
+
+test('a payment waits while a long log is read, as when a large company first sends its history', async () => {
+  const { core, id, sent } = await startPaying();
+  const pagesCome = (count: number) => {
+    writeVessels(core.sandbox, DEMO_COMPANIES.aurelia.uid, count * 500);
+    for (let page = 0; page < count; page++) core.sandbox.delay('GET /changes', 3 * SECOND_MS);
+  };
+  pagesCome(5);
+  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+  pagesCome(15);
+  const another = { ...FUEL_PAYMENT, amount: 9 };
+  expect(await pay(core, core, id, another)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
+  expect(sent()).toEqual([FUEL_PAYMENT.amount]);
+});
+
+test('a payment goes out while a long history is on its way over a yacht’s line', async () => {
+  const { core, id, sent } = await startPaying();
+  queueHistory(core.mcId, 1000, 1500);
+  sendSlowly(core.sandbox, 20);
+  void core.bridge.syncLogNow(null);
+  await core.clock.advance(3 * SECOND_MS);
+  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+  expect(sent()).toEqual([FUEL_PAYMENT.amount]);
 });
 
 test('a new computer that the log has not answered yet sends nothing, though it knows of one bank only', async () => {

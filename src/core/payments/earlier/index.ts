@@ -1,4 +1,5 @@
 /** The guard against paying one thing twice. Whatever is sent, ordered or put before the owner passes it first. */
+import { signals } from '#core/base/signals';
 import {
   paidBesidesRefusal,
   paidElsewhereRefusal,
@@ -7,29 +8,22 @@ import {
   UNDER_WAY_ELSEWHERE,
 } from '#core/payroll/paid';
 import { alikePay } from '#core/payroll/sent';
-import { paidElsewhere } from '#core/payroll/sent/pay';
+import { isToPayee, paidElsewhere } from '#core/payroll/sent/pay';
 import { primaryOf } from '#core/store/companies';
+import { withTimeout } from '#shared/async';
 import { unique, uniqueBy } from '#shared/collections';
 import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
-import { isOneOf, text } from '#shared/values';
+import { isOneOf, numberOr, text } from '#shared/values';
 import { paymentRowOfKey } from '../intents';
 import { mayBeAtBank, type PaidBefore, type PaymentRow, toOutgoing } from '../records';
 import { fatesOf } from './cancelled';
-import {
-  type EarlierPayment,
-  ELSEWHERE,
-  earlierPayments,
-  isPaidAbroad,
-  type Owed,
-  ofLedger,
-  ofRow,
-  readySinceOf,
-  stillOwed,
-  wholeOf,
-} from './find';
-import { restOf } from './ledger';
-import { readBanks } from './read-banks';
+import { earlierPayments } from './find';
+import { paidByOthers } from './other-companies';
+import { type Owed, wholeOf } from './owed';
+import { type EarlierPayment, ELSEWHERE, ofLedger, ofRow, readySinceOf } from './payment';
+import { readBanks, WAIT_MS } from './read-banks';
+import { restOf, restToPay, stillOwed } from './rest';
 import { isSameSum } from './same-invoice';
 import { earlierWords, moneyWords } from './words';
 
@@ -50,7 +44,7 @@ function ask(
   if (ids.every((id) => told.includes(id))) return null;
   const total = wholeOf(owed);
   const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
-  const rest = certain.length > 0 ? restOf(total, owed.currency, certain) : 0;
+  const rest = restOf(total, owed.currency, certain.length > 0 ? certain : payments);
   const open = stillOwed(total, owed.currency, certain);
   const left =
     open > 0 &&
@@ -58,9 +52,8 @@ function ask(
     `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
   const doubt = certain.length === 0 && 'That may have been for something else';
   const earlier = `${joinPresent([earlierWords(payments), doubt, why, left], '. ')}.`;
-  const isKnown = isPaidAbroad(total, owed.currency, certain);
-  const mayBePart = !isKnown || (certain.length === 0 && restOf(total, owed.currency, payments) > 0);
-  return { earlier, rest, mayBePart, told: unique([...told, ...ids]) };
+  const known = certain.length > 0 ? numberOr(rest, 0) : 0;
+  return { earlier, rest: known, mayBePart: rest !== 0, told: unique([...told, ...ids]) };
 }
 
 /**
@@ -84,7 +77,7 @@ function alikeWages(owed: Owed): EarlierPayment[] {
   const itself = { amount: wholeOf(owed), currency };
   return wages.map((line) => {
     const payment = { ...ofLedger(line), isMerelyAlike: line.isPerhaps };
-    const isForMore = restOf(line.amount, line.currency, [itself]) > 0;
+    const isForMore = restToPay(line.amount, line.currency, [itself]) > 0;
     return isForMore ? { ...payment, how: joinPresent([payment.how, 'for several salaries'], ' ') } : payment;
   });
 }
@@ -92,7 +85,7 @@ function alikeWages(owed: Owed): EarlierPayment[] {
 /** What is of the same sum and has not ended, unless both are parts of one invoice, such as its halves. */
 function underWay(payments: readonly EarlierPayment[], owed: Owed): EarlierPayment[] {
   const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
-  if (restOf(wholeOf(owed), owed.currency, certain) >= owed.amount) return [];
+  if (restToPay(wholeOf(owed), owed.currency, certain) >= owed.amount) return [];
   return certain.filter((each) => isOneOf(each.standing, ['open', 'asked']) && isSameSum(each, owed));
 }
 
@@ -140,7 +133,8 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
   const refusal = itself ? paidBesidesRefusal(itself) : paidMeanwhileRefusal(owed.mcId, owed);
   if (refusal) return { refusal };
   // Of two that the owner was asked about, the first to be sent does not wait for the other.
-  const found = uniqueBy([...earlierPayments(owed).earlier, ...alikeWages(owed)], ({ id }) => id);
+  const all = [...earlierPayments(owed).earlier, ...alikeWages(owed), ...paidByOthers(owed)];
+  const found = uniqueBy(all, ({ id }) => id);
   const payments = found.filter(({ standing }) => !(itself && standing === 'asked'));
   const [rival] = underWay(payments, owed);
   if (rival) {
@@ -156,9 +150,15 @@ export function begunMeanwhile(owed: Owed, told: readonly string[] = []): Earlie
   return refusal ? { refusal } : paidBefore(owed, told);
 }
 
+/** The account that a colleague has typed for somebody may still be on its way here. */
+async function readPayroll(owed: Owed): Promise<void> {
+  if (!isToPayee(primaryOf(owed.mcId), owed)) return;
+  await withTimeout(signals().rowsWanted(owed.mcId), WAIT_MS, () => undefined);
+}
+
 /** Asks the banks what is new, and about the payments for it that were cancelled. One that was made counts as paid from then on. */
 export async function cancelledBefore(owed: Owed, told: readonly string[] = []): Promise<EarlierVerdict | null> {
-  await readBanks(owed.mcId);
+  await Promise.all([readBanks(owed.mcId), readPayroll(owed)]);
   const { cancelled } = earlierPayments(owed);
   const fates = await fatesOf(cancelled.filter((row) => !told.includes(ofRow(row).id)));
   const certain = fates.filter(({ row }) => !row.isMerelyAlike);

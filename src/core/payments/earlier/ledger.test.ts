@@ -3,8 +3,9 @@ import { linkDocument } from '#core/documents/links';
 import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank } from '#testing/ledger';
-import { paidForDocuments, stillOwed } from './find';
+import { paidForDocuments } from './find';
 import { matchedTo } from './ledger';
+import { stillOwed } from './rest';
 
 test('what paid a part of an invoice that was filed twice leaves the rest to the next transfer', async () => {
   await startOfflineCore();

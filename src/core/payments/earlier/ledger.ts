@@ -14,10 +14,9 @@ import { txnKey } from '#shared/txn-key';
 import { isOneOf, isPresent, parseJson, record, text } from '#shared/values';
 import { ledgerIdsOf } from '../booked';
 import { type PaymentRow, wasReturned } from '../records';
+import { NEGLIGIBLE_REST, restToPay } from './rest';
 import { isLikelyPayee, type Paying, payeeAccountOf } from './same-invoice';
 
-/** What a cash discount or a bank's fee may have left unpaid. */
-const NEGLIGIBLE_REST = 0.03;
 const ROWS_PER_STEP = 250;
 
 interface LedgerRow {
@@ -40,17 +39,6 @@ const COLUMNS = `txn.managed_client_id AS mcId, txn.transfer_id AS key, -txn.amo
 
 function asPayment<Row extends LedgerRow>({ data, ...row }: Row) {
   return { ...row, txn: record(parseJson(data)) as Partial<BankTransaction> };
-}
-
-/** What is left of a sum. Money in another currency settles it, since nobody can say how much of it that paid. */
-export function restOf(
-  total: number,
-  currency: string,
-  paid: readonly Pick<LedgerPayment, 'amount' | 'currency'>[],
-): number {
-  if (paid.some((each) => each.currency !== currency)) return 0;
-  const rest = roundMoney(total - sumBy(paid, ({ amount }) => amount), currency);
-  return rest > total * NEGLIGIBLE_REST ? rest : 0;
 }
 
 /** Whether its bank made it, and the money did not come back. */
@@ -161,28 +149,46 @@ function linesWhere(mcId: number, condition: string, ...args: unknown[]): Ledger
   return rows.map(asPayment);
 }
 
+/** Of a currency, a sum below zero, and since a day. The plus sends it to the index of sums. */
+export const OF_SUM = 'txn.currency = ? AND round(txn.amount, 2) = ? AND +txn.date >= ?';
+
 /** A company's payments out that meet a condition on `txn`, and have stayed paid. */
 export function paymentsWhere(mcId: number, condition: string, ...args: unknown[]): LedgerPayment[] {
   return linesWhere(mcId, condition, ...args).filter(hasStayed);
 }
 
-/** A slip, a pro forma, a contract or a supplier's statement may be of the same purchase as an invoice. */
-export function isInvoice(documentType: string | null | undefined): boolean {
-  return !isOneOf(documentType, ['receipt', 'proforma', ...NEVER_PAID]);
+type PaperType = string | null | undefined;
+
+/**
+ * The type of a `document`. A settlement is our own statement of what a payroll company is owed, for which that may send an
+ * invoice, too.
+ */
+export const PAPER_TYPE = `iif(document.id IN (SELECT document_id FROM payroll_settlements), 'statement', document_type)`;
+
+function isInvoice(type: PaperType): boolean {
+  return !isOneOf(type, ['receipt', 'proforma', ...NEVER_PAID]);
 }
 
-/** What the papers that are matched to a payment leave of it. Only an invoice accounts for it beside another invoice. */
-function leftOf({ mcId, key, amount, currency }: LedgerPayment, isForInvoice: boolean): number {
+/**
+ * Whether what was paid for one paper is not for the other, which is to be paid now. A slip, a pro forma, a contract or a supplier's
+ * statement may be of the same purchase as an invoice. But a pro forma asks for a purchase before all others do.
+ */
+export function isOfAnother(type: PaperType, wanted: PaperType): boolean {
+  return wanted === 'proforma' || isInvoice(type) === isInvoice(wanted);
+}
+
+/** What the papers that are matched to a payment leave of it for the one that is to be paid now. */
+function leftOf({ mcId, key, amount, currency }: LedgerPayment, wanted: PaperType): number {
   const papers = sql<Pick<LedgerPayment, 'amount' | 'currency'> & Pick<DocumentRow, 'document_type'>>(
     `SELECT coalesce(allocated_amount, total, ?) AS amount, currency, document_type
      FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
      WHERE link.managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`,
   ).all(amount, mcId, key);
-  const others = papers.filter(({ document_type: type }) => isInvoice(type) === isForInvoice);
-  return others.length > 0 ? restOf(amount, currency, others) : amount;
+  const others = papers.filter(({ document_type: type }) => isOfAnother(type, wanted));
+  return others.length > 0 ? restToPay(amount, currency, others) : amount;
 }
 
-function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
+export function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
   return {
     amount,
     currency,
@@ -219,16 +225,14 @@ export function wentTo(payee: Paying, payment: LedgerPayment): boolean {
  * What went to the payee since that day, and what is of the very sum, whoever got it: with what it says, and what the invoices
  * that are matched to it leave of it.
  */
-export function sentTo(mcId: number, payee: Paying & { isForInvoice: boolean }, since: string) {
-  // The plus sends it to the index of sums.
-  const isOfSum = 'txn.currency = ? AND round(txn.amount, 2) = ? AND +txn.date >= ?';
+export function sentTo(mcId: number, payee: Paying & { paperType: PaperType }, since: string) {
   const theirs = sql<LedgerRow>(
     `SELECT ${COLUMNS} FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value`,
   ).all(JSON.stringify(rowsTo(mcId, payee, since)));
-  const lines = [...theirs.map(asPayment), ...linesWhere(mcId, isOfSum, payee.currency, -payee.amount, since)];
+  const lines = [...theirs.map(asPayment), ...linesWhere(mcId, OF_SUM, payee.currency, -payee.amount, since)];
   return uniqueBy(lines, ({ mcId: bank, key }) => txnKey(bank, key))
     .filter(hasStayed)
-    .map((payment) => ({ ...payment, says: payingOf(payment), left: leftOf(payment, payee.isForInvoice) }));
+    .map((payment) => ({ ...payment, says: payingOf(payment), left: leftOf(payment, payee.paperType) }));
 }
 
 /** Whether the money of a credit note came back. Some suppliers write the note only after they have sent it. */

@@ -13,7 +13,7 @@ import { steadyNow } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 
 /** Nobody who pays waits longer for a bank, however often it is looked at meanwhile. */
-const WAIT_MS = 10 * SECOND_MS;
+export const WAIT_MS = 10 * SECOND_MS;
 /** A bill is looked at when it is ordered, and again when it is sent. */
 const NEW_FOR_MS = MINUTE_MS;
 

@@ -7,7 +7,8 @@ import { unique, uniqueBy } from '#shared/collections';
 import { addDays, daysBetween, utcDay } from '#shared/days';
 import { toCents } from '#shared/money';
 import { isOneOf, text } from '#shared/values';
-import type { EarlierPayment } from './find';
+import type { Copy, Wanted } from './owed';
+import type { EarlierPayment } from './payment';
 import {
   areApart,
   isOfOneNumber,
@@ -28,17 +29,13 @@ const WEEK = 7;
 /** Cents. Of one round sum there may be two things on any day. */
 const ROUND = 1000;
 
-/** Another paper that may be a copy of the one that is paid now, or the pro forma before it. */
-export interface Copy {
-  id: number;
-  isProforma: boolean;
-}
-
 export interface Sent extends EarlierPayment {
   /** What it says of what it pays. */
   says: Paying;
   /** What its own papers leave of it. */
   left: number;
+  /** The day on which it became known, where that may be long after its own. */
+  arrived?: string | null;
   /** Whether the invoice's number alone does not show that it is for this one. */
   isDoubtful?: boolean;
   /** Another than the payee got it. */
@@ -49,17 +46,6 @@ export interface Sent extends EarlierPayment {
   isSamePay?: boolean;
   /** A card paid it at the till, where it is for what was bought there. */
   isPurchase?: boolean;
-}
-
-export interface Wanted extends Paying {
-  /** What its paper comes to, of which it may be a part. */
-  whole: number;
-  /** The day of its paper; null without one. */
-  issued: string | null;
-  /** Salaries have a rule of their own for what is of another sum. */
-  isPay: boolean;
-  /** Whether its paper is an invoice, or there is none. */
-  isForInvoice: boolean;
 }
 
 /** Later, a number may be the next year's. */
@@ -93,12 +79,13 @@ function usualGap(days: readonly string[]): number | null {
  * which it may be a part.
  */
 function mayBePart({ whole, isPay, invoiceNumber }: Wanted, each: Sent, paid: readonly Sent[]): boolean {
-  const { standing, left, amount, day, isPurchase, says } = each;
+  const { standing, left, amount, day, isPurchase, says, arrived } = each;
   if (isPay || isPurchase || standing === 'unsure' || left < amount) return false;
   const wasTold = paid.some(
     (other) =>
       other.left === 0 &&
       text(other.day) > text(day) &&
+      text(other.day) >= text(arrived) &&
       text(other.day) < utcDay() &&
       (amount > whole || amount <= other.amount),
   );

@@ -3,7 +3,7 @@ import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
-import type { EarlierPayment } from './find';
+import type { EarlierPayment } from './payment';
 
 const VERBS: Record<EarlierPayment['standing'], string> = {
   paid: 'was paid',

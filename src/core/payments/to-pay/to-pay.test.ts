@@ -95,22 +95,23 @@ describe('the view', () => {
   test('tells what is left of a bill that was paid in part, or whole', async () => {
     const core = await startProvisioning('manager');
     const [part, lessCredit, open] = [receive(core), receive(core), receive(core, '5000')];
-    const [inDollars, partInDollars] = [receive(core), receive(core)];
+    const [inDollars, partInDollars, inDirhams] = [receive(core), receive(core), receive(core)];
     for (const [{ id }, amount, currency] of [
       [part, 500, 'EUR'],
       [lessCredit, 1098, 'EUR'],
       [inDollars, 1450, 'USD'],
       [partInDollars, 500, 'USD'],
+      [inDirhams, 5600, 'AED'],
     ] as const) {
       const paper = { source: 'bill', external_ref: id, total: 1298 } as const;
       linkDocument(addDocument(core.mcId, paper), addPayment(core.mcId, id, amount, { currency }));
     }
     linkDocument(addDocument(core.mcId, { document_type: 'credit_note', total: -200 }), lessCredit.id);
     const view = await core.clock.run(core.bridge.toPayView(core.mcId, true));
-    const rests = [part, lessCredit, inDollars, partInDollars, open].map(
+    const rests = [part, lessCredit, inDollars, partInDollars, inDirhams, open].map(
       ({ id }) => view.open.find(({ bill }) => bill === id)?.restMinor,
     );
-    expect(rests).toEqual([79_800, 0, 0, null, null]);
+    expect(rests).toEqual([79_800, 0, 0, null, null, null]);
   });
 
   test('does not wait for one bill before it asks for the next', async () => {

@@ -4,9 +4,7 @@ import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { requireContract } from '../contracts';
-import { markOwed, markRestDropped } from '../paid';
 import { verificationFor } from '../rules/verification';
-import { sentPay } from '../sent';
 import { beginsLikeIban, companyName, draftFor, issueDocument, openDocument } from './documents';
 import { assertPayable, getPayslip, requirePayslip } from './store';
 
@@ -63,30 +61,6 @@ export function payslipPayDraft(mcId: number, id: number): PayrollDraft {
     beneficiaryAddress: employeeAddress,
     payslipId: id,
   });
-}
-
-/** What is left to pay of an issued payslip. All of it, where it merely looks paid. */
-function restOfPayslip(mcId: number, id: number): number {
-  const { amount } = payslipPayDraft(mcId, id).draft;
-  const pay = sentPay(mcId).find((each) => each.table === 'payroll_payslips' && each.id === id);
-  return pay?.owed ? Math.min(amount, pay.owed / 100) : amount;
-}
-
-/**
- * An issued payslip never changes, so one that was too high for somebody who has left would be owed for ever. Whoever knows what
- * is left of it may say that this is not owed. Answers that sum unless it is the one that they were told, and else null.
- */
-export function dropRest(mcId: number, id: number, told: number | null): number | null {
-  const rest = restOfPayslip(mcId, id);
-  if (rest !== told) return rest;
-  markRestDropped(mcId, id, requirePayslip(mcId, id).documentId);
-  return null;
-}
-
-/** Takes that back. What was paid whole shows as paid again at once. */
-export function oweRest(mcId: number, id: number): void {
-  const { status, transferId, settlementId } = requirePayslip(mcId, id);
-  if (status === 'paid' && !transferId && !settlementId) markOwed('payroll_payslips', mcId, id);
 }
 
 export function openPayslip(mcId: number, id: number): Promise<void> {

@@ -581,6 +581,31 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect((await bridge.payrollRunsList(mcId))[0]?.payslips).toMatchObject([{ status: 'issued', paymentId: null }]);
   });
 
+  test('a salary that was sent by hand stays paid by that once a person says that nothing more is owed', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const { id } = await hire(core, {});
+    const july = await bridge.payrollRunCompute(mcId, '2026-07');
+    for (const run of [id, july.id]) await bridge.payrollRunApprove(mcId, run);
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const wage = { id: 'by hand', date: '2026-07-03', amount: -4500, partnerAccount: MATE.employeeIban };
+    upsertTransactions(mcId, [bankTransaction(wage)]);
+    const stands = () => sentPay(mcId).map(({ period, owed, lines }) => [period, owed, lines.length]);
+    const isJunes = [
+      ['2026-06', 0, 1],
+      ['2026-07', 450_000, 0],
+    ];
+    expect(stands()).toEqual(isJunes);
+    expect(await bridge.payrollPayslipDropRest(mcId, 1)).toBe(0);
+    expect(await bridge.payrollPayslipDropRest(mcId, 1, 0)).toBe(null);
+    expect((await bridge.payrollRunsList(mcId)).at(-1)?.payslips).toMatchObject([{ status: 'paid' }]);
+    expect(stands()).toEqual(isJunes);
+    // It may have been July's all the same.
+    await bridge.payrollPayslipIssue(mcId, 2);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 2);
+    expect(paidBefore({ ...draft, mcId })).not.toBe(null);
+  });
+
   test('that nothing more is owed is known on a second device, as is that it was said by mistake', async () => {
     const { core, mcId, on, push, pull } = await startVaultDevices();
     const { bridge, clock } = core;
@@ -614,6 +639,40 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     await pull();
     expect(await status()).toBe('issued');
     expect(await bridge.payrollPayslipDropRest(mcId, 1)).toBe(3000);
+  });
+
+  test('a payroll company that asks for less than its settlement is owed no more once a person says so', async () => {
+    const { core, mcId, on, push, pull } = await startVaultDevices();
+    const { bridge, clock } = core;
+    const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+    const { id } = await hire(core, { providerId }, { employeeName: 'Bo', providerId });
+    await bridge.payrollRunApprove(mcId, id);
+    const { documentId } = await bridge.payrollSettlementIssue(mcId, 1);
+    const theirs = { partnerName: CREW_AGENCY.name, amount: -8000, date: '2026-06-28' };
+    upsertTransactions(mcId, [bankTransaction({ id: 'by hand', ...theirs })]);
+    await bridge.docLinksCreate(documentId ?? 0, 'by hand');
+    const stands = async () => {
+      await clock.run(backgroundIdle());
+      const [run] = await bridge.payrollRunsList(mcId);
+      const owed = payrollRunsOf(mcId, { from: '2026-01-01', to: '2026-12-31', currency: 'EUR' });
+      const issued = [...(run?.settlements ?? []), ...(run?.payslips ?? [])].map(({ status }) => status);
+      return [...new Set(issued), ...owed.map((item) => item.amount_minor)];
+    };
+    expect(await stands()).toEqual(['issued', 200_000]);
+    expect(await bridge.payrollSettlementDropRest(mcId, 1)).toBe(2000);
+    expect(await bridge.payrollSettlementDropRest(mcId, 1, 2000)).toBe(null);
+    expect(await stands()).toEqual(['paid']);
+    await expect(bridge.payrollSettlementPayDraft(mcId, 1)).rejects.toThrow('paid already');
+    await push();
+    on('B');
+    await pull();
+    expect(await stands()).toEqual(['paid']);
+    await bridge.payrollSettlementOweRest(mcId, 1);
+    expect((await stands())[0]).toBe('issued');
+    await push();
+    on('A');
+    await pull();
+    expect(await stands()).toEqual(['issued', 200_000]);
   });
 
   test('whoever pays a salary is told of wages that nobody has tied to it, and not of its advance', async () => {

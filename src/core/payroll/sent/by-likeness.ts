@@ -125,7 +125,10 @@ export function payByLikeness(
   // Whoever was sent money of their own rather has no share in another's.
   const ownOf = (each: SentPay) => sumBy(to(each), lineCents);
   const inOrder = unpaid().sort((one, other) => ownOf(one) - ownOf(other));
-  const ofMonth = [...Map.groupBy(inOrder, ({ period, currency }) => `${period} ${currency}`).values()];
+  // Whoever is owed no more may have had no share in it.
+  const ofMonth = [inOrder, inOrder.filter(({ isRestDropped }) => !isRestDropped)].flatMap((owed) => [
+    ...Map.groupBy(owed, ({ period, currency }) => `${period} ${currency}`).values(),
+  ]);
   const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
   const isForOne = ({ lines: [line] }: Choice) => pay.some((each) => line && isWith(each, line));
   settle(forSeveral.filter(isSumOf).filter((choice) => !isForOne(choice)));

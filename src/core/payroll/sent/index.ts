@@ -106,8 +106,7 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
   payAdvances(mcId, all, tiedTo, money, (line) => sentFor(line).length > 0);
   for (const each of open) {
     for (const match of matchesTo(each)) if (isCertain(each, match, joint)) money.pay(each, match);
-    if (each.isRestDropped) each.owed = 0;
-    each.isPaid = each.owed === 0;
+    each.isPaid = each.owed === 0 || each.isRestDropped === 1;
   }
   const isOther = (period: string, line: LedgerPayment) => !isAsking && isOfMonthBefore(all[0], period, line);
   const payTied = (mayPay: (each: Pay, match: Match) => boolean) => {
@@ -119,6 +118,8 @@ export function sentPay(mcId: number, isAsking = false): SentPay[] {
   payByLikeness(mcId, all, money, isOther);
   // What a pass has tied may be of a sum, or to an account, by which nobody knows it.
   payTied(({ period }, match) => !isOther(period, match));
+  // What was paid of it without a word is still its pay.
+  for (const each of open) if (each.isRestDropped) each.owed = 0;
   return all;
 }
 
@@ -136,7 +137,8 @@ export function alikePay(mcId: number, documentId: number): (LedgerPayment & { i
     const isShared = (line: LedgerPayment) =>
       ofMonth.some((each) => isOf(each, line)) && !ofMonth.some((each) => isWith(each, line));
     const alike = unmatchedWages(mcId, pay.period).filter((line) => isOf(pay, line) || isShared(line));
-    const isKnown = (line: LedgerPayment) => all.some((each) => (each === pay || each.isPaid) && isOf(each, line));
+    const isKnown = (line: LedgerPayment) =>
+      all.some((each) => (each === pay || (each.isPaid && !each.isRestDropped)) && isOf(each, line));
     const advances = new Set(all.flatMap((each) => each.advances));
     const perhaps = pay.owed > 0 ? perhapsPay(mcId, pay, advances).filter((line) => !isKnown(line)) : [];
     return [

@@ -2,7 +2,8 @@
 import { totalAsPaid } from '#core/documents/as-paid';
 import { isSameParty } from '#core/ledger/returned';
 import { canBePaidBy, transferOfRow } from '#core/payments/booked';
-import { type LedgerPayment, restOf } from '#core/payments/earlier/ledger';
+import type { LedgerPayment } from '#core/payments/earlier/ledger';
+import { restToPay } from '#core/payments/earlier/rest';
 import { isUnfunded } from '#shared/bank-records';
 import { toCents } from '#shared/money';
 import { numberOr } from '#shared/values';
@@ -38,7 +39,7 @@ export function isOfSum(pay: SentPay, line: LedgerPayment): boolean {
 
 /** What a bank has kept as its fee is not owed. */
 function restAfter({ cents, owed, currency }: SentPay, paid: number): number {
-  return toCents(restOf(cents / 100, currency, [{ amount: (cents - owed + paid) / 100, currency }]));
+  return toCents(restToPay(cents / 100, currency, [{ amount: (cents - owed + paid) / 100, currency }]));
 }
 
 /** Hands out the money of each line once. */

@@ -30,6 +30,8 @@ export interface Pay {
   isApproved: number;
 }
 
+type Payee = Pick<PaymentDraft, 'beneficiaryIban' | 'sourceInvoiceId'>;
+
 export interface SentPay extends Pay {
   /** What is left to pay. */
   owed: number;
@@ -40,6 +42,15 @@ export interface SentPay extends Pay {
   /** The transfers that were advances on it, and so paid nothing of what these leave. */
   advances: string[];
 }
+
+/** The log tells of a person's new account at once, and the vault brings it minutes later. */
+const HEARD_ACCOUNT = `(
+  SELECT heard.body ->> '$.iban' FROM payroll_employees AS person
+  JOIN record_sync_state AS state ON state.managed_client_id = person.managed_client_id
+    AND state.kind = 'payroll_employee' AND state.local_id = CAST(person.id AS TEXT)
+  JOIN records AS heard ON heard.record_id = state.record_id AND heard.deleted_at ISNULL
+  WHERE person.id = contract.employee_id AND person.iban = employee_iban AND heard.body ->> '$.updated_at' > person.updated_at
+)`;
 
 /** A payroll company is paid its settlement, with taxes and fees, and not its people's net pay. */
 export function payOf(mcId: number): Pay[] {
@@ -60,7 +71,7 @@ export function payOf(mcId: number): Pay[] {
         )) AS isGiven
     FROM payroll_runs AS run JOIN (
       SELECT 'payroll_payslips' AS "table", slip.id, run_id, net_cents AS cents, slip.currency, slip.status, ref, document_id,
-        payment_id, transfer_id, employee_name AS name, employee_iban AS account
+        payment_id, transfer_id, employee_name AS name, coalesce(${HEARD_ACCOUNT}, employee_iban) AS account
       FROM payroll_payslips AS slip LEFT JOIN payroll_contracts AS contract ON contract.id = contract_id
       WHERE settlement_id ISNULL OR settlement_id NOT IN (SELECT id FROM payroll_settlements)
       UNION ALL
@@ -74,14 +85,21 @@ export function payOf(mcId: number): Pay[] {
   return pay.filter(({ period }) => isDay(`${period}-01`));
 }
 
+/** Whether it goes to somebody whom payroll pays. */
+export function isToPayee(mcId: number, { beneficiaryIban, sourceInvoiceId }: Payee): boolean {
+  const named = compactIban(beneficiaryIban);
+  return payOf(mcId).some(
+    ({ documentId, account, iban }) =>
+      (documentId !== null && documentId === sourceInvoiceId) ||
+      (named && [account, iban].map(compactIban).includes(named)),
+  );
+}
+
 /**
  * Whose payment would go to another account than payroll has for them by now. Their papers tell which accounts they had, so
  * that holds for an advance, too.
  */
-export function paidElsewhere(
-  mcId: number,
-  { beneficiaryIban, sourceInvoiceId }: Pick<PaymentDraft, 'beneficiaryIban' | 'sourceInvoiceId'>,
-): Pay | null {
+export function paidElsewhere(mcId: number, { beneficiaryIban, sourceInvoiceId }: Payee): Pay | null {
   const named = compactIban(beneficiaryIban);
   const pay = named ? payOf(mcId).filter(({ account }) => account) : [];
   const own = pay.find(({ documentId }) => documentId !== null && documentId === sourceInvoiceId);

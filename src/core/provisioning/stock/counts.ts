@@ -1,7 +1,7 @@
 /** The counts of the places on board, and when each place is counted next. */
 import type { Row } from '#shared/budget/plan/records';
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
-import { sumBy } from '#shared/collections';
+import { getOrCreate, sumBy } from '#shared/collections';
 import { addDays, dayParts, isDay, makeDay } from '#shared/days';
 import { countNeedsApproval, differingLines } from '#shared/provisioning/counts';
 import type { CountBody, PlaceBody } from '#shared/provisioning/records';
@@ -31,7 +31,22 @@ export function nextCount(data: RecordData, place: PlaceBody, lastDay: string | 
   return makeDay(year, month + 1, date);
 }
 
-function countView(data: RecordData, { qzid, body }: Row<CountBody>, hasMoved: boolean) {
+/**
+ * Those whose every difference was counted again since, the newest coming first. The later count has found the same
+ * difference, so that approving both would move the stock twice.
+ */
+function countedAgain(newest: readonly Row<CountBody>[]): Set<string> {
+  const since = new Map<string, Set<string>>();
+  const overtaken = newest.filter(({ body }) => {
+    const later = getOrCreate(since, body.location, () => new Set<string>());
+    const isOvertaken = differingLines(body).every(({ item }) => later.has(item));
+    for (const { item } of body.lines) later.add(item);
+    return isOvertaken;
+  });
+  return new Set(overtaken.map(({ qzid }) => qzid));
+}
+
+function countView(data: RecordData, { qzid, body }: Row<CountBody>, isSettled: boolean) {
   const differing = differingLines(body);
   const isWeighty = countNeedsApproval(body, data.item);
   return {
@@ -45,7 +60,7 @@ function countView(data: RecordData, { qzid, body }: Row<CountBody>, hasMoved: b
       body.variance?.total_minor ??
       sumBy(differing, (line) => valueMilli(line.counted_milli - line.expected_milli, line.cost_minor)),
     variance: body.variance ?? null,
-    needs_approval: isWeighty && !body.approved && !hasMoved,
+    needs_approval: isWeighty && !body.approved && !isSettled,
     approved_by: body.approved?.by ?? null,
     lines: body.lines.length,
   };
@@ -53,11 +68,13 @@ function countView(data: RecordData, { qzid, body }: Row<CountBody>, hasMoved: b
 
 export function counts(data: StockData, { location }: StockQuery = {}) {
   const moved = new Set(data.moves.map((move) => move.count));
-  const newest = data.counts
+  const rows = data.counts
     .filter(({ body }) => !location || body.location === location)
+    .reverse()
     .sort((a, b) => compareText(b.body.at ?? '', a.body.at ?? ''))
-    .slice(0, NEWEST_COUNTS)
-    .map((count) => countView(data, count, moved.has(count.qzid)));
+    .slice(0, NEWEST_COUNTS);
+  const again = countedAgain(rows);
+  const newest = rows.map((count) => countView(data, count, moved.has(count.qzid) || again.has(count.qzid)));
   const places = data.locations
     .filter(({ qzid }) => !location || qzid === location)
     .map(({ qzid, body }) => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { updateSession } from '#core/identity/session-store';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { MINUTE_MS } from '#shared/days';
 import { csvShape } from '#shared/provisioning/list-file';
 import { logPlan } from '#testing/fixtures/budget';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
@@ -51,6 +52,33 @@ test('a count’s differences move stock only once the manager approves', async 
     approved,
     served: { approved_by_label: 'Marco Bellandi', variance_minor: -20_000 },
   });
+});
+
+test('a place that is counted again before the approval loses its difference once', async () => {
+  const { bridge, mcId, clock, aboard, place, sync } = await startProvisioning('manager');
+  const add = (name: string) => aboard('chef').add('prov.item', { name, high_value: true }).qzid;
+  const [caviar, truffles] = [add('Caviar'), add('Truffles')];
+  const count = (items: Record<string, number>, kind?: string) => {
+    const counted = Object.entries(items).map(([item, counted_milli]) => ({ item, counted_milli }));
+    return aboard('chef').count(place, counted, kind);
+  };
+  const waiting = async () => {
+    await sync();
+    return (await bridge.provCounts(mcId)).counts.flatMap(({ count: id, needs_approval }) =>
+      needs_approval ? id : [],
+    );
+  };
+  count({ [caviar]: 4000, [truffles]: 2000 }, 'opening');
+  await clock.advance(MINUTE_MS);
+  const first = count({ [caviar]: 3000, [truffles]: 1000 });
+  await clock.advance(MINUTE_MS);
+  const onlyOne = count({ [caviar]: 3000 });
+  expect(await waiting()).toEqual([onlyOne, first]);
+  await clock.advance(MINUTE_MS);
+  const again = count({ [caviar]: 3000, [truffles]: 1000 });
+  expect(await waiting()).toEqual([again]);
+  await clock.run(bridge.provCountApprove(mcId, again));
+  expect(await waiting()).toEqual([]);
 });
 
 test('an item that was imported with a minimum alone gets its maximum', async () => {

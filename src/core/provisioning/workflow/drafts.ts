@@ -10,6 +10,7 @@ import { nowSeconds } from '#shared/provisioning/zoned-time';
 import { isOneOf, list, numberOr, record, recordOrNull, text, textOrNull, texts } from '#shared/values';
 import { orderStep } from '../client/routes';
 import { orderDataOf } from '../data-set';
+import { takesOver } from '../members';
 import { orderFingerprint } from '../orders/approval';
 import { state, whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
@@ -33,7 +34,8 @@ export type Draft = Pick<OrderBody, 'dept' | 'kind' | 'funding'> &
 /** An order that names no author is everybody's. */
 function assertAuthor(mcId: number, body: OrderBody): void {
   const author = bareUid(body.made?.by || body.by || body.submitted?.by);
-  const isOwn = author === '' || author === bareUid(whoOf(mcId).uid);
+  const viewer = whoOf(mcId);
+  const isOwn = author === '' || author === bareUid(viewer.uid) || takesOver(mcId, viewer, author);
   demand(isOwn, 'Only its author changes or submits a draft — you can read it', CODES.notFound);
 }
 

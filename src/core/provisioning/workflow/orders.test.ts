@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { overLines } from '#core/budget/bill-check';
 import { requeueRefused } from '#core/sharing/outbox/refused';
 import { sql } from '#core/store/db';
 import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
@@ -107,6 +108,9 @@ test('while a revision is open, an order is held against the budget that the own
     clock.run(bridge.provApprove(mcId, qzid, { seen: answer.fingerprint, ...choice }));
   expect(await approve({})).toMatchObject({ code: 2873 });
   expect(await approve({ reason: 'Storm damage' })).toMatchObject({ ok: true });
+  const over = { state: 'over_once_paid', budgetMinor: 100_000, spentMinor: 223_450 };
+  expect(await overLines(mcId)).toContainEqual(expect.objectContaining(over));
+  expect((await bridge.dashboardSummary(mcId)).budget).toMatchObject({ v2: { linesOver: 1 } });
 });
 
 test('submitting, approving and receiving work offline and arrive once; rejecting does not', async () => {
@@ -483,6 +487,30 @@ test('a draft is its author’s own, and can be thrown away while provisioning i
   expect(await clock.run(bridge.provSubmit(mcId, own))).toMatchObject({ code: 2890 });
   expect(await bridge.provSaveDraft(mcId, own, draftOf(1000))).toMatchObject({ code: 2890 });
   expect(await bridge.provDiscardDraft(mcId, own)).toEqual({ ok: true });
+});
+
+test('the captain ends or submits what somebody who has left was still getting quotes for', async () => {
+  const yacht = await startProvisioning('captain');
+  const { bridge, mcId, clock, sandbox, supplier, aboard, detail, sync } = yacht;
+  const chef = aboard('chef');
+  const body = { ...yacht.draftOf(1000), state: 'draft', currency: 'EUR', est_minor: 1000, made: chef.stamp() };
+  const lines = body.lines.map((line) => ({ ...line, n: 1, est_minor: 1000 }));
+  const asked = [1, 2].map(() => chef.add('prov.order', { ...body, lines }).qzid);
+  for (const qzid of asked) chef.askQuotes(qzid, [supplier]);
+  await sync();
+  const [unwanted = '', wanted = ''] = asked;
+  const cancel = () => clock.run(bridge.provStep(mcId, unwanted, 'cancel', {}));
+  expect((await detail(unwanted)).answer).toMatchObject({ read_only: true, taken_over: false });
+  expect(await cancel()).toMatchObject({ code: 2900 });
+
+  const manager = await yacht.secondDevice('manager');
+  const { uid } = sandbox.network.directory.membership(DEMO_PEOPLE.chef, { uid: AURELIA });
+  expect(await manager.bridge.peopleCall('end', uid)).toMatchObject({ ok: true });
+  await sync();
+  expect((await detail(unwanted)).answer).toMatchObject({ read_only: false, taken_over: true });
+  expect(await cancel()).toEqual({ ok: true });
+  succeeded(await clock.run(bridge.provSubmit(mcId, wanted)));
+  expect((await detail(wanted)).answer).toMatchObject({ taken_over: false, order: { number: 'AUR-GAL-0002' } });
 });
 
 test('an order that its supplier made dearer is received only once its new amount is approved', async () => {

@@ -13,6 +13,8 @@ import { currentPersonSpid } from './signing';
 const ENTRY_OVERHEAD_BYTES = 600;
 
 export interface BatchOptions {
+  /** Never less than the largest entry needs. */
+  mostBytes?: number;
   /** The company on screen. */
   prefer?: string | null;
   /** Companies whose rows wait. */
@@ -87,11 +89,12 @@ export function waitsForItsWriter(): (row: Pick<OutboxRow, 'actor' | 'company_ui
 export function takeBatch(options: BatchOptions = {}): OutboxRow[] {
   const batch: OutboxRow[] = [];
   const isLeft = waitsForItsWriter();
+  const { mostBytes = SYNC_LIMITS.bytesPerCall } = options;
   let bytes = 0;
   for (const row of inSendOrder(options)) {
     if (isLeft(row)) continue;
     bytes += Buffer.byteLength(row.body ?? '') + ENTRY_OVERHEAD_BYTES;
-    if (batch.length === SYNC_LIMITS.entriesPerCall || bytes > SYNC_LIMITS.bytesPerCall) break;
+    if (batch.length === SYNC_LIMITS.entriesPerCall || bytes > mostBytes) break;
     batch.push(row);
   }
   return batch;

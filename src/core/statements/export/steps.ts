@@ -5,9 +5,12 @@ import { recordAccessEvent } from '#core/bank/access-events';
 import { attempt } from '#core/base/background';
 import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
+import { refreshCard } from '#core/company/card/store/reading';
 import { mayStillRead } from '#core/identity/access';
 import { assertHasArrived } from '#core/sharing/arrival';
+import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
+import { isHolderName } from '#shared/holder-name';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { buildStatementArtifacts } from '../artifact';
 import { suggestedFilename } from '../filename';
@@ -30,6 +33,9 @@ const ARCHIVE_TAGS: Partial<Record<DocType, string>> = {
 
 /** What lists the transactions, or is worked out from them. */
 const SHOWS_TRANSACTIONS: readonly DocumentKind[] = ['bank', 'company_statement', 'vat', 'vat_return'];
+/** The authorities and the accountant take these as the taxable person's own. */
+const OF_TAXABLE_PERSON: readonly DocumentKind[] = ['vat', 'vat_return', 'tax_pack'];
+const NAMES_NOBODY = 'This document names the taxable person: add the company’s legal name in Company first.';
 const NOT_SHOWN =
   'Your role in this company does not show you its transactions, so you cannot issue a statement of them — ask a manager.';
 
@@ -55,11 +61,23 @@ export function assertSeesTransactions(mcId: number): void {
   if (!mayStillRead(mcId, 'txn.read')) throw new Error(NOT_SHOWN);
 }
 
+/** Just after a sign-in the company's card may have its name, and not have been read yet. */
+async function withTaxablePerson(asked: StatementRequest): Promise<StatementRequest> {
+  const { accountHolder, managedClientId } = asked;
+  const isNamed = !accountHolder || isHolderName(text(accountHolder.name).trim());
+  if (isNamed || !OF_TAXABLE_PERSON.includes(documentKind(asked))) return asked;
+  await attempt('[export] reading the company card', () => refreshCard(managedClientId));
+  const name = text(managed.get(managedClientId)?.legal_name).trim();
+  if (!isHolderName(name)) throw new Error(NAMES_NOBODY);
+  return { ...asked, accountHolder: { ...accountHolder, name } };
+}
+
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
   // The page has no rows for whoever may not see them, and the signed statement would say that there were none.
   if (SHOWS_TRANSACTIONS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
   assertHasArrived(asked.managedClientId);
-  const request = asBooked({ ...asked, format: formatFor(asked, asked.format) });
+  const named = await withTaxablePerson(asked);
+  const request = asBooked({ ...named, format: formatFor(named, named.format) });
   const data = await gatherExportData(request);
   return { request, data, artifact: await buildStatementArtifacts(request, data) };
 }

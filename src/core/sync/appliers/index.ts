@@ -27,7 +27,7 @@ import { applyCategoryChoice, applyTxn } from './bank/transactions';
 import { applyAccount, applyCard } from './bank/wallets';
 import { applyDoc } from './documents';
 import { applyReading } from './readings';
-import { applyCashEntry, applyExpense, applyLink, applyPayment, recordApplier } from './records';
+import { applyCashEntry, applyExpense, applyLink, applyPayment, payrollApplier, recordApplier } from './records';
 import { crewApplier } from './records/crew';
 import { applyNote } from './records/notes';
 import { applyPositions } from './records/positions';
@@ -49,6 +49,8 @@ function appliers(): Record<string, Applier | null> {
     'rec.link': applyLink,
     'rec.crew_certificate': crewApplier('crew_certificate'),
     'rec.crew_profile': crewApplier('crew_profile'),
+    'rec.payroll_person': payrollApplier('payroll_employee'),
+    'rec.payroll_run': payrollApplier('payroll_run'),
     'rec.company_rules': null,
     'cash.box': applyCashEntry,
     'cash.move': applyCashEntry,

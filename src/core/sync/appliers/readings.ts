@@ -8,7 +8,7 @@ import { attempt, background, backgroundAfter, defer } from '#core/base/backgrou
 import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
-import { correctFolded } from '#core/documents/consolidate/separate';
+import { correctFolded, takeOutUnlike } from '#core/documents/consolidate/separate';
 import { joinFigures, passOnFigures, shownFigures } from '#core/documents/ingest/figures';
 import { keepPayeeAccount, readingColumns, writeReading } from '#core/documents/ingest/write-reading';
 import { isWagesPaper } from '#core/documents/rights';
@@ -33,6 +33,7 @@ import {
   isPositiveInteger,
   isPresent,
   isRecord,
+  type JsonRecord,
   list,
   numberOr,
   numberOrNull,
@@ -86,17 +87,33 @@ function documentsOf({ ctx, subject }: Reading): DocumentRow[] {
   return sha ? docRowsOf(ctx, sha) : [];
 }
 
+/** Whether the same generation was typed here, too. Then `typeAgain` joins the two. */
+function isTypedHere({ ctx: { companyUid }, subject, gen }: Reading): boolean {
+  const find = sql(
+    `SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND body ->> 'tv' = ?`,
+  );
+  return find.get(companyUid, aiReadObject(companyUid, 'read.doc', subject, gen), TYPED_VERSION) !== undefined;
+}
+
+/** A colleague has made `typed` of the figures `seen` on a paper that is folded here. */
+export function joinFolded(keeperId: number, sha: string, seen: JsonRecord, typed: JsonRecord): void {
+  defer('[sync] figures of a folded paper', () => {
+    if (!joinFigures(keeperId, sha, seen, typed)) takeOutUnlike(keeperId, sha);
+  });
+}
+
 /** The two files may have been read differently, but what a person has typed is the invoice’s. */
-function keeperOfTyped({ ctx, subject, version }: Reading, parsed: ParsedDocument): DocumentRow[] {
+function keeperOfTyped(reading: Reading, parsed: ParsedDocument): DocumentRow[] {
+  const { ctx, subject, version } = reading;
   const sha = shaOfSubject(subject);
   const keeper = sha && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
   if (!sha || !keeper) return [];
   const isTyped = keeper.reader_version === TYPED_VERSION;
   const isSame = differences(shownFigures(validate(readingOfRow(keeper))), shownFigures(parsed)).length === 0;
   const before = isTyped && isSame ? null : correctFolded(keeper.id, sha, readingColumns(parsed, version));
-  if (isTyped && before) {
-    const seen = shownFigures(validate(readingOfRow(before)));
-    defer('[sync] figures of a folded paper', () => joinFigures(keeper.id, sha, seen, shownFigures(parsed)));
+  if (isTyped && before && !isTypedHere(reading)) {
+    joinFolded(keeper.id, sha, shownFigures(validate(readingOfRow(before))), shownFigures(parsed));
   }
   return isTyped ? [] : [keeper];
 }

@@ -18,6 +18,7 @@ import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
 import { docRowOf, keeperOf } from '../appliers/documents/rows';
+import { joinFolded } from '../appliers/readings';
 
 type Sent = Pick<OutboxRow, 'body' | 'base'>;
 
@@ -52,11 +53,18 @@ export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry):
   ).get(ctx.companyUid, object, evt);
   const mine = record(parseJson(sent?.body));
   const sha = shaOfSubject(text(mine.subject));
-  const document = mine.tv === TYPED_VERSION && sha ? docRowOf(ctx, sha) : null;
-  if (!document) return;
+  if (mine.tv !== TYPED_VERSION || !sha) return;
   const theirs = record(parseJson(body));
   const opened = theirs.tv === TYPED_VERSION ? record(parseJson(sent?.base)) : undefined;
   const figures = figuresIn(theirs.out);
+  const document = docRowOf(ctx, sha);
+  if (!document) {
+    const keeper = opened && keeperOf(ctx, sha);
+    if (!keeper) return;
+    joinFolded(keeper.id, sha, opened, figures);
+    noteSeen(ctx, mine, figures);
+    return;
+  }
   try {
     setFigures(document.id, { ...typedHere(ctx, mine), opened }, figures);
     noteSeen(ctx, mine, figures);

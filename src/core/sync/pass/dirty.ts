@@ -2,16 +2,34 @@
 import { syncLogEnabled } from '#core/network/registry';
 import { forgetJobs } from '#core/sharing/pass/jobs';
 import { memory, passState } from '#core/sharing/pass/state';
+import { primaryOf } from '#core/store/companies';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { passPool, schedule } from '../older-road/pass/run';
+import { broadcastSyncLog } from '../status';
+import { vaultEligible } from './capabilities';
 import { areasOpened, areasSoon } from './companions/areas';
 import { readersSoon } from './companions/readers';
 import { DEBOUNCE_MS, MIN_GAP_MS } from './timing';
+import { isTypedUnsent, noteUnsent } from './unsent';
 
 const DEBOUNCE_BANK_MS = 20 * SECOND_MS;
 /** The person is waiting to see the company. */
 const DEBOUNCE_ARRIVAL_MS = 1500;
+
+/** Nobody typed these, or the log carries what was typed, so no person waits until the vault has them. */
+const NOT_AWAITED = [
+  ...['opened', 'signed in', 'log', 'repaired', 'bank', 'profiles'],
+  ...['documents', 'notes', 'categories', 'budget', 'records'],
+];
+
+/** Says at once that it is still to be shared, and not with the next look at the log. */
+function noteTyped(mcId: number): void {
+  const primaryId = primaryOf(mcId);
+  if (isTypedUnsent(primaryId) || !vaultEligible(primaryId)) return;
+  noteUnsent(primaryId, true);
+  broadcastSyncLog();
+}
 
 /**
  * `reason` is a short word for what changed. "bank", "opened" and "signed in" alter the timing, and what the log brought
@@ -24,6 +42,7 @@ export function markDirty(mcId: number, reason: string): void {
   if (syncLogEnabled()) {
     if (reason === 'signed in') areasOpened(mcId);
     readersSoon(mcId, quietMs);
+    if (!NOT_AWAITED.includes(reason)) noteTyped(mcId);
     if (reason !== 'log') areasSoon(mcId, arrivalMs, reason !== 'opened');
     return;
   }

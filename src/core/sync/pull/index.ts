@@ -63,7 +63,7 @@ async function readPages(companies: readonly string[], reason: string): Promise<
       Object.values(reply.companies).flatMap(({ entries }) => entries),
       applyHooks(),
     );
-    const wantsMore = await inTurns(takePage(request, reply, tallies));
+    const wantsMore = await inTurns(takePage(request, reply, tallies), () => engine.readersWaiting > 0);
     broadcastSyncLog();
     if (!wantsMore) break;
   }

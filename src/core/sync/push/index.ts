@@ -9,7 +9,7 @@ import { NotSignedIn } from '#core/network/errors';
 import { shortUid } from '#core/sharing/context';
 import { pausedCompanies, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
-import type { OutboxRow } from '#core/sharing/outbox';
+import { type OutboxRow, SYNC_LIMITS } from '#core/sharing/outbox';
 import { takeBatch } from '#core/sharing/outbox/batch';
 import { signRows } from '#core/sharing/outbox/signing';
 import { bringToDisk } from '#core/store/on-disk';
@@ -35,6 +35,8 @@ import type { Reply } from '../transport';
 import { type PushRun, takeAnswer } from './accepted';
 
 const MAX_PUSH_BATCHES = 40;
+/** Over a yacht's line a full call takes longer than anybody waits. This is a matter of seconds, and holds the largest entry. */
+const SMALL_CALL_BYTES = 128 * 1024;
 /** Long enough for a burst of changes to travel together. */
 const KICK_MS = 1500;
 const DOCUMENT_KICK_MS = 4 * SECOND_MS;
@@ -46,6 +48,8 @@ const state = perRun(() => ({
   documentKickPending: false,
   /** Until when a refused company's rows are not sent. */
   heldUntil: new Map<string, number>(),
+  /** Falls after a failure, since the line may have been too slow for the call, and doubles with each that arrives. */
+  callBytes: SYNC_LIMITS.bytesPerCall as number,
 }));
 
 function holdRefusedCompany(uid: string): void {
@@ -113,12 +117,19 @@ async function pushInner(reason: string): Promise<void> {
   const run: PushRun = { reason, hold: new Set([...pausedCompanies(), ...refusedCompanies()]), headAhead: false };
   try {
     for (let sent = 0; sent < MAX_PUSH_BATCHES; sent++) {
-      const batch = firstCompany(takeBatch({ prefer: memory().prefer, hold: run.hold, lanes: stoppedBankLanes() }));
+      const { prefer, readersWaiting } = memory();
+      const isUrgent = readersWaiting > 0;
+      // A long history is sent faster than it is read back, and the log would have no end. Payments go in the first batch.
+      if (sent > 0 && isUrgent) break;
+      const mostBytes = isUrgent ? SMALL_CALL_BYTES : state().callBytes;
+      const batch = firstCompany(takeBatch({ prefer, mostBytes, hold: run.hold, lanes: stoppedBankLanes() }));
       if (!batch) break;
       if (!(await sendBatch(batch.uid, batch.rows, run))) return;
+      state().callBytes = Math.min(2 * state().callBytes, SYNC_LIMITS.bytesPerCall);
     }
     ranThrough();
   } catch (error) {
+    state().callBytes = SMALL_CALL_BYTES;
     fail(error);
     if (error instanceof NotSignedIn) return;
   }

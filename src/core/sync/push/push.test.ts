@@ -9,7 +9,7 @@ import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
-import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, queueLayout } from '#testing/sync-log';
+import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, queueHistory, queueLayout, sendSlowly } from '#testing/sync-log';
 import { resumeAfterStepUp } from '../engine';
 import { push } from '.';
 
@@ -36,6 +36,17 @@ test('a resend after a lost answer is a duplicate', async () => {
   await bridge.syncLogNow(null);
   expect(statuses()).toEqual(['duplicate']);
   expect(sandbox.network.log.entries(AURELIA)).toHaveLength(1);
+});
+
+test('a line on which a full call does not arrive in time gets smaller ones', async () => {
+  const { sandbox, clock, mcId } = await start();
+  queueHistory(mcId, 300, 14_000);
+  sendSlowly(sandbox, 100);
+  for (const _try of range(5)) {
+    await clock.run(push('tick'));
+    await clock.advance(MINUTE_MS);
+  }
+  expect(statuses()).not.toContain('queued');
 });
 
 test('a refused company is held for five minutes while the others go on', async () => {

@@ -30,8 +30,11 @@ import type { TableSpec } from './tables/specs';
 const PARKED = 'reading: its document comes through the log';
 const READING_SHADOW = 'parsed_invoices#reading';
 
+/** What VAT can be claimed each Mac finds by itself. A colleague's older answer must not take the place of its own. */
+const SHARED_READING = READING_COLUMNS.filter((column) => !column.startsWith('vat_claim'));
+
 function readingOf(row: JsonRecord): JsonRecord {
-  return Object.fromEntries(READING_COLUMNS.map((column) => [column, row[column] ?? null]));
+  return Object.fromEntries(SHARED_READING.map((column) => [column, row[column] ?? null]));
 }
 
 function readingHash(row: JsonRecord): string {

@@ -46,6 +46,20 @@ test('an answer is rewritten only when its inputs change, and goes with its docu
   expect(await bridge.vatDocOverrideSet(id, {})).toEqual({ ok: false, error: 'No such document' });
 });
 
+test('a claim that a colleague’s older copy has replaced is put right', async () => {
+  const { mcId } = await startCharterCompany();
+  const id = addReadInvoice(mcId);
+  await assessCompany(mcId);
+  const claim = () =>
+    sql('SELECT vat_claim_status, vat_claimable, vat_claim_reason FROM parsed_invoices WHERE id = ?').get(id);
+  const own = claim();
+  sql(
+    "UPDATE parsed_invoices SET vat_claim_status = 'pending', vat_claimable = 0, vat_claim_reason = 'To check'",
+  ).run();
+  await assessCompany(mcId);
+  expect(claim()).toEqual(own);
+});
+
 test('what a colleague decides on another device counts here too', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const id = addReadInvoice(mcId, { documentType: 'receipt', buyer: null, net: 50 });

@@ -95,12 +95,16 @@ function noteLooked(invoiceId: number): void {
   sql('UPDATE parsed_invoices SET vat_claim_computed_at = CURRENT_TIMESTAMP WHERE id = ?').run(invoiceId);
 }
 
-/** The stored answers that still stand while their inputs do. The fingerprint covers every version but the knowledge base's. */
+/**
+ * The stored answers that still stand while their inputs do. The fingerprint covers every version but the knowledge base's.
+ * One whose claim a colleague's copy has replaced with another is given anew.
+ */
 function standingAnswers(mcId: number, invoiceIds: number[]) {
   const scope = scopeSql(mcId);
   const rows = sql<{ invoice_id: number; status: VatStatus; inputs_hash: string }>(`
     SELECT invoice_id, status, inputs_hash FROM vat_determinations
     WHERE invoice_id IN (SELECT value FROM json_each(?)) AND +${scope.sql} AND instr(body, ?)
+      AND json_extract(body, '$.summary') IS (SELECT vat_claim_reason FROM parsed_invoices WHERE id = invoice_id)
   `).all(JSON.stringify(invoiceIds), ...scope.args, `"kbVersion":"${VAT_KB_VERSION}"`);
   return indexBy(rows, (row) => row.invoice_id);
 }

@@ -440,6 +440,11 @@ test('only the run that was shown is frozen, and only once', async () => {
   const { inputsHash } = await summaryOfYear();
 
   expect(await bridge.vatRunFreeze(mcId, shownEarlier)).toEqual(refusal);
+  // It may come from a colleague while the run is on screen.
+  const late = addReadInvoice(mcId);
+  expect(await bridge.vatRunFreeze(mcId, inputsHash)).toEqual(refusal);
+  await bridge.invoiceDelete(late);
+  await bridge.vatRunPrepare(mcId, ...YEAR);
   expect(await bridge.vatRunFreeze(mcId, inputsHash)).toMatchObject({ ok: true });
   expect(await bridge.vatRunFreeze(mcId, inputsHash)).toEqual(refusal);
   expect(await bridge.vatRuns(mcId)).toMatchObject([

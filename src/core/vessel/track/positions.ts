@@ -66,7 +66,12 @@ export function storePositions(mcId: number, mmsi: string, positions: readonly V
     `INSERT OR IGNORE INTO vessel_positions (managed_client_id, mmsi, ts, lat, lon, sog, cog, nav_status, source)
      VALUES (?, ?, @ts, @lat, @lon, @sog, @cog, @nav_status, 'ais')`,
   );
-  return transaction(() => sumBy(positions, (position) => insert.run(mcId, mmsi, position).changes));
+  let added = 0;
+  // A yacht under way has a new one every few minutes, and no other figures than its track's come from them.
+  uncounted(() => {
+    added = transaction(() => sumBy(positions, (position) => insert.run(mcId, mmsi, position).changes));
+  });
+  return added;
 }
 
 /** Oldest first, both ends included. */

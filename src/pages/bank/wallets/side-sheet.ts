@@ -3,6 +3,7 @@ import './side-sheet.css';
 import { X } from 'lucide';
 import { iconButton } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
+import { scrollPlace } from '#pages/kit/screens/redraw';
 import { isModalOpen } from '#pages/kit/sheets';
 import { eyebrow } from '#pages/kit/text';
 import { region } from '#pages/navigation/frame';
@@ -21,12 +22,13 @@ let open: SideSheet | null = null;
 export function openSideSheet(key: string, heading: string, body: Content, onClose: () => void): void {
   open ??= createSheet();
   const isRedraw = open.key === key;
-  const scrollTop = isRedraw ? open.body.scrollTop : 0;
+  if (!isRedraw) open.body.scrollTop = 0;
+  const returnToPlace = scrollPlace(open.body);
   Object.assign(open, { key, onClose });
   open.element.ariaLabel = heading;
   open.heading.textContent = heading;
   fill(open.body, body);
-  open.body.scrollTop = scrollTop;
+  returnToPlace();
   // The whole ledger lies between a tile and this sheet in the order of the Tab key.
   if (!isRedraw) open.element.focus({ preventScroll: true });
 }

@@ -4,6 +4,7 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import type { Child } from '#pages/kit/el';
 import { listRow } from '#pages/kit/list';
+import { scrollPlace } from '#pages/kit/screens/redraw';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
@@ -178,9 +179,9 @@ function bucketTable(ctx: YearContext, bucket: (typeof BUCKETS)[number]): HTMLEl
 
 /** Both tabs show this page, so it stays where it is scrolled to. */
 function pick(ctx: YearContext, bucket: (typeof BUCKETS)[number], line: string): void {
-  const { scrollTop } = ctx.s.root;
+  const returnToPlace = scrollPlace(ctx.s.root);
   ctx.goTo(bucket, { line });
-  ctx.s.root.scrollTop = scrollTop;
+  returnToPlace();
 }
 
 function reserveCard(ctx: YearContext): HTMLElement | null {

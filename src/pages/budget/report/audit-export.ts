@@ -48,7 +48,8 @@ function note(text: string): ScreenBlock {
 export function startingState(plan: Parameters<typeof yearWindow>[0], docs: boolean): ExportState {
   const lastMonth = addDays(startOfMonth(today()), -1);
   const { from, to } = yearWindow(plan);
-  return { through: lastMonth, from, to: lastMonth < from ? to : lastMonth, receipts: docs, done: null };
+  const isRunning = from <= lastMonth && lastMonth <= to;
+  return { through: lastMonth, from, to: isRunning ? lastMonth : to, receipts: docs, done: null };
 }
 
 function exportAct({ from, to }: ExportState): ActDecl {

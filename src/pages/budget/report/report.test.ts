@@ -28,11 +28,11 @@ test('money that rounds to nothing has no sign, and a rise has one', () => {
 
 test.each([
   ['2026-03-15', [2026, 1], { through: '2026-02-28', from: '2026-01-01', to: '2026-02-28' }],
-  ['2026-03-15', [2025, 1], { through: '2026-02-28', from: '2025-01-01', to: '2026-02-28' }],
+  ['2026-03-15', [2025, 1], { through: '2026-02-28', from: '2025-01-01', to: '2025-12-31' }],
   ['2026-01-10', [2026, 1], { through: '2025-12-31', from: '2026-01-01', to: '2026-12-31' }],
   ['2026-06-15', [2026, 4], { through: '2026-05-31', from: '2026-04-01', to: '2026-05-31' }],
 ] as const)(
-  'the export opened on %s for the year %j ends with the last whole month',
+  'the export opened on %s for the year %j ends with its last whole month',
   (day, [fiscal_year, start_month], days) => {
     vi.useFakeTimers({ now: Date.parse(`${day}T12:00:00Z`) });
     expect(startingState({ fiscal_year, start_month }, true)).toMatchObject(days);

@@ -29,6 +29,10 @@ test('who should act is a person of the right role who can, and never who looks'
     return whoFrom({ whoRole, whoName: null }, alone, 'marco').label;
   });
   expect(whoIsLeft).toEqual(['You', 'You', 'The owner']);
+  const approver = [member('Marco', 'manager', ['payments.approve'])];
+  expect(whoFrom({ whoRole: 'owner', whoName: null }, approver, 'marco').label).toBe('You');
+  const withOwner = [...approver, member('Helena', 'owner')];
+  expect(whoFrom({ whoRole: 'owner', whoName: null }, withOwner, 'marco').label).toBe('Helena');
   // They open what is theirs to do, and remind nobody.
   expect(whoFrom({ whoRole: 'you', whoName: null }, people, 'marco')).toMatchObject({ isYou: true });
   expect(whoFrom({ whoRole: 'bank', whoName: null }, null, null)).toEqual({

@@ -14,6 +14,7 @@ import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
+import { isPartOn } from '#pages/navigation/tab-switches';
 import { type Member, peopleListOf } from '#pages/people/members';
 import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
@@ -42,9 +43,11 @@ const WHERE: Record<Exclude<FleetRow['kind'], 'receipts'>, string> = {
   payroll: 'payroll',
 };
 
-function openNeed({ kind, mcId }: FleetRow): void {
-  if (kind !== 'receipts') navigate({ mcId, module: WHERE[kind] });
-  else openBanking(mcId, { filter: { direction: 'out', compliance: 'undocumented' } });
+async function openNeed({ kind, mcId }: FleetRow): Promise<void> {
+  if (kind === 'receipts') openBanking(mcId, { filter: { direction: 'out', compliance: 'undocumented' } });
+  // To Pay takes the Payments tab's place but lists only bills, so nobody could decide there.
+  else if (kind === 'owner' && isPartOn('toPay', mcId)) (await import('#pages/payments/panel')).openPaymentsPanel(mcId);
+  else navigate({ mcId, module: WHERE[kind] });
 }
 
 interface NeedsOptions {

@@ -31,7 +31,7 @@ const WHO: Record<FleetRow['whoRole'], { label: string; role: string; search: Se
     search: [{ roles: ['operator', 'captain', 'manager'], ability: 'bank.hold' }, { roles: ['operator'] }],
     own: 'bank.hold',
   },
-  owner: { label: 'The owner', role: 'Owner', search: [{ roles: ['owner'] }] },
+  owner: { label: 'The owner', role: 'Owner', search: [{ roles: ['owner'] }], own: 'payments.approve' },
   captain: { label: 'Not assigned yet', role: 'Captain', search: [{ roles: ['captain'] }] },
   payroll: {
     label: 'Not assigned yet',

@@ -45,6 +45,9 @@ export function unpaidWords(unpaid: number): string {
   return `${invoices} Yes: each becomes a To Pay bill (not a Records document). No: they go to Records, unlinked.`;
 }
 
+export const NO_BANK_YET =
+  'No bank of this company has been read yet, so invoices that are already paid count as unpaid here. Connect the bank first, then press “Undo every decision”: each line finds its payment.';
+
 /** They go to Records, which nobody pays from. */
 export function withoutFileWords(count: number): string {
   const invoices = `${count} unpaid ${pluralWord(count, 'invoice has', 'invoices have')} no file, and To Pay takes none without.`;

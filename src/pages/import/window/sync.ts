@@ -17,6 +17,7 @@ import { discardImport } from './discard';
 import { intro } from './intro';
 import { openLine } from './lines/open';
 import {
+  NO_BANK_YET,
   outcomeWords,
   plannedTally,
   resultTally,
@@ -96,6 +97,7 @@ function readyPage(page: ImportPage, session: ImportSummary): { body: Content; f
     body: [
       intro('Ready to Sync', lead),
       tally(plannedTally(counts)),
+      isAsked && !session.isBankRead && banner({ tone: 'warn', text: NO_BANK_YET }),
       isAsked && toPayQuestion(page, session),
       counts.unpaidWithoutFile > 0 && banner({ tone: 'warn', text: withoutFileWords(counts.unpaidWithoutFile) }),
       card({ title: 'What Sync does with each line' }, bullets(SYNC_POINTS)),

@@ -57,6 +57,14 @@ export function typingPlace(host: HTMLElement): () => void {
   };
 }
 
+/** Notes how far a page is scrolled, and answers the action that scrolls it there again. */
+export function scrollPlace(page: HTMLElement): () => void {
+  const { scrollTop } = page;
+  return () => {
+    page.scrollTop = scrollTop;
+  };
+}
+
 /** Notes which control of the host has the focus, and answers the action that gives it to that control's successor. */
 export function focusPlace(host: HTMLElement): () => void {
   const focused = document.activeElement;

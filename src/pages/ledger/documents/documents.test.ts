@@ -80,6 +80,7 @@ describe('what a document needs', () => {
     [doubt('x'.repeat(61)), 'its VAT needs a look — check before the VAT run'],
     [{ linkedTransferId: null }, 'not matched to a payment yet'],
     [{ linkedTransferId: null, retired: true }, undefined],
+    [{ linkedTransferId: null, paidInCash: true }, undefined],
   ])('the first rule that applies wins: %j', (changes, reason) => {
     expect(docNeed(facts(changes))?.reason).toBe(reason);
   });

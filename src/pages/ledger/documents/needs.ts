@@ -17,6 +17,7 @@ export type DocumentFacts = RecordTraits &
     | 'fiscalChecks'
     | 'linkedTransferId'
     | 'retired'
+    | 'paidInCash'
   >;
 
 export interface DocumentNeed {
@@ -77,7 +78,7 @@ export function docNeed(doc: DocumentFacts): DocumentNeed | null {
   if (doc.fiscalVerdict === 'review') {
     return { kind: 'vat', chip: 'Check the VAT', reason: `${vatDoubt(doc)} — check before the VAT run` };
   }
-  return doc.linkedTransferId ? null : PAYMENT_NEED.purchase;
+  return doc.linkedTransferId || doc.paidInCash ? null : PAYMENT_NEED.purchase;
 }
 
 export function recordNeed(doc: DocumentFacts, kind = recordKindOf(doc)): DocumentNeed | null {

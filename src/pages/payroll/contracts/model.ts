@@ -101,9 +101,14 @@ export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: read
   const isSamePay = PAY_TERMS.every((term) => JSON.stringify(before?.[term]) === JSON.stringify(saved[term]));
   if (closed && closed.period >= month && !isSamePay) {
     const keeps = `its payslip of ${periodLabel(closed.period)} is closed and keeps its figures`;
-    return isEnded
-      ? `Contract ended, but ${keeps} — settle unused leave and days not worked by a payment of their own`
-      : `Contract saved, but ${keeps} — add what differs to the next payslip as an item`;
+    if (isEnded) {
+      return `Contract ended, but ${keeps} — settle unused leave and days not worked by a payment of their own`;
+    }
+    const isLast = endDate !== null && monthOf(endDate) <= closed.period;
+    const remedy = isLast
+      ? 'settle what differs by a payment of its own'
+      : 'add what differs to the next payslip as an item';
+    return `Contract saved, but ${keeps} — ${remedy}`;
   }
   return isEnded
     ? `Contract ended — final pay in the ${periodLabel(month)} run`

@@ -8,15 +8,16 @@ import { dayWord } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { row, section } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/records';
-import { fmt, SLIP_STATUS, withRun } from '../panel/model';
+import { fmt, withRun } from '../panel/model';
 import { chipOf, type Panel } from '../panel/parts';
 import { openItemForm } from './item-form';
-import { openFinalPay, runFigures, settlementNote } from './model';
-import { payButton, payslipsTable } from './payslips';
+import { lackingQuestion, openFinalPay, runFigures, settlementNote, statusWords } from './model';
+import { payButton, payslipsTable, restMenu } from './payslips';
 
 const size = 'small';
 
@@ -30,10 +31,12 @@ async function issueAll({ mcId, reread }: Panel, payslips: readonly Payslip[]): 
   await reread();
 }
 
-function runActions(panel: Panel, { id, status, payslips }: PayRun): Content {
+function runActions(panel: Panel, run: PayRun): Content {
+  const { id, status, payslips, blocked } = run;
   if (status !== 'draft' || payslips.length === 0) return null;
   const computed = payslips.filter((payslip) => payslip.status === 'computed');
   const approve = async () => {
+    if (blocked.length > 0 && !(await confirmSheet(lackingQuestion(run)))) return;
     const approved = await bridge.payrollRunApprove(panel.mcId, id);
     panel.show({ runs: withRun(panel.state.runs, approved) });
   };
@@ -60,8 +63,9 @@ function finalPaySection(panel: Panel, entry: FinalPay & { payslip?: Payslip }):
   );
 }
 
-function settlementActions(panel: Panel, { id, status, total, currency }: Settlement): Content {
+function settlementActions(panel: Panel, settlement: Settlement): Content {
   const { mcId } = panel;
+  const { id, status, total, currency } = settlement;
   if (status === 'computed') {
     const onClick = () => bridge.payrollSettlementIssue(mcId, id).then(panel.reread);
     return button('Issue statement', { size, busyLabel: 'Issuing payslips + statement…', onClick });
@@ -70,18 +74,19 @@ function settlementActions(panel: Panel, { id, status, total, currency }: Settle
   return [
     button('Open statement', { size, onClick: () => bridge.payrollSettlementOpen(mcId, id) }),
     status === 'issued' && payButton(panel, `Pay ${fmt(total, currency)}…`, draft),
+    restMenu(panel, settlement),
   ];
 }
 
 function settlementSection(panel: Panel, settlement: Settlement): HTMLElement {
-  const { providerName, status, lines, total, currency } = settlement;
+  const { providerName, lines, total, currency } = settlement;
   const facts = lines.map(({ label, amount, kind }): [Content, Content] =>
     kind === 'fee' ? [muted(label), muted(fmt(amount))] : [label, fmt(amount)],
   );
   return section(
     {
       title: `Consolidated settlement — ${providerName}`,
-      chips: chipOf(SLIP_STATUS[status]),
+      chips: chipOf(statusWords(settlement)),
       subtitle: settlementNote(settlement),
       actions: settlementActions(panel, settlement),
     },

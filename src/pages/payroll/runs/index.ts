@@ -4,15 +4,31 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { textInput } from '#pages/kit/field';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { addMonths, localDay, monthOf, startOfMonth } from '#shared/days';
+import { periodLabel } from '#shared/payroll/periods';
 import { plural } from '#shared/text';
 import { activeContracts, withRun } from '../panel/model';
-import { type Panel, tabHead } from '../panel/parts';
+import { type Panel, type PanelState, tabHead } from '../panel/parts';
 import { runCard } from './card';
 
+/** In January, December is easily asked for under the new year, and a run can't be removed. */
+async function isMeant({ period, runs }: PanelState): Promise<boolean> {
+  const isAhead = period > monthOf(addMonths(startOfMonth(localDay()), 1));
+  if (!isAhead || runs.some((run) => run.period === period)) return true;
+  const month = periodLabel(period);
+  return confirmSheet({
+    title: `Compute ${month} already?`,
+    message: `${month} is still to come, and a run can’t be removed.`,
+    confirmLabel: `Compute ${month}`,
+  });
+}
+
 async function compute({ mcId, state, show }: Panel): Promise<void> {
+  if (!(await isMeant(state))) return;
   const run = await bridge.payrollRunCompute(mcId, state.period);
   show({ runs: withRun(state.runs, run) });
   if (run.blocked.length > 0) toast(`${plural(run.blocked.length, 'contract')} could not be computed — see the run`);

@@ -4,7 +4,7 @@ import { sumBy } from '#shared/collections';
 import { isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayItem, PayRun, Payslip, Settlement } from '#shared/payroll/records';
-import { clip, joinPresent, plural } from '#shared/text';
+import { clip, joinPresent, joinWords, plural } from '#shared/text';
 import { type ChipWords, fmt, SLIP_STATUS } from '../panel/model';
 
 /** A longer one would push its amount out of the chip. */
@@ -51,6 +51,18 @@ export function runFigures({
   return [...sums, count];
 }
 
+/** Asked before a month is approved in which somebody has no payslip yet. */
+export function lackingQuestion({ period, blocked }: Pick<PayRun, 'period' | 'blocked'>) {
+  const names = joinWords(blocked.map(({ employeeName }) => employeeName));
+  return {
+    title: `Approve ${periodLabel(period)} without ${names}?`,
+    message:
+      'No payslip could be made yet. One that is made after the approval is paid to the person directly, and no longer through a payroll company.',
+    confirmLabel: 'Approve without them',
+    danger: true,
+  };
+}
+
 export function deductionsText({ lines }: Payslip): string {
   const withheld = sumBy(lines, ({ side, amount }) => (side === 'employee' ? amount : 0));
   return withheld === 0 ? '—' : `−${fmt(withheld)}`;
@@ -60,28 +72,35 @@ export function itemText({ label, kind, amount }: PayItem): string {
   return `${clip(label, ITEM_LABEL_LENGTH)} ${isDeductionKind(kind) ? '−' : '+'}${fmt(amount)}`;
 }
 
+type Issued = Payslip | Settlement;
+
+const payeeOf = (issued: Issued) => ('net' in issued ? issued.employeeName : issued.providerName);
+const sumOf = (issued: Issued) => ('net' in issued ? issued.net : issued.total);
+
 /** Whether it counts as paid because somebody has said that nothing more is owed. */
-export function isRestDropped({
-  status,
-  net,
-  transferId,
-  settlementId,
-}: Pick<Payslip, 'status' | 'net' | 'transferId' | 'settlementId'>): boolean {
-  return status === 'paid' && net > 0 && !transferId && !settlementId;
+export function isRestDropped(issued: Issued): boolean {
+  const isCarried = 'net' in issued && issued.settlementId !== null;
+  return issued.status === 'paid' && sumOf(issued) > 0 && !issued.transferId && !isCarried;
 }
 
-export function payslipStatus(payslip: Payslip): ChipWords {
-  const words = SLIP_STATUS[payslip.status];
-  return isRestDropped(payslip) ? { ...words, title: 'Somebody has said that nothing more is owed' } : words;
+export function statusWords(issued: Issued): ChipWords {
+  const words = SLIP_STATUS[issued.status];
+  return isRestDropped(issued) ? { ...words, title: 'Somebody has said that nothing more is owed' } : words;
 }
 
-export function restQuestion({ employeeName, period, net, currency }: Payslip, rest: number) {
-  const left = fmt(rest, currency);
-  const unpaid =
-    rest < net ? `${left} of ${fmt(net, currency)} has not been paid.` : `None of the ${left} has been paid.`;
+function restText(rest: number, sum: number, currency: string): string {
+  const whole = fmt(sum, currency);
+  if (rest === 0) return `The bank lists payments that look like the ${whole}.`;
+  return rest < sum
+    ? `${fmt(rest, currency)} of ${whole} has not been paid.`
+    : `No payment is matched to the ${whole}.`;
+}
+
+export function restQuestion(issued: Issued, rest: number) {
+  const paper = 'net' in issued ? 'payslip' : 'statement';
   return {
-    title: `Nothing more is owed to ${employeeName} for ${periodLabel(period)}?`,
-    message: `${unpaid} The payslip will count as paid: the sum is no longer offered for payment, nor expected by the budget. The payslip itself stays as it was issued.`,
+    title: `Nothing more is owed to ${payeeOf(issued)} for ${periodLabel(issued.period)}?`,
+    message: `${restText(rest, sumOf(issued), issued.currency)} The ${paper} will count as paid: the sum is no longer offered for payment, nor expected by the budget. The ${paper} itself stays as it was issued.`,
     confirmLabel: 'Nothing more is owed',
   };
 }

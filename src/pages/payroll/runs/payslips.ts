@@ -10,13 +10,13 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { table } from '#pages/kit/table';
 import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { periodLabel } from '#shared/payroll/periods';
-import type { BlockedContract, PayRun, PayrollDraft, Payslip } from '#shared/payroll/records';
+import type { BlockedContract, PayRun, PayrollDraft, Payslip, Settlement } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { asItStands, openContractForm } from '../contracts/form';
 import { fmt, providerById, withRun } from '../panel/model';
 import { chipOf, type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
-import { deductionsText, ITEM_KIND_LABEL, isRestDropped, itemText, payslipStatus, restQuestion } from './model';
+import { deductionsText, ITEM_KIND_LABEL, isRestDropped, itemText, restQuestion, statusWords } from './model';
 
 const size = 'small';
 
@@ -58,22 +58,27 @@ function employeeCell(panel: Panel, payslip: Payslip): HTMLElement {
   );
 }
 
-/** The person is asked again where another part has been paid meanwhile. */
-async function dropRest({ mcId, surface, reread }: Panel, payslip: Payslip): Promise<void> {
-  let rest = await bridge.payrollPayslipDropRest(mcId, payslip.id);
-  while (rest !== null) {
-    if (surface.signal.aborted || !(await confirmSheet(restQuestion(payslip, rest)))) return;
-    rest = await bridge.payrollPayslipDropRest(mcId, payslip.id, rest);
+/** For whoever knows that less is owed than was issued. They are asked again where another part has been paid meanwhile. */
+export function restMenu({ mcId, surface, reread }: Panel, issued: Payslip | Settlement): HTMLElement | false {
+  const isPayslip = 'net' in issued;
+  const drop = isPayslip ? bridge.payrollPayslipDropRest : bridge.payrollSettlementDropRest;
+  const owe = isPayslip ? bridge.payrollPayslipOweRest : bridge.payrollSettlementOweRest;
+  async function dropRest(): Promise<void> {
+    let rest = await drop(mcId, issued.id);
+    while (rest !== null) {
+      if (surface.signal.aborted || !(await confirmSheet(restQuestion(issued, rest)))) return;
+      rest = await drop(mcId, issued.id, rest);
+    }
+    await reread();
   }
-  await reread();
-}
-
-function restMenu(panel: Panel, payslip: Payslip, isOwed: boolean): HTMLElement {
-  const oweRest = () => bridge.payrollPayslipOweRest(panel.mcId, payslip.id).then(panel.reread);
-  const item: MenuItem = isOwed
-    ? { label: 'Nothing more is owed…', onSelect: () => dropRest(panel, payslip) }
-    : { label: 'The rest is owed after all', onSelect: oweRest };
-  return moreButton(`More for ${payslip.employeeName}`, () => [item]);
+  const item: MenuItem | false =
+    issued.status === 'issued'
+      ? { label: 'Nothing more is owed…', onSelect: dropRest }
+      : isRestDropped(issued) && {
+          label: 'The rest is owed after all',
+          onSelect: () => owe(mcId, issued.id).then(reread),
+        };
+  return item && moreButton(`More for ${isPayslip ? issued.employeeName : issued.providerName}`, () => [item]);
 }
 
 function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
@@ -87,11 +92,11 @@ function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
       button('Issue payslip', { size, busyLabel: 'Signing…', onClick: issue }),
     ];
   }
-  const isOwedDirectly = status === 'issued' && !providerId && !settlementId;
+  const isDirect = !providerId && !settlementId;
   return [
     button('Open PDF', { size, onClick: () => bridge.payrollPayslipOpen(mcId, id) }),
-    isOwedDirectly && payButton(panel, 'Pay…', () => bridge.payrollPayslipPayDraft(mcId, id)),
-    (isOwedDirectly || isRestDropped(payslip)) && restMenu(panel, payslip, isOwedDirectly),
+    isDirect && status === 'issued' && payButton(panel, 'Pay…', () => bridge.payrollPayslipPayDraft(mcId, id)),
+    (isDirect || status === 'paid') && restMenu(panel, payslip),
   ];
 }
 
@@ -132,7 +137,7 @@ export function payslipsTable(panel: Panel, run: PayRun): HTMLElement {
     label: `Payslips of ${periodLabel(run.period)}`,
     rows: run.payslips,
     columns: [
-      { title: 'Status', cell: (payslip) => chipOf(payslipStatus(payslip)) },
+      { title: 'Status', cell: (payslip) => chipOf(statusWords(payslip)) },
       { title: 'Employee', grow: true, cell: (payslip) => employeeCell(panel, payslip) },
       { title: 'Days', numeric: true, cell: ({ daysWorked, daysInPeriod }) => `${daysWorked}/${daysInPeriod}` },
       { title: 'Gross', numeric: true, cell: ({ gross }) => fmt(gross) },

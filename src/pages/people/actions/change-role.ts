@@ -30,7 +30,7 @@ export function openChangeRole(context: PeopleContext, member: Member): void {
     fill(wayBack);
     if (role === member.role || assignable.some((given) => given === member.role)) return;
     const answer = await peopleCall('list', context.companyUid);
-    const givers = answer.ok && giversOf(member.role, peopleListOf(answer.data).members);
+    const givers = answer.ok && giversOf(member.role, peopleListOf(answer.data).members, context.abilities);
     if (givers && role === chosen) fill(wayBack, `Only ${givers} can make ${first} ${formerly} again.`);
   };
   const formerly = withArticle(roleWord(member.role).toLowerCase());

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
 import { type ApaReceipt, type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
+import { closeScreen } from './close-out/page';
 import { openedSheet, statementToSend } from './close-out/sheets';
 import { chosenCharter, stillToClose } from './hosts/trips';
 import { topupPage } from './top-up';
@@ -66,6 +67,17 @@ test('a statement needs an address, and words that fit', () => {
   });
   expect(statementToSend(ended(), { ...sheet, email: 'nobody' }).why).toBe('The e-mail the link goes to');
   expect(statementToSend(ended(), { ...sheet, holdbackFor: 'x'.repeat(81) }).why).toContain('80 characters or fewer');
+});
+
+test('a refund that To Pay has dropped is called so, and can be put back', () => {
+  const detail = ended();
+  const refund = { kind: 'refund', minor: 955_000, state: 'due', on: null, matched_on: null, bill: 'bill-1' } as const;
+  const apa = { period: 'trip', state: 'acknowledged', refund } as const;
+  const shown = (dropped_refund: string | null) =>
+    JSON.stringify(closeScreen(FACTS, { ...detail, apa, statement: detail.draft, dropped_refund }, null));
+  expect(shown(null)).toContain('"topay"');
+  expect(shown('bill-1')).toMatch(/No longer in To Pay.*"put-back"/);
+  expect(shown('bill-1')).not.toContain('"topay"');
 });
 
 function week(name: string, starts_on: string, ends_on: string, apa: Partial<CharterCard['apa']>): CharterCard {

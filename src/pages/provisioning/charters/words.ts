@@ -42,7 +42,7 @@ export type ApaAct =
   | { a: 'topup'; amountMinor: number }
   | { a: 'invoice'; id: number }
   | { a: 'sheet'; kind: CloseSheetKind }
-  | { a: 'topay'; bill: string };
+  | { a: 'topay' | 'put-back'; bill: string };
 
 export type ApaNode = ScreenNode<ApaAct>;
 

@@ -3,7 +3,7 @@ import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
-import { redraw } from '#pages/kit/screens/redraw';
+import { redraw, scrollPlace } from '#pages/kit/screens/redraw';
 import { sparingTypedText } from '#pages/kit/screens/unasked';
 import { emptyState } from '#pages/kit/states';
 import { tabs } from '#pages/kit/tabs';
@@ -79,10 +79,10 @@ export function painter(ctx: ProvContext) {
 
   function land(content: Content): void {
     ctx.page.ariaBusy = null;
-    const { scrollTop } = ctx.s.root;
+    const returnToPlace = scrollPlace(ctx.s.root);
     tellOffline();
     redraw(ctx.page, () => [tabBar(ctx), offline, content].flat());
-    ctx.s.root.scrollTop = scrollTop;
+    returnToPlace();
   }
 
   async function draw(show: (land: () => void) => void): Promise<void> {

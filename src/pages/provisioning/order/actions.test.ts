@@ -59,6 +59,12 @@ test.each<[keyof typeof OF, Partial<OrderBody>, string]>([
   expect(offered(who, order)).toBe(steps);
 });
 
+test('whoever takes over from an author who has left goes on in their place', () => {
+  const { answer } = orderPage({ order: { state: 'quoting' }, taken_over: true });
+  const captain = { dept: null, lead: null, covers: false, godmode: false, ...OF.captain };
+  expect(actionsOf(answer, captain)).toMatchObject({ edit: true, submit: true, cancel: true });
+});
+
 test('nobody is offered a decision that the core says is not theirs', () => {
   expect(offered('captain', { state: 'submitted' }, false)).toBe('');
   // He has approved it already, and a second person must.

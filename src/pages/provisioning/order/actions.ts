@@ -22,16 +22,16 @@ export function actorOf({ me, role, dept, lead, can, godmode, covers }: ProvStat
   return { me, role, dept, can, godmode, lead: lead ? dept : null, covers: standsIn };
 }
 
-type Decided = Pick<OrderAnswer, 'order'> & {
+type Decided = Pick<OrderAnswer, 'order' | 'taken_over'> & {
   approver: Pick<NonNullable<OrderAnswer['approver']>, 'can_decide' | 'can_refuse'> | null;
 };
 
 /** Whether the person may take each step, once the order is in a state that allows it. */
-function rightsOf({ order, approver }: Decided, actor: Actor): OrderActions {
+function rightsOf({ order, approver, taken_over }: Decided, actor: Actor): OrderActions {
   const { can, covers, role } = actor;
   const me = bareUid(actor.me);
   const maker = bareUid(order.made?.by || order.by || order.submitted?.by);
-  const isMine = me !== '' && [maker, bareUid(order.submitted?.by)].includes(me);
+  const isMine = taken_over || (me !== '' && [maker, bareUid(order.submitted?.by)].includes(me));
   const isOfTheirs = isMine || (can.request && actor.dept === order.dept);
   const headsIt = role === 'crew' && actor.lead === order.dept && can.request;
   const approves = can.approve || covers || headsIt;

@@ -61,8 +61,8 @@ export async function quotesCard(ctx: ProvContext, page: OrderDetail): Promise<H
 
 /** The author's choice goes straight on to the approval. */
 async function submitChosen(ctx: ProvContext, { answer }: OrderDetail, chosen: string): Promise<void> {
-  const { order, send_on_approve } = answer;
-  if (!chooseDoor(order, ctx.st.me, ctx.st.can).author) {
+  const { order, send_on_approve, taken_over } = answer;
+  if (!taken_over && !chooseDoor(order, ctx.st.me, ctx.st.can).author) {
     return done(ctx, `${chosen} · ${order.number || 'the order'} waits for its author to submit it`);
   }
   const sent = await bridge.provSubmit(ctx.mcId, order.qzid, { send_when_approved: send_on_approve });

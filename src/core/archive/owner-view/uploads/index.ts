@@ -12,6 +12,7 @@ import { transferResolver } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import { unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
+import { scheduleDocHostFlush } from '../../hosting';
 import type { Taken } from './filing';
 import { ingestFromVault, ingestUploadRecords, type UploadRecord } from './from-records';
 import { ingestFromOutbox } from './from-store';
@@ -79,7 +80,9 @@ export async function pollLanternwickUploads(mcId: number): Promise<UploadPollRe
 export async function importUploadRecords(mcId: number, sent: readonly UploadRecord[]): Promise<UploadPollResult> {
   const companyId = primaryOf(mcId);
   if (running().has(companyId)) return { ok: true, ...NOTHING, busy: true };
-  return receive(companyId, () => ingestUploadRecords(companyId, sent));
+  const result = await receive(companyId, () => ingestUploadRecords(companyId, sent));
+  if (result.ingested > 0) scheduleDocHostFlush();
+  return result;
 }
 
 export function pollAllOnLaunch(): void {

@@ -28,6 +28,17 @@ export class WiseBalances {
     this.#balanceIndex.delete(mcId);
   }
 
+  /** The amounts have changed. */
+  expire(mcId: number): void {
+    const known = this.#balanceIndex.get(mcId);
+    if (known) this.#balanceIndex.set(mcId, { ...known, at: 0 });
+  }
+
+  /** As last read, for what does not change with a balance’s amount. */
+  async known(mcId: number): Promise<Balance[]> {
+    return (this.#balanceIndex.get(mcId) ?? (await this.index(mcId))).balances;
+  }
+
   async index(mcId: number, { force = false } = {}): Promise<BalanceIndex> {
     const profile = profileId(mcId);
     const cached = this.#balanceIndex.get(mcId);

@@ -144,7 +144,7 @@ async function transferOut(api: WiseApi, order: Order): Promise<PaymentSubmitRes
 
 /** A move between balances is known by its statement reference already. */
 export async function ledgerIdOf(balances: WiseBalances, mcId: number, draft: PaymentDraft, id: string) {
-  const source = debitBalance((await balances.index(mcId)).balances, draft);
+  const source = debitBalance(await balances.known(mcId), draft);
   return rowFieldsOf(source, draft.type === 'internal' ? id : transferReference({ id })).id;
 }
 
@@ -164,6 +164,6 @@ export async function submitPayment(
   const order = { ...payment, mcId, profile, source: debitBalance(held, draft) };
   const isInternal = draft.type === 'internal';
   const result = await (isInternal ? moveBetweenBalances(api, order, held) : transferOut(api, order));
-  if (result.executed || result.onItsWay) balances.reset(mcId);
+  if (result.executed || result.onItsWay) balances.expire(mcId);
   return result;
 }

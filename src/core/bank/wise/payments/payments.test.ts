@@ -62,12 +62,17 @@ test('the transfer’s id is kept before Wise pays it', async () => {
   expect(await sending).toMatchObject({ status: 'executed' });
 });
 
-test('the invoice of a payment is linked to its row in the ledger', async () => {
+test('the invoice of a payment is linked to its row in the ledger, also when Wise is not to be reached after it', async () => {
   const { core, id } = await connected('api');
   const sourceInvoiceId = addDocument(core.mcId);
-  await pay(core, core, id, { ...PAYMENT, sourceInvoiceId });
+  const paying = core.sandbox.hold('POST /payments');
+  const sending = pay(core, core, id, { ...PAYMENT, sourceInvoiceId });
+  await paying.arrived;
+  core.sandbox.failNext('/balances', { status: 503 });
+  paying.release();
+  await sending;
   await core.clock.advance(MINUTE_MS);
-  await core.clock.run(core.bridge.bankSyncHistory(id));
+  await core.clock.run(core.bridge.bankSyncHistory(id).catch(() => core.bridge.bankSyncHistory(id)));
   const linked = listLinksForInvoice(sourceInvoiceId).map(({ transferId }) => getStoredOne(id, transferId));
   expect(linked).toMatchObject([{ partnerName: PAYMENT.beneficiaryName }]);
 });

@@ -4,7 +4,7 @@ import { personModeFor } from '#core/identity/access';
 import { companyUrl } from '#core/network/endpoint';
 import { parseAccess } from '#core/payments/personal/parse';
 import { primaryOf } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { sql, uncounted } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { jsonSetting, textSetting } from '#core/store/settings';
 import { now, nowIso } from '#shared/clock';
@@ -104,7 +104,7 @@ export function storeCard(
 }
 
 export function markFetched(uid: string): void {
-  sql('UPDATE company_cards SET fetched_at = ? WHERE company_uid = ?').run(nowIso(), uid);
+  uncounted(() => sql('UPDATE company_cards SET fetched_at = ? WHERE company_uid = ?').run(nowIso(), uid));
 }
 
 export function conflictsOf(uid: string): CardConflict[] {

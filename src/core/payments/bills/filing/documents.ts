@@ -1,6 +1,7 @@
 /** A bill as a row of the document store. Its reading comes from the bill, so its file is not read again. */
 import { existsSync } from 'node:fs';
 import { countsAsUnread } from '#core/ai/reading/version';
+import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { log } from '#core/base/log';
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
@@ -94,13 +95,15 @@ export async function fileBillDocument(
   const extension = extensionOf(mime);
   const path = billFilePath(mcId, file.sha256, extension);
   if (!existsSync(path)) writeFileAtomic(path, bytes, OWNER_ONLY);
-  return insertOnce(mcId, bill, reading, {
+  const id = insertOnce(mcId, bill, reading, {
     file_path: path,
     file_hash: file.sha256,
     file_name: file.name ?? `${bill.payee.name ?? 'bill'}${extension}`,
     mime_type: mime,
     download_status: 'ok',
   });
+  scheduleDocHostFlush();
+  return id;
 }
 
 /** For callers that go on without the document. */

@@ -6,7 +6,8 @@ import { toCents } from '#shared/money';
 import { isOneOf } from '#shared/values';
 import { billsOfDocuments } from '../../bills/filing/papers';
 import { billsGivenBack } from '../../bills/money-back';
-import { paidForDocuments, stillOwed } from '../../earlier/find';
+import { paidForDocuments } from '../../earlier/find';
+import { stillOwed } from '../../earlier/rest';
 import { minorOf } from './bill-facts';
 
 interface OwedBill extends Pick<BillDetail, 'bill'> {

@@ -17,7 +17,6 @@ import type { OrderLink, ToPayApa, ToPayOrder } from '../records';
 import type { FactsOfBill } from './bill-record';
 
 const CHARTERS_AT_ONCE = 4;
-const BUDGETS_AT_ONCE = 50;
 
 /** What the head of each department is called. */
 const HEADS = {
@@ -76,20 +75,15 @@ export async function factsOf(
   }
 
   const facts: Omit<FactsOfBill, 'apa'>[] = [];
-  let budgets: ReturnType<typeof budgetFacts>[] = [];
-  for (const [index, bill] of bills.entries()) {
+  for (const bill of bills) {
     await nextTurn();
-    // Asked for together, they share one reading of the year's money. After a pause, any write would have it read again.
-    if (index % BUDGETS_AT_ONCE === 0) {
-      budgets = bills.slice(index, index + BUDGETS_AT_ONCE).map((each) => budgetFacts(primary, each));
-    }
     const ofOrder = orders.factsOf(bill);
     const orderOf = orderWith(ofOrder);
     facts.push({
       nameOf: (person) => names.get(bareUid(person)) ?? null,
       orderOf,
       proposed: ofOrder.proposed ? orderOf(ofOrder.proposed, 'proposed') : null,
-      budget: (await budgets[index % BUDGETS_AT_ONCE]) ?? null,
+      budget: await budgetFacts(primary, bill),
       acts: billActs(primary, bill.bill),
       accountsBefore: accountsOf(bill.payee.name ?? ''),
       moneyBack: moneyBackOf(bill),

@@ -1,5 +1,6 @@
 /** The company's To Pay board. It is read again after every act, so an unchanged bill is not asked for twice. */
 import { perRun } from '#core/base/lifecycle';
+import { readingOnce } from '#core/budget/inputs/shared-reads';
 import { lockKnown } from '#core/budget/service-reports/lock';
 import { accessOf } from '#core/identity/access';
 import { zoneOf } from '#core/provisioning/state';
@@ -154,7 +155,7 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
 export async function view(mcId: number): Promise<ToPayView> {
   const primary = primaryOf(mcId);
   const viewer = viewerOf(primary);
-  const answer = await readView(primary, viewer);
+  const answer = await readingOnce(() => readView(primary, viewer));
   if (!answer.ok) return lastView(primary, viewer, answer);
   // Somebody else may have signed in since, or lost a right.
   if (viewerOf(primary) === viewer) keptView(primary, viewer).set(answer.view);

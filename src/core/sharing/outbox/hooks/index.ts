@@ -5,13 +5,13 @@
 import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { hasFeature } from '#core/identity/features';
-import { bodySha, canonicalBody } from '#core/network/entry';
+import { canonicalBody } from '#core/network/entry';
 import { syncLogEnabled } from '#core/network/registry';
 import { networkTransferId } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import { logTypeOfKind } from '#shared/log-types';
-import { isRecord, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
+import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { loggedObject } from '../../objects';
 import { budgetQzid, categoryQzid, recQzid } from '../../program-ids';
 import { mayWriteType } from '../../records/kinds';
@@ -152,13 +152,6 @@ export function queueCategoryChoice(mcId: number, transferId: string, category: 
   return queueEntry({ mcId, object, type: 'rec.category', state });
 }
 
-function fingerprintOf(state: unknown, volatileKeys: readonly string[]): string {
-  if (state === null) return bodySha(null);
-  if (!isRecord(state)) return bodySha(canonicalBody(state));
-  const lasting = Object.entries(state).filter(([key]) => !volatileKeys.includes(key));
-  return bodySha(canonicalBody(Object.fromEntries(lasting)));
-}
-
 /** The fingerprint of the state that this Mac last queued for an object, until another Mac's entry replaces that. */
 export function lastQueuedState(companyUid: string, object: string) {
   return syncState(fingerprintKey(companyUid, object));
@@ -171,25 +164,19 @@ function sharedState(companyUid: string, object: string): string | null {
   return loggedObject(companyUid, object)?.body_sha ?? null;
 }
 
-function queueChange(
-  companyUid: string,
-  input: EntryInput,
-  volatileKeys: readonly string[],
-  unseen = false,
-): number | null {
-  const canonical =
-    input.state !== null && volatileKeys.length === 0 ? hashedBody(canonicalBody(input.state)) : undefined;
-  const fingerprint = canonical?.body_sha ?? fingerprintOf(input.state, volatileKeys);
-  if (!unseen && sharedState(companyUid, input.object) === fingerprint) return null;
+function queueChange(companyUid: string, input: EntryInput, lasting = input.state, unseen = false): number | null {
+  const hashed = hashedBody(lasting === null ? null : canonicalBody(lasting));
+  if (!unseen && sharedState(companyUid, input.object) === hashed.body_sha) return null;
+  const canonical = lasting === input.state ? hashed : undefined;
   const rowId = queueForCompany(companyUid, input, { canonical, unseen });
-  if (rowId !== null) lastQueuedState(companyUid, input.object).set(fingerprint);
+  if (rowId !== null) lastQueuedState(companyUid, input.object).set(hashed.body_sha);
   return rowId;
 }
 
-/** Queues the entry unless its state, the volatile keys aside, is the one last queued for the object. */
-export function queueIfChanged(input: EntryInput, volatileKeys: readonly string[] = []): number | null {
+/** Queues the entry unless the lasting part of its state is the one last queued for the object. */
+export function queueIfChanged(input: EntryInput, lasting?: JsonRecord): number | null {
   const companyUid = sharingCompany(input.mcId);
-  return companyUid ? queueChange(companyUid, input, volatileKeys) : null;
+  return companyUid ? queueChange(companyUid, input, lasting) : null;
 }
 
 /** `queueIfChanged` for many objects of one managed client, in the order given. */
@@ -203,7 +190,7 @@ export function queueEachIfChanged(
   const unseen = unseenObjects(companyUid, objects);
   for (const { object, type, state } of entries) {
     // An object that comes twice is unseen only the first time.
-    queueChange(companyUid, { mcId, object, type, state }, [], unseen.delete(object));
+    queueChange(companyUid, { mcId, object, type, state }, state, unseen.delete(object));
   }
 }
 

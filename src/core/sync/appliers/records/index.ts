@@ -104,6 +104,15 @@ function bringBackOwn(ctx: CompanyContext, { device }: LogEntry, state: EntrySta
   if (state && mcId !== null && device === identityIfReadable()?.device) bringBack(mcId, state);
 }
 
+/** The log has a copy of the row, and the vault the row itself. */
+export function payrollApplier(kind: string): Applier {
+  return (ctx, entry, state) =>
+    applyRecord(ctx, entry, state, kind, () => {
+      if (ctx.primaryId !== null) signals().rowAwaited(ctx.primaryId);
+      return null;
+    });
+}
+
 export function applyPayment(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
   const before = priorState(ctx.companyUid, entry.object);
   return applyRecord(ctx, entry, state, 'payment', () => {

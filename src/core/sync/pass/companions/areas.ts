@@ -1,19 +1,17 @@
 /** A company's regular round: its records, access register and keys, then the tables that only the vault carries. */
-import { attempt, background, backgroundAfter } from '#core/base/background';
+import { attempt, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { syncLogEnabled } from '#core/network/registry';
 import { historyState } from '#core/sharing/arrival';
 import { companyUidOf } from '#core/sharing/outbox';
-import { shortVersion, tagOf } from '#core/sharing/pass/companies';
+import { primaryIds, shortVersion, tagOf } from '#core/sharing/pass/companies';
 import { jobFailed, jobOk, noteJob } from '#core/sharing/pass/jobs';
 import { COMPANION_POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { memory } from '#core/sharing/pass/state';
 import { syncRecordsUnderLog } from '#core/sharing/records/sync';
-import { syncState } from '#core/sharing/state';
 import { isPrimary, primaryOf } from '#core/store/companies';
-import { uncounted } from '#core/store/db';
 import { updateRequired } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
@@ -34,12 +32,14 @@ import {
   VAULT_CHECK_EVERY_MS,
   wholeMinutes,
 } from '../timing';
+import { isTypedUnsent, isUnsent, noteSent, noteUnsent } from '../unsent';
 import { historyUnderWay, retryHistories } from './history';
 import { drainAccessEvents } from './register';
 
 export const AREAS_TICK_MS = PERSON_PULL_TICK_MS;
 const AREAS_GAP_MS = MIN_GAP_MS;
-const AREAS_PULL_EVERY_MS = VAULT_CHECK_EVERY_MS;
+/** The tick nearest to the due time, so that one just before it is not left out and the next ten minutes away. */
+const AREAS_PULL_AFTER_MS = VAULT_CHECK_EVERY_MS - AREAS_TICK_MS / 2;
 const AREAS_REFUSED_MS = 6 * HOUR_MS;
 /** Whoever was removed may be added again at any time, and then has changes to share. */
 const NOT_A_MEMBER_MS = 15 * MINUTE_MS;
@@ -62,13 +62,10 @@ const companies = perRun(() => new Map<number, Areas>());
 
 export const areasPool = perRun(() => new SyncQueue(areasRun, COMPANION_POOL));
 
-/** Kept, so that what was changed offline or just before a quit goes out soon after the next launch. */
-const unsentMark = (primaryId: number) => syncState(`vault:unsent:${companyUidOf(primaryId)}`);
-
 function areasOf(primaryId: number): Areas {
   return getOrCreate(companies(), primaryId, () => ({
     nextAt: null,
-    dirty: unsentMark(primaryId).get() !== null,
+    dirty: isUnsent(primaryId),
     lastPushAt: Number.NEGATIVE_INFINITY,
     lastPullAt: Number.NEGATIVE_INFINITY,
     failures: 0,
@@ -83,7 +80,7 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
   const areas = areasOf(primaryId);
   if (dirty && !areas.dirty) {
     areas.dirty = true;
-    uncounted(() => unsentMark(primaryId).set('1'));
+    noteUnsent(primaryId);
   }
   if (areas.nextAt !== null || steadyNow() < areas.refusedUntil) return;
   const gapLeftMs = areas.dirty ? areas.lastPushAt + AREAS_GAP_MS - steadyNow() : 0;
@@ -107,12 +104,23 @@ export function tablesAwaited(mcId: number): void {
   areasSoon(mcId, 2 * DEBOUNCE_MS, false);
 }
 
-/** For a person who asks: no round that is due later, as after a failure, holds this one up. */
-export function tablesNow(mcId: number): void {
-  const areas = areasOf(primaryOf(mcId));
+/** For a person who asks or pays: no round that is due later, as after a failure, holds this one up. */
+export async function tablesNow(mcId: number): Promise<void> {
+  const primaryId = primaryOf(mcId);
+  const areas = areasOf(primaryId);
   if (!memory().started || steadyNow() < areas.refusedUntil) return;
   areas.lastPullAt = Number.NEGATIVE_INFINITY;
-  background("[netsync] the vault's own tables", () => areasPool().push(primaryOf(mcId)));
+  await areasPool().push(primaryId);
+}
+
+/** The companies whose vault lacks what people typed here, and would take it. */
+export function unsentTables(): number[] {
+  return primaryIds().filter((id) => isTypedUnsent(id) && steadyNow() >= areasOf(id).refusedUntil);
+}
+
+/** For an app that is about to end. It settles when the vault has what it lacked, or could not be reached. */
+export async function sendTables(): Promise<void> {
+  await Promise.all(unsentTables().map((primaryId) => areasPool().push(primaryId)));
 }
 
 function clearRefusal(areas: Areas): void {
@@ -209,8 +217,8 @@ async function syncTables(primaryId: number, areas: Areas): Promise<void> {
       areas.dirty = false;
       // Not left to the readers' copy, which may be ten minutes away: the owner is to see what waits for them.
       await pushTables(primaryId, areas);
-      if (!areas.dirty) uncounted(() => unsentMark(primaryId).clear());
-    } else if (steadyNow() - areas.lastPullAt >= AREAS_PULL_EVERY_MS) {
+      if (!areas.dirty) noteSent(primaryId);
+    } else if (steadyNow() - areas.lastPullAt >= AREAS_PULL_AFTER_MS) {
       await pullTables(primaryId, areas);
     }
     areas.failures = 0;

@@ -161,6 +161,17 @@ test('the row of a payment that the log tells of is asked for a minute later, an
   expect(sandbox.requests(LATEST)).toHaveLength(before + 2);
 });
 
+test('what colleagues have sent is asked for every few minutes, also after this Mac has sent something itself', async () => {
+  const { mcId, clock, sandbox } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  await clock.advance(6 * MINUTE_MS);
+  markDirty(mcId, 'vat');
+  await clock.advance(MINUTE_MS);
+  const before = sandbox.requests(LATEST).length;
+  await clock.advance(6 * MINUTE_MS);
+  expect(sandbox.requests(LATEST).length).toBeGreaterThan(before);
+});
+
 test('who asks for a sync after an outage does not wait for the next try', async () => {
   const { clock, sandbox, bridge } = await startCompanions();
   await clock.run(historyFirst([AURELIA]));

@@ -1,5 +1,7 @@
 /** A room is drawn afresh after each change, and the person should find themselves where they were. */
 
+import { scrollPlace } from '#pages/kit/screens/redraw';
+
 const CONTROLS = 'button, input, select';
 
 function nameOf(control: Element): string {
@@ -8,9 +10,8 @@ function nameOf(control: Element): string {
 
 /** Notes the scroll position and the focused control, and answers the action that brings both back. */
 export function rememberPlace(room: HTMLElement): () => void {
-  const { scrollTop } = room;
+  const toScroll = scrollPlace(room);
   const focused = document.activeElement;
-  const toScroll = () => room.scrollTo({ top: scrollTop });
   if (!(focused instanceof HTMLElement && room.contains(focused))) return toScroll;
   const name = nameOf(focused);
   const namesakes = () => [...room.querySelectorAll<HTMLElement>(CONTROLS)].filter((each) => nameOf(each) === name);

@@ -3,6 +3,7 @@
 import type { AccountHolder } from '#core/statements/records';
 import type { StoredDay } from '#shared/bank-records';
 import { dayParts, endOfMonth, monthOf } from '#shared/days';
+import { isHolderName } from '#shared/holder-name';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { shortMonthName } from '#shared/written-days';
@@ -98,11 +99,8 @@ export function newDraft(
   };
 }
 
-/** What stands in a holder's place until its name is known. */
-const NO_NAMES = ['', 'Tolvik', 'Account holder'];
-
 export function hasName({ name }: AccountHolder): boolean {
-  return !NO_NAMES.includes(name);
+  return isHolderName(name);
 }
 
 export function isHeard({ days, accounts }: StatementBank): boolean {

@@ -125,7 +125,9 @@ export function choosePayment(page: ImportPage, place: number): void {
   page.paint();
 }
 
-function nonePaid({ found }: ImportPage['state']): string {
+function nonePaid({ found, session }: ImportPage['state']): string {
+  if (session && !session.isBankRead)
+    return 'No bank of this company has been read yet. Connect it first, then continue this import.';
   return found
     ? 'No payment found for that.'
     : `No payment of this amount near this date — “No payment yet” keeps it for later; ${SERVICE_NAME} matches a receipt when its payment arrives.`;

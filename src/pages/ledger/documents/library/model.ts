@@ -107,7 +107,9 @@ function rowChip(doc: DocumentFacts, need: DocumentNeed | null, kind?: RecordKin
 
 function rowReason(doc: DocumentFacts, need: DocumentNeed | null, otherwise: string): string {
   if (doc.retired) return 'replaced by its final invoice';
-  return need?.reason ?? (doc.documentType === 'proforma' ? PROFORMA_REASON : otherwise);
+  if (need) return need.reason;
+  if (doc.paidInCash) return 'paid in cash';
+  return doc.documentType === 'proforma' ? PROFORMA_REASON : otherwise;
 }
 
 export function plainRowWords(doc: DocumentFacts): RowWords {

@@ -67,7 +67,7 @@ function pills(screen: Screen): HTMLElement {
   const { counts, reqCounts, qrOn, mode, filter, expected } = screen;
   const underWay = reqCounts ? reqCounts.open + reqCounts.claimed + reqCounts.paid : 0;
   const choices = [
-    ...BILL_FILTERS.map(({ id, label, count }) => ({ value: id, label, count: counts[count] || undefined })),
+    ...BILL_FILTERS.map(({ id, label, count }) => ({ value: id, label, count: (count && counts[count]) || undefined })),
     ...(expected.length > 0 || mode === 'expected'
       ? [{ value: 'expected', label: 'Expected', count: expected.length || undefined }]
       : []),

@@ -17,6 +17,8 @@ export interface ToPayOptions {
   /** The bill to open first. */
   bill: string | null;
   mode?: Mode;
+  /** The list of bills to show first. */
+  filter?: BillFilter['id'];
   /** To the screen that this one was opened from. */
   back?: () => void;
   openRecords(): void;
@@ -66,7 +68,7 @@ export interface Whole {
   rereadBill(bill: BillDetail): Promise<void>;
 }
 
-export interface Screen extends ToPayOptions, Offers, Whole {
+export interface Screen extends Omit<ToPayOptions, 'filter'>, Offers, Whole {
   mode: Mode;
   filter: BillFilter;
   bills: Paged<BillRow>;
@@ -97,7 +99,7 @@ export function newScreen(options: ToPayOptions, offers: Offers, whole: Whole): 
     ...offers,
     ...whole,
     mode: options.mode ?? 'bills',
-    filter: BILL_FILTERS[0],
+    filter: BILL_FILTERS.find(({ id }) => id === options.filter) ?? BILL_FILTERS[0],
     bills: unread(options.bill),
     counts: NO_COUNTS,
     expected: [],

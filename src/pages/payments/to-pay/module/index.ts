@@ -8,7 +8,7 @@ import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { guard } from '#pages/navigation/surfaces';
 import { oneOf } from '#shared/values';
 import { renderToPay } from '../classic';
-import type { Mode } from '../classic/screen';
+import type { ToPayOptions } from '../classic/screen';
 import { renderToPayDecisions } from '../decisions/screen';
 
 const RECORDS_TABS = ['library', 'reconcile'] as const;
@@ -30,20 +30,20 @@ export async function mountToPay(surface: Surface, context: MountContext): Promi
     return AbortSignal.any([signal, shown.signal]);
   }
 
-  function classic(bill: string | null, mode: Mode, back?: () => void): Promise<void> {
+  function classic(start: Pick<ToPayOptions, 'bill' | 'mode' | 'filter' | 'back'>): Promise<void> {
     const personal = entityType === 'personal';
-    return renderToPay(surface, { mcId, label, signal: nextSignal(), personal, bill, mode, back, openRecords });
+    return renderToPay(surface, { mcId, label, signal: nextSignal(), personal, openRecords, ...start });
   }
 
   function decisions(bill: string | null, act: string | null, isRedrawn = false): Promise<void> {
     return renderToPayDecisions(surface, {
       ...{ mcId, signal: nextSignal(), bill, act, isRedrawn, openRecords, open },
-      classic: (mode) => void classic(null, mode, () => void decisions(null, null)),
+      classic: (mode, filter) => void classic({ bill: null, mode, filter, back: () => void decisions(null, null) }),
     });
   }
 
   const bill = params.bill ?? null;
-  await (hasBudget ? decisions(bill, params.act ?? null, origin === 'event') : classic(bill, 'bills'));
+  await (hasBudget ? decisions(bill, params.act ?? null, origin === 'event') : classic({ bill }));
 }
 
 export async function mountRecords(surface: Surface, { mcId, label, params, signal }: MountContext): Promise<void> {

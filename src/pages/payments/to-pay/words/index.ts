@@ -5,7 +5,7 @@ import { listDay, parseAt } from '#pages/sync/time-words';
 import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
-import type { BillState, BillVerdict } from '#shared/bills/vocabulary';
+import { type BillState, type BillVerdict, DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { hasDayShape } from '#shared/days';
 import { assuranceWords } from '#shared/payment-requests/words';
 import { joinPresent } from '#shared/text';
@@ -43,6 +43,8 @@ export const BILL_FILTERS = [
   { id: 'ready', label: 'Ready to pay', query: { state: 'approved' }, count: 'ready_to_pay' },
   { id: 'paying', label: 'Paying', query: { state: 'paying' }, count: 'paying' },
   { id: 'paid', label: 'Paid this month', query: { state: 'paid,filed' }, count: 'paid_this_month' },
+  // The way back for one that was rejected by mistake. The service doesn't count them.
+  { id: 'closed', label: 'Closed', query: { state: DROPPED_BILLS.join(',') }, count: null },
 ] as const;
 
 export type BillFilter = (typeof BILL_FILTERS)[number];

@@ -11,6 +11,7 @@ import {
   type Check,
   type Statement,
 } from '#shared/provisioning/charter';
+import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
@@ -171,11 +172,23 @@ function matchedRefund({ facts, detail, money }: Close, refund: ApaRefund): ApaN
   ]);
 }
 
+function isRefundDropped({ dropped_refund: dropped }: CharterDetail, bill: string | null | undefined): boolean {
+  return Boolean(bill && dropped === bareBill(bill));
+}
+
+/** To Pay lists no bill that was rejected, and this one has no file that could be added again. */
+function putBack({ facts, detail }: Close): ApaNode {
+  const act = { a: 'put-back', bill: detail.dropped_refund ?? '' } as const;
+  return acts<ApaAct>([btn('Put the refund back in To Pay', act, { off: facts.notYours })], false);
+}
+
 function refundStep(close: Close): ApaNode {
   const { facts, detail, statement, state, money } = close;
   const refund = detail.apa?.refund;
   if (refund?.state === 'matched') return matchedRefund(close, refund);
-  const made = refund?.state === 'sent' ? 'Paid · not matched yet' : 'In To Pay';
+  const isDropped = isRefundDropped(detail, refund?.bill);
+  const waits = isDropped ? 'No longer in To Pay' : 'In To Pay';
+  const made = refund?.state === 'sent' ? 'Paid · not matched yet' : waits;
   const standing = `${refund ? made : 'Next · Settling'} · ${money(refund?.minor ?? statement.refund_now_minor)}`;
   const early = state !== 'acknowledged' && 'After the acknowledgement';
   const off = refund ? null : facts.notYours || early || null;
@@ -187,7 +200,9 @@ function refundStep(close: Close): ApaNode {
       `A bill ${reference} to ${brokerOf(detail, 'the broker')} (client account), approved and paid like any bill. Once the refund is paid the APA is Settling; matched on the bank line it is Settled, and Closed when the held-back money is settled too.`,
       'note',
     ),
-    acts<ApaAct>([btn('Refund in To Pay', act, { primary: !refund && state === 'acknowledged', off })], false),
+    isDropped
+      ? putBack(close)
+      : acts<ApaAct>([btn('Refund in To Pay', act, { primary: !refund && state === 'acknowledged', off })], false),
   ]);
 }
 
@@ -211,7 +226,13 @@ function heldBackWords(close: Close): Nodes<ApaAct> {
     const approved = trueUpApprovedWords(trueUp, close.facts.tz);
     const { refund_minor, due_from_charterer_minor: owed } = trueUp;
     const settles = owed > 0 ? `${close.money(owed)} is due from the charterer` : `refund ${close.money(refund_minor)}`;
-    return [p(`Statement 2 · ${state} · ${settles}`), approved && p(`Refund approved ${approved}`, 'note')];
+    const isDropped = isRefundDropped(close.detail, trueUp.bill);
+    return [
+      p(`Statement 2 · ${state} · ${settles}`),
+      approved && p(`Refund approved ${approved}`, 'note'),
+      isDropped && p('The refund is no longer in To Pay.'),
+      isDropped && putBack(close),
+    ];
   }
   const waits = 'When its invoice comes, a second statement settles the difference with the broker.';
   return [p(lateBills(close.detail).length > 0 ? lateWords(close) : waits, 'note')];

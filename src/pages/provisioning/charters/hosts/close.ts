@@ -86,14 +86,15 @@ function closeView(context: ApaContext, period: string) {
     else toast(error, { tone: 'error' });
   }
 
-  async function step(path: string, body: JsonRecord, words: string): Promise<void> {
+  async function take(
+    work: () => Promise<{ ok: true; data?: JsonRecord } | { ok: false; error: string }>,
+    words: string,
+  ): Promise<void> {
     if (isBusy) return;
     isBusy = true;
-    const answer = await bridge
-      .provApaStep(mcId, period, path, body)
-      .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error) }));
+    const answer = await work().catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error) }));
     if (answer.ok) {
-      await tellDone(words, answer.data.ack_link);
+      await tellDone(words, answer.data?.ack_link);
       sheet = null;
     } else {
       // It can be pressed again at once. What was done can't, until the page shows it.
@@ -103,6 +104,17 @@ function closeView(context: ApaContext, period: string) {
     // Also after a refusal: the step may have been taken already, here with its answer lost, or elsewhere.
     await read();
     if (answer.ok) isBusy = false;
+  }
+
+  function step(path: string, body: JsonRecord, words: string): Promise<void> {
+    return take(() => bridge.provApaStep(mcId, period, path, body), words);
+  }
+
+  async function putBack(bill: string) {
+    const answer = await bridge.billAct(mcId, bill, 'reopen');
+    // The log tells that the bill is back.
+    if (answer.ok) await bridge.syncLogNow(mcId).catch(() => null);
+    return answer.ok ? ({ ok: true } as const) : answer;
   }
 
   function send(): Promise<void> | null {
@@ -132,6 +144,8 @@ function closeView(context: ApaContext, period: string) {
           return step('true-up', {}, 'Statement 2 is sent with its own acknowledgement link');
         case 'topay':
           return openModule(context, 'topay', { bill: bareBill(act.bill) });
+        case 'put-back':
+          return take(() => putBack(act.bill), 'The refund is back in To Pay');
         case 'topup-invoice':
           return openModule(context, 'invoices', { topup: period });
         case 'invoice':

@@ -53,12 +53,12 @@ function ownRightWords(page: OrderDetail, context: WordsContext, whose: 'your' |
 }
 
 const draft: Tell = (page, context) => {
-  const { order } = page.answer;
+  const { order, taken_over } = page.answer;
   if (!isOneOf(order.state, UNSUBMITTED)) return null;
   const notSent = notSentWords(page);
-  if (isMine(page, context)) {
+  if (taken_over || isMine(page, context)) {
     const right = ownRightWords(page, context, 'your');
-    const title = 'Your draft · not submitted yet';
+    const title = `${taken_over ? 'The draft of somebody who has left' : 'Your draft'} · not submitted yet`;
     if (!right) {
       return { title, text: 'Submit it for approval when it is ready; the check follows its total.' };
     }

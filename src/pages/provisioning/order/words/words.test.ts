@@ -75,6 +75,13 @@ const leads: [
     'Submit it for approval when it is ready; the check follows its total.',
   ],
   [
+    'a draft that its reader takes over',
+    { order: { state: 'quoting', made: { by: 'gone' } }, taken_over: true, approver: {} },
+    CAPTAIN,
+    'The draft of somebody who has left · not submitted yet',
+    'Submit it for approval when it is ready; the check follows its total.',
+  ],
+  [
     'a draft of somebody without a name',
     { order: { state: 'draft', made: { by: 'nobody' } }, approver: {} },
     CHEF,

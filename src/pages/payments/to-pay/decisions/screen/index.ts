@@ -59,7 +59,7 @@ function headActions(screen: Screen): Content {
   return [
     button('Add a bill', { icon: Plus, onClick: addBill }),
     button('More…', {
-      title: 'Payment requests and the orders waiting for their bill',
+      title: 'Payment requests, the orders waiting for their bill, and closed bills',
       onClick: () => openMore(screen),
     }),
   ];
@@ -83,6 +83,9 @@ function openMore({ classic, openRecords }: Screen): void {
         classic('incoming'),
       ),
       choice('Expected', 'Approved orders still waiting for their bill', () => classic('expected')),
+      choice('Closed', 'Rejected, withdrawn and duplicate bills: open one to put it back', () =>
+        classic('bills', 'closed'),
+      ),
       choice('Records', 'Invoices, receipts and documents that are not bills to pay', openRecords),
     ),
     footer: button('Close', { onClick: close }),

@@ -6,6 +6,7 @@ import { pageEdition } from '#pages/navigation/edition';
 import type { RouteParams } from '#pages/navigation/routes';
 import { isOneOf } from '#shared/values';
 import type { Mode } from '../../classic/screen';
+import type { BillFilter } from '../../words';
 import type { ActId } from '../models/detail/acts';
 import type { DoneBanner } from '../models/done';
 import type { TabId } from '../models/list';
@@ -24,7 +25,7 @@ export interface ToPayOptions {
   /** Another module of the company. */
   open(module: string, params: RouteParams): void;
   /** Draws the classic screen in its place. */
-  classic(mode: Mode): void;
+  classic(mode: Mode, filter?: BillFilter['id']): void;
 }
 
 type Page = { kind: 'list' } | { kind: 'links' } | { kind: 'order'; order: string; focus: string };

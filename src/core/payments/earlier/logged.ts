@@ -1,0 +1,60 @@
+/** What only the log tells of the payments that colleagues have begun. */
+import { isSamePay } from '#core/payroll/paid';
+import { keptStates } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
+import { machineStateOfBody } from '#shared/payment-states';
+import { isKeyOf, isOneOf, numberOr, text, textOrNull } from '#shared/values';
+import { paymentRowOfKey } from '../intents';
+import { isAwaited, isMereWord } from '../payers';
+import type { Wanted } from './owed';
+import { ELSEWHERE, readySinceOf } from './payment';
+import { isLikelyPayee } from './same-invoice';
+import { mayBePaidElsewhere, type Sent } from './unexplained';
+
+const LOGGED = { draft: 'asked', approved: 'open', sent: 'paid', posted: 'paid', cancelled: 'unsure' } as const;
+
+/** The log tells of another device's payment at once, but its row comes minutes later, by the vault. */
+export function loggedFor(owed: Wanted): Sent[] {
+  const companyUid = companyUidOf(owed.mcId);
+  if (!companyUid) return [];
+  const isForPay = isSamePay(owed.mcId, owed);
+  return keptStates(companyUid, 'pay').flatMap(({ object, state }) => {
+    const { amount, currency, reference, executed_at, created_at, idempotency_key } = state;
+    const standing = machineStateOfBody(state);
+    const isItself = object === owed.ordered || text(idempotency_key) === owed.key;
+    if (!isKeyOf(standing, LOGGED) || isItself || paymentRowOfKey(text(idempotency_key))) return [];
+    const sum = { amount: numberOr(amount, 0), currency: text(currency) };
+    const says = {
+      ...sum,
+      beneficiaryName: textOrNull(state.beneficiary_name),
+      beneficiaryIban: textOrNull(state.beneficiary_iban),
+      toAccount: textOrNull(state.to_account),
+      reference: textOrNull(reference),
+    };
+    // What still keeps others from paying a salary says so itself.
+    const isLostPay = isForPay(state) && !isAwaited(companyUid, object);
+    const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
+    const left = sum.amount;
+    const isElsewhere = !isLostPay && !isLikelyPayee(owed, says);
+    if (isElsewhere && !mayBePaidElsewhere(owed, { says, day })) return [];
+    const told = LOGGED[standing];
+    const isUnderWay = isOneOf(told, ['open', 'asked']);
+    const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
+    const unheard = told === 'asked' ? 'requested' : 'unheard';
+    const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
+    return {
+      ...sum,
+      says,
+      left,
+      isElsewhere,
+      to: isElsewhere ? says.beneficiaryName : null,
+      isSamePay: isLostPay,
+      id: `${object} ${standing}`,
+      standing: isUnheard ? unheard : told,
+      day,
+      how: ELSEWHERE,
+      readySince: told === 'open' ? since : undefined,
+      atBank: { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) },
+    };
+  });
+}

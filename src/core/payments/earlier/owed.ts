@@ -1,0 +1,81 @@
+/** What is to be paid, and what its paper says of it. */
+import type { InvoiceFacts } from '#core/documents/consolidate/keys';
+import { likelyCopies } from '#core/documents/repeats';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { primaryOf } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { utcDay } from '#shared/days';
+import { billsOfDocuments } from '../bills/filing/papers';
+import { paymentRowOfKey } from '../intents';
+import type { PaymentRow } from '../records';
+import { PAPER_TYPE } from './ledger';
+import type { Paying } from './same-invoice';
+
+/** What a payment is to pay. */
+export interface Owed extends Paying {
+  /** Any bank of the company that pays. */
+  mcId: number;
+  /** The document in Records. */
+  sourceInvoiceId?: number | null;
+  payslipId?: number | null;
+  settlementId?: number | null;
+  billId?: string | null;
+  /** The log's object of the payment that the bill's order has made. */
+  ordered?: string | null;
+  /** What a bill says that may have no document yet. */
+  paper?: InvoiceFacts | null;
+  /** Of the payment itself, which is no earlier one. */
+  key?: string | null;
+}
+
+/** Another paper that may be a copy of the one that is paid now, or the pro forma before it. */
+export interface Copy {
+  id: number;
+  isProforma: boolean;
+}
+
+export interface Wanted extends Owed {
+  /** The payment itself, once it is recorded. */
+  itself: PaymentRow | null;
+  document: DocumentRow | null;
+  copies: readonly Copy[];
+  /** What its paper comes to, of which it may be a part. */
+  whole: number;
+  /** The day of its paper; null without one. */
+  issued: string | null;
+  /** Salaries have a rule of their own for what is of another sum. */
+  isPay: boolean;
+  paperType: string | null | undefined;
+}
+
+/** What its document comes to, of which it may be a part. */
+export function wholeOf({ sourceInvoiceId, amount, currency }: Owed): number {
+  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
+  return document?.total && document.currency === currency ? document.total : amount;
+}
+
+export function wantedBy(given: Owed): Wanted {
+  const itself = given.key ? paymentRowOfKey(given.key) : null;
+  // A recorded payment keeps its document and its bill, whatever the form still knows of them.
+  const sourceInvoiceId = itself?.source_invoice_id ?? given.sourceInvoiceId;
+  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
+  const ofBill = document && billsOfDocuments(primaryOf(document.managed_client_id)).get(document.id);
+  const bill = given.paper ? { ...given.paper, id: null, managed_client_id: given.mcId } : null;
+  const paper = document ?? bill;
+  const typeOf = sql<string | null>(`SELECT ${PAPER_TYPE} FROM parsed_invoices AS document WHERE id = ?`).pluck();
+  const paperType = document ? typeOf.get(document.id) : bill?.document_type;
+  return {
+    ...given,
+    itself,
+    document,
+    copies: paper ? likelyCopies(paper) : [],
+    sourceInvoiceId,
+    billId: itself?.bill_id ?? given.billId ?? ofBill,
+    invoiceNumber: given.invoiceNumber ?? paper?.invoice_number,
+    beneficiaryName: given.beneficiaryName || paper?.vendor_name,
+    whole: wholeOf({ ...given, sourceInvoiceId }),
+    issued: paper ? (paper.issue_date ?? utcDay()) : null,
+    isPay: document?.document_type === 'payslip',
+    paperType,
+  };
+}

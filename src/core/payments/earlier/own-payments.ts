@@ -1,0 +1,63 @@
+/** The app's own payments that are for what is to be paid now, or may be. */
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { requestNamedIn } from '#shared/payment-requests/reference';
+import { text } from '#shared/values';
+import { type PaymentRow, wasReturned } from '../records';
+import { bankIdsOf, isOfAnother, PAPER_TYPE, type sentTo } from './ledger';
+import type { Wanted } from './owed';
+import { dayOf, ofRow } from './payment';
+import { isLikelyPayee, isSameSum, namesSibling } from './same-invoice';
+import { isSurelyFor, mayBePaidElsewhere, type Sent } from './unexplained';
+
+export const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
+export const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed';
+
+/** Its document stays matched. What became of a cancelled payment, only its bank can say. */
+export const isUndone = (row: PaymentRow) => isCancelled(row) || wasReturned(row);
+
+export interface Recorded extends PaymentRow {
+  /** Its document or its bill says so. */
+  isForIt: boolean;
+  /** So does, without one, the invoice's number. */
+  isSure: boolean;
+  sent: Sent;
+}
+
+/** All of the app's own payments that may be for it, but the one that is to pay it now. `lines` tell what they were matched to. */
+export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Recorded[] {
+  const leftOfLine = new Map(
+    lines.flatMap(({ key, txn, left }) => [key, text(txn.bankReference)].map((id) => [id, left])),
+  );
+  const scope = scopeSql(owed.mcId, 'payment.managed_client_id');
+  const { sourceInvoiceId = null, billId = null, key = null } = owed;
+  const rows = sql<PaymentRow & { invoiceNumber: string | null; paper: number | null; paperType: string | null }>(
+    `SELECT payment.*, document.invoice_number AS invoiceNumber, document.id AS paper, ${PAPER_TYPE} AS paperType
+     FROM outgoing_payments AS payment LEFT JOIN parsed_invoices AS document ON document.id = payment.source_invoice_id
+     WHERE ${scope.sql} AND payment.idempotency_key IS NOT ? ORDER BY payment.created_at, payment.id`,
+  ).all(...scope.args, key);
+  return rows.flatMap((row) => {
+    const isForIt =
+      (sourceInvoiceId !== null && row.source_invoice_id === sourceInvoiceId) ||
+      (billId !== null && row.bill_id === billId);
+    const { amount, beneficiary_name: beneficiaryName, beneficiary_iban: beneficiaryIban, to_account: toAccount } = row;
+    // A bill's order carries the number of its invoice.
+    const invoiceNumber = row.invoiceNumber ?? (row.bill_id && row.reference);
+    const says = { ...row, beneficiaryName, beneficiaryIban, toAccount, invoiceNumber };
+    const copy = owed.copies.find(({ id }) => id === row.source_invoice_id);
+    // A bill may not be in Records yet. A request has no paper, and may be of the same purchase as an invoice.
+    const isRequest = Boolean(owed.invoiceNumber) && requestNamedIn(row.reference) !== null;
+    const isOther = !isSameSum(owed, row) || namesSibling(text(row.reference), owed.invoiceNumber);
+    const isBilled = row.bill_id !== null && isOther && !isRequest;
+    const isAccounted = (row.paper !== null || isBilled) && isOfAnother(row.paperType, owed.paperType);
+    const [matched = amount] = bankIdsOf(row).flatMap((id) => leftOfLine.get(id) ?? []);
+    const left = isAccounted ? 0 : matched;
+    const isElsewhere = !isForIt && !isLikelyPayee(owed, says);
+    const to = isElsewhere ? beneficiaryName : null;
+    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, { says, day: dayOf(row) })) return [];
+    // Another paper may be a copy, or the next bill under a contract's number.
+    const isDoubtful = (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null);
+    const sent = { ...ofRow(row), says, left, isElsewhere, to, copy, isDoubtful };
+    return { ...row, isForIt, isSure: isForIt || isSurelyFor(owed, sent), sent };
+  });
+}

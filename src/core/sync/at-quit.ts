@@ -1,0 +1,41 @@
+/** What was changed just before a quit is sent before the app ends. What can't be sent goes out after the next launch. */
+import { background } from '#core/base/background';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
+import { endPacing } from '#core/network/vault/transport';
+import { memory } from '#core/sharing/memory';
+import { pendingCount } from '#core/sharing/outbox';
+import { withTimeout } from '#shared/async';
+import { SECOND_MS } from '#shared/days';
+import { mayCallService } from './engine/deps';
+import { sendTables, unsentTables } from './pass/companions/areas';
+import { push } from './push';
+
+/** Nobody who quits waits longer. */
+const LONGEST_MS = 4 * SECOND_MS;
+
+const state = perRun(() => ({ isSending: false }));
+
+function canSend(): boolean {
+  const { started, needsSignIn } = memory();
+  return started && !needsSignIn && mayCallService() && (pendingCount() > 0 || unsentTables().length > 0);
+}
+
+/** The log first: the vault's own tables are believed only where the log tells of them. */
+async function sendAll(): Promise<void> {
+  endPacing();
+  await push('quitting');
+  await sendTables();
+}
+
+async function sendAndExit(): Promise<void> {
+  await withTimeout(sendAll(), LONGEST_MS, () => undefined).finally(() => host().app.exit(0));
+}
+
+export function sendBeforeQuit({ holdBack }: { holdBack(): void }): void {
+  if (!state().isSending && !canSend()) return;
+  holdBack();
+  if (state().isSending) return;
+  state().isSending = true;
+  background('[sync] sending before the app ends', sendAndExit);
+}
