@@ -36,7 +36,14 @@ test('a password signs in and sets up; after signing out, so do a passkey and th
   await press(page, `Open ${AURELIA}`);
   await expect(page.locator('#tc-account')).toContainText(manager.name);
 
-  await chooseInMenu(page, 'My profile');
+  // A screen that opens late takes no menu of the sidebar's away.
+  await page.locator('#tc-account').click();
+  await page
+    .getByRole('group', { name: /^Tabs of / })
+    .getByRole('button', { name: 'Payroll' })
+    .dispatchEvent('click');
+  await expect(page.locator('#tc-title')).toContainText('Payroll');
+  await page.getByRole('menuitem', { name: 'My profile' }).click();
   for (const device of sandbox.network.devices.of(manager)) device.twoFactorAt = 0;
   await press(page, 'Add a passkey');
   const proof = page.getByRole('dialog', { name: 'Confirm it’s you' });

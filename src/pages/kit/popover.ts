@@ -31,6 +31,12 @@ export function closePopover(): void {
   open?.popover.close();
 }
 
+/** For a part of the window that is taken down. What hangs from a control elsewhere, as from the sidebar's, stays. */
+export function closePopoverOf(part: Element): void {
+  const anchor = open?.anchor;
+  if (!(anchor instanceof HTMLElement) || !anchor.isConnected || part.contains(anchor)) closePopover();
+}
+
 /** A light layer by its anchor. One is open at a time; Escape or a press outside closes it. */
 export function openPopover(anchor: Anchor, content: Content, options: PopoverOptions): Popover {
   closePopover();

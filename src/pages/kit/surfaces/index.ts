@@ -2,7 +2,7 @@ import { X } from 'lucide';
 import { iconButton } from '../button';
 import { type Child, classes, el, fill } from '../el';
 import { runApart } from '../listeners';
-import { closePopover } from '../popover';
+import { closePopoverOf } from '../popover';
 import { spinner } from '../progress';
 import { backdrop, isModalOpen } from '../sheets';
 
@@ -42,7 +42,10 @@ interface SheetOptions {
 
 /** A screen as a large sheet over whatever is shown. It is not on the stack of `openSheet`. */
 export function sheetSurface({ title, chip, subtitle, width, height, className }: SheetOptions): Surface {
-  const life = surfaceLife(() => [...document.querySelectorAll('[id="modal-back"]')].at(-1) === back);
+  const life = surfaceLife(
+    () => [...document.querySelectorAll('[id="modal-back"]')].at(-1) === back,
+    () => back,
+  );
   const opener = document.activeElement;
   const close = () => {
     back.remove();
@@ -91,7 +94,10 @@ export function windowSurface({ host, ...hosted }: WindowOptions): WindowSurface
   const root = el('div', { class: 'tc-module' });
   const footer = el('div', { class: 'tc-foot' });
   host.replaceChildren(root, footer);
-  const life = surfaceLife(() => !isModalOpen() && !root.querySelector('.pr-form-open, .tax-form-open'));
+  const life = surfaceLife(
+    () => !isModalOpen() && !root.querySelector('.pr-form-open, .tax-form-open'),
+    () => host.closest('main') ?? host,
+  );
   return { kind: 'window', root, footer, ...hosted, ...life.members, dispose: life.end };
 }
 
@@ -105,7 +111,7 @@ export function showProgressOverlay(text: string): HTMLElement {
 }
 
 /** The Escape and close actions that both kinds of surface keep. */
-function surfaceLife(ownsEscape: () => boolean) {
+function surfaceLife(ownsEscape: () => boolean, part: () => Element) {
   const life = new AbortController();
   const { signal } = life;
   const closeActions: (() => void)[] = [];
@@ -131,7 +137,7 @@ function surfaceLife(ownsEscape: () => boolean) {
     },
   };
   const end = () => {
-    if (!signal.aborted) closePopover();
+    if (!signal.aborted) closePopoverOf(part());
     life.abort();
     for (const action of closeActions.splice(0)) runApart(action);
   };
