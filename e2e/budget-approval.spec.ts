@@ -48,6 +48,10 @@ test('the owner comments, sends a budget back and approves the next proposal; re
   await button(page, 'Add to the thread').click();
   await expect(panel.getByText('Write the comment first')).toBeVisible();
   await panel.getByLabel('Add to the thread').fill('Is the relief engineer in this?');
+  // A look at another panel loses neither the words nor their line.
+  await button(page, 'Ask for changes…').click();
+  await button(page, 'Comment on a line').click();
+  await expect(panel.getByLabel('Add to the thread')).toHaveValue('Is the relief engineer in this?');
   await button(page, 'Add to the thread').click();
   await expect(panel.locator('.b2-comment')).toContainText(/Helena Voss · owner · .*relief engineer/);
 

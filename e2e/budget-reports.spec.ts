@@ -13,6 +13,9 @@ test('the owner’s report is sent once its lines have their notes, and its line
   await openBudget(app);
   await page.getByRole('button', { name: 'Owner report' }).click();
   await expect(page.getByText('01 · Where the year ends')).toBeVisible();
+  await page.locator('#tc-refresh').getByRole('button').click();
+  await expect(page.locator('#tc-refresh')).toContainText('Up to date');
+  await expect(page.getByText('01 · Where the year ends')).toBeVisible();
 
   const send = page.getByRole('button', { name: 'Send', exact: true });
   const answer = await bridge.p3Report(mcId, year);

@@ -67,6 +67,10 @@ test('a late bill is settled by a second statement, and an overspent charter by 
   await button(page, 'Send statement 2').click();
   await expect(toast(page, /^Statement 2 is sent with its own acknowledgement link/)).toBeVisible();
   await expect(page.getByText('Statement 2 · sent · refund €380.00')).toBeVisible();
+  await button(page, 'Mark statement 2 acknowledged…').click();
+  await page.getByLabel('A note').fill('By e-mail');
+  await button(page, 'Mark acknowledged').click();
+  await expect(page.getByText('Statement 2 · acknowledged · refund €380.00')).toBeVisible();
 
   await openCharter(app, 'Castellane party');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('APA top-up · Castellane party');

@@ -80,4 +80,8 @@ test('a company without a kind is asked for it, and its Overview follows', async
   await expect(page.locator('.toast')).toHaveText('Everdeen Ltd is now a holding account');
   await expect(widget(page, 'owned')).toContainText('Nothing owned yet');
   await expect(page.getByText('What kind of company is')).toBeHidden();
+
+  // To Pay keeps a list of its own, where bills may wait.
+  await openTab(app);
+  await expect(widget(page, 'payments')).toContainText('nothing outside To Pay');
 });

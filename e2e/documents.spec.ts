@@ -27,6 +27,17 @@ test('the library reads dropped files, and a document is linked, unlinked and de
   await rows.last().scrollIntoViewIfNeeded();
   await expect(rows).toHaveCount(200);
 
+  // Two scans of one invoice become one document, and the list shows it without losing the person's place.
+  const focused = page.locator('.dl :focus');
+  await rows.nth(150).getByRole('button').focus();
+  const before = [await focused.textContent(), (await focused.boundingBox())?.y];
+  const rope = { number: 'KM-6002', total: 95.2 };
+  for (const [index, misread] of [{}, { paymentTerms: 'At once' }].entries()) {
+    await app.bridge.invoiceParse(mcId, app.file(`rope-${index}.pdf`, await invoicePdf({ ...rope, misread })));
+  }
+  await expect(rows.filter({ hasText: '95.20' })).toHaveCount(1);
+  expect([await focused.textContent(), (await focused.boundingBox())?.y]).toEqual(before);
+
   await page.getByRole('radio', { name: /^Needs you/ }).click();
   await rows.filter({ hasText: '1,875.00' }).getByRole('button').click();
   const picker = page.getByRole('dialog', { name: 'Reconcile invoice' });
@@ -158,8 +169,6 @@ test('a paper that was taken for a copy becomes a document of its own again', as
   for (const [index, bytes] of scans.entries()) {
     ids.push((await bridge.invoiceParse(mcId, app.file(`scan-${index}.pdf`, bytes))).id);
   }
-  // Reading a document again is followed by a look for copies.
-  await bridge.aiForce({ task: 'read.doc', invoiceId: ids[0] });
   const rows = page.locator('.dl .k-list-row', { hasText: '940.30' });
   const shown = async () => new Set((await Promise.all(ids.map(bridge.invoiceGet))).map((document) => document?.id));
   await expect.poll(async () => (await shown()).size).toBe(1);

@@ -227,7 +227,8 @@ test('a folder brings files, Sync asks about To Pay, and every device then has e
   await press(page, 'New import');
   await startImport(app, page, 'dext');
   await expect(page.getByText('imported before from an export')).toBeVisible();
-  expect(await documents()).toBe(held + 4);
+  // The other device may have filed a paper before it heard of it here. Its copy is folded soon after it has come.
+  await expect.poll(() => documents()).toBe(held + 4);
   await press(page, '4 Sync');
   await press(page, 'Discard this import');
   await press(page.getByRole('dialog'), 'Discard');

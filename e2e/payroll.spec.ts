@@ -126,7 +126,7 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
   await page.getByLabel('Period').fill(`${year}-01`);
   await press(page, 'Compute run');
   await press(form, `Compute January ${year}`);
-  const newest = page.locator('.pr-run').first();
+  const newest = page.locator('.pr-run').filter({ hasText: `January ${year}` });
   await press(newest, 'Approve run');
   await expect(form).toContainText(/^Approve January \d{4} without Luka Peric, .* and Tomasz Wrona\?/);
   await press(form, 'Cancel');

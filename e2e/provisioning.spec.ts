@@ -154,6 +154,13 @@ test('a delivery is received in two parts, with a photo', async ({ openDemo }) =
   held.release();
   await expect(page.getByText('Received as ordered').first()).toBeVisible();
   await expect(receive).toBeHidden();
+
+  // Two eggs turn out to be missing once all is put away.
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Something was missing…' }).click();
+  await sheet.getByLabel('Received of Eggs, free-range').fill('58');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText(/^58 .+ of 60 .+ short 2 /)).toBeVisible();
 });
 
 test('without a connection an order is written here, and counted as waiting', async ({ openDemo }) => {

@@ -36,6 +36,12 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await press('Prepare');
   await expect(page.locator('.toast')).toHaveText('Choose a start and an end date');
 
+  // A colleague changes something meanwhile. The run is refused and prepared again, so the next press keeps it.
+  const { profile } = await app.bridge.vatProfileGet(mcIdOf('boreas'));
+  await app.bridge.vatProfileSave(mcIdOf('boreas'), { ...profile, notes: 'Agreed with the owner' });
+  await press('Save for the accountant');
+  await expect(page.locator('.toast')).toHaveText(/^Prepare the run again/);
+
   const folder = app.file('for the accountant');
   mkdirSync(folder);
   app.desktop.answerDialog(folder);

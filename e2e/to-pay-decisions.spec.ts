@@ -71,6 +71,27 @@ test('the owner approves a bill, and the operator’s computer pays it once', as
   await expect(aside.getByRole('button')).toHaveCount(0);
 });
 
+test('of a bill that was paid in part the rest is paid, and the board says so', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ tab: 'topay' });
+  const { page, bridge, sandbox } = app;
+  const bill = sandbox.network.bills.of(AURELIA).find(({ body }) => body.money.invoice_number === 'PSC-10482');
+  const { invoiceId } = await bridge.billToRecords(mcId, bill?.id ?? '');
+  const { transfers } = await bridge.bankStoredTransactions(mcId, { limit: 50 });
+  const paid = transfers.find(({ direction, currency }) => direction === 'out' && currency === 'EUR');
+  const part = { allocatedAmount: 10, allocatedCurrency: 'EUR', force: true };
+  expect(await bridge.docLinksCreate(invoiceId ?? 0, paid?.id ?? '', part)).toMatchObject({ ok: true });
+
+  const aside = await openBill(page, 'PSC-10482');
+  await press(aside, 'Pay €4,680.00…');
+  await press(sheet(page), 'Pay €4,680.00 with Touch ID');
+  await press(page, 'Pay the rest');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '4670.00');
+  await enterBankCode(page);
+  await press(page, 'Done');
+  await expect(aside).toContainText('paid, not marked as paid yet');
+});
+
 test('what cannot be paid or decided says why, and a question waits beside the bill', async ({ openDemo }) => {
   const { app } = await openDemo({ tab: 'topay' });
   const { page, sandbox } = app;
@@ -164,7 +185,7 @@ test('a bill that could not be read is filled in, and can then be approved', asy
 });
 
 test('a misread bill is corrected, and one that was marked as paid by mistake comes back', async ({ openDemo }) => {
-  const { app } = await openDemo({ tab: 'topay' });
+  const { app, mcId } = await openDemo({ tab: 'topay' });
   const { page } = app;
   const aside = await openBill(page, 'PSC-10482');
   await press(aside, 'Correct it…');
@@ -184,6 +205,18 @@ test('a misread bill is corrected, and one that was marked as paid by mistake co
   await press(aside, 'Reopen');
   await expect(aside).toContainText('BP-2291');
   await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
+
+  // What a supplier credits is no bill to pay, and counts from its place in Records.
+  const credit = app.file('credit.pdf', await invoicePdf({ type: 'credit_note', number: 'CN-77' }));
+  await app.drop(page.locator('.tp-main'), credit);
+  await expect(aside).toContainText('CN-77');
+  await press(aside, 'Reject…');
+  await sheet(page).getByLabel('Why it is rejected').fill('A credit note');
+  await press(sheet(page), 'Reject');
+  await expect(sheet(page)).toHaveCount(0);
+  const filed = expect.objectContaining({ documentType: 'credit_note', invoiceNumber: 'CN-77' });
+  expect(await app.bridge.invoiceList(mcId)).toContainEqual(filed);
+  await openBill(page, 'BP-2291');
 
   // Nor does a bill that was rejected need its file to come back.
   await press(aside, 'Reject…');

@@ -166,7 +166,7 @@ test('of a bill that was paid in part only the rest is paid, and a paid one only
   expect(await link(total)).toMatchObject({ ok: true });
   await press(aside, 'Pay');
   await press(page, 'Continue');
-  await expect(page.getByRole('dialog', { name: 'Pay this bill again?' })).toContainText('mark it as paid instead');
+  await expect(page.getByRole('dialog', { name: 'Look before you pay' })).toContainText('mark it as paid instead');
   await page.keyboard.press('Escape');
   expect(bill?.state).toBe('approved');
   await press(page, 'Continue');

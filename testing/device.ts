@@ -126,7 +126,9 @@ export async function startDevice(
   { jobs = false, env }: Omit<CoreOptions, 'now'> = {},
 ): Promise<Device> {
   // Starting it is several times quicker than starting the sources.
-  const bundle = await scriptIn(process.env.DEVICE_BUILD ?? '', 'testing/device-process.ts');
+  const build = process.env.DEVICE_BUILD ?? '';
+  const bundle = await scriptIn(build, 'testing/device-process.ts');
+  const addon = { TOLVIK_SOFTWARE_ADDON: await scriptIn(build, 'sandbox/addon/addon.ts') };
   const folder = temporaryFolder();
   layEmptyDatabase(folder);
   const backup = join(folder, 'backup');
@@ -135,7 +137,7 @@ export async function startDevice(
   async function launch() {
     const child = new DeviceProcess(
       { folder, time: clock.now(), jobs },
-      { ...process.env, ...sandbox.env, ...addonEnv(folder), ...env },
+      { ...process.env, ...sandbox.env, ...addonEnv(folder), ...addon, ...env },
       bundle,
     );
     onTestFinished(async () => {

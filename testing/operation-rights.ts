@@ -100,7 +100,7 @@ export const OF_THIS_MAC = words(`
   docIntegrityVerify importOpenWindow importShowRecords internalTransfersRun issuedInvoicesFetch
   lanternwickPublishConfigSet lanternwickPublishRotateFrom lanternwickPublishRun logsOpenFolder networkEventsMarkRead
   networkSyncNow openExternal operatorKeyringEnable operatorKeyringPublish operatorKeyringSetPassphrase
-  paymentRefreshAtBank paymentResendOtp rendererLog rereadStop setSettings syncAllNow syncLogNow syncLogPrefer syncNow
+  paymentReadBanks paymentRefreshAtBank paymentResendOtp rendererLog rereadStop setSettings syncAllNow syncLogNow syncLogPrefer syncNow
   syncReconcileConfigSet syncRestoreMachine uploadsPoll vatRunPrepare vaultFocus verificationOpen vesselRefresh
   walletSetLayout`);
 
@@ -129,7 +129,7 @@ export const READS = words(`
   networkLedgerState networkStatus notesCounts notesList operatorKeyringQr operatorKeyringStatus overviewNeeds
   overviewSummary ownFundsList p3Fleet p3LockKnown p3Maint p3PickPhotos p3Priced p3Report p3ReportFile p3SetPreview
   payDirectoryResolve payDirectoryStatus paymentBeneficiaryLookup paymentDraftFromInvoice paymentEarlier paymentHasDecider
-  paymentInternalRecipientLookup paymentList paymentPickDocument paymentQuote paymentSources payreqAttachables
+  paymentInternalRecipientLookup paymentList paymentPickDocument paymentQuote paymentSources paymentUnreadBanks payreqAttachables
   payreqCan payreqDocument payreqGet payreqsList payreqTargets payrollContractsList payrollEmployeesList
   payrollItemsList payrollPreview payrollProvidersList payrollRulePacks payrollRunsList peopleMatrix provBillOrder
   provCashOrders provCount provCounterparties provExpected provImportPick provOrderBills provPeople provPlaces

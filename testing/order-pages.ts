@@ -47,6 +47,7 @@ function person(name: string, role: string, dept: string | null = null, lead = f
 }
 
 export const PEOPLE = {
+  before: { ...person('Paul Grey', 'captain'), standing: 'left' as const },
   chef: person('Ana Costa', 'crew', 'galley', true),
   captain: person('James Reed', 'captain'),
   manager: person('Mia Borg', 'manager'),

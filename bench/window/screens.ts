@@ -54,13 +54,17 @@ export async function timeTabs(app: AppWindow): Promise<Map<string, number>> {
   return times;
 }
 
-/** Collects the transfer id of each row that is touched, and "list" when the list itself is. */
+/**
+ * Collects the transfer id of each row that is touched, and "list" when the list itself is. What the tools above it say is no
+ * repaint.
+ */
 function watchRows(page: Page) {
   return page.locator('#txn-list').evaluateHandle((list) => {
     const touched = new Set<string>();
     new MutationObserver((changes) => {
       for (const { target } of changes) {
         const element = target instanceof Element ? target : target.parentElement;
+        if (element?.closest('.txn-filters')) continue;
         touched.add(element?.closest<HTMLElement>('.txn-row')?.dataset.txnId ?? 'list');
       }
     }).observe(list, { subtree: true, childList: true, attributes: true, characterData: true });

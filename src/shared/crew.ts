@@ -71,6 +71,23 @@ type Form = { [Name in keyof Entered]?: Entered[Name] | null };
 /** `opened` is the certificate as the form was opened with it. */
 export type CertificateInput = Form & { opened?: Form | null };
 
+/** Of the others a person may hold several, as of two countries. */
+const HELD_ONCE: readonly CertType[] = ['stcw_basic', 'medical', 'seamans_book'];
+
+/** Without what has run out since it was renewed. */
+export function withoutRenewed<Held extends Pick<CertificateView, 'type' | 'name' | 'status' | 'expiresOn'>>(
+  certificates: readonly Held[],
+  today: string,
+): Held[] {
+  const hasEnded = ({ expiresOn }: Held) => expiresOn !== null && expiresOn < today;
+  const valid = certificates.filter((held) => held.status === 'confirmed' && held.expiresOn && !hasEnded(held));
+  return certificates.filter(
+    (old) =>
+      !hasEnded(old) ||
+      !valid.some(({ type, name }) => type === old.type && (HELD_ONCE.includes(type) || name === old.name)),
+  );
+}
+
 /** The expected types that nothing in the list fills. */
 export function missingDefaults(certificates: readonly Pick<CertificateView, 'type' | 'status'>[]): CertType[] {
   const held = new Set(certificates.filter(({ status }) => status !== 'rejected').map(({ type }) => type));

@@ -6,6 +6,11 @@ const OF_DISK: [codes: RegExp, words: string][] = [
   [/^(SQLITE_READONLY|EROFS)/, 'The disk takes no changes. Check that it is not locked, then try again.'],
 ];
 
+/** Whether `errorText` said this of the disk. */
+export function isOfDisk(words: string | null): words is string {
+  return OF_DISK.some(([, ofDisk]) => ofDisk === words);
+}
+
 /** The message of whatever was thrown, cut to `max` characters when that is given. */
 export function errorText(error: unknown, max?: number): string {
   const code = errorCode(error) ?? '';

@@ -1,4 +1,8 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
 import type { DemoPersonName } from '#sandbox/demo/people';
+import { seedDemo } from '#sandbox/demo/seed';
 import type { Sandbox } from '#sandbox/sandbox';
 import { now } from '#shared/clock';
 import { preparedDemo } from './prepared';
@@ -13,4 +17,14 @@ export async function loadDemo(build: string, sandbox: Sandbox, as?: DemoPersonN
     device.twoFactorAt &&= now();
   }
   return computer;
+}
+
+/** Puts the sandbox in the state that nobody has worked in yet. It takes seconds to make, so it lies with the build. */
+export async function loadNewDemo(build: string, sandbox: Sandbox): Promise<void> {
+  const stateFile = join(build, 'new-demo.sandbox');
+  if (existsSync(stateFile)) return sandbox.restore(stateFile);
+  await seedDemo(sandbox);
+  const draft = `${stateFile}.${randomUUID()}`;
+  sandbox.save(draft);
+  renameSync(draft, stateFile);
 }

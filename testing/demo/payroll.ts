@@ -113,7 +113,7 @@ async function payRun(visit: Visit, mcId: number, period: string): Promise<void>
   // The visit's own bridge would take each print for a sleep, and run the clock minutes ahead.
   const bridge = visit.unhurried;
   const run = await bridge.payrollRunCompute(mcId, period);
-  await bridge.payrollRunApprove(mcId, run.id);
+  await visit.clock.run(bridge.payrollRunApprove(mcId, run.id));
   const drafts: PayrollDraft[] = [];
   for (const { id } of run.payslips.filter((payslip) => !payslip.providerId)) {
     await bridge.payrollPayslipIssue(mcId, id);

@@ -1,5 +1,6 @@
 /** The crew's pay: bonuses are added and corrected on several devices, and somebody approves the month. */
 
+import { errorText } from '#shared/errors';
 import type { PayItem, PayRun } from '#shared/payroll/records';
 import { NEXT_YEAR } from './belongings';
 import { change } from './change';
@@ -51,12 +52,14 @@ export const correctBonus: Action = async (office, mac, { number, picks }) => {
   );
 };
 
-/** What is approved are the figures that this device shows. */
+/** What is approved are the figures that this device shows. Where a colleague's have just come in, it asks the person to look. */
 export const approvePay: Action = async (office, mac, { picks }) => {
   const run = nth(await openMonths(mac), picks[0]);
   if (!run) return NOTHING_AT_HAND;
   const figures = factsOf(mac).get(`pay ${run.period}`) ?? '';
-  return change(office, mac, `approved pay ${run.period}`, figures, () =>
-    mac.bridge.payrollRunApprove(mac.mcId, run.id),
-  );
+  const approve = () => office.clock.run(mac.bridge.payrollRunApprove(mac.mcId, run.id));
+  return change(office, mac, `approved pay ${run.period}`, figures, approve).catch((error) => {
+    if (errorText(error).includes('has changed since')) return 'it has changed';
+    throw error;
+  });
 };

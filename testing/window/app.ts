@@ -6,7 +6,8 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type Browser, chromium, type Locator, type Page } from '@playwright/test';
+import { type Browser, type ConnectOverCDPTransport, chromium, type Locator, type Page } from '@playwright/test';
+import { NodeWebSocketTransport } from 'puppeteer-core/internal/node/NodeWebSocketTransport.js';
 import type { BridgeOperations } from '#bridge/page-bridge';
 import { BRIDGE_NAME } from '#bridge/wire';
 import { readTextFile } from '#core/base/files';
@@ -121,9 +122,11 @@ export class AppWindow {
     const run: Run = { core, exited: once(core, 'exit').then(([status]) => status) };
     this.#run = run;
 
-    const port = await this.#waitFor('the browser', () => /^(\d+)\n/.exec(readTextFile(portFile) ?? '')?.[1]);
-    // Without its defaults Playwright leaves downloads, focus and colour scheme as the app has them.
-    run.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, isLocal: true });
+    const address = await this.#waitFor('the browser', () => {
+      const [, port, path] = /^(\d+)\n(\S+)$/.exec(readTextFile(portFile) ?? '') ?? [];
+      return path && `ws://127.0.0.1:${port}${path}`;
+    });
+    run.browser = await connect(address);
     for (const context of run.browser.contexts()) {
       context.setDefaultTimeout(WAIT_LIMIT_MS);
       context.on('weberror', (failure) =>
@@ -248,6 +251,19 @@ export class AppWindow {
       await pause(POLL_MS);
     }
   }
+}
+
+/** By itself Playwright has the browser compress all that it says, which on one machine only takes both of them time. */
+async function connect(address: string): Promise<Browser> {
+  const socket = await NodeWebSocketTransport.create(address, {}, () => undefined);
+  const transport: ConnectOverCDPTransport = {
+    send: (message) => socket.send(JSON.stringify(message)),
+    close: () => socket.close(),
+  };
+  socket.onmessage = (text) => transport.onmessage?.(JSON.parse(text));
+  socket.onclose = () => transport.onclose?.();
+  // Without its defaults Playwright leaves downloads, focus and colour scheme as the app has them.
+  return chromium.connectOverCDP(transport, { noDefaults: true });
 }
 
 /** A screen that is still reading may draw the element anew between the two looks. */

@@ -1,10 +1,9 @@
 /** Playwright's `test` with the app as a fixture. A page error, a crash line or a problem in the sandbox fails the test. */
 import { test as base, expect } from '@playwright/test';
-import { seedDemo } from '#sandbox/demo/seed';
 import { type Sandbox, startSandbox } from '#sandbox/sandbox';
 import { inHeadlessShell } from '../../scripts/lib/headless-shell';
 import { keepRunsTime } from '../as-of';
-import { loadDemo } from '../demo/open';
+import { loadDemo, loadNewDemo } from '../demo/open';
 import { companiesOn, type SignedInCompanies } from '../password-sign-in';
 import { type AppOptions, AppWindow, type StartOptions } from './app';
 import { openTab, type Place, signInToDemo } from './demo';
@@ -59,9 +58,10 @@ export const test = base.extend<Fixtures>({
   async openDemo({ build, sandbox, launch }, use) {
     let opened = 0;
     await use(async (options = {}) => {
-      const isPrepared = opened++ === 0 && !options.empty;
+      const isFirst = opened++ === 0;
+      const isPrepared = isFirst && !options.empty;
       const computer = isPrepared ? await loadDemo(build, sandbox, options.as) : undefined;
-      await seedDemo(sandbox);
+      if (isFirst && !isPrepared) await loadNewDemo(build, sandbox);
       await options.prepare?.(sandbox);
       const env = { ...inHeadlessShell(), ...options.env };
       const app = await launch({ ...options, env, computer, withoutShell: true });

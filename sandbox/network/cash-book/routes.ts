@@ -1,6 +1,6 @@
 /** The cash book: boxes, their moves and their counts. */
 import { BANK_LINE_KINDS } from '#shared/cash/move-kinds';
-import { isDay } from '#shared/days';
+import { isDay, localDay } from '#shared/days';
 import {
   clamp,
   integerOrNull,
@@ -14,6 +14,7 @@ import {
   trimmedOrNull,
 } from '#shared/values';
 import { pageOf } from '../bills/routes';
+import { requireOpenPeriod } from '../budget/locks';
 import type { CompanyCall, Network } from '../network';
 import { refuse } from '../refusals';
 import { APPROVE_OVER, type Box, balanceOf, byDay, CashBooks, cashId, type Move, minorFrom } from './books';
@@ -81,9 +82,10 @@ function chosenId({ id }: JsonRecord): string | undefined {
   return isUuid(id) ? cashId(id) : deny('invalid');
 }
 
-function entryIn({ body, person }: CompanyCall) {
-  const { date } = body;
-  if (date !== undefined && !isDay(date)) deny('invalid');
+function entryIn({ network, box, call: { body, person } }: Desk) {
+  const { date = localDay(network.now()) } = body;
+  if (!isDay(date)) deny('invalid');
+  requireOpenPeriod(network, box.companyUid, date);
   return { id: chosenId(body), date, what: optional(body.what), by: person.uid };
 }
 
@@ -102,8 +104,11 @@ function boxView(box: Box, call: CompanyCall): JsonRecord {
   };
 }
 
-function moveAt({ box, call }: Desk): Move {
-  return box.moves.find(({ id }) => id === cashId(call.param('move'))) ?? deny('gone');
+/** The move that is about to be changed. */
+function moveAt({ network, box, call }: Desk): Move {
+  const move = box.moves.find(({ id }) => id === cashId(call.param('move'))) ?? deny('gone');
+  requireOpenPeriod(network, box.companyUid, move.date);
+  return move;
 }
 
 /** What an earlier try of this request booked. */
@@ -121,7 +126,7 @@ function addMove(desk: Desk): JsonRecord {
   if (earlier) return earlier;
   const person = kind.startsWith('advance') ? memberIn(network, call, call.body.person) : undefined;
   const links = { category: optional(category), doc: optional(doc), order: optional(order), person };
-  return { move: books.book(box, { ...entryIn(call), ...links, kind, amount_minor }), warning: warningOf(box) };
+  return { move: books.book(box, { ...entryIn(desk), ...links, kind, amount_minor }), warning: warningOf(box) };
 }
 
 function receivingBox({ books, box, call }: Desk): Box {
@@ -141,7 +146,7 @@ function exchange(desk: Desk): JsonRecord {
   if (!paid || !received) deny('oneSided');
   const earlier = bookedBefore(desk, paid);
   if (earlier) return { out: earlier.move, in: books.pairOf(box, earlier.move)?.move, warning: earlier.warning };
-  const entry = { ...entryIn(call), amount_minor: paid, rate: optional(call.body.rate) };
+  const entry = { ...entryIn(desk), amount_minor: paid, rate: optional(call.body.rate) };
   return { ...books.exchange(box, receivingBox(desk), entry, received), warning: warningOf(box) };
 }
 
@@ -175,6 +180,7 @@ function bookBankLine({ network, books, box, call }: Desk): JsonRecord {
   const isBooked = held.some((move) => move.txn === txn && move.state !== 'void');
   if (isBooked || !isDay(line.date) || line.direction !== (kind === 'top_up' ? 'out' : 'in')) deny('wrongLine');
   if (line.currency !== box.head.currency) deny('wrongCurrency');
+  requireOpenPeriod(network, box.companyUid, line.date);
   const amount_minor = minorFrom(numberOr(line.amount, 0), box.head.currency);
   const move = books.book(box, { kind, amount_minor, txn, date: line.date, by: call.person.uid });
   return { move, warning: warningOf(box) };

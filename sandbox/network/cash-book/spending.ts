@@ -31,15 +31,18 @@ export function bookCashBill(network: Network, { id, companyUid, body, docs }: B
   });
 }
 
-/** A receipt that was paid otherwise, or has no total, books nothing. */
+/** A receipt that was paid otherwise, has no total or was sent before books nothing. */
 export function bookCashReceipt(network: Network, companyUid: string, receipt: JsonRecord, by: string | null): void {
   const units = numberOr(receipt.total, 0);
   if (!network.features.has('cash_book') || record(receipt.paid).method !== 'cash' || units <= 0) return;
+  const doc = docQzid(text(record(receipt.file).sha256));
+  const booked = new CashBooks(network).boxesOf(companyUid).flatMap(({ moves }) => moves);
+  if (booked.some((move) => move.doc === doc && move.state !== 'void')) return;
   const paid = { units, currency: text(receipt.currency) || 'EUR' };
   spend(network, companyUid, paid, {
     by,
     date: isDay(receipt.issue_date) ? receipt.issue_date : undefined,
     what: text(receipt.supplier_name) || undefined,
-    doc: docQzid(text(record(receipt.file).sha256)),
+    doc,
   });
 }

@@ -80,7 +80,13 @@ export class Books {
       elevated: personUid !== null && !seat,
       dept: seat?.department?.dept ?? null,
       lead: seat?.department?.lead ?? false,
+      heirOf: held.includes('prov.manage') ? this.#strangers() : [],
     };
+  }
+
+  /** Whoever has no seat here, such as somebody who has left. */
+  #strangers(): string[] {
+    return [...this.office.network.directory.people.keys()].filter((person) => !this.seatOf(person));
   }
 
   now(): string {

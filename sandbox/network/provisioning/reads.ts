@@ -15,7 +15,8 @@ import { onHand } from './stock';
 const RECENT_ORDERS = 6;
 
 export function meOf(books: Books) {
-  return { ...books.viewer, name: books.nameOf(books.viewer.uid) };
+  const { heirOf: _heirOf, ...me } = books.viewer;
+  return { ...me, name: books.nameOf(me.uid) };
 }
 
 /** Newest first. */

@@ -2,14 +2,14 @@
 import { accessSync, constants } from 'node:fs';
 import Database from 'better-sqlite3';
 import { userDataPath } from '#core/base/files';
-import { onStop } from '#core/base/lifecycle';
+import { LONGEST_QUIT_MS, onStop } from '#core/base/lifecycle';
 import { assertDatabaseOpens } from '#core/store/db';
 import { errorCode } from '#shared/errors';
 
 const LOCK_FILE = 'running.lock';
 
-/** A copy that is quitting, or making way for its update, needs a moment to let go. */
-const LOCK_WAIT_MS = 1000;
+/** A copy that is quitting, or making way for its update, sends what it has and then needs a moment to let go. */
+const LOCK_WAIT_MS = LONGEST_QUIT_MS + 1000;
 
 /** Node cannot lock a file, but SQLite can, and the system lifts that lock however the process ends. */
 function takeLock(): boolean {

@@ -22,7 +22,7 @@ import { takeWaitingNotes } from '#core/reconcile/notes';
 import { shortUid } from '#core/sharing/context';
 import { kick as kickAnnotations } from '#core/sync/annotation-sync';
 import { takePassedOver } from '#core/sync/apply/passed-over';
-import { syncNow } from '#core/sync/engine';
+import { syncWanted } from '#core/sync/engine';
 import { dropCompanyLog } from '#core/sync/launch/absent';
 import { markKeyringDirty } from '#core/sync/older-road/keyring';
 import { tablesAwaited, tablesNow } from '#core/sync/pass/companions/areas';
@@ -66,7 +66,7 @@ export const reactions: Signals = {
   filesWaiting: kickBlobs,
   annotationQueued: kickAnnotations,
   historyArrived: (uid) => pullInBackground(`history in (${shortUid(uid)})`),
-  syncWanted: syncNow,
+  syncWanted,
 };
 
 function forgetSyncState({ companyUid, connectionUid, wasPrimary, wasLast }: DeletedClient): void {

@@ -138,7 +138,8 @@ export interface AttachmentDownload {
 
 export interface BeneficiaryBankInfo {
   bic: string;
-  bankName: string;
+  /** Empty when the bank knows none for the IBAN, and null from a bank that can't say. */
+  bankName: string | null;
   bankAddress: string;
   city: string;
   zipCode: string;

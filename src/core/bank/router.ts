@@ -15,6 +15,7 @@ import { recordAccessEvent } from './access-events';
 import { bankKindOf, isPortalBank, unknownBankCapabilities } from './capabilities';
 import type { BankConnector } from './connector';
 import { notSupported } from './errors';
+import { bankLeaseState } from './lease/state';
 import * as cards from './portal/cards';
 import { portalConnector } from './portal/connector';
 import type { BankCapabilities, ConnectorStatus, HistorySync, WaitingPaymentHints } from './records';
@@ -85,6 +86,11 @@ export const isLoggedIn = atBank((bank) => bank.isLoggedIn);
 export const getSessionInfo = atBank((bank) => bank.sessionInfo);
 export const pingSession = atBank((bank) => bank.ping);
 export const logoutFromBank = atBank((bank) => bank.logout);
+
+/** Whether somebody is signed in to the bank here, and no other computer holds it. */
+export async function canBeAsked(mcId: number): Promise<boolean> {
+  return bankLeaseState(mcId).status !== 'held-elsewhere' && (await isLoggedIn(mcId));
+}
 
 export const getProfile = atBank((bank) => bank.getProfile);
 export const getHolderIdentity = atBank((bank) => bank.getHolderIdentity);

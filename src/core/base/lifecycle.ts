@@ -1,5 +1,8 @@
 /** What a run of the core holds in memory ends with that run, so that another can start in the same process. */
 
+/** Nobody who quits waits longer for what is still being sent. */
+export const LONGEST_QUIT_MS = 4000;
+
 const resets = new Set<() => void>();
 
 /** Runs the function once when the core stops. Call it when the thing is started, never on import. */

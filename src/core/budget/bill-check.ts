@@ -10,7 +10,6 @@ import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/r
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
 import { checkWords } from '#shared/budget/words/fill';
-import { now } from '#shared/clock';
 import { indexBy, sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
 import { bareBill } from '#shared/provisioning/ids';
@@ -174,9 +173,9 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   return { ...answer, check, ...(order && { order, order_open_minor: open }) };
 }
 
-/** The running year's budgeted lines, each with its state. */
-export async function overLines(mcId: number, at = now()) {
-  const fiscalYear = runningYear(mcId, localDay(at));
+/** The budgeted lines of the year that holds the day, each with its state. */
+export async function overLines(mcId: number, day = localDay()) {
+  const fiscalYear = runningYear(mcId, day);
   const year = pilotOnSoon(mcId, fiscalYear) ? await yearAsItStands(mcId, fiscalYear) : null;
   if (!year) return [];
   const report = await yearInForce(mcId, year);

@@ -128,6 +128,25 @@ test('a link outlasts the upload of the same file by a colleague who has not hea
   }
 });
 
+test('an imported invoice is one document with the scans of it that are added later, on a colleague’s device too', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const { bridge, clock, mcId } = core;
+  const { id } = await startImport(mcId, [
+    'Date,Supplier,Number,Total,Currency,Type',
+    '01/06/2026,Kalkara Marine Supplies Ltd,TWICE-1,1180,EUR,Invoice',
+  ]);
+  await bridge.importDecide(id, 0, { action: 'no-payment' });
+  await clock.run(bridge.importCommit(id));
+  for (const facts of [{}, { buyer: null }]) {
+    const scan = await clock.run(bridge.invoiceParse(mcId, await sampleFile({ number: 'TWICE-1', ...facts })));
+    await bridge.docPublishNow(scan.id);
+  }
+  await sync(core, other);
+  await clock.advance(5 * SECOND_MS);
+  for (const side of [core, other]) expect(await side.bridge.invoiceList(side.mcId)).toHaveLength(1);
+});
+
 test('an imported document has its figures on a colleague’s device before its file is read', async () => {
   const { core, addColleague } = await startCompany();
   const other = await addColleague();

@@ -232,7 +232,7 @@ export type PayablePaper = Omit<Paper, 'id' | 'total'> &
   Pick<DocumentRow, 'managed_client_id' | 'total'> & { id: number | null };
 
 /** Whether its payment is matched to the invoice that took its place. */
-function hasFinal({ id, document_type: type }: Paper): boolean {
+export function hasFinal({ id, document_type: type }: Pick<Paper, 'id' | 'document_type'>): boolean {
   const find = sql(`
     SELECT 1 FROM document_links AS own JOIN document_links AS final USING (managed_client_id, transfer_id)
     WHERE own.invoice_id = ? AND final.invoice_id <> own.invoice_id AND final.role = 'invoice' AND final.status = 'active'

@@ -109,6 +109,9 @@ test('the owner is told what the payment is for and whether the payee is known',
   pay({ managed_client_id: other, beneficiary_iban: 'de89 3704 0044 0532 0130 00' });
   askOwner(undefined, { source_invoice_id: source, idempotency_key: 'fuel' });
   askOwner(undefined, { beneficiary_iban: null, beneficiary_name: 'berth ltd', idempotency_key: 'berth' });
+  // Owed since last year, whose budget this one's is not.
+  const late = addDocument(mcId, { issue_date: '2025-12-31', parsed_json: JSON.stringify({ lineItems: [line] }) });
+  askOwner(undefined, { source_invoice_id: late, beneficiary_iban: null, idempotency_key: 'late' });
   upsertTransactions(mcId, [bankTransaction({ id: 'berth', partnerName: 'Berth Ltd' })]);
   sql(`UPDATE bank_transactions SET category = 'Port & marina'`).run();
   const lines = ['Fuel & bunkering', 'Port & marina'].map((category) => ({ category, annualCents: 40_000 }));
@@ -130,6 +133,7 @@ test('the owner is told what the payment is for and whether the payee is known',
       iban: null,
       ibanSeen: 0,
     },
+    expect.objectContaining({ budget: null }),
   ]);
 });
 
@@ -193,7 +197,7 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   // Whoever is still to be paid stays in sight, until the next pay day is near.
   insertRow('payroll_payslips', { ...employee, contract_id: 2, status: 'issued' });
   await core.clock.jump(17 * DAY_MS);
-  expect(await payrollNow()).toMatchObject({ period: '2026-06', run: 'approved' });
+  expect(await payrollNow()).toMatchObject({ period: '2026-06', run: 'approved', crew: 2 });
   for (const table of ['payroll_runs', 'payroll_payslips']) sql(`UPDATE ${table} SET status = 'draft'`).run();
   expect(await payrollNow()).toMatchObject({ period: '2026-06', run: 'draft' });
   await core.clock.jump(20 * DAY_MS);
@@ -201,6 +205,21 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   // So does a month that nobody has prepared.
   await core.clock.jump(10 * DAY_MS);
   expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
+
+  // Who is owed pay of an earlier month is named again once everybody else has the later one.
+  const payMonth = (period: string) => {
+    const run = { managed_client_id: mcId, period };
+    const later = { ...run, run_id: insertRow('payroll_runs', { ...run, status: 'approved' }) };
+    insertRow('payroll_payslips', { ...later, contract_id: 1, status: 'paid', transfer_id: period });
+  };
+  sql("UPDATE payroll_runs SET status = 'approved'").run();
+  sql("UPDATE payroll_payslips SET status = iif(contract_id = 1, 'paid', 'issued')").run();
+  payMonth('2026-07');
+  expect(await payrollNow()).toMatchObject({ period: '2026-06', toPay: 1 });
+  await core.clock.jump(25 * DAY_MS);
+  expect(await payrollNow()).toMatchObject({ period: '2026-08', run: 'none' });
+  payMonth('2026-08');
+  expect(await payrollNow()).toMatchObject({ period: '2026-06', toPay: 1 });
 });
 
 test('a paper that was renewed is not to be renewed', async () => {

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { contextOf } from '#core/ask/records';
 import { runTool } from '#core/ask/tools';
@@ -9,9 +10,14 @@ import { buildTaxPack } from '#core/statements/tax-pack';
 import { sql } from '#core/store/db';
 import { vatPassAfterSync } from '#core/vat/passes';
 import { glanceFilings } from '#core/vat/runs';
+import { SECOND_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
 import { addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
 import { MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { sampleFile } from '#testing/samples';
+import { signIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { bookInvoiceReceipts } from './documents';
 
 const JUNE = ['2026-04-01', '2026-06-30'] as const;
@@ -102,4 +108,46 @@ test('the money that it brings is a sale, not funding', async () => {
     { category: 'Charter & revenue', category_source: 'invoice' },
   ]);
   expect((await prepared()).transactions.byType).toMatchObject([{ type: 'sale', amount: 841.2 }]);
+});
+
+test.each([
+  { colleague: 'has heard of it', pdfs: 'alike' },
+  { colleague: 'has heard of it', pdfs: 'made anew' },
+  { colleague: 'files it, too', pdfs: 'made anew' },
+  { colleague: 'has added its file', pdfs: 'alike' },
+])('it is one document on every device when a colleague $colleague, with PDFs $pdfs', async ({ colleague, pdfs }) => {
+  const core = await startInvoicing({ as: 'operator' });
+  const { clock, sandbox } = core;
+  const { invoicing, log } = sandbox.network;
+  await core.sent();
+  const paper = await sampleFile();
+  let made = 0;
+  invoicing.pdf = async () => Buffer.concat([readFileSync(paper), Buffer.from(pdfs === 'alike' ? '' : `%${made++}`)]);
+  const device = await startDevice(core);
+  const other = { ...device, mcId: (await signIn(device, sandbox, 'manager')).mcId };
+  type Side = Pick<typeof other, 'bridge' | 'mcId'>;
+  const read = async ({ bridge, mcId }: Side) => {
+    await bridge.invRead(mcId);
+    await clock.advance(SECOND_MS);
+  };
+  const share = async ({ bridge, mcId }: Side) => {
+    for (const { id } of await bridge.invoiceList(mcId)) await clock.run(bridge.docPublishNow(id));
+    await bridge.syncLogNow(null);
+  };
+  const files = () => new Set(log.entries(AURELIA).flatMap(({ type, object }) => (type === 'doc' ? object : []))).size;
+
+  await read(core);
+  if (colleague === 'files it, too') await read(other);
+  if (colleague === 'has added its file') await clock.run(other.bridge.invoiceParse(other.mcId, paper));
+  for (const side of [core, other, core]) await share(side);
+  const shared = files();
+  for (const side of [other, core, other]) {
+    await read(side);
+    await clock.advance(5 * SECOND_MS);
+    await share(side);
+  }
+  for (const { bridge, mcId } of [core, other]) {
+    expect(await bridge.invoiceList(mcId)).toMatchObject([{ invoiceNumber: 'AUR-0001', source: 'network_invoice' }]);
+  }
+  expect(files()).toBe(shared);
 });

@@ -6,9 +6,18 @@ import { READER_VERSION } from '#core/ai/reading/version';
 import { attempt } from '#core/base/background';
 import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { scheduleConsolidate } from '#core/documents/consolidate';
+import { recordAlias, resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
+import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
 import { deleteInvoice } from '#core/documents/ingest';
 import { linkDocument } from '#core/documents/links';
-import { type DocumentColumns, type DocumentRow, insertDocument, updateDocument } from '#core/documents/rows';
+import {
+  type DocumentColumns,
+  type DocumentRow,
+  documentRow,
+  insertDocument,
+  updateDocument,
+} from '#core/documents/rows';
 import { hasRole } from '#core/identity/access';
 import { setCategory } from '#core/ledger/transactions';
 import { invoicesDir } from '#core/network/downloads';
@@ -25,7 +34,7 @@ import { pdf } from './client';
 import { type Company, companyOf, keptDetails } from './kept';
 import { read } from './read';
 
-type Filed = Pick<DocumentRow, 'id' | 'parsed_json' | 'linked_transfer_id'>;
+type Filed = Pick<DocumentRow, 'id' | 'parsed_json' | 'linked_transfer_id' | 'source'>;
 
 const SALE: Category = 'Charter & revenue';
 const FULL_CONFIDENCE = 1;
@@ -97,11 +106,31 @@ function readingOf({ primary }: Company, invoice: SalesInvoice) {
   };
 }
 
-function filedAs({ primary }: Company, invoice: SalesInvoice): Filed | undefined {
+/** It may have been folded into another copy. */
+function filedAs({ primary }: Company, invoice: SalesInvoice): Filed | null {
   const scope = scopeSql(primary);
-  return sql<Filed>(`
-    SELECT id, parsed_json, linked_transfer_id FROM parsed_invoices WHERE ${scope.sql} AND external_ref = ?
+  const own = sql<Filed>(`
+    SELECT id, parsed_json, linked_transfer_id, source FROM parsed_invoices WHERE ${scope.sql} AND external_ref = ?
   `).get(...scope.args, refOf(invoice));
+  return own ?? documentRow(resolveDocRef(primary, refOf(invoice)) ?? 0);
+}
+
+/**
+ * The document that a colleague's computer has filed, or that a person has added. The log names one by its file, and the
+ * service may make each PDF anew: then only what it says tells that it is this invoice.
+ */
+function filedByOthers(
+  { primary }: Company,
+  invoice: SalesInvoice,
+  facts: InvoiceFacts,
+  file: DocumentColumns | null,
+): Filed | null {
+  const scope = scopeSql(primary);
+  const query = `SELECT * FROM parsed_invoices WHERE ${scope.sql} AND source = 'network' AND invoice_number = ?`;
+  const heardOf = sql<DocumentRow>(query).all(...scope.args, invoice.number);
+  const copy = heardOf.find((row) => areOneInvoice(row, facts)) ?? documentRow(twinOf(primary, file?.file_hash) ?? 0);
+  if (copy) recordAlias(primary, refOf(invoice), copy.id, 'the issued invoice');
+  return copy;
 }
 
 /** Its PDF, where the service gives it. */
@@ -118,8 +147,10 @@ async function fileOf({ primary, uid }: Company, invoice: SalesInvoice): Promise
 async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boolean> {
   const reading = readingOf(company, invoice);
   const parsed_json = JSON.stringify(reading);
-  const columns: DocumentColumns = {
+  const columns = {
     parsed_json,
+    source: 'network_invoice',
+    document_type: 'invoice',
     vendor_name: reading.vendor.name,
     supplier_vat_id: reading.vendor.vatId,
     supplier_country: reading.vendor.countryCode,
@@ -133,11 +164,13 @@ async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boo
     total: reading.total,
     vision_parsed_at: databaseNow(),
     reader_version: READER_VERSION,
-  };
-  const file = filedAs(company, invoice) ? null : await fileOf(company, invoice);
+  } satisfies DocumentColumns;
+  const find = (file: DocumentColumns | null) =>
+    filedAs(company, invoice) ?? filedByOthers(company, invoice, columns, file);
+  const file = find(null) ? null : await fileOf(company, invoice);
   // Another pass may have filed it while its PDF was on the way.
-  const filed = filedAs(company, invoice);
-  if (filed?.parsed_json === parsed_json) return false;
+  const filed = find(file);
+  if (filed?.parsed_json === parsed_json && filed.source === columns.source) return false;
   if (filed) updateDocument(filed.id, columns);
   else {
     insertDocument({
@@ -145,12 +178,11 @@ async function fileInvoice(company: Company, invoice: SalesInvoice): Promise<boo
       ...file,
       managed_client_id: company.primary,
       file_name: `${invoice.number}.pdf`,
-      document_type: 'invoice',
       confidence: FULL_CONFIDENCE,
-      source: 'network_invoice',
       external_ref: refOf(invoice),
       parsed_at: databaseNow(),
     });
+    scheduleConsolidate(company.primary);
   }
   return true;
 }

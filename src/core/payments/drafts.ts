@@ -1,4 +1,5 @@
 /** Making and checking a payment draft. */
+import { ibanCountry, SEPA_IBAN_COUNTRIES } from '#core/bank/api-connector/rows';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { hasDayShape } from '#shared/days';
 import { hasIbanChecksum, hasIbanShape } from '#shared/iban';
@@ -9,6 +10,15 @@ const FREQUENCIES: readonly ScheduleFrequency[] = ['once', 'weekly', 'monthly', 
 
 /** Whether the draft has the problem, and its sentence. */
 type Check = [fails: boolean, problem: string];
+
+/** Papers name the BIC within SEPA too, where a SWIFT transfer only costs more. */
+export function transferType(
+  currency: string | null,
+  { iban, bic }: Record<'iban' | 'bic', string | null>,
+): 'sepa' | 'swift' {
+  const isWithinSepa = text(currency).toUpperCase() === 'EUR' && SEPA_IBAN_COUNTRIES.has(ibanCountry(iban) ?? '');
+  return bic && !isWithinSepa ? 'swift' : 'sepa';
+}
 
 export function draftFromInvoice(document: StoredDocument, fromAccount: string, type: PaymentType): PaymentDraft {
   const { vendor } = document;

@@ -221,11 +221,11 @@ async function whyUnheard(mcId: number, paymentId: number | null = null): Promis
   if (!company) return null;
   const since = steadyNow();
   for (let attempt = 1; ; attempt++) {
-    const { seq } = cursorOf(company);
     await catchUp(primaryOf(mcId));
     const row = paymentId === null ? null : paymentRow(paymentId);
     if (pulledSince(company, since) && (!row || isHeard(row))) return null;
-    const isUnderWay = memory().pushing !== null || cursorOf(company).seq > seq;
+    const { pulling, pushing } = memory();
+    const isUnderWay = (pulling ?? pushing) !== null;
     if (attempt >= 2 && !(isUnderWay && steadyNow() < since + LONGEST_WAIT_MS))
       return silenceOf(company, pulledSince(company, since));
   }

@@ -1,12 +1,11 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { ibanCountry, SEPA_IBAN_COUNTRIES } from '#core/bank/api-connector/rows';
 import { indicativeQuote } from '#core/bank/connector';
 import type { PaymentQuote } from '#core/bank/records';
 import { asPaying } from '#core/bank/request-budget';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
 import { mapInSteps, promptly } from '#core/base/steps';
-import { getInvoice, type StoredDocument } from '#core/documents/ingest/stored';
+import { getInvoice } from '#core/documents/ingest/stored';
 import { shownDocument } from '#core/documents/rights';
 import { assertCan, canAct } from '#core/identity/access';
 import { changed, markDirtyLazy } from '#core/sharing/changed';
@@ -20,9 +19,10 @@ import { hasDecider } from './approval/deciders';
 import type { DecisionWord } from './approval/decisions';
 import { addBeneficiary, type BeneficiaryForm, listBeneficiaries, removeBeneficiary } from './beneficiaries';
 import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
-import { draftFromInvoice } from './drafts';
+import { draftFromInvoice, transferType } from './drafts';
 import { accountWords, paidBefore, rivalWords } from './earlier';
 import { paidForDocuments } from './earlier/find';
+import { readBanksAside, unreadWords } from './earlier/read-banks';
 import { restToPay } from './earlier/rest';
 import { executePayment } from './execute';
 import { cancelPayment, refreshAtBank } from './follow';
@@ -31,12 +31,6 @@ import { accountsToChoose, type PayeeAccount } from './payee-accounts';
 import { readDraft } from './read-draft';
 import type { ListedPayment, PaymentResume } from './records';
 
-/** An invoice prints its BIC within SEPA too, where a SWIFT transfer only costs more. */
-function transferType({ currency, vendor: { iban, bic } }: StoredDocument): 'sepa' | 'swift' {
-  const isWithinSepa = text(currency).toUpperCase() === 'EUR' && SEPA_IBAN_COUNTRIES.has(ibanCountry(iban) ?? '');
-  return bic && !isWithinSepa ? 'swift' : 'sepa';
-}
-
 /** For what is still owed of the document, or for all of it when that is nothing. It names no account that is in question. */
 function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAccount[] } {
   const document = getInvoice(documentId);
@@ -44,7 +38,7 @@ function draftOfDocument(documentId: number): PaymentDraft & { accounts: PayeeAc
   if (moneyDirectionOf(document) === 'in') {
     throw new Error('This document is for money that comes in, so there is nothing to pay.');
   }
-  const draft = draftFromInvoice(document, '', transferType(document));
+  const draft = draftFromInvoice(document, '', transferType(document.currency, document.vendor));
   const rest = restToPay(draft.amount, draft.currency, paidForDocuments([documentId]).get(documentId) ?? []);
   const accounts = accountsToChoose(document);
   const inQuestion = accounts.length > 0 && { beneficiaryIban: null, beneficiaryBic: null, beneficiaryBank: null };
@@ -94,6 +88,8 @@ export const paymentOperations = {
   paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) =>
     draftOfDocument(shownDocument(documentId)),
   paymentEarlier: (_sender: Sender, id: number, draft: PaymentDraft) => earlierWordsFor(idOf(id), readDraft(draft)),
+  paymentReadBanks: (_sender: Sender, id: number) => readBanksAside(idOf(id)),
+  paymentUnreadBanks: (_sender: Sender, id: number) => unreadWords(idOf(id)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>
     router.lookupBeneficiaryBank(idOf(id), text(iban)),
   paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>

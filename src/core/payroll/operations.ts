@@ -1,3 +1,4 @@
+import { emit } from '#bridge/events';
 import type { Operations, Sender } from '#bridge/operations';
 import { perRun } from '#core/base/lifecycle';
 import { catchUp } from '#core/company/rules/source';
@@ -17,15 +18,18 @@ import { pickAndExtractContract } from './contracts/extract';
 import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
 import { numbersOf } from './fields';
+import { readTyped, sendTyped } from './latest';
 import { followPayments } from './matched';
 import { paidMeanwhileRefusal, type Table } from './paid';
 import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
+import { getPayslip } from './payslips/store';
 import { listProviders, removeProvider, saveProvider } from './providers';
 import { dropRest, oweRest, PAY_DRAFTS } from './rest';
 import { rulePackInfos, verifyRulePack } from './rules/verification';
 import { approveRun, computeRun, listRuns, recomputeDrafts } from './runs';
 import { listPayItems, removePayItem, savePayItem } from './runs/pay-items';
 import { issueSettlement, openSettlement, settlementPayDraft } from './settlements';
+import { getSettlement } from './settlements/store';
 
 /** A company's writes take turns: a run computed during a print would delete the payslip that is being issued. */
 const turns = perRun(() => new SerialQueues<number>());
@@ -46,9 +50,15 @@ export function write<Result>(id: number, work: (mcId: number) => Result | Promi
   return changed(mcId, 'payroll', () => turns().run(mcId, async () => work(mcId)));
 }
 
+async function writeTyped<Result>(id: number, work: (mcId: number) => Result): Promise<Result> {
+  const result = await write(id, work);
+  sendTyped(companyOf(id));
+  return result;
+}
+
 /** For the terms from which a month's pay is computed. */
 function writeTerms<Result>(id: number, work: (mcId: number) => Result): Promise<Result> {
-  return write(id, (mcId) => {
+  return writeTyped(id, (mcId) => {
     const result = work(mcId);
     recomputeDrafts(mcId);
     return result;
@@ -96,6 +106,32 @@ async function dropOwed(id: number, table: Table, owedId: number, told?: number 
   return write(id, (mcId) => dropRest(mcId, table, idOf(owedId), told ?? null));
 }
 
+/**
+ * Whoever closes a month's pay, or a part of it, is to have seen it as it is with all that was typed. It may have been computed
+ * before this computer heard of a colleague's raise.
+ */
+async function close<Result>(
+  id: number,
+  runId: number | undefined,
+  work: (mcId: number) => Result | Promise<Result>,
+  hearColleagues?: (mcId: number) => Promise<void>,
+): Promise<Result> {
+  const mcId = companyOf(id);
+  assertCan(mcId, 'payroll.run');
+  const figures = () => {
+    const run = listRuns(mcId).find((each) => each.id === runId);
+    return JSON.stringify([run?.totals, run?.blocked, run?.settlements.map(({ total }) => total)]);
+  };
+  const seen = figures();
+  await hearColleagues?.(mcId);
+  await write(mcId, recomputeDrafts);
+  if (figures() !== seen) {
+    emit('recordsChanged', mcId, '*');
+    throw new Error('This month’s pay has changed since it was computed — look at it again first');
+  }
+  return write(mcId, work);
+}
+
 /** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */
 function runsAsPaid(mcId: number) {
   followPayments(mcId);
@@ -121,9 +157,9 @@ export const payrollOperations = {
 
   payrollEmployeesList: (_sender: Sender, id: number) => listed(id, listEmployees),
   payrollEmployeeSave: (_sender: Sender, id: number, employee: EmployeeInput) =>
-    write(id, (mcId) => saveEmployee(mcId, record(employee))),
+    writeTyped(id, (mcId) => saveEmployee(mcId, record(employee))),
   payrollEmployeeRemove: (_sender: Sender, id: number, employeeId: number) =>
-    write(id, (mcId) => removeEmployee(mcId, idOf(employeeId))),
+    writeTyped(id, (mcId) => removeEmployee(mcId, idOf(employeeId))),
 
   payrollProvidersList: (_sender: Sender, id: number) => listed(id, listProviders),
   payrollProviderSave: (_sender: Sender, id: number, provider: ProviderInput) =>
@@ -147,16 +183,17 @@ export const payrollOperations = {
   payrollItemsList: (_sender: Sender, id: number, contractId: number, period: string) =>
     listed(id, (mcId) => listPayItems(mcId, idOf(contractId), text(period))),
   payrollItemSave: (_sender: Sender, id: number, item: PayItemInput) =>
-    write(id, (mcId) => savePayItem(mcId, record(item))),
+    writeTyped(id, (mcId) => savePayItem(mcId, record(item))),
   payrollItemRemove: (_sender: Sender, id: number, itemId: number) =>
-    write(id, (mcId) => removePayItem(mcId, idOf(itemId))),
+    writeTyped(id, (mcId) => removePayItem(mcId, idOf(itemId))),
 
   payrollRunsList: (_sender: Sender, id: number) => listed(id, runsAsPaid),
   payrollRunCompute: (_sender: Sender, id: number, period: string) => write(id, (mcId) => computeRun(mcId, period)),
-  payrollRunApprove: (_sender: Sender, id: number, runId: number) => write(id, (mcId) => approveRun(mcId, idOf(runId))),
+  payrollRunApprove: (_sender: Sender, id: number, runId: number) =>
+    close(id, idOf(runId), (mcId) => approveRun(mcId, idOf(runId)), readTyped),
 
   payrollPayslipIssue: (_sender: Sender, id: number, payslipId: number) =>
-    write(id, (mcId) => issuePayslip(mcId, idOf(payslipId))),
+    close(id, getPayslip(companyOf(id), idOf(payslipId))?.runId, (mcId) => issuePayslip(mcId, idOf(payslipId))),
   payrollPayslipOpen: (_sender: Sender, id: number, payslipId: number) => openPayslip(readable(id), idOf(payslipId)),
   payrollPayslipPayDraft: (_sender: Sender, id: number, payslipId: number) =>
     payable(readable(id), (mcId) => payslipPayDraft(mcId, idOf(payslipId))),
@@ -166,7 +203,9 @@ export const payrollOperations = {
     write(id, (mcId) => oweRest(mcId, 'payroll_payslips', idOf(payslipId))),
 
   payrollSettlementIssue: (_sender: Sender, id: number, settlementId: number) =>
-    write(id, (mcId) => issueSettlement(mcId, idOf(settlementId))),
+    close(id, getSettlement(companyOf(id), idOf(settlementId))?.runId, (mcId) =>
+      issueSettlement(mcId, idOf(settlementId)),
+    ),
   payrollSettlementOpen: (_sender: Sender, id: number, settlementId: number) =>
     openSettlement(readable(id), idOf(settlementId)),
   payrollSettlementPayDraft: (_sender: Sender, id: number, settlementId: number) =>

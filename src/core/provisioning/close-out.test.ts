@@ -97,6 +97,38 @@ test('a charter goes from its statement to a refund in To Pay and a true-up, and
   expect(await step('refund')).toMatchObject({ ok: false, offline: true });
 });
 
+test.each([
+  ['its bill comes in part', 40_000, { actual_minor: 40_000, refund_minor: 5000 }],
+  ['no bill comes', 0, { actual_minor: 0, refund_minor: 45_000 }],
+])('what was held back for no order is settled when %s', async (_when, amount, trueUp) => {
+  const { bridge, mcId, clock, sandbox, lines, aboard, sync } = await startProvisioning('captain');
+  const { bills, provisioning } = sandbox.network;
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  captain.tickChecklist(TRIP);
+  await sync();
+  const step = async (name: string, body = {}) =>
+    succeeded(await clock.run(bridge.provApaStep(mcId, TRIP, name, body))).data;
+  const statement = { email: 'broker@example.com', holdback_minor: 45_000, holdback_for: 'the port dues to come' };
+  provisioning.acknowledge(text((await step('send', statement)).ack_link));
+  await step('refund');
+  for (const bill of bills.of(AURELIA)) {
+    bill.body.payment = { method: 'outside', paid_at: sandbox.network.nowIso(), txn: 'qz:txn:refund' };
+    bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.manager);
+  }
+  if (amount > 0) {
+    const budget = { line: lines.O03, funding: 'apa', period: TRIP };
+    const dues = { source: { channel: 'api' }, money: { amount: String(amount), currency: 'EUR' }, budget } as const;
+    bills.move(bills.create(AURELIA, dues, null), 'decide', 'approved', DEMO_PEOPLE.manager);
+  }
+  await step('true-up');
+  expect(succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail).toMatchObject({
+    apa: { state: 'true_up_sent', true_ups: [trueUp] },
+    statements: [{ spent_minor: 0 }, { spent_minor: amount, refund_now_minor: trueUp.refund_minor }],
+  });
+});
+
 test('a credit note and the charterers’ cash leave the same of an advance here and in its statement', async () => {
   const { bridge, mcId, clock, sandbox, lines, aboard, sync } = await startProvisioning('manager');
   const captain = aboard('captain');

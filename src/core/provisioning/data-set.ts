@@ -127,7 +127,7 @@ export async function recordDataOf(mcId: number) {
     viewer,
     people,
     memberOf,
-    nameOf: nameIn(primary, people),
+    nameOf: nameIn(primary),
     companyName: companyNames(primary),
     tolvikLink: tolvikLinks(primary),
     rules: (companyRules?.budget ?? null) as StoredRules,

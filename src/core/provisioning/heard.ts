@@ -7,7 +7,7 @@ import { compareText } from '#shared/text';
 import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { allergensPath, homePath, OWNER_FILE_PATH, orderPath, SUPPLIERS_PATH } from './client/routes';
 import { lastAnswer } from './client/transport';
-import { type Department, knownCompanyName, peopleOf } from './members';
+import { type Department, everybodyOf, knownCompanyName } from './members';
 import { waitingSheets } from './store/records';
 
 /** A guest's allergies, each a record with `allergen` and `severity`. */
@@ -72,7 +72,7 @@ function namedIn({ me, orders, recent_orders }: JsonRecord) {
 }
 
 /** Crew cannot read the membership records, so the service's answers help out. */
-export function nameIn(mcId: number, people = peopleOf(mcId)): (person: string | null | undefined) => string | null {
+export function nameIn(mcId: number, people = everybodyOf(mcId)): (person: string | null | undefined) => string | null {
   const told = [heard(mcId, 'prov/orders'), ...heardHomes(mcId)].flatMap(namedIn);
   return (person) => {
     const uid = bareUid(person);

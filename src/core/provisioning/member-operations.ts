@@ -77,7 +77,9 @@ function importInputOf({ kind, token, dry_run, import_uid, categories, mapping }
 }
 
 function people(primary: number) {
-  return [...peopleOf(primary)].flatMap(([uid, { name, role, dept }]) => (name ? [{ uid, name, role, dept }] : []));
+  return [...peopleOf(primary)].flatMap(([uid, { name, role, dept, standing }]) =>
+    name && !standing ? [{ uid, name, role, dept }] : [],
+  );
 }
 
 export const provisioningMemberOperations = {

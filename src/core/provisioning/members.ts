@@ -5,7 +5,6 @@ import { sql } from '#core/store/db';
 import { uniqueBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { bareUid } from '#shared/provisioning/ids';
-import type { Viewer } from '#shared/provisioning/records';
 import { type JsonRecord, parseJson, record, recordOrNull, textOrNull } from '#shared/values';
 
 export interface Department {
@@ -17,6 +16,8 @@ export interface Department {
 export interface Member extends Department {
   name: string | null;
   role: string;
+  /** Missing for somebody who works here. */
+  standing?: 'suspended' | 'left';
 }
 
 /** Those that name the person, or all; in stored order. None when they cannot be read. */
@@ -48,14 +49,17 @@ export function myDepartment(mcId: number, person: string | null): Department {
 }
 
 /** By bare uid. Of two records of one person, the later holds. */
-export function peopleOf(mcId: number, only = ''): Map<string, Member> {
-  const named = memberships(mcId, only).filter(personOf);
+export function peopleOf(mcId: number, only = '', ended = false): Map<string, Member> {
+  const named = memberships(mcId, only, ended).filter(personOf);
   return new Map(
     named.map((membership) => {
       const { dept, lead } = record(membership.prov);
       const name = textOrNull(membership.name) || textOrNull(membership.display_name) || null;
       const role = textOrNull(membership.role) || 'crew';
-      return [personOf(membership), { name, role, dept: textOrNull(dept), lead: lead === true }];
+      const member: Member = { name, role, dept: textOrNull(dept), lead: lead === true };
+      if (ended) member.standing = 'left';
+      else if (membership.status === 'suspended') member.standing = 'suspended';
+      return [personOf(membership), member];
     }),
   );
 }
@@ -65,10 +69,13 @@ export function memberOf(mcId: number, person: string): Member | null {
   return uid ? (peopleOf(mcId, uid).get(uid) ?? null) : null;
 }
 
-/** Whoever manages provisioning takes over what somebody who has left was still writing. */
-export function takesOver(mcId: number, { abilities, elevated }: Viewer, author: string | null): boolean {
-  if (!author || elevated || !abilities.includes('prov.manage') || memberOf(mcId, author)) return false;
-  return memberships(mcId, author, true).some((membership) => personOf(membership) === author);
+/** With those who have left, whom the records still name. */
+export function everybodyOf(mcId: number): Map<string, Member> {
+  return new Map([...peopleOf(mcId, '', true), ...peopleOf(mcId)]);
+}
+
+export function formerMembers(mcId: number): string[] {
+  return [...everybodyOf(mcId)].flatMap(([person, { standing }]) => (standing === 'left' ? person : []));
 }
 
 /** The companies on this Mac that the network service knows, each once. */

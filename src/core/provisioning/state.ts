@@ -26,7 +26,7 @@ import { provPilot, provPilotStale } from './client/pilot';
 import { PROVISIONING_OFF, provCodeSentence } from './client/refusals';
 import { askProvPilot, homeTimeZone } from './client/routes';
 import { heardDepartment } from './heard';
-import { myDepartment, peopleOf } from './members';
+import { everybodyOf, formerMembers, myDepartment } from './members';
 
 const BRIEF_WAIT_MS = 2.5 * SECOND_MS;
 
@@ -99,15 +99,17 @@ export function whoOf(mcId: number): Viewer {
   const uid = currentPersonUid()?.toLowerCase() ?? null;
   const own = myDepartment(primary, uid);
   const { dept, lead } = own.dept ? own : (heardDepartment(primary) ?? own);
+  const elevated = passesThrough(primary);
   return {
     uid,
     role: accessOf(primary)?.role ?? null,
     abilities: ABILITIES.filter(
       (ability) => hasRole(primary, ability) || (READING.includes(ability) && mayStillRead(primary, ability)),
     ),
-    elevated: passesThrough(primary),
+    elevated,
     dept: oneOf(dept, DEPARTMENTS),
     lead,
+    heirOf: hasRole(primary, 'prov.manage') && !elevated ? formerMembers(primary) : [],
   };
 }
 
@@ -139,7 +141,7 @@ export function state(mcId: number) {
     godmode: elevated,
     today,
     me,
-    people: Object.fromEntries(peopleOf(primary)),
+    people: Object.fromEntries(everybodyOf(primary)),
     me_name: loadSession()?.person.name || null,
     time_zone: toldZone(primary),
     covers: coversOf({ cover: rulesFor(primary)?.cover ?? [], today }, me),

@@ -1,13 +1,20 @@
 /** Whether a company is all here. On a new Mac its history comes from its vault, once, before its log is read. */
+import { signals } from '#core/base/signals';
 import { isInactive, signedInAccount } from '#core/identity/access';
+import { isOnline } from '#core/network/installation';
 import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
+import { withTimeout } from '#shared/async';
 import { nowIso } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
 import { cursorOf, isSound } from './cursors';
 import { companyUidOf } from './outbox';
 import { syncState } from './state';
 
 const HISTORY_EMPTY = 'vault:history-empty:';
+
+/** Without the service, figures rest on what is here. */
+const LONGEST_WAIT_MS = 10 * SECOND_MS;
 
 export function historyState(uid: string): 'merged' | 'empty' | 'never' {
   try {
@@ -46,4 +53,13 @@ export function assertHasArrived(mcId: number): void {
   throw new Error(
     'This company is still arriving on this Mac, so its figures are not complete yet. Try again once it is here.',
   );
+}
+
+/** For whoever is about to keep figures. The log tells of colleagues' papers, and then the vault brings what they have kept. */
+export async function hearColleagues(mcId: number): Promise<void> {
+  if (!isOnline()) return;
+  const heard = signals()
+    .syncWanted(mcId)
+    .then(() => signals().rowsWanted(mcId));
+  await withTimeout(heard, LONGEST_WAIT_MS, () => undefined);
 }

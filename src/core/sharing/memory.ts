@@ -15,8 +15,8 @@ interface EngineMemory {
   pushing: Promise<void> | null;
   /** The reason of one more pull, asked for while one ran. */
   pullAgain: string | null;
-  /** How many people wait until the logs are read to their end, as for a payment. */
-  readersWaiting: number;
+  /** How many people wait until the logs are read to their end and have what they wrote, as for a payment. */
+  peopleWaiting: number;
 
   failures: number;
   lastFailAt: number;
@@ -47,7 +47,7 @@ export const memory = perRun<EngineMemory>(() => ({
   pulling: null,
   pushing: null,
   pullAgain: null,
-  readersWaiting: 0,
+  peopleWaiting: 0,
   failures: 0,
   lastFailAt: 0,
   lastError: null,

@@ -289,6 +289,10 @@ describe('the accountant', () => {
       'Company statement',
     ]);
     expect(readdirSync(folder)).toHaveLength(6);
+    // What is open is told with the run, which is no document that was left out.
+    expect(run?.note).toMatch(/^\d+ things were not ready/);
+    expect(decodeURIComponent(mailto ?? '')).toContain(run?.note);
+    expect(decodeURIComponent(mailto ?? '')).not.toContain('Not included');
     expect(decodeURIComponent(mailto ?? '')).toMatch(/^mailto:petra@.*Dear Petra,.*Every document is Ed25519-signed/s);
 
     const again = await bridge.taxesPrepareBundle(mcId, { ...args, countries: ['ZZ'], reveal: false });

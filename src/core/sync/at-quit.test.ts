@@ -1,35 +1,31 @@
 import { expect, test } from 'vitest';
-import { freezeVatRun } from '#core/vat/frozen-runs';
-import { prepareVatRun } from '#core/vat/runs';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
-import { addReadInvoice, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { signIn, startSignedIn } from '#testing/sign-in';
 
-/** The accountant's VAT profile and a signed run, which only the vault carries, and the manager's computer. */
-async function startWithRun() {
-  const core = await startSignedIn({ companies: ['aurelia'], as: 'accountant', jobs: true });
+/** The firm that a manager has just named, which only the vault carries, and a colleague's computer. */
+async function startWithFirm() {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
   const { bridge, clock, mcId, sandbox } = core;
   const device = await startDevice(core, { jobs: true });
-  const { mcId: theirId } = await clock.run(signIn(device, sandbox, 'manager'));
+  const { mcId: theirId } = await clock.run(signIn(device, sandbox, 'accountant'));
   await clock.advance(6 * MINUTE_MS);
   expect(await bridge.syncLogStatus()).toMatchObject({ state: 'uptodate' });
 
-  await clock.run(bridge.vatProfileSave(mcId, MALTESE_CHARTER));
-  addReadInvoice(mcId);
+  await clock.run(bridge.taxesAccountantSet(mcId, { firm: 'Abacus' }));
   await clock.advance(45 * SECOND_MS);
-  await clock.run(freezeVatRun(mcId, await clock.run(prepareVatRun(mcId, '2026-04-01', '2026-06-30')), 'Ana'));
+  await clock.run(bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' }));
   await clock.advance(20 * SECOND_MS);
-  async function runsOfManager() {
+  async function firmOfColleague() {
     await clock.run(device.bridge.syncLogNow(null));
     await clock.advance(5 * SECOND_MS);
-    return (await device.bridge.vatRuns(theirId)).length;
+    return (await device.bridge.taxesAccountantGet(theirId))?.firm;
   }
-  return { core, runsOfManager };
+  return { core, firmOfColleague };
 }
 
-test('what an accountant keeps just before quitting counts as unshared, and is sent before the app ends', async () => {
-  const { core, runsOfManager } = await startWithRun();
+test('what is typed just before quitting counts as unshared, and is sent before the app ends', async () => {
+  const { core, firmOfColleague } = await startWithFirm();
   const { bridge, clock, host } = core;
   expect(await bridge.syncLogStatus()).toMatchObject({ state: 'sending', pending: 0, waiting: 1 });
   host.app.quit();
@@ -37,11 +33,11 @@ test('what an accountant keeps just before quitting counts as unshared, and is s
   await clock.settle();
   expect(host.exitStatus).toBe(0);
   expect(await bridge.syncLogStatus()).toMatchObject({ state: 'uptodate' });
-  expect(await runsOfManager()).toBe(1);
+  expect(await firmOfColleague()).toBe('Ledger & Co');
 });
 
 test('a service that does not answer holds no quit up for long, and has the work after the next launch', async () => {
-  const { core, runsOfManager } = await startWithRun();
+  const { core, firmOfColleague } = await startWithFirm();
   const { clock, host, sandbox } = core;
   const { release } = sandbox.hold('/vault/latest');
   host.app.quit();
@@ -51,5 +47,5 @@ test('a service that does not answer holds no quit up for long, and has the work
   release();
   expect(await core.bridge.syncLogStatus()).toMatchObject({ waiting: 1 });
   await clock.advance(MINUTE_MS);
-  expect(await runsOfManager()).toBe(1);
+  expect(await firmOfColleague()).toBe('Ledger & Co');
 });

@@ -1,18 +1,14 @@
 /** What was changed just before a quit is sent before the app ends. What can't be sent goes out after the next launch. */
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
-import { perRun } from '#core/base/lifecycle';
+import { LONGEST_QUIT_MS, perRun } from '#core/base/lifecycle';
 import { endPacing } from '#core/network/vault/transport';
 import { memory } from '#core/sharing/memory';
 import { pendingCount } from '#core/sharing/outbox';
 import { withTimeout } from '#shared/async';
-import { SECOND_MS } from '#shared/days';
 import { mayCallService } from './engine/deps';
 import { sendTables, unsentTables } from './pass/companions/areas';
 import { push } from './push';
-
-/** Nobody who quits waits longer. */
-const LONGEST_MS = 4 * SECOND_MS;
 
 const state = perRun(() => ({ isSending: false }));
 
@@ -29,7 +25,7 @@ async function sendAll(): Promise<void> {
 }
 
 async function sendAndExit(): Promise<void> {
-  await withTimeout(sendAll(), LONGEST_MS, () => undefined).finally(() => host().app.exit(0));
+  await withTimeout(sendAll(), LONGEST_QUIT_MS, () => undefined).finally(() => host().app.exit(0));
 }
 
 export function sendBeforeQuit({ holdBack }: { holdBack(): void }): void {

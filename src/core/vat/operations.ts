@@ -4,6 +4,7 @@ import { perRun } from '#core/base/lifecycle';
 import { shownDocument } from '#core/documents/rights';
 import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
 import { authorLabel } from '#core/network/installation';
+import { hearColleagues } from '#core/sharing/arrival';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
@@ -33,6 +34,7 @@ import { deriveVatProfile } from './profile/derive';
 import type { VatProfileInput } from './profile/record';
 import { type Supplier, setSupplierRule, UNNAMED_SUPPLIER } from './profile/supplier-rules';
 import { prepareVatRun } from './runs';
+import { keptAlike } from './runs/kept';
 import type { ShownVatRun, VatRunPreview, VatRunSummary } from './runs/record';
 import { checkTaxId } from './tax-numbers';
 import { requesterFor, viesCheck } from './vies';
@@ -99,10 +101,10 @@ async function freezePrepared(mcId: number, shownHash: string): Promise<{ run: F
   if (shown?.inputsHash !== shownHash) throw changed;
   // A second press finds nothing to keep.
   prepared().delete(mcId);
-  // Papers and kept runs may have come from a colleague meanwhile.
+  await hearColleagues(mcId);
   const preview = await prepareVatRun(mcId, shown.from, shown.to);
   if (signedFigures(preview.summary) !== signedFigures(shown)) throw changed;
-  return { run: await freezeVatRun(mcId, preview, authorLabel()) };
+  return { run: keptAlike(preview) ?? (await freezeVatRun(mcId, preview, authorLabel())) };
 }
 
 /** Empty, which names no run, for one that the person may not see. */
@@ -179,7 +181,7 @@ export const vatOperations = {
     outcomeOf(async () => {
       const preview = await prepareVatRun(idOf(id), text(from), text(to), { askVies: Boolean(options?.askVies) });
       prepared().set(idOf(id), preview);
-      return { preview: forScreen(preview) };
+      return { preview: forScreen(preview), kept: keptAlike(preview) };
     }),
   vatRunFreeze: (_sender: Sender, id: number, inputsHash: string) =>
     outcomeOf(() => freezePrepared(idOf(id), text(inputsHash))),

@@ -12,7 +12,14 @@ import { region } from '#pages/navigation/frame';
 import { openBanking } from '#pages/navigation/ledger-link';
 import type { AppFlavor } from '#shared/edition';
 import { integerOrNull, oneOf } from '#shared/values';
-import { BUDGET_VIEWS, type BudgetContext, type BudgetState, type Destination, isViewOnly } from './frame/context';
+import {
+  BUDGET_VIEWS,
+  type BudgetContext,
+  type BudgetState,
+  type Destination,
+  hasReport,
+  isViewOnly,
+} from './frame/context';
 import { back, isSetAside } from './frame/set-aside';
 import { isAsideOpen, openAside } from './frame/side-panel';
 import { isZoomed, seasonOnScreen, showYear } from './frame/windows';
@@ -64,6 +71,7 @@ export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): 
     bridge.onSyncLogChanged(({ pending }) => pending === 0 && ctx.report?.pending.entries && void follow()),
   );
   await ctx.reload();
+  if (hasReport(ctx)) await ctx.aside?.(ctx);
 }
 
 function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reload: () => Promise<void>): BudgetContext {
@@ -95,6 +103,7 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
     measure: 'projected',
     period: null,
     preview: null,
+    aside: null,
     ui: { baseCrumb, bands: [] },
     report: null,
     failure: null,
@@ -123,8 +132,8 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
   return ctx;
 }
 
-function placeOf({ fy, view, season, win, unit, period, group, dept }: BudgetContext): Partial<BudgetContext> {
-  return { fy, view, season, win, unit, period, group, dept };
+function placeOf({ fy, view, season, win, unit, period, group, dept, aside }: BudgetContext): Partial<BudgetContext> {
+  return { fy, view, season, win, unit, period, group, dept, aside };
 }
 
 function arrive(

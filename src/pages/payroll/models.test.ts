@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { PayRun, RulePackInfo } from '#shared/payroll/records';
+import type { PayRun, Payslip, RulePackInfo } from '#shared/payroll/records';
 import { confMark, type GateTerms, gateOf, savedText } from './contracts/model';
 import { certificateState, certSummary } from './crew/words';
 import { numberIn } from './panel/forms';
-import { runFigures } from './runs/model';
+import { approvalQuestion, runFigures } from './runs/model';
 
 const TODAY = '2026-06-15';
 
@@ -17,17 +17,19 @@ test.for([
   expect(certificateState(expiry, TODAY)).toEqual({ tone, text });
 });
 
-test('a pending certificate only waits, and a rejected one leaves its type missing', () => {
+test('a pending certificate only waits, a rejected one leaves its type missing, and a renewed one has not expired', () => {
   const chips = certSummary(
     [
-      { type: 'medical', status: 'confirmed', expiresOn: '2026-06-01' },
-      { type: 'visa', status: 'pending', expiresOn: '2028-01-01' },
-      { type: 'passport', status: 'rejected', expiresOn: '2028-01-01' },
+      { type: 'medical', name: 'medical', status: 'confirmed', expiresOn: '2026-06-01' },
+      { type: 'seamans_book', name: 'book', status: 'confirmed', expiresOn: '2026-06-01' },
+      { type: 'seamans_book', name: 'book', status: 'confirmed', expiresOn: '2031-06-01' },
+      { type: 'visa', name: 'visa', status: 'pending', expiresOn: '2028-01-01' },
+      { type: 'passport', name: 'passport', status: 'rejected', expiresOn: '2028-01-01' },
     ],
     TODAY,
   );
-  expect(chips.map(({ text }) => text)).toEqual(['1 expired', '1 to confirm', '4 not on file']);
-  expect(chips[2]?.title).toContain('Passport');
+  expect(chips.map(({ text }) => text)).toEqual(['1 expired', '1 valid', '1 to confirm', '3 not on file']);
+  expect(chips.at(-1)?.title).toContain('Passport');
 });
 
 test('a confidence mark takes its tone before it is rounded', () => {
@@ -72,6 +74,18 @@ test('whoever changes a contract’s pay hears which month it no longer changes'
   expect(told(run('2026-06', 'draft', 'computed'), run('2026-05', 'approved', 'paid'))).toEqual(open);
   expect(savedText(before, before, [approved], TODAY)).toBe(open[0]);
   expect(savedText(before, { ...before, endDate: '2026-06-28' }, [approved], TODAY)).toContain('a payment of its own');
+});
+
+test('a month is approved without a word, unless somebody lacks a payslip, or what is due to whoever leaves', () => {
+  const ask = (amount: number, blocked: PayRun['blocked'] = []) => {
+    const suggestions = [{ kind: 'leave_payout', label: 'Unused leave', amount, taxable: true, basis: '' }];
+    const finalPay = [{ contractId: 1, employeeName: 'Ana', endDate: '2026-06-20', suggestions }];
+    const payslips = [{ contractId: 1, status: 'computed', items: [] as Payslip['items'] }];
+    return approvalQuestion({ period: '2026-06', status: 'draft', payslips, blocked, finalPay } as PayRun);
+  };
+  expect(ask(0)).toBeNull();
+  expect(ask(100)?.message).toMatch(/^Suggested for Ana, who leaves, and not added: Unused leave\. Nothing can be/);
+  expect(ask(0, [{ contractId: 2, employeeName: 'Bo', reason: '' }])?.title).toBe('Approve June 2026 without Bo?');
 });
 
 test('each currency of a run has its own figures', () => {

@@ -5,7 +5,7 @@ import { RULE_DEFAULTS } from '#shared/company/rules';
 import type { JsonRecord } from '#shared/values';
 import { resetOf, switchChanges } from './actions/switch-changes';
 import { matrixRows } from './departments/approval-rows';
-import { abilityState, changeCount, editAbility, editSeat, noEdits, seatOf } from './departments/edits';
+import { abilityState, carryOver, changeCount, editAbility, editSeat, noEdits, seatOf } from './departments/edits';
 import { switchSentences } from './departments/words';
 import { deviceWords, lastSeenWords, managersRows, standingWords } from './list/model';
 import { memberOf, peopleListOf } from './members';
@@ -40,6 +40,10 @@ test('a role is given only by someone who holds all of it', () => {
   );
   expect(otherGivers(roleDefaults('manager'), [owner])).toBe(
     'Helena can invite an owner. You (once you switch on “See guest preference sheets” for yourself) can invite a captain.',
+  );
+  const manager = memberOf(listed('Marco', 'manager', { abilities: roleDefaults('manager') }));
+  expect(otherGivers(roleDefaults('owner'), [manager])).toBe(
+    'Marco can invite a manager, a captain, an accountant or an operator.',
   );
   expect(roleSummary('owner')).toBe('19 abilities · manage people, approve payments, edit the budget …');
 });
@@ -97,6 +101,17 @@ test('an edit that is taken back is none, and nobody heads no department', () =>
   editAbility(edits, chef, 'cash.keep', false);
   editSeat(edits, chef, { dept: 'galley', lead: true });
   expect(edits).toEqual(noEdits());
+});
+
+test('what waits for Save is carried over to the people read again, but for what has come about', () => {
+  const [edits, chef] = [noEdits(), person('Mo', 'crew', [])];
+  for (const ability of ['cash.keep', 'prov.request']) editAbility(edits, chef, ability, true);
+  editSeat(edits, chef, { dept: 'galley', lead: true });
+  const again = { ...person('Mo', 'crew', ['cash.keep']), membership: 'm' };
+  expect(changeCount(carryOver(edits, [again]))).toBe(0);
+  const carried = carryOver(edits, [{ ...again, membership: '' }]);
+  expect(carried.abilities.size + carried.seats.size).toBe(2);
+  expect(changeCount(carried)).toBe(2);
 });
 
 test('two people who have yet to sign in, and so have no uid, are not taken for each other', () => {

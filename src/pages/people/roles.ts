@@ -49,11 +49,16 @@ export function giversOf(role: string, members: readonly Member[], held: readonl
     const switches = lacking.map((ability) => `“${ABILITY_LABEL.get(ability)}”`);
     return `you (once you switch on ${joinWords(switches)} for yourself)`;
   }
-  const givers = members.filter(
-    ({ status, abilities }) => status === 'active' && assignableRoles(abilities).some((given) => given === role),
-  );
+  const active = members.filter(({ status }) => status === 'active');
+  const holding = active.filter(({ abilities }) => assignableRoles(abilities).some((given) => given === role));
+  const givers = holding.length > 0 ? holding : active.filter(({ abilities }) => mayComeToGive(role, abilities));
   const names = givers.map(({ person }) => person.name || (person.emails[0]?.email ?? ''));
   return joinWords(names, 'or') || `Tolvik (${SUPPORT_EMAIL})`;
+}
+
+/** Whether they lack at most a switch of their own. The invitation then tells them which. */
+function mayComeToGive(role: string, held: readonly string[]): boolean {
+  return held.includes('people.admin') && roleDefaults(role).every((ability) => maySwitchOn(held, ability));
 }
 
 /** Names, for each role that somebody with these abilities may not give, those who may. */

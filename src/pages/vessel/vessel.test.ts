@@ -3,6 +3,7 @@ import type { MaintJob } from '#shared/vessel/maintenance';
 import { check } from './details-sheet/check';
 import { VESSEL_FIELDS } from './details-sheet/fields';
 import { doneInput, doubtOfReading } from './maintenance/sheets';
+import { dueDay, paceWords } from './maintenance/words';
 import { chosenDays, openingDays, withMode } from './voyage/model';
 
 const TODAY = '2026-03-15';
@@ -35,7 +36,7 @@ test.each([
     { actual: '0', hours: '11,430' },
     { actual_minor: 0, hours: 11_430 },
   ],
-  [{ actual: '0', hours: '12.5' }, 'Enter the hours and the date first'],
+  [{ actual: '0', hours: '11.420' }, 'Type whole hours, like 11420'],
   [{ actual: '' }, 'Enter the actual cost first'],
 ])('a job without an interval, done with %j typed', (typed, input) => {
   const job = { every: {}, orders: [] } as Partial<MaintJob> as MaintJob;
@@ -51,4 +52,10 @@ test.each([
   const job = { equipment: { name: 'Generator', meter: { last: 11_420, read_on: '2026-03-13' } } } as MaintJob;
   const said = doubtOfReading(job, { on: TODAY, hours });
   expect(said).toEqual(doubt && expect.stringMatching(doubt));
+});
+
+test('a service that is overdue says by how much, and one that is years away in which year', () => {
+  const paceOf = (hours_left: number) => paceWords({ next_due: { hours_left } } as MaintJob)[0];
+  expect([-65, 0, 1200].map(paceOf)).toEqual(['65 h over', '0 h left', '1,200 h left']);
+  expect(dueDay('2099-11-03')).toBe('Tue 3 Nov 2099');
 });

@@ -60,16 +60,21 @@ function isOutdated({ history, money }: BillDetail, lines: BillVatLine[] | null)
   return Math.abs(printed - (majorOf(money.amount) ?? 0)) > 1;
 }
 
+/** What its paper is, in the words of a document's reading. */
+export function paperTypeOf({ kind }: { kind: string | null }) {
+  return oneOf(kind, ['proforma', 'credit_note', 'statement']) ?? 'invoice';
+}
+
 /** The reading that the document store keeps for a bill, taken from the bill so that its file need not be read again. */
 export function billAsReading(detail: BillDetail) {
-  const { bill, kind, payee, money, vat: read } = detail;
+  const { bill, payee, money, vat: read } = detail;
   const total = majorOf(money.amount);
   const vat = isOutdated(detail, billVatLines(read)) ? null : read;
   const vatLines = billVatLines(vat);
   const sumOfLines = vatLines && round2(vatLines.reduce((sum, line) => sum + (line.tax ?? 0), 0));
   const vatAmount = majorOf(vat?.total ?? null) ?? sumOfLines;
   return {
-    documentType: kind === 'proforma' ? 'proforma' : 'invoice',
+    documentType: paperTypeOf(detail),
     invoiceNumber: money.invoiceNumber,
     issueDate: money.issueDate,
     supplyDate: null,

@@ -313,4 +313,6 @@ export type Viewer = {
   dept: string | null;
   /** The person heads that department. */
   lead: boolean;
+  /** Those who have left, and whose orders the person goes on with. */
+  heirOf: readonly string[];
 };

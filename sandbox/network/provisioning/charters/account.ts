@@ -217,7 +217,7 @@ export function statementsOf(books: Books, period: string): Statement[] {
 }
 
 /** In the statement's currency. */
-function lateBillOf(books: Books, { id, body, createdAt }: Bill, order: OrderRow, currency: string): LateBill {
+function lateBillOf(books: Books, { id, body, createdAt }: Bill, order: OrderRow | null, currency: string): LateBill {
   const { money, payee } = body;
   const day = money.issue_date ?? books.dayOf(createdAt);
   return {
@@ -227,11 +227,23 @@ function lateBillOf(books: Books, { id, body, createdAt }: Bill, order: OrderRow
     payee: payee.name ?? null,
     on: money.issue_date ?? null,
     arrived_on: books.dayOf(createdAt),
-    order: { order: order.qzid, number: order.body.number ?? null },
+    order: order && { order: order.qzid, number: order.body.number ?? null },
   };
 }
 
-/** The bills that have come for the statement's estimates. An estimate without one stands as it is. */
+/** The bills without an order that the advance pays for, and that the statement doesn't have, nor their payment. */
+function unorderedOf(books: Books, { period, currency, lines }: Statement) {
+  const bills = books.office.bills.of(books.company.uid);
+  const known = new Set(lines.map(({ alloc }) => alloc));
+  return inTheirs(books, accountOf(books, period)).lines.flatMap((line) => {
+    const bill = bills.find(({ id }) => line.target === `qz:bill:${id}`);
+    const targets = [line.target, bill?.body.payment?.txn].filter(isPresent);
+    if (!bill || targets.some((target) => known.has(allocOf(target)))) return [];
+    return { line, bill: { ...lateBillOf(books, bill, null, currency), minor: line.amount_minor ?? 0 } };
+  });
+}
+
+/** The bills that have come since the statement. An estimate without one stands as it is. */
 export function lateOf(books: Books, statement: Statement) {
   const estimates = ordersOnAdvance(books, statement.period).flatMap((order) => {
     const line = statement.lines.find(
@@ -240,11 +252,16 @@ export function lateOf(books: Books, statement: Statement) {
     const bills = books.billsOf(order.qzid).map((bill) => lateBillOf(books, bill, order, statement.currency));
     return line && bills.length > 0 ? [{ line, bills }] : [];
   });
-  const late_bills = estimates.flatMap(({ bills }) => bills);
+  const unordered = unorderedOf(books, statement);
+  const late_bills = [...estimates.flatMap(({ bills }) => bills), ...unordered.map(({ bill }) => bill)];
   const estimate = sumBy(estimates, ({ line }) => line.amount_minor);
   const actual = sumBy(late_bills, ({ minor }) => minor);
-  const true_up_due = late_bills.length > 0 ? trueUpOf(statement.holdback_minor, estimate, actual) : null;
-  return { estimates, late_bills, true_up_due };
+  return {
+    estimates,
+    unordered: unordered.map(({ line }) => line),
+    late_bills,
+    true_up: trueUpOf(statement.holdback_minor, estimate, actual),
+  };
 }
 
 /** All of it in the advance's own currency. */
@@ -255,13 +272,13 @@ export function charterAnswer(books: Books, period: string): CharterDetail {
   const reckon = reckoner(books, currency);
   const statements = statementsOf(books, period);
   const [statement = null] = statements;
-  const { late_bills = [], true_up_due = null } = statement ? lateOf(books, statement) : {};
+  const { late_bills = [], true_up } = statement ? lateOf(books, statement) : {};
   const apa: Advance | null = account.apa && {
     ...account.apa,
     received_minor: sumBy(account.apa.received ?? [], ({ minor }) => minor),
     topups_minor: sumBy(account.apa.topups ?? [], ({ minor }) => minor),
     late_bills,
-    true_up_due,
+    true_up_due: late_bills.length > 0 ? true_up : null,
   };
   return {
     ...account,

@@ -180,18 +180,18 @@ const refund: Step = (books, period) => {
   return { apa: changeAdvance(books, period, { refund: due }) };
 };
 
-/** The first statement again, with each late bill in the place of its estimate. */
+/** The first statement again, with the late bills. Where none came, all that was held back goes back. */
 const trueUp: Step = (books, period) => {
   const advance = advanceIn(books, period, 'settling', 'settled');
   const first = firstStatement(books, period);
-  const { estimates, true_up_due: due } = lateOf(books, first);
-  if (!due) refuse(409, 2902, 'No late bill has come.');
-  const lines = first.lines.map((line) => {
+  const { estimates, unordered, late_bills, true_up: due } = lateOf(books, first);
+  if (late_bills.length === 0 && first.holdback_minor === 0) refuse(409, 2902, 'Nothing was held back.');
+  const settled = first.lines.map((line) => {
     const bills = estimates.find((estimate) => estimate.line === line)?.bills;
     return bills ? { ...line, amount_minor: sumBy(bills, ({ minor }) => minor), evidence: 'receipt' as const } : line;
   });
   // These are in the charterer's money already.
-  const again = draftOf({ ...accountOf(books, period), lines }, 0);
+  const again = draftOf({ ...accountOf(books, period), lines: [...settled, ...unordered] }, 0);
   const settles = { refund_now_minor: due.refund_minor, top_up_due_minor: due.due_from_charterer_minor };
   const ack_link = issue(books, { ...again, ...settles, seq: 2 });
   const sent = { at: books.now(), email: advance.sent?.email ?? '' };

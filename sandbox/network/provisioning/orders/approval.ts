@@ -1,7 +1,7 @@
 /** From submitting an order to its approval, and sending it when that was asked for. */
 
 import type { LineBody } from '#shared/budget/plan/records';
-import { authorOf, isAuthor } from '#shared/provisioning/order/access';
+import { isAuthor } from '#shared/provisioning/order/access';
 import { approveNeeds, quotesReceived, withApproval } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
 import { lineEditsOf, withEdits } from '#shared/provisioning/order/line-edits';
@@ -33,10 +33,8 @@ export function numbered(books: Books, order: OrderBody): OrderBody {
   return { ...order, number: `${prefix}${String(last + 1).padStart(4, '0')}` };
 }
 
-/** Whoever manages provisioning takes over from an author who has left. */
 export function assertAuthor(books: Books, order: OrderBody): void {
-  const isTakenOver = !books.seatOf(authorOf(order)) && books.viewer.abilities.includes('prov.manage');
-  if (isOneOf(order.state, UNSUBMITTED) && !isAuthor(order, books.viewer) && !isTakenOver) {
+  if (isOneOf(order.state, UNSUBMITTED) && !isAuthor(order, books.viewer)) {
     throw new OrderError(2900, 'A draft is its author’s own.');
   }
 }

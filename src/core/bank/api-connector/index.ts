@@ -199,7 +199,7 @@ export abstract class ApiConnector implements BankConnector {
     const countryIso = ibanCountry(iban);
     return {
       bic: '',
-      bankName: '',
+      bankName: null,
       bankAddress: '',
       city: '',
       zipCode: '',

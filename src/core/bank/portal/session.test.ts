@@ -45,6 +45,8 @@ describe('portal requests', () => {
     expect(bankBudgetStatus(id).lastHour).toBe(1);
     expect([await isLoggedIn(id), (await getSessionInfo(id)).secondsLeft]).toEqual([false, 0]);
     expect(core.events('bankBudget')).toMatchObject([[{ mcId: id, code: 'NEEDS_USER' }]]);
+    await core.restart();
+    expect([await isLoggedIn(id), (await getSessionInfo(id)).secondsLeft]).toEqual([false, 0]);
   });
 
   test('tells a time-out from a lost connection, and backs off after both', async () => {

@@ -10,6 +10,7 @@ import type { ManagedClient } from '#shared/managed-client';
 import { stripTrailingSlashes } from '#shared/text';
 import { WebbankError } from '../errors';
 import type { PortalSessionInfo } from '../records';
+import { bankBudgetStatus } from '../request-budget';
 
 export const TOKEN_COOKIE = 'COToken';
 export const TOKEN_HEADER = 'X-Auth-Token';
@@ -45,17 +46,22 @@ function isDead(mcId: number, token: string): boolean {
   return token === state().deadToken.get(mcId);
 }
 
+/** The budget also remembers across a restart that the bank has ended the session. */
+function hasEnded(mcId: number, token: string): boolean {
+  return isDead(mcId, token) || bankBudgetStatus(mcId).needsUser?.status === 401;
+}
+
 /** Sends nothing, so of a session that the bank has ended it hears only after the next request. */
 export async function isLoggedIn(mcId: number): Promise<boolean> {
   const token = await getToken(mcId);
-  return token !== null && !isDead(mcId, token);
+  return token !== null && !hasEnded(mcId, token);
 }
 
 export async function getSessionInfo(mcId: number): Promise<PortalSessionInfo> {
   const client = managed.get(mcId);
   const cookie = client ? await tokenCookie(client) : undefined;
   const expiresAt = cookie?.expiresAt ?? null;
-  if (cookie && isDead(mcId, cookie.value)) return { hasToken: true, expiresAt, secondsLeft: 0 };
+  if (cookie && hasEnded(mcId, cookie.value)) return { hasToken: true, expiresAt, secondsLeft: 0 };
   const secondsLeft = expiresAt === null ? null : Math.floor(expiresAt - now() / 1000);
   return { hasToken: cookie !== undefined, expiresAt, secondsLeft };
 }

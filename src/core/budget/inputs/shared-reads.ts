@@ -6,8 +6,8 @@ import { after, type Cancel } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 
-/** A year's money is large, and worth its memory only while someone is looking. Each look keeps it again. */
-const KEPT_MS = MINUTE_MS;
+/** A year's money is large, and worth its memory only while someone goes through the tabs. Each look keeps it again. */
+const KEPT_MS = 5 * MINUTE_MS;
 
 interface Shared {
   answer: Promise<unknown>;

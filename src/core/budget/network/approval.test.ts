@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { queueEntry } from '#core/sharing/outbox';
 import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
 import { linesFingerprint } from '#shared/budget/plan/versions';
+import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
@@ -160,7 +161,7 @@ test('a colleague’s edit that was never sent does not keep the next person fro
 
 test('the captain moves a little at once; more waits for someone else, who decides with a payment key', async () => {
   const core = await startApproved();
-  const { bridge, mcId, ids, sync, as } = core;
+  const { bridge, mcId, ids, sync, as, clock } = core;
   const ask = (amount_minor: number) =>
     as('captain').move({ from: ids.O07, to: ids.O10, amount_minor, reason: 'Taxis' });
   expect(ask(50_000)).toMatchObject({ state: 'applied', captain_limit_minor: 100_000 });
@@ -175,6 +176,15 @@ test('the captain moves a little at once; more waits for someone else, who decid
   expect(await bridge.budget2DecideMove(mcId, 2026, move, 'decline')).toMatchObject({ code: 2871 });
   await sync();
   expect(lineOf(mcId, ids.O10)?.body.annual_minor).toBe(2_200_000);
+
+  const late = ask(150_000).move;
+  await bridge.budget2Revise(mcId, 2026, 'A refit');
+  await sync();
+  const apply = () => clock.run(bridge.budget2DecideMove(mcId, 2026, late, 'apply'));
+  expect(await apply()).toMatchObject({ error: expect.stringContaining('once the budget of 2026 is approved') });
+  await clock.jump(Date.parse('2027-01-05') - now());
+  await bridge.companiesRefresh();
+  expect(await apply()).toMatchObject({ error: expect.stringContaining('2026 is over') });
 });
 
 test('the log refuses a device that takes a step, changes approved money or brings the first format back', async () => {

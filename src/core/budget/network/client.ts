@@ -8,13 +8,14 @@ import type { Confirmation } from '#core/identity/payment-key';
 import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
 import { bestEffort, textSetting } from '#core/store/settings';
+import { monthsInto } from '#shared/budget/engine/calendar';
 import type { RateTables } from '#shared/budget/engine/convert';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
-import { hasDayShape, SECOND_MS } from '#shared/days';
+import { dayParts, hasDayShape, localDay, SECOND_MS } from '#shared/days';
 import { type JsonRecord, record, records, textOrNull } from '#shared/values';
 import { localZone } from '#shared/zones';
-import { hasEntriesToSend } from '../store';
+import { hasEntriesToSend, planOf } from '../store';
 import { keptKey } from './kept-answers';
 import { setPilotAsker } from './pilot';
 import { BUDGET_CODES, refusalOfCode } from './refusals';
@@ -180,6 +181,18 @@ export function moveKey(mcId: number, fy: number, ask: MoveAsk, at = now()): str
   return move;
 }
 
+/** The service refuses a move that comes too late like any such step. The plan tells which of them it is. */
+function withReason<Answer extends CallResult<object>>(mcId: number, fy: number, answer: Answer): Answer {
+  const plan = planOf(mcId, fy)?.body;
+  if (answer.ok || answer.code !== BUDGET_CODES.wrongStep || !plan) return answer;
+  const { year, month } = dayParts(localDay());
+  if (monthsInto(plan, year, month) > 11) {
+    return { ...answer, error: `${fy} is over, so no money moves between its lines any more` };
+  }
+  if (plan.status === 'approved') return answer;
+  return { ...answer, error: `Money moves between the lines once the budget of ${fy} is approved` };
+}
+
 export async function moveMoney(mcId: number, fy: number, ask: MoveAsk) {
   const { from, to, amount_minor, reason } = ask;
   const move = ask.move && MOVE_KEY.test(ask.move) ? ask.move : moveKey(mcId, fy, ask);
@@ -196,10 +209,10 @@ export async function moveMoney(mcId: number, fy: number, ask: MoveAsk) {
   const first = await post();
   const last = !first.ok && first.offline ? await post() : first;
   if (last.ok || last.code !== null) keepKey(now() + MOVE_KEY_MS);
-  return last;
+  return withReason(mcId, fy, last);
 }
 
-export function decideMove(
+export async function decideMove(
   mcId: number,
   fy: number,
   move: string,
@@ -208,9 +221,11 @@ export function decideMove(
   confirm?: Confirmation,
 ) {
   const route = `budget/${fy}/moves/${encodeURIComponent(move)}/decide`;
-  return read(postAfterOwnEdits(mcId, route, { decision, ...(note && { note }), confirm }), (data) => ({
+  const post = postAfterOwnEdits(mcId, route, { decision, ...(note && { note }), confirm });
+  const answer = await read(post, (data) => ({
     state: textOrNull(data.state) ?? (decision === 'apply' ? 'applied' : 'declined'),
   }));
+  return withReason(mcId, fy, answer);
 }
 
 function isRate(entry: [string, unknown]): entry is [string, string] {

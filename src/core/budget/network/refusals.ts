@@ -6,6 +6,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 
 export const BUDGET_CODES = {
   off: 2870,
+  wrongStep: 2871,
   moneyFixed: 2872,
   reasonMissing: 2873,
   notYours: 2875,

@@ -93,7 +93,12 @@ test('locked, unlocked and locked again, a period ends locked, and refuses what 
   expect(answer).toMatchObject({ code: 2885, error: expect.stringContaining('on or before Sun 31 May') });
   succeeded(await bridge.p3MarkDone(mcId, job, { ...done, on: '2026-06-01' }));
 
-  const { log } = sandbox.network;
+  const { cashBook, log } = sandbox.network;
+  const { head } = cashBook.open(AURELIA, { currency: 'EUR', opening_minor: 10_000 });
+  const spend = (date: string) => bridge.cashMoveAdd(mcId, head.id, { kind: 'expense', amountMinor: 500, date });
+  expect(await spend('2026-05-31')).toMatchObject({ code: 2885, error: expect.stringContaining('Sun 31 May') });
+  expect(await spend('2026-06-01')).toMatchObject({ ok: true });
+
   const payments = { 'qz:txn:may': '2026-05-31', 'qz:txn:june': '2026-06-01' };
   for (const [object, date] of Object.entries(payments))
     log.write(AURELIA, { type: 'txn', object, state: { data: { date } } });

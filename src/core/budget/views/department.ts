@@ -11,6 +11,7 @@ import { isRecord, type JsonRecord, record, records } from '#shared/values';
 import { inputOf, maintJobs, type ReportOptions } from '../inputs';
 import { placementsOf, reportOf } from '../inputs/placements';
 import { answeredNothing, readKept } from '../network/kept-answers';
+import { BUDGET_CODES } from '../network/refusals';
 import type { CallResult } from '../network/transport';
 import { localInput, type ViewSource, withParameters } from './source';
 
@@ -72,7 +73,12 @@ async function servedView(
     readKept(mcId, withParameters(`budget/${fy}`, { dept: department, season, basis })),
     bookedAtService(mcId, department),
   ]);
-  if (!served.ok) return served;
+  if (!served.ok) {
+    const hasNone = served.code === BUDGET_CODES.notInBudget;
+    return hasNone
+      ? refusal(`There is no budget for ${fy} yet. The captain or the manager starts it.`, served.code)
+      : served;
+  }
   const { data: report, at, offline } = served;
   if (!isReport(report)) return answeredNothing();
   const movements = Array.isArray(report.movements) ? report.movements : [];
@@ -89,7 +95,7 @@ export async function dept(
 ): Promise<CallResult<DepartmentAnswer>> {
   const input = await localInput(mcId, fy, options);
   if (input) return { ok: true, ...(await promptly(viewOnMac(mcId, input, department))) };
-  if (!department) return refusal('This Mac keeps no budget for this company yet', 2878);
+  if (!department) return refusal('This Mac keeps no budget for this company yet', BUDGET_CODES.notInBudget);
   return servedView(mcId, fy, department, options);
 }
 

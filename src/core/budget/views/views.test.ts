@@ -171,6 +171,9 @@ test('Sofia reads Interior from the service, and offline from the kept copy, but
   });
   expect(await bridge.b0250Dept(mcId, 2026, 'engineering')).toMatchObject({ code: 2179 });
   expect(await bridge.b0250Dept(mcId, 2026, null)).toMatchObject({ code: 2095 });
+  expect(await bridge.b0250Dept(mcId, 2031, 'interior')).toMatchObject({
+    error: 'There is no budget for 2031 yet. The captain or the manager starts it.',
+  });
   await expect(bridge.budget2Report(mcId, 2026)).rejects.toThrow();
 
   // An unchanged answer is not sent again, so the report keeps the time at which it was built.

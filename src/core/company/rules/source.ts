@@ -7,7 +7,6 @@ import { type FullAnswer, type HttpMethod, personRequest } from '#core/network/c
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
 import { SIGN_IN_FIRST } from '#core/network/errors';
-import { memory } from '#core/sharing/memory';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
@@ -79,13 +78,9 @@ export async function callSettings(
  * was there before.
  */
 export async function catchUp(primary: number): Promise<void> {
-  const engine = memory();
-  engine.readersWaiting += 1;
   try {
     await withTimeout(signals().syncWanted(primary), SYNC_WAIT_MS, () => undefined);
   } catch (error) {
     log.warn(`[company] mc=${primary}: not brought up to date — ${errorText(error, 120)}`);
-  } finally {
-    engine.readersWaiting -= 1;
   }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
 import { keep } from '#core/budget/network/rates';
-import { upsertTransactions } from '#core/ledger/transactions';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { transaction } from '#core/store/db';
 import { FISCAL_RULES_VERSION } from '#core/vat/versions';
@@ -104,6 +104,11 @@ test('a hundred links over a second share one VAT pass', async () => {
   await core.clock.advance(1000);
   expect(core.events('vatProgress').filter(([{ phase }]) => phase === 'done')).toHaveLength(1);
   expect(core.events('complianceChanged')).toHaveLength(1);
+});
+
+test('what a charterer gets back wants no invoice', () => {
+  setCategory(mcId, addPayment(mcId, 't'), 'Charter & revenue', 'structural');
+  expect(judged('t')).toBe('not_required charterers-money');
 });
 
 test('a transfer that waits in Wise for its money wants no invoice yet', () => {

@@ -87,6 +87,10 @@ function counterpartyExemption(txn: TxnFacts, own: OwnFundsContext): Decision | 
 function exemption({ row, txn, isOwnBankTransfer }: Case, own: OwnFundsContext): Decision | null {
   if (row.direction !== 'in' && row.direction !== 'out') return { status: 'not_required', detail: { rule: 'neutral' } };
   if (isOwnBankTransfer) return ownFunds('own-bank');
+  // It settles the charter's own statement, and nobody sends an invoice for it.
+  if (row.direction === 'out' && row.category === 'Charter & revenue') {
+    return { status: 'not_required', detail: { rule: 'charterers-money' } };
+  }
   if (isOneOf(row.category, FEE_EXEMPT_CATEGORIES)) return { status: 'exempt_fee', detail: { rule: row.category } };
   const isStructuralMove = row.category === 'Internal transfer' && row.category_source === 'structural';
   if (isStructuralMove || (txn && isOwnAccountMove(txn))) return ownFunds('internal');

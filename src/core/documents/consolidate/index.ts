@@ -1,12 +1,13 @@
 /** Keeps one row for each document, however many channels brought it. */
 
+import { emit } from '#bridge/events';
 import { background, backgroundAfter, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { inTurns, mapInSteps, type Steps } from '#core/base/steps';
 import { scheduleAllocation } from '#core/ledger/allocations';
-import { writeBackup } from '#core/store/backups';
+import { writeBackupInSteps } from '#core/store/backups';
 import { lite, primaryOf, scopeSql } from '#core/store/companies';
 import { db, fromSnapshot, sql } from '#core/store/db';
 import { unique } from '#shared/collections';
@@ -50,7 +51,7 @@ const PASSES: Pass[] = [
   },
 ];
 
-const state = perRun(() => ({ hasBackup: false, due: new Set<number>() }));
+const state = perRun(() => ({ backup: null as Promise<void> | null, due: new Set<number>() }));
 
 function nothingFolded(): Consolidation {
   return { merged: 0, byContent: 0, byInvoice: 0, touched: [] };
@@ -121,23 +122,34 @@ export function consolidateDocuments(mcIds: readonly number[] = [], { dryRun = f
   return { ...result, touched: unique(result.touched) };
 }
 
-function ensureBackup(): boolean {
-  if (state().hasBackup) return true;
+async function backUp(): Promise<void> {
+  log.info(`[documents] backup written to ${await writeBackupInSteps(db(), 'document-merge')}`);
+}
+
+async function ensureBackup(): Promise<boolean> {
+  const current = state();
+  current.backup ??= backUp();
   try {
-    log.info(`[documents] backup written to ${writeBackup(db(), 'document-merge')}`);
-    state().hasBackup = true;
+    await current.backup;
+    return true;
   } catch (error) {
+    current.backup = null;
     log.warn(`[documents] backup failed — nothing merged: ${errorText(error, 200)}`);
+    return false;
   }
-  return state().hasBackup;
 }
 
 /** Brings what rests on these documents up to date. */
 export function afterFold(touched: number[]): void {
+  const ids = JSON.stringify(touched);
+  const banks = sql<number>(
+    'SELECT DISTINCT managed_client_id FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))',
+  );
+  for (const mcId of banks.pluck().all(ids)) emit('reconcileChanged', mcId);
   const payments = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
     SELECT DISTINCT managed_client_id, transfer_id FROM document_links
     WHERE invoice_id IN (SELECT value FROM json_each(?))
-  `).all(JSON.stringify(touched));
+  `).all(ids);
   for (const [mcId, ofBank] of Map.groupBy(payments, (payment) => payment.managed_client_id)) {
     const transferIds = ofBank.map((payment) => payment.transfer_id);
     background('[documents] allocation', () => scheduleAllocation(mcId, transferIds));
@@ -149,7 +161,7 @@ export function afterFold(touched: number[]): void {
 /** Consolidates safely: nothing is folded before a backup has been written during this launch. */
 export async function consolidateNow(mcIds: readonly number[] = []): Promise<Consolidation> {
   fillContentHashes(HASHES_BEFORE_A_FOLD);
-  if (!(await inTurns(fromSnapshot(anyCopies(mcIds)))) || !ensureBackup()) return nothingFolded();
+  if (!(await inTurns(fromSnapshot(anyCopies(mcIds)))) || !(await ensureBackup())) return nothingFolded();
   const result = consolidateDocuments(mcIds);
   const { merged, byContent, byInvoice, touched } = result;
   log.info(

@@ -17,7 +17,7 @@ import { sql } from '#core/store/db';
 import { buildLines, sharedOut } from '#core/vat/lines/build';
 import { range } from '#shared/collections';
 import { isDay } from '#shared/days';
-import { shaOfDocQzid } from '#shared/doc-qzid';
+import { docQzid, shaOfDocQzid } from '#shared/doc-qzid';
 import { roundMoney } from '#shared/money';
 import { type JsonRecord, numberOrNull, parseJson, record, recordOrNull, text, trimmedOrNull } from '#shared/values';
 import { writeReading } from './write-reading';
@@ -167,7 +167,8 @@ export function passOnFigures(documentId: number, shown: JsonRecord): void {
  */
 export function joinFigures(documentId: number, paper: string, seen: JsonRecord, mine: JsonRecord): boolean {
   const row = documentRow(documentId);
-  if (!row) return true;
+  // It may have been taken out since, and then speaks for itself.
+  if (!row || !foldedPaperIds(documentId).includes(docQzid(paper))) return true;
   const theirs = shownFigures(validate(readingOfRow(row)));
   const { row: joined, lost } = joinRows({ seen, mine, theirs }, joinRulesOf(DOCUMENT_FIGURES));
   if (joined && differences(theirs, joined).length > 0) writeFigures(row, joined, null);

@@ -16,6 +16,7 @@ import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { background } from '#core/base/background';
 import { removePath, unreadableWords, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { scheduleConsolidate } from '#core/documents/consolidate';
 import { resolveDocRef } from '#core/documents/consolidate/identity';
 import { freeCopyPath, removeKeptFile } from '#core/documents/files';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
@@ -137,6 +138,7 @@ export async function parseAndStore(mcId: number, path: string): Promise<StoredD
   const stored = heldDocument(mcId, hash) ?? getInvoice(storeCopy(mcId, { path, bytes, hash }, read));
   if (!stored) throw new Error('The document could not be stored.');
   background('[documents] scheduling the upload', () => scheduleDocHostFlush());
+  scheduleConsolidate(stored.managedClientId);
   return stored;
 }
 

@@ -8,6 +8,7 @@ import { stateOf, storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
 import { fromSnapshot, sql } from '#core/store/db';
 import { guarded, guardedSteps } from '#core/store/guarded';
+import { localDay } from '#shared/days';
 import { maxIso } from '#shared/stamps';
 import { parseJson, record, textOrNull } from '#shared/values';
 import { homeExtraOf } from '../extras';
@@ -131,7 +132,7 @@ function* companyFacts(
 export async function fleetFacts({ mcIds, since }: HomeOptions, time: number): Promise<FleetHomeFacts> {
   const covered = homeCompanies(mcIds);
   const budgets = new Map<number, BudgetLineUse[]>();
-  for (const { mcId } of covered) budgets.set(mcId, await budgetLinesOf(mcId, time));
+  for (const { mcId } of covered) budgets.set(mcId, await budgetLinesOf(mcId, localDay(time)));
   return promptly(
     fromSnapshot(
       (function* () {

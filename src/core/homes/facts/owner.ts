@@ -1,6 +1,7 @@
 /** The owner's home: what the companies hold, what moved, and what waits for a decision. */
 import { promptly, type Steps } from '#core/base/steps';
 import { billBudget } from '#core/budget/bill-check';
+import { runningYear } from '#core/budget/running-year';
 import { lastQuarter } from '#core/company/overview/needs';
 import { invoiceCategory } from '#core/ledger/allocations';
 import type { PaymentRow } from '#core/payments/records';
@@ -9,6 +10,8 @@ import { fromSnapshot, sql } from '#core/store/db';
 import { guarded, guardedAnswer, guardedSteps } from '#core/store/guarded';
 import { get } from '#core/store/managed-clients';
 import { bankName } from '#shared/bank-kinds';
+import { getOrCreate } from '#shared/collections';
+import { isDay, localDay } from '#shared/days';
 import { toCents } from '#shared/money';
 import { maxIso } from '#shared/stamps';
 import { homeExtraOf } from '../extras';
@@ -33,6 +36,8 @@ import type {
 interface Asked {
   mcId: number;
   payment: PaymentRow;
+  /** The day of its paper: what December owes is of that year, though it is decided in January. */
+  owedOn: string;
   payee: Payee;
   budgets: readonly BudgetLineUse[];
 }
@@ -67,14 +72,24 @@ function bankWaitOf(payment: PaymentRow): BankWait {
 }
 
 async function askedOf({ mcId, ids }: HomeCompany, time: number): Promise<Asked[]> {
-  const payments = askedOfOwner(ids);
-  const budgets = payments.length > 0 ? await budgetLinesOf(mcId, time) : [];
-  return payments.map((payment) => ({
-    mcId,
-    payment,
-    payee: { paymentId: payment.id, ids, iban: payment.beneficiary_iban, name: payment.beneficiary_name },
-    budgets,
-  }));
+  const budgets = new Map<number, Promise<BudgetLineUse[]>>();
+  const asked = askedOfOwner(ids).map(async (payment) => {
+    const owedOn = dayOfPaper(payment) ?? localDay(time);
+    return {
+      mcId,
+      payment,
+      owedOn,
+      payee: { paymentId: payment.id, ids, iban: payment.beneficiary_iban, name: payment.beneficiary_name },
+      budgets: await getOrCreate(budgets, runningYear(mcId, owedOn), () => budgetLinesOf(mcId, owedOn)),
+    };
+  });
+  return Promise.all(asked);
+}
+
+function dayOfPaper({ source_invoice_id: documentId }: PaymentRow): string | null {
+  const query = sql<string | null>('SELECT issue_date FROM parsed_invoices WHERE id = ?').pluck();
+  const day = documentId === null ? null : guarded('the invoice', () => query.get(documentId));
+  return isDay(day) ? day : null;
 }
 
 function sourceOf(documentId: number): Source | undefined {
@@ -110,11 +125,12 @@ function* whatIsKnown(all: readonly Asked[]): Steps<Known[]> {
 
 /** A budget by category has a line for each. A budget by lines takes the payment where it would take its bill. */
 async function budgetUseOf({ asked, category }: Known): Promise<ApprovalFacts['budget']> {
-  const { mcId, payment, budgets } = asked;
+  const { mcId, payment, owedOn, budgets } = asked;
   if (budgets.length === 0) return null;
   const bill = {
     amountMinor: toCents(payment.amount),
     currency: payment.currency,
+    date: owedOn,
     payee: payment.beneficiary_name,
     category,
   };

@@ -27,8 +27,8 @@ export function budgetsToApprove(mcId: number): number {
   return yearsOf(mcId).filter((year) => planOf(mcId, year)?.body.status === 'proposed').length;
 }
 
-async function linesOfPlan(mcId: number, time: number): Promise<BudgetLineUse[]> {
-  const lines = await overLines(mcId, time);
+async function linesOfPlan(mcId: number, day: string): Promise<BudgetLineUse[]> {
+  const lines = await overLines(mcId, day);
   return lines.map((line) => ({
     category: line.name,
     currency: line.currency,
@@ -40,8 +40,8 @@ async function linesOfPlan(mcId: number, time: number): Promise<BudgetLineUse[]>
   }));
 }
 
-async function linesByCategory(mcId: number, time: number): Promise<BudgetLineUse[]> {
-  const fiscalYear = runningYear(mcId, localDay(time));
+async function linesByCategory(mcId: number, day: string): Promise<BudgetLineUse[]> {
+  const fiscalYear = runningYear(mcId, day);
   if (!storedPlan(mcId, fiscalYear)) return [];
   const { plan, categories } = await buildReport(mcId, fiscalYear, 'year');
   return categories
@@ -55,10 +55,10 @@ async function linesByCategory(mcId: number, time: number): Promise<BudgetLineUs
     }));
 }
 
-/** The budget by lines or, without one, the budget by category. None for a person who may not see the budget. */
-export async function budgetLinesOf(mcId: number, time: number): Promise<BudgetLineUse[]> {
+/** That day's budget by lines or, without one, by category. None for a person who may not see the budget. */
+export async function budgetLinesOf(mcId: number, day: string): Promise<BudgetLineUse[]> {
   if (!mayRead(mcId, 'budget.read')) return [];
-  const lines = await guardedAnswer('the budget’s lines', () => linesOfPlan(mcId, time));
+  const lines = await guardedAnswer('the budget’s lines', () => linesOfPlan(mcId, day));
   if (lines?.length) return lines;
-  return (await guardedAnswer('the budget by category', () => linesByCategory(mcId, time))) ?? [];
+  return (await guardedAnswer('the budget by category', () => linesByCategory(mcId, day))) ?? [];
 }

@@ -2,12 +2,14 @@
 
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
-import { countBy } from '#shared/collections';
+import { countBy, range } from '#shared/collections';
 import { addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { isPresent } from '#shared/values';
 import type { PayrollGlance } from '../records';
 
 const NEAR_DAYS = 7;
+/** For so long homes remind of pay that is still owed. */
+const OWED_MONTHS = 3;
 
 function payDaysOf(ids: readonly number[], today: string): (number | null)[] {
   const contracts = sql<number | null>(`
@@ -40,18 +42,22 @@ function runState(ids: readonly number[], period: string): PayrollGlance['run'] 
   return guarded('the payroll', () => runOf(ids, period)) ?? 'none';
 }
 
-/** Only a payment that was made from here, or matched to it, marks a payslip as paid: elsewhere "not paid" says nothing. */
-function paysFromHere(ids: readonly number[], since: string): boolean {
+/**
+ * Only a payment that was made from here, or matched to it, marks a payslip as paid: elsewhere "not paid" says nothing. So
+ * some pay of the month, or of the one before, must have been.
+ */
+function paysFromHere(ids: readonly number[], period: string): boolean {
   const paid = sql(
-    `SELECT 1 FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND status = 'paid' AND period >= ?
-       AND coalesce(payment_id, transfer_id) NOTNULL`,
+    `SELECT 1 FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND status = 'paid'
+       AND period BETWEEN ? AND ? AND coalesce(payment_id, transfer_id) NOTNULL`,
   );
-  return guarded('the paid payslips', () => paid.get(...ids, since)) != null;
+  const before = monthOf(addMonths(`${period}-01`, -1));
+  return guarded('the paid payslips', () => paid.get(...ids, before, period)) != null;
 }
 
 /** How many payslips of an approved run are still to be paid from here. */
 export function payslipsToPay(ids: readonly number[], period: string): number {
-  if (!paysFromHere(ids, monthOf(addMonths(`${period}-01`, -1)))) return 0;
+  if (!paysFromHere(ids, period)) return 0;
   const count = sql<number>(`
     SELECT count(*) FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND period = ? AND status <> 'paid'
   `);
@@ -69,21 +75,38 @@ function hadPayrollDue(ids: readonly number[], period: string): boolean {
   return guarded('the last payslips', () => employed.get(...ids, monthOf(addMonths(first, -1)), first)) != null;
 }
 
+/** Whether somebody was forgotten, or had their pay come back. */
+function isOwed(ids: readonly number[], period: string): boolean {
+  return runState(ids, period) === 'approved' && paysFromHere(ids, period);
+}
+
+function isUnprepared(ids: readonly number[], period: string): boolean {
+  const run = runState(ids, period);
+  return run === 'draft' || (run === 'none' && hadPayrollDue(ids, period));
+}
+
 /**
- * This month or, once its payroll is paid, the next. Last month stays while somebody is still to be paid, until the
- * next pay day is near.
+ * This month or, once its payroll is paid, the next. A month of which somebody is still to be paid goes first, except while
+ * this month's pay day is near.
  */
 function periodOf(ids: readonly number[], payDay: number | null, today: string): string {
   const monthFromNow = (count: number) => monthOf(addMonths(startOfMonth(today), count));
   const isNear = payDay === null || payDay - dayParts(today).date <= NEAR_DAYS;
-  const last = monthFromNow(-1);
-  const run = runState(ids, last);
-  const isOpen =
-    run === 'draft' ||
-    (run === 'none' && hadPayrollDue(ids, last)) ||
-    (run === 'approved' && paysFromHere(ids, monthFromNow(-2)));
-  if (!isNear && isOpen) return last;
-  return monthFromNow(runState(ids, monthFromNow(0)) === 'paid' ? 1 : 0);
+  const isPaid = runState(ids, monthFromNow(0)) === 'paid';
+  if (isNear && !isPaid) return monthFromNow(0);
+  if (!isNear && isUnprepared(ids, monthFromNow(-1))) return monthFromNow(-1);
+  const owed = range(OWED_MONTHS)
+    .map((ago) => monthFromNow(-1 - ago))
+    .find((period) => isOwed(ids, period));
+  return owed ?? monthFromNow(isPaid ? 1 : 0);
+}
+
+/** Whoever left during the month is still paid for it. */
+function payslipsOf(ids: readonly number[], period: string): number {
+  const count = sql<number>(
+    `SELECT count(*) FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND period = ?`,
+  );
+  return guarded('the payslips', () => count.pluck().get(...ids, period)) ?? 0;
 }
 
 /** Null without a crew on the payroll. */
@@ -94,5 +117,6 @@ export function payrollOf(ids: readonly number[], time: number): PayrollGlance |
   const payDay = commonPayDay(payDays);
   const period = periodOf(ids, payDay, today);
   const run = runState(ids, period);
-  return { period, payDay, crew: payDays.length, run, toPay: run === 'approved' ? payslipsToPay(ids, period) : 0 };
+  const crew = payslipsOf(ids, period) || payDays.length;
+  return { period, payDay, crew, run, toPay: run === 'approved' ? payslipsToPay(ids, period) : 0 };
 }

@@ -6,6 +6,7 @@ import { listLinksForTransfer } from '#core/documents/links/lists';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { listBills } from '#core/payments/bills/client';
 import { sql } from '#core/store/db';
+import { pushVault } from '#core/sync/vault/push';
 import type { FeatureName } from '#shared/features';
 import type { ImportSummary, LineDecision } from '#shared/import/sessions';
 import { startOfflineCore } from '#testing/core';
@@ -256,6 +257,16 @@ describe('with the network service', () => {
     return { core, mcId, commit: ({ id }: ImportSummary) => clock.run(commitSession(id)) };
   }
 
+  test('what has no file stays, too, once it has left with the vault', async () => {
+    const { core, mcId, commit } = await startOnline();
+    const session = await startImport(mcId, [HEADER, '10/06/2026,A,1,45']);
+    decideAll(session, [{ action: 'no-payment' }]);
+    expect(await commit(session)).toMatchObject({ notSentYet: 1 });
+    await core.clock.run(pushVault(mcId));
+    expect(summaryOf(session.id)).toMatchObject({ notSentYet: 0 });
+    expect(undoSession(session.id)).toMatchObject({ takenBack: 0, alreadySent: 1, summary: { status: 'committed' } });
+  });
+
   test('an unpaid invoice is put in To Pay, once', async () => {
     const { core, mcId, commit } = await startOnline();
     await core.clock.run(listBills(mcId));
@@ -430,7 +441,7 @@ describe('with the network service', () => {
         expect(await core.clock.run(bridge.syncLogNow(null))).toMatchObject({ refused: 0 });
       }
       const held = await Promise.all([core.bridge.invoiceList(mcId), device.bridge.invoiceList(there)]);
-      // The one without a file stays on this Mac.
+      // The one without a file comes by the vault.
       expect(held.map((list) => list.length)).toEqual([4, 3]);
     },
   );

@@ -209,7 +209,8 @@ function markCommitted({ session, result }: CommitRun): void {
 
 function afterCommit(mcId: number): void {
   scheduleDocHostFlush();
-  markDirtyLazy(mcId, 'documents');
+  // The log tells of no document without a file, so somebody waits for the vault.
+  markDirtyLazy(mcId, 'import');
   scheduleConsolidate(mcId);
   background('[import] downloads', () => downloadPending(mcId));
 }

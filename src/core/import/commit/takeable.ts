@@ -9,12 +9,13 @@ export interface TakeableLine {
 }
 
 /**
- * A document has left once it is hosted, its file is uploaded, or its log entry is more than queued. One that was
- * folded into another, or took one in, is no longer the import's alone, and stays too.
+ * A document has left once it is hosted, its file is uploaded, its log entry is more than queued or, where it has no file, the
+ * vault holds it. One that was folded into another, or took one in, is no longer the import's alone, and stays too.
  */
 const HAS_LEFT = `
   doc.host_status IS 'uploaded'
   OR EXISTS (SELECT 1 FROM hosted_documents AS hosted WHERE hosted.invoice_id = doc.id AND hosted.uploaded)
+  OR doc.vault_uid IN (SELECT rkey FROM vault_shadow WHERE tbl = 'parsed_invoices' AND hash <> 'DEL')
   OR documents.id IN (SELECT keeper_id FROM document_merge_log UNION ALL SELECT merged_id FROM document_merge_log)
   OR doc.content_sha256 IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at IS NOT NULL)
   OR doc.file_hash IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at IS NOT NULL)

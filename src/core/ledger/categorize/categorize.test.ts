@@ -98,7 +98,7 @@ test('what a merchant is known for in one direction does not file the other', as
   // All of a merchant's lines are new together when a bank is first read.
   const first = { partnerName: 'Pelican Charters LLC' };
   upsertTransactions(bank, [
-    bankTransaction({ id: 'rest', ...first, reference: 'Refund of unspent APA' }),
+    bankTransaction({ id: 'rest', ...first, reference: 'Aurelia APA 2 Oct–6 Oct' }),
     bankTransaction({ id: 'paid in', ...first, amount: 9000 }),
   ]);
   await categorizeStored(bank);

@@ -24,6 +24,8 @@ const OWN_FUNDS_WORDS =
   /\b(transfer own funds|own funds|own transfer|between (own |my )?accounts|internal transfer|to (my )?own account|card top[- ]?up|top[- ]?up card)\b/i;
 const TOP_UP_WORDS = /top[ _-]?up/i;
 const GIVEN_BACK_WORDS = /refund|return|revers|charge_?back/i;
+/** Of what a charterer is paid, an advance by its short name is what is left of it, as in To Pay's own refunds. */
+const GOES_BACK_WORDS = new RegExp(`${GIVEN_BACK_WORDS.source}|\\bapa\\b`, 'i');
 
 const TOKEN_START = String.raw`(?<![\p{L}\p{N}])`;
 const TOKEN_END = String.raw`(?![\p{L}\p{N}])`;
@@ -75,7 +77,7 @@ export function isCharterer(key: string, merchants: ReadonlyMap<string, { catego
 }
 
 export function goesBack({ direction, narrative, reference }: Facts): boolean {
-  return direction === 'out' && GIVEN_BACK_WORDS.test([narrative, reference].join(' '));
+  return direction === 'out' && GOES_BACK_WORDS.test([narrative, reference].join(' '));
 }
 
 /** Without its direction. */

@@ -134,14 +134,14 @@ function clearFormerWages(mcId: number): void {
 
 /**
  * What a payslip is tied to is pay. Its line names a person, and at some banks nothing else, so the model could only guess. The
- * link may come after the line, so each pass looks for it.
+ * link may come after the line, so each pass looks for it, from the few payslips on.
  */
 export function fileWages(mcId: number): number {
   clearFormerWages(mcId);
   const wages = sql<string>(`
     SELECT DISTINCT txn.transfer_id FROM parsed_invoices AS document
-    JOIN document_links AS link ON link.invoice_id = document.id AND link.status = 'active'
-    JOIN bank_transactions AS txn ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
+    CROSS JOIN document_links AS link ON link.invoice_id = document.id AND link.status = 'active'
+    CROSS JOIN bank_transactions AS txn ON txn.managed_client_id = link.managed_client_id AND txn.transfer_id = link.transfer_id
     WHERE document.document_type = 'payslip' AND txn.managed_client_id = ? AND txn.direction = 'out'
       AND txn.category IS NOT 'Payroll & crew' AND (txn.category ISNULL OR txn.category_source IN ('ai', 'cache'))
   `)

@@ -1,9 +1,11 @@
+import { readdirSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
 import { userDataPath, writeFileAtomic } from '#core/base/files';
-import { writeBackup } from '#core/store/backups';
+import { COPIES_KEPT, writeBackup } from '#core/store/backups';
 import { db, sql } from '#core/store/db';
 import { noticesFor } from '#core/store/notices';
 import type { BankTransaction } from '#shared/bank-records';
+import { range } from '#shared/collections';
 import { DAY_MS, SECOND_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addBank, bankTransaction, walletAccount, walletCard } from '#testing/ledger';
@@ -29,6 +31,13 @@ async function leaveSafetyCopy(...txns: BankTransaction[]): Promise<void> {
   writeBackup(db(), 'test');
   await core.clock.jump(DAY_MS);
 }
+
+test('a disk is not filled by safety copies: the newest of an occasion stay', async () => {
+  writeBackup(db(), 'other');
+  for (const _launch of range(COPIES_KEPT + 2)) await leaveSafetyCopy();
+  const kept = readdirSync(userDataPath('backups')).map((name) => name.split('-')[2]);
+  expect(kept).toEqual(['other', ...range(COPIES_KEPT).map(() => 'test')]);
+});
 
 test('a mirror loses only repeated copies, and the rest once it reads the bank', () => {
   const ids = [1, 'acct:40012345', 'qz:cash:box'];

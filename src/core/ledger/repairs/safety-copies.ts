@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { removePath, userDataPath } from '#core/base/files';
 import { log } from '#core/base/log';
 import { temporaryPath } from '#core/base/temporary-files';
+import { COPIES_KEPT } from '#core/store/backups';
 import { db } from '#core/store/db';
 import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -21,7 +22,6 @@ export type RowKey = Pick<TransactionRow, 'managed_client_id' | 'transfer_id'>;
 export type CopiedRow = Pick<TransactionRow, 'data' | 'amount' | 'currency' | 'direction'> &
   Partial<Pick<TransactionRow, 'category' | 'category_source'>>;
 
-const MAX_COPIES = 12;
 const SCHEMA = 'txn_repair_bk';
 const TIME_IN_NAME = /(\d{4}-\d\d-\d\d)T(\d\d)-(\d\d)-(\d\d)-(\d{3})Z/;
 
@@ -37,7 +37,7 @@ export function newestSafetyCopies(): SafetyCopy[] {
     .filter((name) => name.endsWith('.db'))
     .map((name) => ({ name, path: join(folder, name), writtenAt: timeOf(name, join(folder, name)) }))
     .sort((one, other) => other.writtenAt - one.writtenAt)
-    .slice(0, MAX_COPIES);
+    .slice(0, COPIES_KEPT);
 }
 
 function readAttached<Key extends RowKey>(keys: readonly Key[]): Map<Key, CopiedRow> {

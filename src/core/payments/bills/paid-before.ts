@@ -1,9 +1,8 @@
 /** Why a bill is not paid now: its invoice may have been paid in Banking, or by a payment that was cancelled too late. */
 import { signals } from '#core/base/signals';
 import { documentRow } from '#core/documents/rows';
-import { type BillPaymentDraft, billPaymentDraft } from '#shared/bills/conversions';
+import { type BillPaymentDraft, billPaymentDraft, paperTypeOf } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
-import { oneOf } from '#shared/values';
 import { cancelledBefore, paidBefore } from '../earlier';
 import { moneyWords } from '../earlier/words';
 import { type Failure, failed } from './client/transport';
@@ -12,6 +11,7 @@ import { billsGivenBack, moneyBackReader } from './money-back';
 
 const IF_PAID = 'If that was for this bill, mark it as paid instead, or reject it if it is a copy.';
 const PAY_REST = 'pay only the rest, under “Payments…” in Banking, and then mark the bill as paid.';
+const IF_WHOLE = 'If all of that was for this bill, only mark it as paid. If not, pay the rest first.';
 const IF_PART = `If that was a part of this bill, ${PAY_REST}`;
 
 /** Whoever asked for the money may have taken off what has come already. */
@@ -44,7 +44,7 @@ export async function paidBeforeRefusal(
     billId: bill.bill,
     ordered: bill.payment?.pay,
     sourceInvoiceId,
-    paper: { ...invoiceOf(bill), document_type: oneOf(bill.kind, ['proforma', 'statement']) ?? 'invoice' },
+    paper: { ...invoiceOf(bill), document_type: paperTypeOf(bill) },
   };
   const verdict = (await cancelledBefore(owed, told)) ?? paidBefore(owed, told);
   if (!verdict) return null;
@@ -54,5 +54,6 @@ export async function paidBeforeRefusal(
     return { ...failed(`${earlier} ${mayBePart ? ifPartOf(bill, draft) : IF_PAID}`), told: nowTold };
   }
   const rest = fromBanking(amount);
-  return { ...failed(`${earlier} Pay the rest, and then mark the bill as paid.`), rest, told: nowTold };
+  const way = mayBePart ? 'Pay what is left, and then mark the bill as paid.' : IF_WHOLE;
+  return { ...failed(`${earlier} ${way}`), rest, told: nowTold };
 }

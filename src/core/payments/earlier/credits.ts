@@ -6,19 +6,21 @@ import { untilWritten } from '#core/store/until-written';
 import { compareText, joinPresent } from '#shared/text';
 import { isRefunded, matchedTo } from './ledger';
 import type { Wanted } from './owed';
+import { isLive, type Recorded } from './own-payments';
 import type { EarlierPayment } from './payment';
 import { restOf } from './rest';
 import { isLikelyPayee, isSameSum, type Paying } from './same-invoice';
 import { type Sent, toldSince } from './unexplained';
 
 interface Credit extends Paying {
+  /** Of its document. */
   id: number;
   day: string | null;
 }
 
 interface OpenCredit extends Credit {
-  /** The day on which it came, often after others of the supplier's invoices were paid. */
-  arrived: string | null;
+  /** When it came, often after others of the supplier's invoices were paid. */
+  arrived: string;
 }
 
 /** By document, the credit notes that are matched to its payment, which was lower by them. */
@@ -40,7 +42,7 @@ export function creditsWith(documentIds: readonly number[]): (Credit & { documen
 const unmatched = untilWritten((primary: number): OpenCredit[] => {
   const scope = scopeSql(primary);
   const credits = sql<OpenCredit>(
-    `SELECT id, abs(total) AS amount, currency, issue_date AS day, vendor_name AS beneficiaryName, date(parsed_at) AS arrived
+    `SELECT id, abs(total) AS amount, currency, issue_date AS day, vendor_name AS beneficiaryName, datetime(parsed_at) AS arrived
      FROM parsed_invoices WHERE ${scope.sql} AND issue_date >= ? AND document_type = 'credit_note' AND total
        AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = parsed_invoices.id AND link.status = 'active')`,
   ).all(...scope.args, toldSince());
@@ -55,7 +57,7 @@ function openCredits(mcId: number, payee: Paying): OpenCredit[] {
 }
 
 export function ofCredit({ id, amount, currency, day }: Credit): EarlierPayment {
-  return { id: `credit ${id}`, standing: 'paid', amount, currency, day, how: 'with a credit note' };
+  return { id: `credit ${id}`, standing: 'paid', isCredit: true, amount, currency, day, how: null };
 }
 
 /** The invoices that were paid less by just the sum of a credit note, in the order in which they were paid. */
@@ -76,35 +78,39 @@ function paidLessBy(mcId: number, credit: Credit): number[] {
 }
 
 /** What the payee has credited is told like money that they hold, unless it is just what was or is taken off. */
-export function creditedBy(owed: Wanted): Sent[] {
+export function creditedBy(owed: Wanted, own: readonly Recorded[]): Sent[] {
   const isTakenOffNow = ({ amount }: Credit) =>
     isSameSum({ ...owed, amount: owed.whole }, { ...owed, amount: owed.amount + amount });
   const credits = owed.isPay ? [] : openCredits(owed.mcId, owed);
   const open = [...Map.groupBy(credits, ({ amount }) => amount).values()].flatMap((alike) =>
     alike.slice(alike[0] ? paidLessBy(owed.mcId, alike[0]).length : 0),
   );
+  // Whoever has begun to pay an invoice since it came was told of it, if it could be taken off that.
+  const begun = own.filter((row) => isLive(row) && row.sent.left === 0 && !row.sent.isElsewhere);
+  const wasTold = ({ amount, arrived }: OpenCredit) =>
+    begun.some((row) => row.created_at >= arrived && (amount > owed.whole || amount <= row.amount));
   return open
     .filter((credit) => !isTakenOffNow(credit))
-    .map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount, arrived: credit.arrived }));
+    .map((credit) => ({ ...ofCredit(credit), says: credit, left: credit.amount, mayBePart: !wasTold(credit) }));
 }
 
 /**
- * With the credit note that somebody has taken off what was paid of a document, since it is all that was left. Each is taken off
- * one invoice only, the first to be paid less by it.
+ * The credit note that somebody has taken off what was paid of a document, since it is all that was left. Each is taken off one
+ * invoice only, the first to be paid less by it.
  */
-export function withCreditTakenOff(
+export function creditTakenOff(
   mcId: number,
   document: Paying & { id: number | null },
   paid: readonly EarlierPayment[],
-): readonly EarlierPayment[] {
+): EarlierPayment[] {
   const rest = paid.length > 0 && restOf(document.amount, document.currency, paid);
-  if (!rest || typeof rest !== 'number') return paid;
+  if (!rest || typeof rest !== 'number') return [];
   const credits = openCredits(mcId, document).filter((each) => isSameSum(each, { ...document, amount: rest }));
   const [first] = credits;
-  if (!first) return paid;
+  if (!first) return [];
   const takers = paidLessBy(mcId, first);
   // The bank may not have listed its payment yet.
   const place = takers.indexOf(document.id ?? 0);
   const credit = credits[place < 0 ? takers.length : place];
-  return credit ? [...paid, ofCredit(credit)] : paid;
+  return credit ? [ofCredit(credit)] : [];
 }

@@ -109,7 +109,7 @@ describe('an invoice that was paid', () => {
     addPayment(id, 'by hand', 1000);
     for (const paper of papers) linkDocument(paper, 'by hand');
     expect(await pay(core, core, id, invoice)).toMatchObject({
-      earlier: expect.stringContaining('€250.50 was paid with a credit note'),
+      earlier: expect.stringContaining('€250.50 was credited'),
       rest: 0,
     });
   });
@@ -121,7 +121,7 @@ describe('an invoice that was paid', () => {
     addDocument(id, { ...credited, vendor_name: SUPPLIERS.chandler.name });
     addDocument(id, { ...credited, vendor_name: 'Somebody else' });
     const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
-    const credit = '€180.00 was paid with a credit note on 14 Jun 2026';
+    const credit = '€180.00 was credited on 14 Jun 2026';
     const question = `${credit}. That may have been for something else. If that was a part of this bill, pay only the rest`;
     expect(await press()).toMatchObject({ error: expect.stringContaining(question) });
 
@@ -145,7 +145,7 @@ describe('an invoice that was paid', () => {
     const sourceInvoiceId = addDocument(id, { total: 1000 });
     const invoice = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1000, sourceInvoiceId };
     linkDocument(sourceInvoiceId, addPayment(id, 'half', 500, { date: '2026-06-11' }));
-    expect(await core.bridge.paymentEarlier(id, invoice)).toContain('with a credit note');
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain('was credited');
     addPayment(id, 'refund', -500, { date: '2026-05-18' });
     expect(await core.bridge.paymentEarlier(id, invoice)).toMatch(/11 Jun 2026. €500.00 of €1,000.00 is still owed/);
   });
@@ -159,7 +159,7 @@ describe('an invoice that was paid', () => {
       return { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180, sourceInvoiceId };
     });
     const [later, first] = await Promise.all(invoices.map((invoice) => core.bridge.paymentEarlier(id, invoice)));
-    expect(first).toContain('€180.00 was paid with a credit note');
+    expect(first).toContain('€180.00 was credited');
     expect(later).toContain('€180.00 of €1,180.00 is still owed');
   });
 
@@ -171,9 +171,125 @@ describe('an invoice that was paid', () => {
     addDocument(id, { document_type: 'credit_note', total: -180, issue_date: '2026-06-08' });
     const payee = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180 };
     const next = { ...payee, sourceInvoiceId: bought() };
-    expect(await core.bridge.paymentEarlier(id, next)).toContain('€180.00 was paid with a credit note');
+    expect(await core.bridge.paymentEarlier(id, next)).toContain('€180.00 was credited');
     pays('2026-06-12', 1000);
     expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
+  });
+
+  test('is told of a credit note once, also on the day on which others were paid', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const payee = { ...FUEL_PAYMENT, beneficiaryName: vendor_name };
+    const buy = (amount: number) => ({
+      ...payee,
+      amount,
+      sourceInvoiceId: addDocument(id, { total: amount, vendor_name }),
+    });
+    expect(await pay(core, core, id, buy(990))).toMatchObject({ status: 'executed' });
+    await core.clock.advance(MINUTE_MS);
+    const added = await core.clock.run(
+      core.bridge.billAddFiles(id, [await sampleFile({ type: 'credit_note', total: 180 })]),
+    );
+    await core.clock.run(core.bridge.billToRecords(id, added.added[0]?.bill ?? ''));
+    const next = buy(1180);
+    const asked = await pay(core, core, id, next);
+    expect(asked).toMatchObject({ earlier: expect.stringMatching(/^€180.00 was credited on 1 Jun 2026/) });
+    expect(await pay(core, core, id, next, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+    expect(await core.bridge.paymentEarlier(id, buy(640))).toBeNull();
+  });
+
+  test('in part is still owed its rest beside a deposit of that sum, which is told until it is matched', async () => {
+    const { core, id } = await startPaying();
+    const earlier = (amount: number, sourceInvoiceId: number) =>
+      core.bridge.paymentEarlier(id, {
+        ...FUEL_PAYMENT,
+        beneficiaryName: 'Harbour Supplies Ltd',
+        amount,
+        sourceInvoiceId,
+      });
+    const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: '2026-06-05' });
+    const deposit = addPayment(id, 'deposit', 500, { date: '2026-06-06' });
+    linkDocument(proforma, deposit);
+    const [inHalves, final] = [addDocument(id, { total: 1000 }), addDocument(id, { total: 1800 })];
+    linkDocument(inHalves, addPayment(id, 'half', 500, { date: '2026-06-12' }));
+    const told = '€500.00 was paid from Tolvik on a pro forma on 6 Jun 2026';
+    expect(await earlier(1000, inHalves)).toContain(`${told}. €500.00 of €1,000.00 may still be owed`);
+    expect(await earlier(1800, final)).toContain(told);
+    linkDocument(final, addPayment(id, 'rest', 1300, { date: '2026-06-13' }));
+    expect(await earlier(500, final)).toContain(`${told}. €500.00 of €1,800.00 may still be owed`);
+
+    linkDocument(final, deposit);
+    expect(await earlier(1000, inHalves)).toMatch(/^€500.00 was paid [^,]*\. €500.00 of €1,000.00 is still owed\.$/);
+    expect(await earlier(700, addDocument(id, { total: 700 }))).toBeNull();
+  });
+
+  test('is not asked about another bill that was paid by hand and marked as paid', async () => {
+    const { core, id } = await startPaying();
+    const [marked, next] = [
+      await approvedBill(core, { number: 'A-1', total: 410 }),
+      await approvedBill(core, { number: 'A-2' }),
+    ];
+    addPayment(id, 'by hand', 410, { narrative: 'thanks', partnerName: SUPPLIERS.chandler.name });
+    const press = () => core.clock.run(core.bridge.billPay(id, next.id, FROM_BANK));
+    expect(await press()).toMatchObject({ error: expect.stringContaining('€410.00 was paid') });
+    await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
+    await core.clock.run(core.bridge.syncLogNow(null));
+    expect(await press()).toMatchObject({ ok: true, state: 'paying' });
+  });
+
+  test('with a pro forma, and marked as paid, accounts for that deposit alone', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const proformaPaid = (date: string) => {
+      const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: date, vendor_name });
+      linkDocument(proforma, addPayment(id, date, 500, { date, partnerName: vendor_name }));
+    };
+    const earlier = (sourceInvoiceId: number, amount: number) =>
+      core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount, sourceInvoiceId });
+    proformaPaid('2026-06-05');
+    const marked = await approvedBill(core, { total: 500 });
+    await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
+    await core.clock.run(core.bridge.syncLogNow(null));
+
+    const inHalves = addDocument(id, { total: 1000, vendor_name });
+    const payHalf = (date: string) =>
+      linkDocument(inHalves, addPayment(id, date, 500, { date, partnerName: vendor_name }));
+    payHalf('2026-06-10');
+    expect(await earlier(inHalves, 1000)).toContain('€500.00 of €1,000.00 is still owed');
+    payHalf('2026-06-11');
+
+    proformaPaid('2026-06-12');
+    const final = addDocument(id, { total: 1800, issue_date: '2026-06-14', vendor_name });
+    expect(await earlier(final, 1800)).toMatch(/^€500.00 was paid from Tolvik on a pro forma on 12 Jun 2026/);
+  });
+
+  test('less the deposit on its pro forma may be paid whole, and says so before its rest is paid', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: '2026-05-28', vendor_name });
+    linkDocument(proforma, addPayment(id, 'deposit', 500, { date: '2026-06-05', partnerName: vendor_name }));
+    const bill = await approvedBill(core);
+    linkDocument(bill.invoiceId, addPayment(id, 'rest', 680, { date: '2026-06-12', partnerName: vendor_name }));
+    expect(await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK))).toMatchObject({
+      error: expect.stringMatching(
+        /on a pro forma .* may still be owed\. If all of that was for this bill, only mark it/,
+      ),
+      rest: { amount: 500 },
+    });
+  });
+
+  test('by hand, and marked as paid, accounts for that payment, not for a deposit of its sum', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: '2026-06-05', vendor_name });
+    linkDocument(proforma, addPayment(id, 'deposit', 500, { date: '2026-06-05', partnerName: vendor_name }));
+    const marked = await approvedBill(core, { total: 500 });
+    addPayment(id, 'by hand', 500, { date: '2026-06-10', narrative: 'thanks', partnerName: vendor_name });
+    await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
+    await core.clock.run(core.bridge.syncLogNow(null));
+    const final = addDocument(id, { total: 1800, issue_date: '2026-06-14', vendor_name });
+    const invoice = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: 1800, sourceInvoiceId: final };
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain('on a pro forma on 5 Jun 2026');
   });
 
   test('is not paid from To Pay, where the same file was added', async () => {
@@ -225,7 +341,7 @@ describe('an invoice that was paid', () => {
     await clock.run(bridge.syncLogNow(null));
     const invoice = { ...FUEL_PAYMENT, amount: 1180, sourceInvoiceId: invoiceId };
     expect(await pay(core, core, id, invoice)).toMatchObject({
-      earlier: expect.stringContaining('as a bill in To Pay'),
+      earlier: expect.stringMatching(/^€1,180.00 was paid as a bill in To Pay\./),
     });
     expect(sent()).toEqual([]);
   });
@@ -510,12 +626,12 @@ test('an invoice that a colleague began to pay a moment ago is not paid from ano
 });
 
 /** The core's company pays from Revolut, and a colleague's device from the portal bank. */
-async function startAtTwoBanks() {
-  const core = await startSignedIn({ companies: ['aurelia'] });
+async function startAtTwoBanks({ jobs = false } = {}) {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs });
   const { holder } = await addCompanyHolder(core);
   const { business } = addCompanyBusiness(core);
   const revolut = await connectRevolut(core, core.mcId, business);
-  const device = await startDevice(core);
+  const device = await startDevice(core, { jobs });
   const { mcId } = await signIn(device, core.sandbox, 'operator');
   await signInToBank(core, device, mcId, holder);
   const invoice = { ...FUEL_PAYMENT, reference: 'Invoice RB-2026/17' };
@@ -650,16 +766,18 @@ test('nothing is sent before the log was read', async () => {
 
 test('a payment waits while a long log is read, as when a large company first sends its history', async () => {
   const { core, id, sent } = await startPaying();
-  const pagesCome = (count: number) => {
+  const pagesCome = (count: number, seconds: number) => {
     writeVessels(core.sandbox, DEMO_COMPANIES.aurelia.uid, count * 500);
-    for (let page = 0; page < count; page++) core.sandbox.delay('GET /changes', 3 * SECOND_MS);
+    for (let page = 0; page < count; page++) core.sandbox.delay('GET /changes', seconds * SECOND_MS);
   };
-  pagesCome(5);
-  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
-  pagesCome(15);
-  const another = { ...FUEL_PAYMENT, amount: 9 };
-  expect(await pay(core, core, id, another)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
-  expect(sent()).toEqual([FUEL_PAYMENT.amount]);
+  const payAmount = (amount: number) => pay(core, core, id, { ...FUEL_PAYMENT, amount });
+  pagesCome(5, 3);
+  expect(await payAmount(7)).toMatchObject({ status: 'executed' });
+  pagesCome(1, 15);
+  expect(await payAmount(8)).toMatchObject({ status: 'executed' });
+  pagesCome(15, 3);
+  expect(await payAmount(9)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
+  expect(sent()).toEqual([7, 8]);
 });
 
 test('a payment goes out while a long history is on its way over a yacht’s line', async () => {
@@ -678,10 +796,11 @@ test('a new computer that the log has not answered yet sends nothing, though it 
   const device = await startDevice(core);
   const { mcId } = await signIn(device, core.sandbox, 'operator');
   await signInToBank(core, device, mcId, holder);
-  const log = core.sandbox.hold('GET /changes');
+  // The first is given up after a while, and asked again.
+  const held = [core.sandbox.hold('GET /changes'), core.sandbox.hold('GET /changes')];
   expect(await pay(core, device, mcId)).toMatchObject({ problems: [expect.stringContaining('Nothing was sent')] });
   expect(holder.state.transfers).toEqual([]);
-  log.release();
+  for (const { release } of held) release();
   expect(await pay(core, device, mcId)).toMatchObject({ status: 'executed' });
 });
 
@@ -731,6 +850,42 @@ test('what was paid in the bank’s own app since it was last read here is not p
     ok: false,
     error: expect.stringMatching(/was paid from Revolut Business .*Ropes/),
   });
+});
+
+test('what was paid in a colleague’s bank is known once he has looked at a screen, and till then its last day is told', async () => {
+  const { core, business, device, mcId, invoice, holder } = await startAtTwoBanks({ jobs: true });
+  const unread = () => core.clock.run(device.bridge.paymentUnreadBanks(mcId));
+  await core.clock.jump(DAY_MS);
+  await signInToBank(core, device, mcId, holder);
+  expect(await unread()).toMatch(/^Revolut Business was last read on 15 June? 2026\. What was paid there/);
+
+  const { amount, currency, reference, beneficiaryIban } = invoice;
+  const payee = business.addCounterparty('Riviera Bunkers', { iban: beneficiaryIban ?? '' });
+  const receiver = { counterparty_id: payee.id, account_id: payee.accounts[0]?.id ?? '' };
+  business.pay({ account_id: business.state.pockets[0]?.id ?? '', receiver, amount, currency, reference });
+  await core.bridge.paymentReadBanks(core.mcId);
+  await core.clock.advance(MINUTE_MS);
+  expect(await unread()).toBeNull();
+  const earlier = expect.stringMatching(/was paid from Revolut Business/);
+  expect(await pay(core, device, mcId, invoice)).toMatchObject({ status: 'paid_before', earlier });
+  expect(holder.state.transfers).toEqual([]);
+});
+
+test('whoever is usually paid from a colleague’s bank is asked about as long as that was not read', async () => {
+  const { core, business, device, mcId, invoice, holder } = await startAtTwoBanks({ jobs: true });
+  const payee = business.addCounterparty('Riviera Bunkers', { iban: invoice.beneficiaryIban ?? '' });
+  const receiver = { counterparty_id: payee.id, account_id: payee.accounts[0]?.id ?? '' };
+  const from = { account_id: business.state.pockets[0]?.id ?? '', receiver, currency: 'EUR' };
+  business.pay({ ...from, amount: 75, reference: 'Last month' });
+  await core.bridge.paymentReadBanks(core.mcId);
+  await core.clock.advance(MINUTE_MS);
+  await core.clock.jump(DAY_MS);
+  await signInToBank(core, device, mcId, holder);
+  business.pay({ ...from, amount: invoice.amount, reference: 'Paid in the bank’s app' });
+  const earlier = expect.stringMatching(
+    /^Riviera Bunkers was last paid from Revolut Business, .* read on 15 June? 2026/,
+  );
+  expect(await pay(core, device, mcId, invoice)).toMatchObject({ status: 'paid_before', earlier });
 });
 
 describe('a bill whose payment was cancelled', { timeout: 60_000 }, () => {

@@ -7,7 +7,7 @@ import { text } from '#shared/values';
 import { stateOf, storedDecisions } from '../approval/decisions';
 import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
-import { creditedBy, creditsWith, ofCredit, withCreditTakenOff } from './credits';
+import { creditedBy, creditsWith, creditTakenOff, ofCredit } from './credits';
 import { returnedFor, sentTo, withoutOwn } from './ledger';
 import { alikeLines, matchedLines } from './lines';
 import { loggedFor } from './logged';
@@ -31,31 +31,31 @@ export function earlierPayments(given: Owed): Found {
   const own = recordedFor(owed, lines);
   const logged = loggedFor(owed);
 
-  const certain = withCreditTakenOff(mcId, { ...owed, id: document?.id ?? null, amount: owed.whole }, [
+  const certain = [
     ...own.filter((row) => row.isForIt && isLive(row)).map(ofRow),
     ...matchedLines(owed, own, logged).map(ofLedger),
     ...creditsWith(documents.map(({ id }) => id)).map(ofCredit),
     ...[...paidInCash(documents).values()].flat(),
-  ]);
+  ];
   const alike = [
     ...own.filter(({ isForIt, status }) => !isForIt && status !== 'failed').map(({ sent }) => sent),
     ...logged,
     ...alikeLines(owed, lines, own, logged),
     ...spentInCash(owed),
-    ...creditedBy(owed),
+    ...creditedBy(owed, own),
   ];
   const known = new Set(certain.map(({ id }) => id));
-  const likely = unexplained(
-    owed,
-    uniqueBy(alike, ({ id }) => id).filter(({ id }) => !known.has(id)),
-  );
+  const others = uniqueBy(alike, ({ id }) => id).filter(({ id }) => !known.has(id));
+  const likely = unexplained(owed, others);
+  const sure = [...certain, ...likely.filter(({ standing, isMerelyAlike }) => standing !== 'unsure' && !isMerelyAlike)];
+  const credit = creditTakenOff(mcId, { ...owed, id: document?.id ?? null, amount: owed.whole }, sure);
 
   const cancelled = own.filter(isCancelled).flatMap((row) => {
     const found = likely.find(({ id }) => id === row.sent.id);
     return row.isForIt || found ? { ...row, isMerelyAlike: found?.isMerelyAlike } : [];
   });
   const askedAbout = new Set(cancelled.map(({ sent }) => sent.id));
-  const earlier = [...certain, ...likely.filter(({ id }) => !askedAbout.has(id))];
+  const earlier = [...certain, ...credit, ...likely.filter(({ id }) => !askedAbout.has(id))];
   const isSilent = !earlier.some(({ standing, isMerelyAlike }) => standing === 'paid' && !isMerelyAlike);
   const said = isSilent && !cameBack(owed, own) ? documents.flatMap(otherwisePaid) : [];
   return { earlier: uniqueBy([...earlier, ...said], ({ id }) => id), cancelled };
@@ -93,10 +93,8 @@ export function paidForDocuments(documentIds: readonly number[]): Map<number, re
         ...(cashOf.get(id) ?? []),
       ];
       const paid = known.filter(({ standing }) => standing !== 'unheard');
-      return [
-        id,
-        withCreditTakenOff(mcId, { id, amount: total ?? 0, currency: text(currency), beneficiaryName }, paid),
-      ];
+      const document = { id, amount: total ?? 0, currency: text(currency), beneficiaryName };
+      return [id, [...paid, ...creditTakenOff(mcId, document, paid)]];
     }),
   );
 }

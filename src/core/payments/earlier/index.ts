@@ -1,5 +1,5 @@
 /** The guard against paying one thing twice. Whatever is sent, ordered or put before the owner passes it first. */
-import { signals } from '#core/base/signals';
+import { readTyped } from '#core/payroll/latest';
 import {
   paidBesidesRefusal,
   paidElsewhereRefusal,
@@ -10,22 +10,27 @@ import {
 import { alikePay } from '#core/payroll/sent';
 import { isToPayee, paidElsewhere } from '#core/payroll/sent/pay';
 import { primaryOf } from '#core/store/companies';
-import { withTimeout } from '#shared/async';
 import { unique, uniqueBy } from '#shared/collections';
+import { addDays, utcDay } from '#shared/days';
 import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { isOneOf, numberOr, text } from '#shared/values';
-import { paymentRowOfKey } from '../intents';
+import { shortDayText } from '#shared/written-days';
+import { payingBankName, paymentRowOfKey } from '../intents';
 import { mayBeAtBank, type PaidBefore, type PaymentRow, toOutgoing } from '../records';
 import { fatesOf } from './cancelled';
 import { earlierPayments } from './find';
+import { lastBankOf } from './ledger';
 import { paidByOthers } from './other-companies';
 import { type Owed, wholeOf } from './owed';
 import { type EarlierPayment, ELSEWHERE, ofLedger, ofRow, readySinceOf } from './payment';
-import { readBanks, WAIT_MS } from './read-banks';
+import { readBanks, unreadSince } from './read-banks';
 import { restOf, restToPay, stillOwed } from './rest';
 import { isSameSum } from './same-invoice';
 import { earlierWords, moneyWords } from './words';
+
+/** Days. Long enough for what is paid each quarter. */
+const USUAL_FOR = 100;
 
 export type EarlierVerdict = { refusal: string } | PaidBefore;
 
@@ -46,14 +51,19 @@ function ask(
   const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
   const rest = restOf(total, owed.currency, certain.length > 0 ? certain : payments);
   const open = stillOwed(total, owed.currency, certain);
+  // What is merely alike, such as a deposit on a pro forma, may be a part of the rest.
+  const isOwed = certain.length === payments.length ? 'is still owed' : 'may still be owed';
   const left =
-    open > 0 &&
-    open < total &&
-    `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} is still owed`;
+    open > 0 && open < total && `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} ${isOwed}`;
   const doubt = certain.length === 0 && 'That may have been for something else';
   const earlier = `${joinPresent([earlierWords(payments), doubt, why, left], '. ')}.`;
   const known = certain.length > 0 ? numberOr(rest, 0) : 0;
-  return { earlier, rest: known, mayBePart: rest !== 0, told: unique([...told, ...ids]) };
+  return {
+    earlier,
+    rest: known,
+    mayBePart: restOf(total, owed.currency, payments) !== 0,
+    told: unique([...told, ...ids]),
+  };
 }
 
 /**
@@ -108,10 +118,21 @@ function accountOf(owed: Owed, itself: PaymentRow | null): Told | null {
   return { id: `account ${old} ${now}`, words: `This goes to ${old}, but payroll has ${now} for ${payee.name}${way}` };
 }
 
-function withAccount(account: Told | null, verdict: PaidBefore | null, told: readonly string[]): PaidBefore | null {
-  if (!account || told.includes(account.id)) return verdict;
+/** A colleague may have paid it in the app of a bank that he alone reads, most likely of the one that always pays this payee. */
+function unreadOf(owed: Owed): Told | null {
+  const { mcId, beneficiaryName: payee } = owed;
+  const bank = payee && lastBankOf(mcId, owed, addDays(utcDay(), -USUAL_FOR));
+  if (!bank || bank === mcId) return null;
+  const day = unreadSince(bank);
+  if (!day) return null;
+  const read = `${payee} was last paid from ${payingBankName(bank)}, which was last read on ${shortDayText(day)}`;
+  return { id: `unread ${bank} ${day}`, words: `${read}. Make sure that this wasn’t paid there since` };
+}
+
+function withTold(news: Told | null, verdict: PaidBefore | null, told: readonly string[]): PaidBefore | null {
+  if (!news || told.includes(news.id)) return verdict;
   const { earlier, ...rest } = verdict ?? { earlier: null, rest: 0, mayBePart: false, told };
-  return { ...rest, earlier: joinPresent([`${account.words}.`, earlier], ' '), told: [...rest.told, account.id] };
+  return { ...rest, earlier: joinPresent([`${news.words}.`, earlier], ' '), told: [...rest.told, news.id] };
 }
 
 /** The same for a list of payments. Null for one that goes where payroll says. */
@@ -141,7 +162,8 @@ export function paidBefore(owed: Owed, told: readonly string[] = []): EarlierVer
     const stopped = itself && stoppedWords(itself, rival);
     return { refusal: stopped ?? (rival.how === ELSEWHERE ? UNDER_WAY_ELSEWHERE : UNDER_WAY) };
   }
-  return withAccount(accountOf(owed, itself), ask(owed, payments, told), told);
+  const verdict = withTold(unreadOf(owed), ask(owed, payments, told), told);
+  return withTold(accountOf(owed, itself), verdict, told);
 }
 
 /** The same for a payment that was recorded a moment ago. Of what others began just then, only the log can tell. */
@@ -152,8 +174,7 @@ export function begunMeanwhile(owed: Owed, told: readonly string[] = []): Earlie
 
 /** The account that a colleague has typed for somebody may still be on its way here. */
 async function readPayroll(owed: Owed): Promise<void> {
-  if (!isToPayee(primaryOf(owed.mcId), owed)) return;
-  await withTimeout(signals().rowsWanted(owed.mcId), WAIT_MS, () => undefined);
+  if (isToPayee(primaryOf(owed.mcId), owed)) await readTyped(owed.mcId);
 }
 
 /** Asks the banks what is new, and about the payments for it that were cancelled. One that was made counts as paid from then on. */

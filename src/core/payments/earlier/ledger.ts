@@ -193,6 +193,7 @@ export function payingOf({ amount, currency, txn }: LedgerPayment): Paying {
     amount,
     currency,
     reference: joinPresent([txn.narrative, txn.reference]),
+    beneficiaryName: txn.partnerName || txn.merchant,
     beneficiaryIban: txn.partnerAccount,
   };
 }
@@ -215,6 +216,15 @@ function rowsTo(mcId: number, payee: Paying, since: string): number[] {
     return isLikelyPayee(payee, says, { partnerName, merchant, narrative });
   };
   return rows.filter(isTheirs).map(({ id }) => id);
+}
+
+/** The bank from which the payee was last paid, since that day. */
+export function lastBankOf(mcId: number, payee: Paying, since: string): number | undefined {
+  return sql<number>(
+    'SELECT managed_client_id FROM bank_transactions WHERE rowid IN (SELECT value FROM json_each(?)) ORDER BY date DESC LIMIT 1',
+  )
+    .pluck()
+    .get(JSON.stringify(rowsTo(mcId, payee, since)));
 }
 
 export function wentTo(payee: Paying, payment: LedgerPayment): boolean {

@@ -1,12 +1,12 @@
 /** The banks' lines that are for what is to be paid now, or may be, and that none of the app's own payments has made. */
 import { matchedPayments } from '#core/payroll/sent';
 import { mayBeAtBank } from '../records';
-import { type BankIds, type LedgerPayment, matchedTo, type sentTo, wentTo, withoutOwn } from './ledger';
+import { type BankIds, type LedgerPayment, matchedTo, payingOf, type sentTo, wentTo, withoutOwn } from './ledger';
 import type { Wanted } from './owed';
 import { isLive, isUndone, type Recorded } from './own-payments';
 import { ofLedger } from './payment';
 import { isSameSum } from './same-invoice';
-import { isSurelyFor, mayBePaidElsewhere, type Sent } from './unexplained';
+import { isSurelyFor, type Sent, sentFor } from './unexplained';
 
 function atBankOf(logged: readonly Sent[]): BankIds[] {
   return logged.flatMap(({ atBank }) => atBank ?? []);
@@ -33,8 +33,8 @@ export function alikeLines(
   const { copies, itself } = owed;
   const begun = own.filter((row) => isLive(row) || isUndone(row));
   const ofCopies = matchedTo(copies.map(({ id }) => id)).map((line) => {
-    const { amount, currency, documentId } = line;
-    return { ...line, says: { amount, currency }, left: amount, copy: copies.find(({ id }) => id === documentId) };
+    const copy = copies.find(({ id }) => id === line.documentId);
+    return { ...line, says: payingOf(line), left: line.amount, copy };
   });
   const lines = [
     ...withoutOwn(
@@ -45,10 +45,9 @@ export function alikeLines(
   ];
   return lines.flatMap((line) => {
     const { says, left, amount, copy, txn } = { copy: undefined, ...line };
-    const isElsewhere = !wentTo(owed, line);
-    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, line)) return [];
-    const to = isElsewhere ? txn.partnerName || txn.merchant : null;
-    const isDoubtful = left < amount || !isSameSum(owed, says);
-    return { ...line, ...ofLedger(line), isElsewhere, to, isDoubtful, isPurchase: Boolean(txn.cardLast4) };
+    const isDoubtful = copy !== undefined || left < amount || !isSameSum(owed, says);
+    // What a card paid at the till was bought there.
+    const sent = { ...line, ...ofLedger(line), isDoubtful, ...(txn.cardLast4 && { mayBePart: false }) };
+    return sentFor(owed, sent, wentTo(owed, line));
   });
 }

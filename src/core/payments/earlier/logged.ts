@@ -9,7 +9,7 @@ import { isAwaited, isMereWord } from '../payers';
 import type { Wanted } from './owed';
 import { ELSEWHERE, readySinceOf } from './payment';
 import { isLikelyPayee } from './same-invoice';
-import { mayBePaidElsewhere, type Sent } from './unexplained';
+import { type Sent, sentFor } from './unexplained';
 
 const LOGGED = { draft: 'asked', approved: 'open', sent: 'paid', posted: 'paid', cancelled: 'unsure' } as const;
 
@@ -34,20 +34,15 @@ export function loggedFor(owed: Wanted): Sent[] {
     // What still keeps others from paying a salary says so itself.
     const isLostPay = isForPay(state) && !isAwaited(companyUid, object);
     const day = textOrNull(executed_at ?? created_at)?.slice(0, 10) ?? null;
-    const left = sum.amount;
-    const isElsewhere = !isLostPay && !isLikelyPayee(owed, says);
-    if (isElsewhere && !mayBePaidElsewhere(owed, { says, day })) return [];
     const told = LOGGED[standing];
     const isUnderWay = isOneOf(told, ['open', 'asked']);
     const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
     const unheard = told === 'asked' ? 'requested' : 'unheard';
     const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
-    return {
+    const sent: Sent = {
       ...sum,
       says,
-      left,
-      isElsewhere,
-      to: isElsewhere ? says.beneficiaryName : null,
+      left: sum.amount,
       isSamePay: isLostPay,
       id: `${object} ${standing}`,
       standing: isUnheard ? unheard : told,
@@ -56,5 +51,6 @@ export function loggedFor(owed: Wanted): Sent[] {
       readySince: told === 'open' ? since : undefined,
       atBank: { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) },
     };
+    return sentFor(owed, sent, isLostPay || isLikelyPayee(owed, says));
   });
 }

@@ -6,9 +6,9 @@ import { text } from '#shared/values';
 import { type PaymentRow, wasReturned } from '../records';
 import { bankIdsOf, isOfAnother, PAPER_TYPE, type sentTo } from './ledger';
 import type { Wanted } from './owed';
-import { dayOf, ofRow } from './payment';
+import { ofRow } from './payment';
 import { isLikelyPayee, isSameSum, namesSibling } from './same-invoice';
-import { isSurelyFor, mayBePaidElsewhere, type Sent } from './unexplained';
+import { isSurelyFor, type Sent, sentFor } from './unexplained';
 
 export const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';
 export const isLive = (row: PaymentRow) => !isCancelled(row) && row.status !== 'failed';
@@ -52,12 +52,11 @@ export function recordedFor(owed: Wanted, lines: ReturnType<typeof sentTo>): Rec
     const isAccounted = (row.paper !== null || isBilled) && isOfAnother(row.paperType, owed.paperType);
     const [matched = amount] = bankIdsOf(row).flatMap((id) => leftOfLine.get(id) ?? []);
     const left = isAccounted ? 0 : matched;
-    const isElsewhere = !isForIt && !isLikelyPayee(owed, says);
-    const to = isElsewhere ? beneficiaryName : null;
-    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, { says, day: dayOf(row) })) return [];
     // Another paper may be a copy, or the next bill under a contract's number.
     const isDoubtful = (sourceInvoiceId !== null && row.paper !== null) || (billId !== null && row.bill_id !== null);
-    const sent = { ...ofRow(row), says, left, isElsewhere, to, copy, isDoubtful };
-    return { ...row, isForIt, isSure: isForIt || isSurelyFor(owed, sent), sent };
+    const isTheirs = isForIt || isLikelyPayee(owed, says);
+    return sentFor(owed, { ...ofRow(row), says, left, copy, isDoubtful }, isTheirs).map((sent) => {
+      return { ...row, isForIt, isSure: isForIt || isSurelyFor(owed, sent), sent };
+    });
   });
 }

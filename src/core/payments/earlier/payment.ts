@@ -17,6 +17,8 @@ export interface EarlierPayment {
   standing: 'paid' | 'open' | 'asked' | 'unsure' | 'unheard' | 'requested';
   amount: number;
   currency: string;
+  /** The payee has credited it. */
+  isCredit?: boolean;
   /** "YYYY-MM-DD" */
   day: string | null;
   /** Such as "from Revolut Business". */
@@ -55,7 +57,7 @@ export function readySinceOf({
   return `${created_at} ${idempotency_key}`;
 }
 
-export function dayOf({ executed_at, created_at }: PaymentRow): string {
+function dayOf({ executed_at, created_at }: PaymentRow): string {
   return (executed_at ?? created_at).slice(0, 10);
 }
 

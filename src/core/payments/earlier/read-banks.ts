@@ -1,21 +1,27 @@
 /**
- * A ledger is as old as the person's last refresh, and somebody may have paid since in the bank's own app. Portals are read at
- * each sign-in, and allow only so many requests.
+ * A ledger is as old as its last reading, and somebody may have paid since in the bank's own app. So Revolut and Wise are read
+ * whenever a person looks at payments, and before anybody pays. Portals are read at each sign-in, and allow only so many
+ * requests.
  */
 import { isPortalBank } from '#core/bank/capabilities';
-import { bankLeaseState } from '#core/bank/lease/state';
-import { isLoggedIn, syncBankHistory } from '#core/bank/router';
-import { attempt } from '#core/base/background';
+import { bankAnsweredAt } from '#core/bank/entity/answered';
+import { canBeAsked, getAccounts, syncBankHistory } from '#core/bank/router';
+import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { scopeIds } from '#core/store/companies';
+import { isDisconnected } from '#core/store/companies/disconnected';
 import { withTimeout } from '#shared/async';
 import { steadyNow } from '#shared/clock';
-import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS, utcDay } from '#shared/days';
+import { joinWords } from '#shared/text';
+import { shortDayText } from '#shared/written-days';
+import { payingBankName } from '../intents';
 
 /** Nobody who pays waits longer for a bank, however often it is looked at meanwhile. */
-export const WAIT_MS = 10 * SECOND_MS;
+const WAIT_MS = 10 * SECOND_MS;
 /** A bill is looked at when it is ordered, and again when it is sent. */
-const NEW_FOR_MS = MINUTE_MS;
+const NEW_TO_PAYERS_MS = MINUTE_MS;
+const NEW_TO_READERS_MS = 5 * MINUTE_MS;
 
 interface Read {
   startedAt: number;
@@ -25,12 +31,15 @@ interface Read {
 const reads = perRun(() => new Map<number, Read>());
 
 async function readBank(mcId: number): Promise<void> {
-  if (bankLeaseState(mcId).status !== 'held-elsewhere' && (await isLoggedIn(mcId))) await syncBankHistory(mcId);
+  if (!(await canBeAsked(mcId))) return;
+  await syncBankHistory(mcId);
+  // By their day, colleagues see how far the bank was read.
+  background('[payments] the accounts after the history', () => getAccounts(mcId));
 }
 
-function latestRead(mcId: number): Read {
+function latestRead(mcId: number, newForMs: number): Read {
   const known = reads().get(mcId);
-  if (known && steadyNow() - known.startedAt < NEW_FOR_MS) return known;
+  if (known && steadyNow() - known.startedAt < newForMs) return known;
   const read = { startedAt: steadyNow(), done: attempt('[payments] reading the bank first', () => readBank(mcId)) };
   reads().set(mcId, read);
   return read;
@@ -40,7 +49,32 @@ async function waitFor({ startedAt, done }: Read): Promise<void> {
   await withTimeout(done, Math.max(0, startedAt + WAIT_MS - steadyNow()), () => undefined);
 }
 
-export async function readBanks(mcId: number): Promise<void> {
+function latestReads(mcId: number, newForMs: number): Read[] {
   const banks = scopeIds(mcId).filter((id) => !isPortalBank(id));
-  await Promise.all(banks.map((id) => waitFor(latestRead(id))));
+  return banks.map((id) => latestRead(id, newForMs));
+}
+
+/** For a person who has opened a screen. Nobody waits for it, and colleagues hear of what it brings. */
+export function readBanksAside(mcId: number): void {
+  latestReads(mcId, NEW_TO_READERS_MS);
+}
+
+export async function readBanks(mcId: number): Promise<void> {
+  await Promise.all(latestReads(mcId, NEW_TO_PAYERS_MS).map(waitFor));
+}
+
+/** The day on which a bank was last read, if that is not today. Colleagues' banks are known by the day, and that in UTC. */
+export function unreadSince(mcId: number): string | null {
+  const day = bankAnsweredAt(mcId)?.slice(0, 10);
+  return day !== undefined && day < utcDay() && !isDisconnected(mcId) ? day : null;
+}
+
+/** What whoever pays can't know: what was paid at banks that were last read before today, such as a colleague's. */
+export async function unreadWords(mcId: number): Promise<string | null> {
+  await readBanks(mcId);
+  const unread = scopeIds(mcId).flatMap((id) => {
+    const day = unreadSince(id);
+    return day ? `${payingBankName(id)} was last read on ${shortDayText(day)}` : [];
+  });
+  return unread.length > 0 ? `${joinWords(unread)}. What was paid there since isn’t known here.` : null;
 }

@@ -6,11 +6,14 @@ import { NUMBERED_WITHIN } from '#core/documents/repeats';
 import { unique, uniqueBy } from '#shared/collections';
 import { addDays, daysBetween, utcDay } from '#shared/days';
 import { toCents } from '#shared/money';
+import { joinPresent } from '#shared/text';
 import { isOneOf, text } from '#shared/values';
+import { markedAsPaid } from './marked';
 import type { Copy, Wanted } from './owed';
 import type { EarlierPayment } from './payment';
 import {
   areApart,
+  isLikelyPayee,
   isOfOneNumber,
   isSameInvoice,
   isSameSum,
@@ -34,8 +37,8 @@ export interface Sent extends EarlierPayment {
   says: Paying;
   /** What its own papers leave of it. */
   left: number;
-  /** The day on which it became known, where that may be long after its own. */
-  arrived?: string | null;
+  /** Whether it may be a part of what another paper asks for, where more is known than the days on which the payee was paid. */
+  mayBePart?: boolean;
   /** Whether the invoice's number alone does not show that it is for this one. */
   isDoubtful?: boolean;
   /** Another than the payee got it. */
@@ -44,8 +47,6 @@ export interface Sent extends EarlierPayment {
   copy?: Copy;
   /** It names the salary that is paid now. */
   isSamePay?: boolean;
-  /** A card paid it at the till, where it is for what was bought there. */
-  isPurchase?: boolean;
 }
 
 /** Later, a number may be the next year's. */
@@ -61,10 +62,21 @@ export function isSurelyFor(wanted: Paying, { says, isDoubtful }: Sent): boolean
  * Whether it may be for it although another got it, such as an agent, a card terminal or the person behind the firm: it is of the
  * very sum, and names the invoice or was paid since its day.
  */
-export function mayBePaidElsewhere(wanted: Wanted, { says, day }: Pick<Sent, 'says' | 'day'>): boolean {
+function mayBePaidElsewhere(wanted: Wanted, { says, day }: Pick<Sent, 'says' | 'day'>): boolean {
   const { invoiceNumber, issued, isPay, amount } = wanted;
   if (issued === null || isPay || !isSameSum(wanted, says)) return false;
   return tellsInvoice(says.reference, invoiceNumber) || (text(day) >= issued && toCents(amount) % ROUND !== 0);
+}
+
+/** What was sent, as far as it may be for what is wanted. */
+export function sentFor(
+  wanted: Wanted,
+  sent: Omit<Sent, 'isElsewhere' | 'to'>,
+  isTheirs = isLikelyPayee(wanted, sent.says),
+): Sent[] {
+  if (isTheirs) return [sent];
+  const mayBe = sent.copy || mayBePaidElsewhere(wanted, sent);
+  return mayBe ? [{ ...sent, isElsewhere: true, to: sent.says.beneficiaryName }] : [];
 }
 
 /** How many days usually pass between two payments; null for what was not paid twice. */
@@ -79,22 +91,21 @@ function usualGap(days: readonly string[]): number | null {
  * which it may be a part.
  */
 function mayBePart({ whole, isPay, invoiceNumber }: Wanted, each: Sent, paid: readonly Sent[]): boolean {
-  const { standing, left, amount, day, isPurchase, says, arrived } = each;
-  if (isPay || isPurchase || standing === 'unsure' || left < amount) return false;
-  const wasTold = paid.some(
-    (other) =>
-      other.left === 0 &&
-      text(other.day) > text(day) &&
-      text(other.day) >= text(arrived) &&
-      text(other.day) < utcDay() &&
-      (amount > whole || amount <= other.amount),
-  );
-  return !wasTold && !namesSibling(text(says.reference), invoiceNumber);
+  const { standing, left, amount, day, says } = each;
+  if (isPay || standing === 'unsure' || left < amount || namesSibling(text(says.reference), invoiceNumber))
+    return false;
+  const wasTold = (other: Sent) =>
+    other.left === 0 &&
+    text(other.day) > text(day) &&
+    text(other.day) < utcDay() &&
+    (amount > whole || amount <= other.amount);
+  return each.mayBePart ?? !paid.some(wasTold);
 }
 
-function mayBeFor(wanted: Wanted, each: Sent, paid: readonly Sent[]): boolean {
+function mayBeFor(wanted: Wanted, each: Sent, paid: readonly Sent[], isMarked: boolean): boolean {
   const { says, left, copy, isSamePay, day, isElsewhere } = each;
-  if (copy || isSamePay || isSurelyFor(wanted, each)) return true;
+  // People mark the invoice of a pro forma as paid, and what they paid by hand.
+  if ((copy && !(copy.isProforma && isMarked)) || isSamePay || isSurelyFor(wanted, each)) return true;
   if (day && day < toldSince()) return false;
   if (isElsewhere) return left > 0;
   // Without a paper of its own, it may be for that of the other.
@@ -102,7 +113,7 @@ function mayBeFor(wanted: Wanted, each: Sent, paid: readonly Sent[]): boolean {
   const isNamed =
     (left > 0 && isOfOneNumber(wanted, says)) ||
     (isSameSum(wanted, says) && namesNumber(text(says.reference), wanted.invoiceNumber));
-  return isNamed || isSameSum(wanted, { ...says, amount: left }) || mayBePart(wanted, each, paid);
+  return isNamed || isSameSum(wanted, { ...says, amount: left }) || (!isMarked && mayBePart(wanted, each, paid));
 }
 
 /** Whether it is one of those that are paid regularly, as a rent is, and the next one is due. */
@@ -122,7 +133,14 @@ function isDueAgain(wanted: Wanted, each: Sent, paid: readonly Sent[]): boolean 
 
 export function unexplained(wanted: Wanted, sent: readonly Sent[]): Sent[] {
   const paid = sent.filter(({ standing, day, isElsewhere }) => standing === 'paid' && day && !isElsewhere);
+  const marked = markedAsPaid(
+    wanted,
+    paid.filter(({ left }) => left > 0),
+  );
   return sent
-    .filter((each) => mayBeFor(wanted, each, paid) && !isDueAgain(wanted, each, paid))
-    .map((each) => ({ ...each, words: each.says.reference, isMerelyAlike: !isSurelyFor(wanted, each) }));
+    .filter((each) => mayBeFor(wanted, each, paid, marked.has(each)) && !isDueAgain(wanted, each, paid))
+    .map((each) => {
+      const how = joinPresent([each.how, each.copy?.isProforma && 'on a pro forma'], ' ');
+      return { ...each, how, words: each.says.reference, isMerelyAlike: !isSurelyFor(wanted, each) };
+    });
 }

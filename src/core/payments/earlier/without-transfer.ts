@@ -11,21 +11,22 @@ import { billsOfDocuments, isBillPaid } from '../bills/filing/papers';
 import { isOfAnother } from './ledger';
 import type { Wanted } from './owed';
 import type { EarlierPayment } from './payment';
-import { isLikelyPayee, isSameSum } from './same-invoice';
-import { mayBePaidElsewhere, type Sent } from './unexplained';
+import { isSameSum } from './same-invoice';
+import { type Sent, sentFor } from './unexplained';
 
 /** How an export says that an invoice was paid without a transfer. */
 const PAID_WITH = { cash: 'in cash', own: 'with somebody’s own money', card: 'by card' };
 
 /** What an export or To Pay says of a document that no transfer has paid. */
 export function otherwisePaid(document: DocumentRow): EarlierPayment[] {
-  const { id, managed_client_id: mcId, total, currency, issue_date: day, parsed_json } = document;
+  const { id, managed_client_id: mcId, total, currency, parsed_json } = document;
   const paidWith = record(record(parseJson(parsed_json)).import).paid_with;
   const bill = billsOfDocuments(primaryOf(mcId)).get(id);
   const isPaidBill = bill && isBillPaid(primaryOf(mcId), bill);
   const how = isKeyOf(paidWith, PAID_WITH) ? PAID_WITH[paidWith] : isPaidBill ? 'as a bill in To Pay' : null;
+  // People mark bills as paid later, and an export names no day.
   return how && total && currency
-    ? [{ id: `document ${id}`, standing: 'paid', amount: total, currency, day, how }]
+    ? [{ id: `document ${id}`, standing: 'paid', amount: total, currency, day: null, how }]
     : [];
 }
 
@@ -55,9 +56,7 @@ export function spentInCash(owed: Wanted): Sent[] {
     const paper = paperNamed(owed.mcId, move.doc);
     const says = { ...spent, beneficiaryName: paper?.vendor_name, reference: move.what };
     const copy = owed.copies.find(({ id }) => id === paper?.id);
-    const isElsewhere = !isLikelyPayee(owed, says);
-    if (isElsewhere && !copy && !mayBePaidElsewhere(owed, { says, day: spent.day })) return [];
     const left = paper && isOfAnother(paper.document_type, owed.paperType) ? 0 : spent.amount;
-    return { ...spent, says, left, isElsewhere, copy };
+    return sentFor(owed, { ...spent, says, left, copy });
   });
 }

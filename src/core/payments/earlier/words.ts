@@ -21,11 +21,12 @@ export function moneyWords(amount: number, currency: string): string {
   return money2(toCents(amount), currency);
 }
 
-function oneOf({ standing, amount, currency, day, how, to, words }: EarlierPayment): string {
+function oneOf({ standing, isCredit, amount, currency, day, how, to, words }: EarlierPayment): string {
   const word = isOneOf(standing, ['asked', 'requested']) ? 'since' : 'on';
+  const verb = isCredit ? 'was credited' : VERBS[standing];
   const when = day && `${word} ${shortDayText(day)}`;
   const written = words && `(“${words.length > MOST_LETTERS ? `${words.slice(0, MOST_LETTERS).trim()}…` : words}”)`;
-  return joinPresent([moneyWords(amount, currency), to && `to ${to}`, VERBS[standing], how, when, written], ' ');
+  return joinPresent([moneyWords(amount, currency), to && `to ${to}`, verb, how, when, written], ' ');
 }
 
 /** "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026" */

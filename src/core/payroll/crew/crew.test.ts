@@ -67,6 +67,25 @@ describe('certificates', () => {
     expect(existsSync(read?.filePath ?? '')).toBe(true);
   });
 
+  test('neither what was renewed nor what somebody who has left holds is to renew', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const employeeId = await hire(core);
+    const hold = (expiresOn: string) =>
+      bridge.crewCertificateSave(mcId, { employeeId, type: 'medical', name: `ENG1 to ${expiresOn}`, expiresOn });
+    const toRenew = async () => (await bridge.crewRenewals(mcId)).map(({ expiresOn }) => expiresOn);
+    await hold('2026-05-01');
+    expect(await toRenew()).toEqual(['2026-05-01']);
+    await hold('2028-05-01');
+    expect(await toRenew()).toEqual(['2028-05-01']);
+
+    const { id } = await bridge.payrollContractSave(mcId, { ...MATE, endDate: '2026-06-14' });
+    expect(await toRenew()).toEqual([]);
+    expect((await bridge.crewOverview(mcId)).profiles).toMatchObject([{ status: 'inactive' }]);
+    await bridge.payrollContractSave(mcId, { ...MATE, id, endDate: '2026-06-15' });
+    expect(await toRenew()).toHaveLength(1);
+  });
+
   test('one from the phone counts once confirmed, and its old record undoes neither that nor a removal', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId } = core;

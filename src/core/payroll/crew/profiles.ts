@@ -2,14 +2,23 @@
 import { recordAccessEvent } from '#core/bank/access-events';
 import { sql } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
-import type { ContractSummary, CrewAccess, CrewOverview, CrewProfile, PayslipSummary, RenewalRow } from '#shared/crew';
+import {
+  type ContractSummary,
+  type CrewAccess,
+  type CrewOverview,
+  type CrewProfile,
+  type PayslipSummary,
+  type RenewalRow,
+  withoutRenewed,
+} from '#shared/crew';
+import { localDay } from '#shared/days';
 import { maskIban } from '#shared/iban';
 import { compareText } from '#shared/text';
 import { type JsonRecord, oneOf, parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { listContracts } from '../contracts';
 import { crewAccess, NO_CREW_ACCESS, usesLocalPayroll } from './access';
 import { listCertificates } from './certificates';
-import { certificateFacts, dayOrNull, employeeRow, isOnThisMac, type Row } from './rows';
+import { certificateFacts, dayOrNull, isOnThisMac, type Row } from './rows';
 
 function personFacts(source: JsonRecord) {
   return {
@@ -66,7 +75,7 @@ function profileFromEmployee(mcId: number, employee: Row, { pay }: CrewAccess, i
     ...personFacts(employee),
     ibanMasked: pay ? maskIban(text(employee.iban)) : null,
     linkedAt: trimmedOrNull(employee.linked_at),
-    status: employee.status === 'inactive' ? 'inactive' : 'active',
+    status: employee.has_left ? 'inactive' : 'active',
     certificates: listCertificates(mcId, id),
     contracts: pay && isOpened ? contractsOf(mcId, id) : null,
     payslips: pay && isOpened ? payslipsOf(mcId, id) : null,
@@ -109,14 +118,22 @@ function profilesFromCache(mcId: number): CrewProfile[] {
     .sort((one, other) => one.name.localeCompare(other.name));
 }
 
+/** Whoever has left comes last: they are marked so, or their last contract has ended. */
+function employees(mcId: number): Row[] {
+  return sql<Row>(
+    `SELECT *, status = 'inactive' OR ifnull((
+       SELECT max(ifnull(nullif(end_date, ''), '~')) FROM payroll_contracts WHERE employee_id = person.id
+     ) < ?, FALSE) AS has_left
+     FROM payroll_employees AS person WHERE managed_client_id = ? ORDER BY has_left, full_name COLLATE NOCASE`,
+  ).all(localDay(), mcId);
+}
+
 export function crewOverview(mcId: number): CrewOverview {
   const access = crewAccess(mcId);
   if (!access.crew) return { access, profiles: [], note: NO_CREW_ACCESS };
   if (usesLocalPayroll(mcId, access)) {
-    const employees = sql<Row>(
-      `SELECT * FROM payroll_employees WHERE managed_client_id = ? ORDER BY status = 'inactive', full_name COLLATE NOCASE`,
-    ).all(mcId);
-    return { access, profiles: employees.map((row) => profileFromEmployee(mcId, row, access, false)), note: null };
+    const profiles = employees(mcId).map((row) => profileFromEmployee(mcId, row, access, false));
+    return { access, profiles, note: null };
   }
   const profiles = profilesFromCache(mcId);
   const note =
@@ -129,7 +146,7 @@ export function crewOverview(mcId: number): CrewOverview {
 function profileByKey(mcId: number, key: string, access: CrewAccess): CrewProfile | undefined {
   const employeeId = /^emp:(\d+)$/.exec(key)?.[1];
   if (!employeeId) return profilesFromCache(mcId).find((profile) => profile.key === key);
-  const employee = employeeRow(mcId, Number(employeeId));
+  const employee = employees(mcId).find(({ id }) => id === Number(employeeId));
   return employee && profileFromEmployee(mcId, employee, access, true);
 }
 
@@ -145,12 +162,12 @@ export function crewProfile(mcId: number, key: string): CrewProfile | null {
   return profile;
 }
 
-/** The confirmed certificates of the active crew, however far off their expiry. */
+/** The confirmed certificates of the crew, however far off their expiry, without what was renewed since. */
 export function crewRenewals(mcId: number): RenewalRow[] {
   return crewOverview(mcId)
     .profiles.filter((profile) => profile.status !== 'inactive')
     .flatMap(({ name: who, certificates }) =>
-      certificates
+      withoutRenewed(certificates, localDay())
         .filter((certificate) => certificate.status === 'confirmed')
         .map(({ name, type, number, issuedOn, expiresOn }) => ({ who, name, type, number, issuedOn, expiresOn })),
     );

@@ -177,10 +177,6 @@ export async function openDocument(issued: IssueState | null, refusal: string): 
   await openDocumentFile(path, 'openPath');
 }
 
-export function beginsLikeIban(account: string | null): boolean {
-  return /^[A-Z]{2}\d{2}/.test(account ?? '');
-}
-
 /** The paying account is left for the payment sheet to choose. */
 export function draftFor(
   {

@@ -1,11 +1,12 @@
 /** A computed payslip is issued once, and then paid by a transfer of its own unless a provider's settlement carries it. */
+import { transferType } from '#core/payments/drafts';
 import { pad2 } from '#shared/days';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { requireContract } from '../contracts';
 import { verificationFor } from '../rules/verification';
-import { beginsLikeIban, companyName, draftFor, issueDocument, openDocument } from './documents';
+import { companyName, draftFor, issueDocument, openDocument } from './documents';
 import { assertPayable, getPayslip, requirePayslip } from './store';
 
 function payDateOf(period: string, payDay: number | null): string {
@@ -53,7 +54,7 @@ export function payslipPayDraft(mcId: number, id: number): PayrollDraft {
   const { employeeName, employeeIban, employeeBic, employeeAddress } = requireContract(mcId, payslip.contractId);
   const reference = joinPresent([`Salary ${periodLabel(payslip.period)}`, employeeName, payslip.ref], ' — ');
   return draftFor(payslip, reference, {
-    type: employeeBic && !beginsLikeIban(employeeIban) ? 'swift' : 'sepa',
+    type: transferType(payslip.currency, { iban: employeeIban, bic: employeeBic }),
     amount: payslip.net,
     beneficiaryName: employeeName,
     beneficiaryIban: employeeIban,

@@ -21,25 +21,52 @@ async function inContract(bridge: Bridge, mcId: number) {
   await bridge.payrollContractSave(mcId, { ...contract, employeeName: MATE.employeeName, employeeIban: NEW_ACCOUNT });
 }
 
-test.each<[where: string, typed: Typed, paidAfterMs: number]>([
-  ['with the person, seconds before', withEmployee, 5 * SECOND_MS],
-  ['in the contract, minutes before', inContract, 3 * MINUTE_MS],
-])('whoever pays a salary is told of the account that a colleague has typed %s', async (_where, typed, paidAfterMs) => {
+async function startTwo() {
   const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
   const { bridge, clock, mcId, sandbox } = core;
   const device = await startDevice(core, { jobs: true });
   const colleague = await clock.run(signIn(device, sandbox, 'operator'));
   await bridge.payrollContractSave(mcId, MATE);
-  await bridge.payrollRunCompute(mcId, '2026-06');
+  const run = await bridge.payrollRunCompute(mcId, '2026-06');
+  return { core, bridge, clock, mcId, run, theirs: device.bridge, theirMcId: colleague.mcId };
+}
+
+test.each<[where: string, typed: Typed]>([
+  ['with the person', withEmployee],
+  ['in the contract', inContract],
+])('whoever pays a salary is told of the account that was typed %s seconds before', async (_where, typed) => {
+  const { core, bridge, clock, mcId, theirs, theirMcId } = await startTwo();
   await clock.run(bridge.payrollPayslipIssue(mcId, 1));
   await clock.advance(15 * MINUTE_MS);
   const { holder } = await connectBank(core);
   const { draft } = await clock.run(bridge.payrollPayslipPayDraft(mcId, 1));
 
-  await typed(device.bridge, colleague.mcId);
-  await clock.advance(paidAfterMs);
+  await typed(theirs, theirMcId);
+  await clock.advance(5 * SECOND_MS);
   const outcome = await pay(core, core, mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount });
   const earlier = expect.stringContaining('but payroll has DE89 3704 0044 0532 0130 00 for Ana Horvat');
   expect(outcome).toEqual(expect.objectContaining({ status: 'paid_before', earlier }));
   expect(holder.state.transfers).toEqual([]);
 });
+
+test.each([
+  ['approved', '2026-06'],
+  ['approved', '2026-07'],
+  ['issued', '2026-07'],
+])(
+  'no pay is %s without the raise that a colleague typed, also for %s, whose run they may not know',
+  async (how, period) => {
+    const { bridge, clock, mcId, theirs, theirMcId } = await startTwo();
+    await clock.advance(15 * MINUTE_MS);
+    const [contract] = await theirs.payrollContractsList(theirMcId);
+    await theirs.payrollContractSave(theirMcId, { ...contract, employeeName: MATE.employeeName, monthlyAmount: 9000 });
+    const { id, payslips } = await bridge.payrollRunCompute(mcId, period);
+    await clock.advance(how === 'issued' ? 5 * MINUTE_MS : 10 * SECOND_MS);
+    const issue = () => clock.run(bridge.payrollPayslipIssue(mcId, payslips[0]?.id ?? 0));
+    const close = () => (how === 'issued' ? issue() : clock.run(bridge.payrollRunApprove(mcId, id)));
+    await expect(close()).rejects.toThrow('has changed');
+    await close();
+    const runs = await bridge.payrollRunsList(mcId);
+    expect(runs.find((run) => run.period === period)?.payslips).toMatchObject([{ gross: 9000 }]);
+  },
+);

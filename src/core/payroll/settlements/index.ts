@@ -1,9 +1,10 @@
 /** A settlement is issued once, with its payslips, and paid by one transfer to the provider. */
+import { transferType } from '#core/payments/drafts';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { PayrollDraft, Payslip, Provider, Settlement } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { issuePayslip } from '../payslips';
-import { beginsLikeIban, companyName, draftFor, issueDocument, openDocument } from '../payslips/documents';
+import { companyName, draftFor, issueDocument, openDocument } from '../payslips/documents';
 import { assertPayable, slipsForSettlement } from '../payslips/store';
 import { getProvider } from '../providers';
 import { getSettlement } from './store';
@@ -53,7 +54,7 @@ export function settlementPayDraft(mcId: number, id: number): PayrollDraft {
   if (!iban) throw new Error(`Add ${name}’s IBAN on the provider first`);
   const words = joinPresent([`Payroll ${periodLabel(period)}`, `${employees} employees`, ref], ' — ');
   return draftFor(settlement, joinPresent([words, intermediaryBic], ' /INT/'), {
-    type: beginsLikeIban(iban) && !intermediaryBic ? 'sepa' : 'swift',
+    type: intermediaryBic ? 'swift' : transferType(settlement.currency, { iban, bic }),
     amount: total,
     beneficiaryName: name,
     beneficiaryIban: iban,

@@ -8,7 +8,7 @@ import type { BillDetail } from '#shared/bills/detail';
 import { bareBill, bareUid } from '#shared/provisioning/ids';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { isPresent, isRecord, type JsonRecord, record, records, trimmedOrNull } from '#shared/values';
-import { peopleOf } from '../members';
+import { everybodyOf } from '../members';
 import { orderOf } from '../store/records';
 import { PATIENCE_MS } from '../workflow/guards';
 import { type BillRow, billsOf } from './rows';
@@ -87,7 +87,7 @@ export function orderBills(mcId: number, order: string) {
   const ordered = orderOf(mcId, order)?.body;
   const estimateFor = (bill: BillRow) =>
     ordered && currencyOf(ordered) === currencyOf(bill) ? ordered.est_minor : null;
-  const people = peopleOf(mcId);
+  const people = everybodyOf(mcId);
   const nameOf: NameOf = (person) => people.get(bareUid(person))?.name ?? null;
   return Promise.all(
     bills.map(async (bill) =>

@@ -8,6 +8,7 @@ import { isOneOf, isPresent } from '#shared/values';
 import { serverAllergens, serverOrder, serverOwnerFile, serverSuppliers } from '../client/routes';
 import { type OrderData, orderDataNow, orderDataOf, recordDataOf, stockDataOf } from '../data-set';
 import { companyNames } from '../heard';
+import { everybodyOf } from '../members';
 import { askBriefly, whoOf } from '../state';
 import { onHandOf, stockOf } from '../stock/levels';
 import { orderOf, pendingProv, suppliersOf } from '../store/records';
@@ -91,7 +92,7 @@ export async function order(mcId: number, qzid: string) {
     rules: data.rules ?? null,
     stale: approvalStale(answer.order, data.rules),
     queued: pendingProv(mcId).orders.has(qzid),
-    people: Object.fromEntries(data.people),
+    people: Object.fromEntries(everybodyOf(data.mcId)),
     critical: await criticalLines(data, answer.order),
   };
 }

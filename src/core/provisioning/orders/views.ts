@@ -4,7 +4,7 @@ import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sumBy } from '#shared/collections';
 import { addDays, daysBetween } from '#shared/days';
-import { authorOf, draftAccess, isAuthor, listedFor, mayReadAllergens } from '#shared/provisioning/order/access';
+import { draftAccess, isAuthor, isTakenOver, listedFor, mayReadAllergens } from '#shared/provisioning/order/access';
 import { approversOf, lacksSecond, quoteRule, quotesReceived } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
 import { fits, needs } from '#shared/provisioning/order/routing';
@@ -20,7 +20,6 @@ import { isOneOf, isPresent, textOrNull } from '#shared/values';
 import { isLive, linkedBills } from '../bills/rows';
 import type { OrderData, RecordData } from '../data-set';
 import { type GuestAllergies, hasToldAllergies, ownerAllergies, tripAllergies } from '../heard';
-import { takesOver } from '../members';
 import { networkCompanyOf, supplierFacts } from '../suppliers';
 import { decides, orderFingerprint } from './approval';
 import { summary } from './summary';
@@ -172,7 +171,6 @@ export function order(data: OrderData, qzid: string, viewer = data.viewer) {
   const access = row && accessTo(row.body, viewer);
   if (!row || !access) return null;
   const { body } = row;
-  const isTakenOver = isOneOf(body.state, UNSUBMITTED) && takesOver(data.mcId, viewer, authorOf(body));
   const checked = check(data, body, qzid);
   const receipts = receiptsOf(data, qzid);
   return {
@@ -195,9 +193,9 @@ export function order(data: OrderData, qzid: string, viewer = data.viewer) {
     knows_guests: knowsGuests(data, row, viewer),
     landed: landedOf(data, row),
     fingerprint: orderFingerprint(body),
-    read_only: access === 'read_only' && !isTakenOver,
+    read_only: access === 'read_only',
     /** Its author has left, and the viewer goes on in their place. */
-    taken_over: isTakenOver,
+    taken_over: isTakenOver(body, viewer),
     send_on_approve: body.send_on_approve === true || body.submitted?.send_when_approved === true,
   };
 }

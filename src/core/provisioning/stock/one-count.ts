@@ -9,7 +9,7 @@ import { provCodeSentence } from '../client/refusals';
 import { countApprove } from '../client/routes';
 import { send } from '../client/transport';
 import { dataOf, type StockData } from '../data-set';
-import { peopleOf } from '../members';
+import { everybodyOf, peopleOf } from '../members';
 import { state } from '../state';
 import { CODES, demand, syncedOrLate, whileOn } from '../workflow/guards';
 import { counts } from './counts';
@@ -76,17 +76,16 @@ export async function count(mcId: number, qzid: string) {
   const known = approvals().get(qzid) ?? (view?.approved_by ? { by: view.approved_by, at: null } : null);
   const wasApprovedElsewhere = view && !needs && !known?.at && countNeedsApproval(row.body, data.item);
   const served = wasApprovedElsewhere && isOnline() ? await servedCount(mcId, qzid, location) : null;
-  const people = [...peopleOf(mcId)];
   return {
     count: row,
     place: placeOf(data, location),
     items: await countedItems(data, new Set(lines.map(({ item }) => item))),
     lines: (data.lines ?? []).filter(({ bucket }) => bucket !== 'reserve').map(({ head, name }) => ({ head, name })),
-    names: Object.fromEntries(people.flatMap(([uid, { name }]) => (name ? [[uid, name]] : []))),
+    names: Object.fromEntries([...everybodyOf(mcId)].flatMap(([uid, { name }]) => (name ? [[uid, name]] : []))),
     approved: needs ? null : served?.approval || known,
     served: served?.facts ?? null,
     needs,
-    approver: people.find(([, { role }]) => role === 'captain')?.[1].name ?? null,
+    approver: [...peopleOf(mcId).values()].find(({ role }) => role === 'captain')?.name ?? null,
     currency: data.currency,
   };
 }

@@ -1,7 +1,7 @@
 /** An order while it is its author's own: saving it, throwing it away, submitting it. */
 import { isOnline } from '#core/network/installation';
 import { mintQzid } from '#core/sharing/program-ids';
-import { bareUid } from '#shared/provisioning/ids';
+import { isAuthor } from '#shared/provisioning/order/access';
 import { check } from '#shared/provisioning/order/check';
 import { priced, validateOrder } from '#shared/provisioning/order/rules';
 import { assertStep, UNSUBMITTED } from '#shared/provisioning/order/states';
@@ -10,7 +10,6 @@ import { nowSeconds } from '#shared/provisioning/zoned-time';
 import { isOneOf, list, numberOr, record, recordOrNull, text, textOrNull, texts } from '#shared/values';
 import { orderStep } from '../client/routes';
 import { orderDataOf } from '../data-set';
-import { takesOver } from '../members';
 import { orderFingerprint } from '../orders/approval';
 import { state, whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
@@ -31,12 +30,8 @@ export type Draft = Pick<OrderBody, 'dept' | 'kind' | 'funding'> &
     >
   > & { lines: DraftLine[] };
 
-/** An order that names no author is everybody's. */
 function assertAuthor(mcId: number, body: OrderBody): void {
-  const author = bareUid(body.made?.by || body.by || body.submitted?.by);
-  const viewer = whoOf(mcId);
-  const isOwn = author === '' || author === bareUid(viewer.uid) || takesOver(mcId, viewer, author);
-  demand(isOwn, 'Only its author changes or submits a draft — you can read it', CODES.notFound);
+  demand(isAuthor(body, whoOf(mcId)), 'Only its author changes or submits a draft — you can read it', CODES.notFound);
 }
 
 function lineOf(line: Partial<DraftLine>) {

@@ -489,25 +489,36 @@ test('a draft is its author’s own, and can be thrown away while provisioning i
   expect(await bridge.provDiscardDraft(mcId, own)).toEqual({ ok: true });
 });
 
-test('the captain ends or submits what somebody who has left was still getting quotes for', async () => {
+test('the captain goes on with what somebody who has left was still writing', async () => {
   const yacht = await startProvisioning('captain');
   const { bridge, mcId, clock, sandbox, supplier, aboard, detail, sync } = yacht;
   const chef = aboard('chef');
-  const body = { ...yacht.draftOf(1000), state: 'draft', currency: 'EUR', est_minor: 1000, made: chef.stamp() };
-  const lines = body.lines.map((line) => ({ ...line, n: 1, est_minor: 1000 }));
-  const asked = [1, 2].map(() => chef.add('prov.order', { ...body, lines }).qzid);
-  for (const qzid of asked) chef.askQuotes(qzid, [supplier]);
+  const [unwanted = '', wanted = '', drafted = '', returned = ''] = [1000, 1000, 1000, 1_000_000].map((est_minor) => {
+    const body = { ...yacht.draftOf(est_minor), state: 'draft', currency: 'EUR', est_minor, made: chef.stamp() };
+    const lines = body.lines.map((line) => ({ ...line, n: 1, est_minor }));
+    return chef.add('prov.order', { ...body, lines }).qzid;
+  });
+  for (const qzid of [unwanted, wanted]) chef.askQuotes(qzid, [supplier]);
+  chef.step(returned, 'submit');
+  aboard('captain').step(returned, 'send-back', { comment: 'Half of it' });
   await sync();
-  const [unwanted = '', wanted = ''] = asked;
+  const drafts = async () => (await bridge.provOrders(mcId, { group: 'drafts' })).map(({ order }) => order).sort();
   const cancel = () => clock.run(bridge.provStep(mcId, unwanted, 'cancel', {}));
   expect((await detail(unwanted)).answer).toMatchObject({ read_only: true, taken_over: false });
   expect(await cancel()).toMatchObject({ code: 2900 });
+  expect(await drafts()).toEqual([unwanted, wanted].sort());
 
   const manager = await yacht.secondDevice('manager');
   const { uid } = sandbox.network.directory.membership(DEMO_PEOPLE.chef, { uid: AURELIA });
   expect(await manager.bridge.peopleCall('end', uid)).toMatchObject({ ok: true });
   await sync();
   expect((await detail(unwanted)).answer).toMatchObject({ read_only: false, taken_over: true });
+  expect(await drafts()).toEqual([unwanted, wanted, drafted].sort());
+  const { answer, people } = await detail(returned);
+  expect(answer.taken_over).toBe(true);
+  expect(people[DEMO_PEOPLE.chef.uid]).toMatchObject({ name: DEMO_PEOPLE.chef.name, standing: 'left' });
+  expect((await bridge.provPeople(mcId)).map(({ uid }) => uid)).not.toContain(DEMO_PEOPLE.chef.uid);
+  expect(await bridge.provSaveDraft(mcId, returned, yacht.draftOf(500))).toEqual({ ok: true, qzid: returned });
   expect(await cancel()).toEqual({ ok: true });
   succeeded(await clock.run(bridge.provSubmit(mcId, wanted)));
   expect((await detail(wanted)).answer).toMatchObject({ taken_over: false, order: { number: 'AUR-GAL-0002' } });

@@ -20,6 +20,8 @@ export interface BatchOptions {
   /** Companies whose rows wait. */
   hold?: ReadonlySet<string>;
   lanes?: readonly Lane[];
+  /** Leaves out what banks, readers and files bring. */
+  onlyWritten?: boolean;
 }
 
 /**
@@ -37,9 +39,12 @@ const SEND_ORDER = [
   ['document', 'others'],
 ] as const;
 
+/** What people write, and may wait for. */
+const WRITTEN = ['payment', 'record'];
+
 const COMPANY_RANGES = {
-  preferred: 'INDEXED BY idx_entries_outbox_company_order WHERE company_uid = ?',
-  others: 'INDEXED BY idx_entries_outbox_order WHERE company_uid IS NOT ?',
+  preferred: 'INDEXED BY idx_entries_outbox_company_class WHERE company_uid = ?',
+  others: 'INDEXED BY idx_entries_outbox_class WHERE company_uid IS NOT ?',
 };
 
 /** Types of which an entry can pass over another device's. */
@@ -53,11 +58,17 @@ const BEHIND_EARLIER = `type IN (${SENT_ONE_BY_ONE.join(', ')}) AND EXISTS (
   WHERE earlier.company_uid = entries_outbox.company_uid AND earlier.object = entries_outbox.object
     AND earlier.status = 'queued' AND earlier.id < entries_outbox.id)`;
 
-function* inSendOrder({ prefer = null, hold = new Set(), lanes = [] }: BatchOptions): Generator<OutboxRow> {
+function* inSendOrder({
+  prefer = null,
+  hold = new Set(),
+  lanes = [],
+  onlyWritten,
+}: BatchOptions): Generator<OutboxRow> {
   const stopped = stoppedLanesSql(lanes);
   const held = JSON.stringify([...hold]);
   for (const [entryClass, companies] of SEND_ORDER) {
     if (companies === 'preferred' && (prefer === null || hold.has(prefer))) continue;
+    if (onlyWritten && !WRITTEN.includes(entryClass)) return;
     yield* sql<OutboxRow>(
       `SELECT * FROM entries_outbox ${COMPANY_RANGES[companies]} AND status = 'queued' AND ${OUTBOX_ORDER_SQL} = ?
          AND company_uid NOT IN (SELECT value FROM json_each(?))${stopped.sql}

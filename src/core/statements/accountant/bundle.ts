@@ -3,14 +3,16 @@ import { join } from 'node:path';
 import { attempt } from '#core/base/background';
 import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
-import { assertHasArrived } from '#core/sharing/arrival';
+import { assertHasArrived, hearColleagues } from '#core/sharing/arrival';
 import { entityMcIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
-import { freezeVatRun, listVatRuns } from '#core/vat/frozen-runs';
+import { freezeVatRun } from '#core/vat/frozen-runs';
 import { exportVatRun } from '#core/vat/frozen-runs/files';
 import { EU } from '#core/vat/law/countries';
 import { prepareVatRun } from '#core/vat/runs';
+import { keptAlike } from '#core/vat/runs/kept';
 import { errorText } from '#shared/errors';
+import { plural } from '#shared/text';
 import { text, texts } from '#shared/values';
 import { companyStatementRequest } from '../company-statement';
 import { exportToPath, type SavedDocument } from '../export';
@@ -41,6 +43,8 @@ interface BundleItem {
 
 export interface BundleFile extends BundleItem, Omit<SavedDocument, 'savedTo'> {
   path: string;
+  /** What whoever files from it should know. */
+  note?: string;
 }
 
 export interface SkippedItem extends BundleItem {
@@ -136,20 +140,19 @@ async function printDocument(planned: PlannedDocument, path: string): Promise<Bu
   return { kind, country, path: savedTo, ...seal };
 }
 
-/** A run that was frozen from the same inputs is used again. */
 async function vatRunOf(mcId: number, { from, to }: TaxPack, folder: string): Promise<BundleContents> {
   const item: BundleItem = { kind: 'vat_run', country: null };
   try {
     const prepared = await prepareVatRun(mcId, from, to);
-    const { inputsHash } = prepared.summary;
-    const frozen = listVatRuns(mcId).find((run) => run.from === from && run.to === to && run.inputsHash === inputsHash);
-    const { runId, signature, gaps } = frozen ?? (await freezeVatRun(mcId, prepared, 'accountant bundle'));
+    const run = keptAlike(prepared) ?? (await freezeVatRun(mcId, prepared, 'accountant bundle'));
+    const { runId, signature, gaps, inputsHash } = run;
     const paths = exportVatRun(runId, folder);
     const path = paths.find((each) => each.endsWith('.json')) ?? paths[0] ?? folder;
-    const reason = `${gaps.length} things were not ready and are listed in the run (${gaps[0]})`;
+    const open = plural(gaps.length, 'thing was', 'things were');
+    const note = gaps.length > 0 ? `${open} not ready, as listed in the run (${gaps[0]})` : undefined;
     return {
-      files: [{ ...item, path, ref: runId, hash: inputsHash, signed: signature !== null }],
-      skipped: gaps.length > 0 ? [{ ...item, reason }] : [],
+      files: [{ ...item, path, ref: runId, hash: inputsHash, signed: signature !== null, note }],
+      skipped: [],
     };
   } catch (error) {
     return { files: [], skipped: [{ ...item, reason: errorText(error) || 'the VAT run could not be prepared' }] };
@@ -161,6 +164,7 @@ export async function prepareBundle(mcId: number, args: BundleArguments): Promis
   if (!client) throw new Error('Unknown client');
   assertSeesTransactions(mcId);
   assertHasArrived(mcId);
+  await hearColleagues(mcId);
   // The pack refuses anything but two days, so they are safe in the folder's name.
   const pack = await buildTaxPack(mcId, args.from, args.to, text(args.rangeLabel));
   const label = safeLabel(pack.rangeLabel);

@@ -4,12 +4,12 @@ import { joinPresent } from '#shared/text';
 import type { BundleContents, BundleFile, SkippedItem } from './bundle';
 import type { Accountant } from './index';
 
-function fileLine({ kind, path, ref, signed }: BundleFile): string {
+function fileLine({ kind, path, ref, signed, note }: BundleFile): string {
   const line =
     kind === 'vat_run'
       ? `• The VAT run ${ref} (folder “VAT run”: returns, refund claims, EC sales list, every document and bank movement with the law each answer rests on)`
       : `• ${basename(path)} — ref ${ref}`;
-  return signed ? line : `${line} — not signed`;
+  return joinPresent([line, !signed && 'not signed', note], ' — ');
 }
 
 function sealSentence(files: readonly BundleFile[]): string {

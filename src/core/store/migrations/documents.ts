@@ -222,6 +222,12 @@ const VAT_TABLES = `
     DELETE FROM vat_determinations WHERE invoice_id = OLD.id;
   END;
 
+  -- All that an answer was made from, as one hash. While it stays the same, the document is not judged again.
+  CREATE TABLE IF NOT EXISTS vat_judged_from (
+    invoice_id INTEGER PRIMARY KEY REFERENCES vat_determinations ON DELETE CASCADE,
+    hash TEXT NOT NULL
+  );
+
   CREATE TABLE IF NOT EXISTS vat_determination_history (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     invoice_id INTEGER NOT NULL,

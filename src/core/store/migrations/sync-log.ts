@@ -1,7 +1,8 @@
 import type { Connection } from '../db';
 
 /** The class in which a queued entry is sent. A query uses the indexes on it only when it has this very text. */
-export const OUTBOX_ORDER_SQL = `(CASE WHEN type = 'pay' THEN 'payment' WHEN substr(type, 1, 4) = 'rec.' THEN 'record'
+export const OUTBOX_ORDER_SQL = `(CASE WHEN type = 'pay' THEN 'payment'
+  WHEN substr(type, 1, instr(type, '.')) IN ('rec.', 'prov.', 'apa.', 'cash.') THEN 'record'
   WHEN type = 'doc' THEN 'document' ELSE 'other' END)`;
 
 /** The outbox and the sync log engine's bookkeeping. */
@@ -34,8 +35,10 @@ export function migrateSyncLog(connection: Connection): void {
     );
     CREATE INDEX IF NOT EXISTS idx_entries_outbox_status ON entries_outbox (status, company_uid, id);
     CREATE INDEX IF NOT EXISTS idx_entries_outbox_object ON entries_outbox (company_uid, object, status);
-    CREATE INDEX IF NOT EXISTS idx_entries_outbox_order ON entries_outbox (${OUTBOX_ORDER_SQL}) WHERE status = 'queued';
-    CREATE INDEX IF NOT EXISTS idx_entries_outbox_company_order
+    DROP INDEX IF EXISTS idx_entries_outbox_order;
+    DROP INDEX IF EXISTS idx_entries_outbox_company_order;
+    CREATE INDEX IF NOT EXISTS idx_entries_outbox_class ON entries_outbox (${OUTBOX_ORDER_SQL}) WHERE status = 'queued';
+    CREATE INDEX IF NOT EXISTS idx_entries_outbox_company_class
       ON entries_outbox (company_uid, ${OUTBOX_ORDER_SQL}) WHERE status = 'queued';
 
     -- How far this device has read and verified each company's log. The chain starts from 64 zeros.

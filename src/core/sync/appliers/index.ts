@@ -1,4 +1,5 @@
 /** Which applier writes each type of entry into this Mac's tables. */
+import { signals } from '#core/base/signals';
 import {
   applyAlloc,
   applyApa,
@@ -56,8 +57,15 @@ function appliers(): Record<string, Applier | null> {
     'cash.move': applyCashEntry,
     'cash.count': applyCashEntry,
     'vessel.position': applyPositions,
+    stmt: applySigned,
     entity: (...given) => KEPT + entityEntryArrived(...given),
   };
+}
+
+/** The log tells of a signed paper, such as a VAT run that was kept, and the vault brings it. */
+function applySigned({ primaryId }: Parameters<Applier>[0]): string {
+  if (primaryId !== null) signals().rowAwaited(primaryId);
+  return `${KEPT}the vault brings its row`;
 }
 
 /** The budget and provisioning write these types themselves. */

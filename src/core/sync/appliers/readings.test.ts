@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest';
+import { validate } from '#core/ai/reading/validate';
 import { TYPED_VERSION } from '#core/ai/reading/version';
 import { getResult } from '#core/ai/results';
+import { backgroundIdle } from '#core/base/background';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { readingColumns } from '#core/documents/ingest/write-reading';
 import { documentRow } from '#core/documents/rows';
 import { getCached, setCached } from '#core/ledger/categorize/merchants';
 import { upsertTransactions } from '#core/ledger/transactions';
@@ -72,4 +76,45 @@ test("a merchant's category reaches the payments of all the company's banks", as
   read({ task: 'cat.merchant', subject: 'merchant:PORT VAUBAN', out: 'Insurance' });
   await core.clock.advance(5000);
   expect(column('SELECT category FROM bank_transactions')).toEqual(['Insurance', 'Insurance']);
+});
+
+const KEPT = '0'.repeat(64);
+const INVOICE = { vendor: { name: 'Port Vauban' }, invoiceNumber: 'TWICE-1', total: 120, currency: 'EUR' };
+
+/** Two scans of one invoice, of which this device has folded the second into the first. */
+async function startFolded() {
+  const started = await startReadings();
+  const reading = readingColumns(validate(INVOICE), 'v9');
+  const [kept = 0, folded = 0] = [KEPT, SHA].map((content_sha256) =>
+    addDocument(started.mcId, { content_sha256, ...reading }),
+  );
+  mergeDocumentInto(kept, folded, 'the same invoice');
+  const readAs = (tv: string, gen: number, scan: string, fields = {}) =>
+    started.read({ task: 'read.doc', subject: `doc:${scan}`, tv, gen, out: { ...INVOICE, ...fields } });
+  return { ...started, kept, readAs };
+}
+
+const NUMBER = { scan: SHA, invoiceNumber: 'TWICE-2' };
+const DAY = { scan: KEPT, issueDate: '2026-04-13' };
+
+test.each([
+  ['the folded one first', [NUMBER, DAY], 'TWICE-2'],
+  ['the folded one last', [DAY, NUMBER], 'TWICE-2'],
+  ['one taken back', [NUMBER, DAY, { scan: SHA }], 'TWICE-1'],
+])('corrections of two scans that are folded here hold for the invoice: %s', async (_case, typed, number) => {
+  const { kept, readAs } = await startFolded();
+  for (const [index, { scan, ...fields }] of typed.entries()) readAs(TYPED_VERSION, index + 2, scan, fields);
+  await backgroundIdle();
+  expect(documentRow(kept)).toMatchObject({ invoice_number: number, issue_date: DAY.issueDate, total: 120 });
+});
+
+test('a scan that a colleague takes out of an invoice after correcting that keeps figures of its own', async () => {
+  const { readAs, receive } = await startFolded();
+  for (const scan of [KEPT, SHA]) readAs(TYPED_VERSION, 2, scan, { invoiceNumber: 'TWICE-2' });
+  readAs('v9', 3, SHA);
+  receive('doc', `qz:doc:${SHA}`, { links: [], decisions: [{ transfer_id: null, decision: 'separate' }] });
+  await backgroundIdle();
+  expect(column('SELECT invoice_number FROM parsed_invoices ORDER BY id')).toEqual(['TWICE-2', 'TWICE-1']);
+  // Nothing further is told of it.
+  expect(getResult(COMPANY_UID, 'read.doc', `doc:${SHA}`)?.gen).toBe(3);
 });

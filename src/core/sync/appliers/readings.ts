@@ -8,6 +8,7 @@ import { attempt, background, backgroundAfter, defer } from '#core/base/backgrou
 import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
+import { scheduleConsolidate } from '#core/documents/consolidate';
 import { correctFolded, takeOutUnlike } from '#core/documents/consolidate/separate';
 import { joinFigures, passOnFigures, shownFigures } from '#core/documents/ingest/figures';
 import { keepPayeeAccount, readingColumns, writeReading } from '#core/documents/ingest/write-reading';
@@ -18,7 +19,6 @@ import { takeSharedMerchant } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
 import { deviceId } from '#core/network/installation';
 import type { CompanyContext } from '#core/sharing/context';
-import { differences } from '#core/sharing/join';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { scopeIds } from '#core/store/companies';
 import { localTransfer } from '#core/store/companies/connections';
@@ -97,25 +97,23 @@ function isTypedHere({ ctx: { companyUid }, subject, gen }: Reading): boolean {
 }
 
 /** A colleague has made `typed` of the figures `seen` on a paper that is folded here. */
-export function joinFolded(keeperId: number, sha: string, seen: JsonRecord, typed: JsonRecord): void {
+export function joinFolded(keeper: DocumentRow, sha: string, seen: JsonRecord, typed: JsonRecord): void {
   defer('[sync] figures of a folded paper', () => {
-    if (!joinFigures(keeperId, sha, seen, typed)) takeOutUnlike(keeperId, sha);
+    if (!joinFigures(keeper.id, sha, seen, typed)) takeOutUnlike(keeper.id, sha);
   });
+  judgeSoon(keeper.managed_client_id);
 }
 
-/** The two files may have been read differently, but what a person has typed is the invoice’s. */
-function keeperOfTyped(reading: Reading, parsed: ParsedDocument): DocumentRow[] {
+/** What a colleague has typed of a folded paper is the invoice’s, whose own file may have been read or typed otherwise. */
+function joinTyped(reading: Reading, parsed: ParsedDocument): void {
   const { ctx, subject, version } = reading;
   const sha = shaOfSubject(subject);
   const keeper = sha && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
-  if (!sha || !keeper) return [];
-  const isTyped = keeper.reader_version === TYPED_VERSION;
-  const isSame = differences(shownFigures(validate(readingOfRow(keeper))), shownFigures(parsed)).length === 0;
-  const before = isTyped && isSame ? null : correctFolded(keeper.id, sha, readingColumns(parsed, version));
-  if (isTyped && before && !isTypedHere(reading)) {
-    joinFolded(keeper.id, sha, shownFigures(validate(readingOfRow(before))), shownFigures(parsed));
+  if (!sha || !keeper) return;
+  const before = correctFolded(keeper.id, sha, readingColumns(parsed, version)) ?? keeper;
+  if (!isTypedHere(reading)) {
+    joinFolded(keeper, sha, shownFigures(validate(readingOfRow(before))), shownFigures(parsed));
   }
-  return isTyped ? [] : [keeper];
 }
 
 function named(subject: string, prefix: string): string {
@@ -135,8 +133,8 @@ function readAt(at: string): string {
 function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
-  const own = documentsOf(reading);
-  const documents = own.length > 0 ? own : keeperOfTyped(reading, parsed);
+  const documents = documentsOf(reading);
+  if (documents.length === 0) joinTyped(reading, parsed);
   for (const document of documents.filter((each) => !isWagesPaper(each))) {
     // Its figures may have been typed for a copy that was folded into it, of which this file's first reading knows nothing.
     if (reading.gen === 1 && reading.version !== TYPED_VERSION && document.reader_version === TYPED_VERSION) continue;
@@ -147,6 +145,7 @@ function writeDocumentReading(reading: Reading): void {
       defer('[sync] figures of folded papers', () => passOnFigures(document.id, shown));
     }
     judgeSoon(document.managed_client_id);
+    scheduleConsolidate(document.managed_client_id);
   }
 }
 
@@ -156,6 +155,7 @@ export function adoptEarlierReading(ctx: CompanyContext, sha: string, invoiceId:
   const out = stored?.state === 'ok' ? parseJson(stored.out) : null;
   if (!stored || !isRecord(out)) return;
   writeReading(invoiceId, validate(out), stored.version ?? TASK_VERSION['read.doc'], readAt(stored.at));
+  if (ctx.primaryId !== null) scheduleConsolidate(ctx.primaryId);
 }
 
 function writeDocumentCheck(reading: Reading): void {

@@ -61,7 +61,7 @@ export function typeAgain(ctx: CompanyContext, { object, evt, body }: LogEntry):
   if (!document) {
     const keeper = opened && keeperOf(ctx, sha);
     if (!keeper) return;
-    joinFolded(keeper.id, sha, opened, figures);
+    joinFolded(keeper, sha, opened, figures);
     noteSeen(ctx, mine, figures);
     return;
   }

@@ -121,6 +121,18 @@ export async function syncNow(mcId: number | null = null): Promise<void> {
   if (companiesWithQueued().length > 0) await push('after reading');
 }
 
+/** For a person who waits, as for a payment. What people wrote goes before a long history, which then goes on. */
+export async function syncWanted(mcId?: number): Promise<void> {
+  const engine = memory();
+  engine.peopleWaiting += 1;
+  try {
+    await syncNow(mcId);
+  } finally {
+    engine.peopleWaiting -= 1;
+    if (companiesWithQueued().length > 0) kick();
+  }
+}
+
 export function resumeAfterSignIn(): void {
   if (!memory().started || !syncLogEnabled()) return;
   memory().needsSignIn = false;

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
 import { saveRecord } from '#core/sharing/records/local';
+import { db } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { DAY_MS } from '#shared/days';
 import { insertRow } from '#testing/fixtures/store';
 import { startWithWise } from '#testing/fixtures/wise';
 import { startSignedIn } from '#testing/sign-in';
-import { AURELIA, queueLayout } from '#testing/sync-log';
+import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
 import { decideTruth, decideVerdict, type TruthFacts } from './truth';
 
 const localIso = (day: number, hour: number, minute = 0) => new Date(2026, 5, day, hour, minute).toISOString();
@@ -104,6 +105,16 @@ test('a Mac that has only read the log is in step with its team, until the log i
   expect((await bridge.syncOverview()).accounts[0]?.network.lastOkAt).not.toBeNull();
   sandbox.network.syncLog.denied.add(AURELIA);
   expect(await teamCurrent()).toBe(false);
+});
+
+test('a Mac whose disk is full is not in step with its team, since it can’t keep what colleagues change', async () => {
+  const { bridge, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+  await bridge.syncLogNow(null);
+  writeVessels(sandbox, AURELIA, 500);
+  db().pragma(`max_page_count = ${db().pragma('page_count', { simple: true })}`);
+  await bridge.syncLogNow(null);
+  const { accounts } = await bridge.syncOverview();
+  expect(accounts[0]).toMatchObject({ teamCurrent: false, reason: expect.stringMatching(/^The disk is full/) });
 });
 
 test('a bank that has not answered is not called fresh after days without a connection', async () => {

@@ -3,14 +3,18 @@
 import { syncLogEnabled } from '#core/network/registry';
 import { vaultStatus } from '#core/network/vault/state';
 import { cursorOf, isSound } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
 import { orElse } from '#core/store/guarded';
+import { isOfDisk } from '#shared/errors';
 import { plainReason } from '../pass/outcome';
 import type { PushStatus } from '../pass/status';
 import type { VaultLine } from './record';
 
-/** Why the company's changes are not reaching its team, or null. */
+/** Why the company's changes are not reaching its team, or the team's this Mac; or null. */
 export function shareWords({ needsUpdate, problem, lastError }: PushStatus): string | null {
   if (needsUpdate) return 'Update required — sync waits for the update';
+  const ofLog = memory().lastError;
+  if (isOfDisk(ofLog)) return ofLog;
   return problem?.words || (lastError ? `Sync problem — ${plainReason(lastError)}` : null);
 }
 

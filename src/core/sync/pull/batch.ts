@@ -61,7 +61,7 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
   if (types.has('txn') || types.has('pay')) {
     background('[payments] settling from the ledger', () => settleFromLedger(primaryId));
   }
-  if (types.has('doc')) {
+  if (types.has('doc') || types.has('ai.read')) {
     emit('docChecked', primaryId);
     emit('reconcileChanged', primaryId);
   }

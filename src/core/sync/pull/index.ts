@@ -47,10 +47,17 @@ function noteRefusal({ status, code, companies }: ChangesReply, reason: string):
   return isPause;
 }
 
+interface PagesRead {
+  tallies: Tallies;
+  /** The companies that have more to read. */
+  unfinished: string[];
+}
+
 /** Null when the service refused. */
-async function readPages(companies: readonly string[], reason: string): Promise<Tallies | null> {
+async function readPages(companies: readonly string[], reason: string): Promise<PagesRead | null> {
   const engine = memory();
   const tallies: Tallies = new Map();
+  let unfinished: string[] = [];
   for (let page = 0; page < MAX_PAGES; page++) {
     const request = pageRequest(companies);
     const { cursor, snapshot } = request;
@@ -63,11 +70,11 @@ async function readPages(companies: readonly string[], reason: string): Promise<
       Object.values(reply.companies).flatMap(({ entries }) => entries),
       applyHooks(),
     );
-    const wantsMore = await inTurns(takePage(request, reply, tallies), () => engine.readersWaiting > 0);
+    unfinished = await inTurns(takePage(request, reply, tallies), () => engine.peopleWaiting > 0);
     broadcastSyncLog();
-    if (!wantsMore) break;
+    if (unfinished.length === 0) break;
   }
-  return tallies;
+  return { tallies, unfinished };
 }
 
 function tallyText([uid, { from, to, applied, skipped, failed, notes }]: [string, Tally]): string {
@@ -78,11 +85,11 @@ function tallyText([uid, { from, to, applied, skipped, failed, notes }]: [string
   return words.join(' ');
 }
 
-function finishRead(companies: readonly string[], tallies: Tallies, reason: string): void {
+function finishRead(companies: readonly string[], { tallies, unfinished }: PagesRead, reason: string): void {
   const { historyWaiting, pulledAt } = memory();
   ranThrough();
   for (const uid of companies) {
-    if (!isSound(cursorOf(uid))) continue;
+    if (unfinished.includes(uid) || !isSound(cursorOf(uid))) continue;
     const isFirst = !pulledAt.has(uid);
     pulledAt.set(uid, steadyNow());
     if (isFirst) background('[vault] what waited for the log', () => placeWhatWaitsFor(uid));
@@ -106,9 +113,9 @@ async function pullInner(reason: string): Promise<void> {
       reason,
     );
     const ready = here.filter((uid) => !memory().historyWaiting.has(uid));
-    const tallies = await readPages(ready, reason);
-    if (!tallies) return;
-    finishRead(ready, tallies, reason);
+    const pages = await readPages(ready, reason);
+    if (!pages) return;
+    finishRead(ready, pages, reason);
   } catch (error) {
     fail(error);
   } finally {

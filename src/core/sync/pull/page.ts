@@ -145,10 +145,10 @@ function* takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, 
   return wantsMore;
 }
 
-/** Answers whether some company wants another page. */
-export function* takePage({ asked }: PageRequest, reply: ChangesReply, tallies: Tallies): Steps<boolean> {
+/** Answers the companies that have more to read. */
+export function* takePage({ asked }: PageRequest, reply: ChangesReply, tallies: Tallies): Steps<string[]> {
   const positions = decodeCursor(reply.cursor);
-  let wantsMore = false;
+  const unfinished: string[] = [];
   for (const [uid, changes] of Object.entries(reply.companies)) {
     const reached = positions[uid] ?? 0;
     // One may have been removed during a pause.
@@ -159,7 +159,7 @@ export function* takePage({ asked }: PageRequest, reply: ChangesReply, tallies: 
     }
     // A company added or reset while the call was under way was answered from another position than its own.
     const cursor = cursorOf(uid);
-    if (asked[uid] === cursor.seq && (yield* takeChanges(cursor, changes, reached, tallies))) wantsMore = true;
+    if (asked[uid] === cursor.seq && (yield* takeChanges(cursor, changes, reached, tallies))) unfinished.push(uid);
   }
-  return wantsMore;
+  return unfinished;
 }

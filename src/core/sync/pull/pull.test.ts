@@ -1,9 +1,10 @@
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { serverDevice } from '#core/network/registry';
-import { cursorOf } from '#core/sharing/cursors';
+import { cursorOf, pulledSince } from '#core/sharing/cursors';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
+import { steadyNow } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
@@ -73,14 +74,18 @@ test('an answer that comes again is no break in the log, and the next pull goes 
 });
 
 test('a backlog longer than one pull is read to its head although the heads no longer change', async () => {
-  const { bridge, sandbox } = await start();
+  const { bridge, clock, sandbox } = await start();
   await bridge.syncLogNow(null);
   writeVessels(sandbox, AURELIA, 20_100);
+  await clock.advance(1);
+  const since = steadyNow();
   for (const seq of [20_000, 20_100]) {
+    expect(pulledSince(AURELIA, since)).toBe(false);
     expect(await checkHeads('tick')).toBe(true);
     await backgroundIdle();
     expect(cursorOf(AURELIA).seq).toBe(seq);
   }
+  expect(pulledSince(AURELIA, since)).toBe(true);
 }, 120_000);
 
 test('a company read in several pages counts as brought', async () => {

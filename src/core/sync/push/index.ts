@@ -117,12 +117,17 @@ async function pushInner(reason: string): Promise<void> {
   const run: PushRun = { reason, hold: new Set([...pausedCompanies(), ...refusedCompanies()]), headAhead: false };
   try {
     for (let sent = 0; sent < MAX_PUSH_BATCHES; sent++) {
-      const { prefer, readersWaiting } = memory();
-      const isUrgent = readersWaiting > 0;
-      // A long history is sent faster than it is read back, and the log would have no end. Payments go in the first batch.
-      if (sent > 0 && isUrgent) break;
-      const mostBytes = isUrgent ? SMALL_CALL_BYTES : state().callBytes;
-      const batch = firstCompany(takeBatch({ prefer, mostBytes, hold: run.hold, lanes: stoppedBankLanes() }));
+      const { prefer, peopleWaiting } = memory();
+      const isUrgent = peopleWaiting > 0;
+      const rows = takeBatch({
+        prefer,
+        hold: run.hold,
+        lanes: stoppedBankLanes(),
+        mostBytes: isUrgent ? SMALL_CALL_BYTES : state().callBytes,
+        // What nobody waits for only fills up the first call. A long history would keep the log from being read to its end.
+        onlyWritten: isUrgent && sent > 0,
+      });
+      const batch = firstCompany(rows);
       if (!batch) break;
       if (!(await sendBatch(batch.uid, batch.rows, run))) return;
       state().callBytes = Math.min(2 * state().callBytes, SYNC_LIMITS.bytesPerCall);

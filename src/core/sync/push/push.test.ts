@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { signals } from '#core/base/signals';
 import { cursorOf } from '#core/sharing/cursors';
 import { loggedObject } from '#core/sharing/objects';
 import { queueEntry } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { now } from '#shared/clock';
 import { range } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, queueHistory, queueLayout, sendSlowly } from '#testing/sync-log';
@@ -48,6 +50,25 @@ test('a line on which a full call does not arrive in time gets smaller ones', as
   }
   expect(statuses()).not.toContain('queued');
 });
+
+test.each(['rec.budget_line', 'prov.order'])(
+  '%s: whoever waits for it does not wait for a long history',
+  async (type) => {
+    const { clock, mcId, sandbox } = await start();
+    queueHistory(mcId, 1000, 1500);
+    sendSlowly(sandbox, 100);
+    void push('a change');
+    await clock.advance(3 * SECOND_MS);
+    queueEntry({ mcId, type, object: 'qz:rec:typed', state: { label: 'Fuel' } });
+    const since = now();
+    await clock.run(signals().syncWanted(mcId));
+    expect(now() - since).toBeLessThan(10 * SECOND_MS);
+    expect(column("SELECT status FROM entries_outbox WHERE object = 'qz:rec:typed'")).toEqual(['sent']);
+    expect(statuses()).toContain('queued');
+    await clock.advance(MINUTE_MS);
+    expect(statuses()).not.toContain('queued');
+  },
+);
 
 test('a refused company is held for five minutes while the others go on', async () => {
   const { sandbox, clock, mcId, mcIdOf } = await start();

@@ -1,6 +1,5 @@
 /** What a company refresh and "sync all" both do for a managed client. */
 
-import { bankLeaseState } from '#core/bank/lease/state';
 import { getStaleness } from '#core/bank/read-cache';
 import * as router from '#core/bank/router';
 import { attempt } from '#core/base/background';
@@ -21,10 +20,6 @@ export interface RefreshSteps {
   refreshBank(mcId: number): Promise<void>;
   /** Answers why the sync did not go through, or null. */
   syncNetwork(mcId: number): Promise<string | null>;
-}
-
-async function bankReady(mcId: number): Promise<boolean> {
-  return (await router.isLoggedIn(mcId)) && bankLeaseState(mcId).status !== 'held-elsewhere';
 }
 
 /** A bank that does not answer gives its last copy, which is no refresh. */
@@ -63,7 +58,7 @@ async function syncNetwork(mcId: number): Promise<string | null> {
 }
 
 export function refreshSteps(): RefreshSteps {
-  return { bankReady, refreshBank, syncNetwork };
+  return { bankReady: router.canBeAsked, refreshBank, syncNetwork };
 }
 
 /** A bank that cannot say is passed over like one that is not signed in. */

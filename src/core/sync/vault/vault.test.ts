@@ -6,6 +6,7 @@ import { recordExport } from '#core/archive/statements';
 import { backgroundIdle } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
+import { verifyHostedDocuments } from '#core/documents/hosted-check';
 import { linkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { allocationOf } from '#core/ledger/allocations';
@@ -29,6 +30,7 @@ import { range } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { logOf } from '#testing/fixtures/log';
 import { column, insertRow } from '#testing/fixtures/store';
 import { bankTransaction, walletAccount } from '#testing/ledger';
 import { outboxRows } from '#testing/outbox';
@@ -132,6 +134,7 @@ describe('an empty device', () => {
     expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'done', transactions: 2, banks: 2 });
     expect(core.events('restoreProgress').at(-1)?.[1]).toMatchObject({ documents: 2, links: 1 });
     expect(core.events('recordsChanged')).toContainEqual([mcId, '*']);
+    expect(await core.clock.run(verifyHostedDocuments({ force: true }))).toMatchObject({ ok: 2 });
     expect(await push()).toMatchObject({ unchanged: true });
     expect(await pull()).toMatchObject({ applied: 0 });
   });
@@ -348,6 +351,53 @@ describe('two devices', () => {
     await pull();
     expect(stored()).toEqual(readings);
   });
+
+  test('bring documents that were imported without a file, and their payments: the log names documents by their files', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    addPayment(mcId, 't1');
+    await push();
+    on('B');
+    await pull();
+    on('A');
+    const imported = { source: 'xero_csv', file_hash: 'xero:1', file_path: '', download_status: null } as const;
+    linkDocument(addDocument(mcId, { ...imported, invoice_number: 'KM-1' }), 't1');
+    await push({ vaultAreasOnly: true });
+    on('B');
+    await pull();
+    await pull();
+    const stored = () =>
+      column('SELECT invoice_number FROM parsed_invoices UNION ALL SELECT transfer_id FROM document_links');
+    expect(stored()).toEqual(['KM-1', 't1']);
+    expect(await push({ vaultAreasOnly: true })).toMatchObject({ unchanged: true });
+    on('A');
+    await pull();
+    expect(stored()).toEqual(['KM-1', 't1']);
+    // A document is deleted on one computer only, and others keep it without its payment.
+    for (const table of ['document_links', 'parsed_invoices']) sql(`DELETE FROM ${table}`).run();
+    await push();
+    on('B');
+    await pull();
+    expect(stored()).toEqual(['KM-1']);
+  });
+
+  test.each(['a new device', 'a device'])(
+    '%s keeps the file of an imported document that the log brought first',
+    async (which) => {
+      const { mcId, on, push, pull } = await startVaultDevices();
+      await push();
+      on('B');
+      if (which === 'a device') await pull();
+      on('A');
+      const imported = { source: 'xero_csv', file_hash: 'xero:1', file_path: '', download_status: null } as const;
+      addDocument(mcId, { ...imported, vault_uid: 'u-1' });
+      await push({ vaultAreasOnly: true });
+      on('B');
+      const sha256 = 'a'.repeat(64);
+      logOf(requireCtx(mcId).uid).receive('doc', `qz:doc:${sha256}`, { sha256, vault_uid: 'u-1', links: [] });
+      await pull();
+      expect(column('SELECT content_sha256 FROM parsed_invoices')).toEqual([sha256]);
+    },
+  );
 
   test('leave what people type of a document to the log, whatever a colleague’s clock says', async () => {
     const { mcId, on, push, pull } = await startVaultDevices();

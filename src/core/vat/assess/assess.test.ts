@@ -29,7 +29,7 @@ test('an answer is rewritten only when its inputs change, and goes with its docu
   const { bridge, mcId } = await startCharterCompany();
   const id = addReadInvoice(mcId);
   await runVatPass(mcId);
-  expect(await assessCompany(mcId)).toEqual({ documents: 1, changed: 0, byStatus: { refund: 1 } });
+  expect(await assessCompany(mcId)).toBe(0);
   expect(column('SELECT vat_claim_flags FROM parsed_invoices')).toEqual(['["vat:refund","route:refund-8th:HR"]']);
 
   await bridge.vatDocOverrideSet(id, { deductiblePct: 50 });
@@ -44,6 +44,46 @@ test('an answer is rewritten only when its inputs change, and goes with its docu
   sql('DELETE FROM parsed_invoices').run();
   expect(await bridge.vatDetermination(id)).toBeNull();
   expect(await bridge.vatDocOverrideSet(id, {})).toEqual({ ok: false, error: 'No such document' });
+});
+
+test('a document is judged again when anything has changed that its answer is made from, and only then', async () => {
+  const { mcId } = await startCharterCompany();
+  const other = addBank('Another company');
+  const id = addReadInvoice(mcId);
+  const transferId = addPayment(mcId, 'p1', 1250);
+  const change = (text: string) => () => void sql(text).run();
+  const changes = [
+    () =>
+      insertRow('document_links', {
+        managed_client_id: mcId,
+        transfer_id: transferId,
+        invoice_id: id,
+        role: 'invoice',
+      }),
+    change("UPDATE bank_transactions SET category = 'Fuel & bunkering'"),
+    change("UPDATE bank_transactions SET direction = 'in'"),
+    change("UPDATE parsed_invoices SET parsed_json = json_set(parsed_json, '$.total', 1)"),
+    change("UPDATE parsed_invoices SET fiscal_verdict = 'invalid'"),
+    change("UPDATE parsed_invoices SET vat_claim_reason = 'A colleague’s'"),
+    change("INSERT INTO vies_checks (vat_id, valid, checked_at) VALUES ('HR69435151530', 0, '2026-06-01')"),
+    change("UPDATE company_profile SET legal_name = 'Another name'"),
+    change(`INSERT INTO company_profile (managed_client_id, legal_name) VALUES (${other}, 'Its sister')`),
+    change(
+      `INSERT INTO bank_wallets (managed_client_id, accounts) VALUES (${mcId}, '[{"iban":"MT84MALT011000012345MTLCAST001S"}]')`,
+    ),
+    change("UPDATE vat_profiles SET body = json_set(body, '$.deduction', 'none')"),
+    change(`INSERT INTO vat_doc_overrides (invoice_id, managed_client_id, deductible_pct) VALUES (${id}, ${mcId}, 0)`),
+    change("UPDATE vat_judged_from SET hash = 'of an earlier release'"),
+    change('DELETE FROM vat_determinations'),
+  ];
+  await runVatPass(mcId);
+  for (const [index, make] of changes.entries()) {
+    // Of other inputs, which only a new look can tell.
+    sql("UPDATE vat_determinations SET inputs_hash = 'others'").run();
+    expect(await assessCompany(mcId), `before change ${index}`).toBe(0);
+    make();
+    expect(await assessCompany(mcId), `after change ${index}`).toBe(1);
+  }
 });
 
 test('a claim that a colleague’s older copy has replaced is put right', async () => {

@@ -3,20 +3,14 @@ import { inTurns, promptly, type Steps } from '#core/base/steps';
 import { paperToCompare } from '#core/documents/repeats';
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
-import { sql, writeInSteps } from '#core/store/db';
-import { chunk, indexBy, unique } from '#shared/collections';
+import { sql, uncounted, writeInSteps } from '#core/store/db';
+import { chunk, unique } from '#shared/collections';
 import { text } from '#shared/values';
 import { rounderFor } from '../amounts';
 import { inputsHash, parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
 import { determineVat } from '../determine';
 import { VAT_KB_VERSION } from '../law/countries';
-import { assessedRows, assessmentContext, inputFor } from './input';
-
-export interface Assessment {
-  documents: number;
-  changed: number;
-  byStatus: Partial<Record<VatStatus, number>>;
-}
+import { assessedRows, assessmentContext, inputFor, sourceHashes } from './input';
 
 export interface DeterminationWithHistory extends VatDetermination {
   /** Another paper that may be of the same purchase, for a person to compare. */
@@ -43,7 +37,8 @@ const CLAIM_STATUS: Partial<Record<VatStatus, LegacyClaim['status']>> = {
 };
 
 const HISTORY_SHOWN = 20;
-const DOCUMENTS_PER_STEP = 10;
+const LOOKED_AT_PER_STEP = 200;
+const JUDGED_PER_STEP = 10;
 
 export function legacyOf({ status, totals, direction, lines, summary, currency }: VatDetermination): LegacyClaim {
   const flags = [`vat:${status}`];
@@ -62,7 +57,7 @@ export function legacyOf({ status, totals, direction, lines, summary, currency }
   };
 }
 
-function keep(answer: VatDetermination): VatStatus {
+function keep(answer: VatDetermination): void {
   const { invoiceId, mcId, status, engineVersion, lawVersion } = answer;
   sql(`
     INSERT INTO vat_determination_history (invoice_id, managed_client_id, status, inputs_hash, body, computed_at, superseded_at)
@@ -87,7 +82,6 @@ function keep(answer: VatDetermination): VatStatus {
     versions: `${engineVersion}|${lawVersion}`,
     invoiceId,
   });
-  return status;
 }
 
 /** The document was read again, and says the same. Otherwise it would be looked at for every run. */
@@ -101,29 +95,42 @@ function noteLooked(invoiceId: number): void {
  */
 function standingAnswers(mcId: number, invoiceIds: number[]) {
   const scope = scopeSql(mcId);
-  const rows = sql<{ invoice_id: number; status: VatStatus; inputs_hash: string }>(`
-    SELECT invoice_id, status, inputs_hash FROM vat_determinations
+  const rows = sql<{ invoice_id: number; inputs_hash: string }>(`
+    SELECT invoice_id, inputs_hash FROM vat_determinations
     WHERE invoice_id IN (SELECT value FROM json_each(?)) AND +${scope.sql} AND instr(body, ?)
       AND json_extract(body, '$.summary') IS (SELECT vat_claim_reason FROM parsed_invoices WHERE id = invoice_id)
   `).all(JSON.stringify(invoiceIds), ...scope.args, `"kbVersion":"${VAT_KB_VERSION}"`);
-  return indexBy(rows, (row) => row.invoice_id);
+  return new Map(rows.map((row) => [row.invoice_id, row.inputs_hash]));
 }
 
-/** The engine is pure, so only a document whose inputs have changed is determined again. */
-function assessDocuments(mcId: number, invoiceIds: number[], result: Assessment): void {
+/** The engine is pure, so only a document whose inputs have changed is determined again. Answers how many were. */
+function assessDocuments(mcId: number, invoiceIds: number[]): number {
   const context = assessmentContext(mcId);
   const standing = standingAnswers(mcId, invoiceIds);
+  let changed = 0;
   for (const row of assessedRows(invoiceIds)) {
     const input = inputFor(row, context);
     const hash = inputsHash(input);
-    const stored = standing.get(row.id);
-    const stands = stored?.inputs_hash === hash;
-    const status = stands ? stored.status : keep(determineVat(input, hash));
-    if (stands && text(row.vat_claim_computed_at) <= text(row.vision_parsed_at)) noteLooked(row.id);
-    result.documents++;
-    if (!stands) result.changed++;
-    result.byStatus[status] = (result.byStatus[status] ?? 0) + 1;
+    if (standing.get(row.id) !== hash) {
+      keep(determineVat(input, hash));
+      changed++;
+    } else if (text(row.vat_claim_computed_at) <= text(row.vision_parsed_at)) noteLooked(row.id);
   }
+  uncounted(() => {
+    const note = sql('INSERT OR REPLACE INTO vat_judged_from (invoice_id, hash) VALUES (?, ?)');
+    for (const source of sourceHashes(context, invoiceIds)) note.run(...source);
+  });
+  return changed;
+}
+
+/** Those for which anything has changed that their answers were made from, or that have none. */
+function toJudge(mcId: number, invoiceIds: number[]): number[] {
+  const judged = sql<{ id: number; hash: string }>(`
+    SELECT invoice_id AS id, hash FROM vat_judged_from WHERE invoice_id IN (SELECT value FROM json_each(?))
+  `).all(JSON.stringify(invoiceIds));
+  const hashes = sourceHashes(assessmentContext(mcId), invoiceIds);
+  for (const { id, hash } of judged) if (hashes.get(id) === hash) hashes.delete(id);
+  return [...hashes.keys()];
 }
 
 function allDocuments(mcId: number): number[] {
@@ -133,15 +140,23 @@ function allDocuments(mcId: number): number[] {
     .all(...scope.args);
 }
 
-/** Each step reads its inputs afresh, so none writes an answer that was overtaken during a pause. */
-function* assessInSteps(mcId: number, invoiceIds: number[]): Steps<Assessment> {
-  const result: Assessment = { documents: 0, changed: 0, byStatus: {} };
-  yield* writeInSteps(chunk(invoiceIds, DOCUMENTS_PER_STEP), 1, (ids) => assessDocuments(mcId, ids, result));
-  return result;
+/**
+ * Brings the answers up to date, and answers how many have changed. Each step reads its inputs afresh, so none writes an answer
+ * that was overtaken during a pause.
+ */
+function* assessInSteps(mcId: number, invoiceIds: number[]): Steps<number> {
+  let changed = 0;
+  for (const [index, looked] of chunk(invoiceIds, LOOKED_AT_PER_STEP).entries()) {
+    if (index > 0) yield;
+    yield* writeInSteps(chunk(toJudge(mcId, looked), JUDGED_PER_STEP), 1, (ids) => {
+      changed += assessDocuments(mcId, ids);
+    });
+  }
+  return changed;
 }
 
 /** For a person who waits for the answers: of all the company's documents, or of these. */
-export function assessCompany(mcId: number, invoiceIds = allDocuments(mcId)): Promise<Assessment> {
+export function assessCompany(mcId: number, invoiceIds = allDocuments(mcId)): Promise<number> {
   return promptly(assessInSteps(mcId, invoiceIds));
 }
 
@@ -166,5 +181,5 @@ export function determinationOf(invoiceId: number): DeterminationWithHistory | n
 }
 
 export async function recomputeClaimable(managedClientId: number): Promise<{ updated: number }> {
-  return { updated: (await inTurns(assessInSteps(managedClientId, allDocuments(managedClientId)))).changed };
+  return { updated: await inTurns(assessInSteps(managedClientId, allDocuments(managedClientId))) };
 }

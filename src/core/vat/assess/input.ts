@@ -1,17 +1,21 @@
 /** Gathers from the store all that the engine needs to know of a document. */
+import { sha256Hex } from '#core/base/hash';
 import { type DocumentRow, FIGURE_COLUMNS, readingOfRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
+import { appVersion } from '#shared/edition';
 import { type JsonRecord, oneOf, parseJson, records, text } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, type KnownParties, knownParties } from '../company-identity';
 import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
 import type { FiscalDocument, VatParty } from '../document';
 import { NOT_VAT_SOURCES } from '../fiscal-rules';
 import { addressedOf } from '../fiscal-validity/record';
+import { VAT_KB_VERSION } from '../law/countries';
 import { canonicalNumberOf } from '../parties';
 import { getVatProfile } from '../profile';
 import type { VatProfile } from '../profile/record';
 import { supplierRuleFor } from '../profile/supplier-rules';
 import { vatFactsOf } from '../stored-reading';
+import { VAT_ENGINE_VERSION, VAT_LAW_VERSION } from '../versions';
 import { viesProofs } from '../vies/answers';
 import { naturesNow } from './said-lines';
 
@@ -26,6 +30,7 @@ export interface AssessedRow
     | 'fiscal_checks'
     | 'vision_parsed_at'
     | 'vat_claim_computed_at'
+    | 'vat_claim_reason'
     | 'source'
   > {
   bank_direction: string | null;
@@ -44,8 +49,8 @@ export interface AssessmentContext extends KnownParties {
 /** The payment is the one in the document's own link columns, or else that of its first active link. */
 const ASSESSED_ROWS = `
   SELECT d.id, d.managed_client_id, ${FIGURE_COLUMNS.map((column) => `d.${column}`).join(', ')},
-    d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at, d.vat_claim_computed_at, d.source,
-    t.direction AS bank_direction, t.category AS payment_category, o.invoice_id IS NOT NULL AS overridden,
+    d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at, d.vat_claim_computed_at, d.vat_claim_reason,
+    d.source, t.direction AS bank_direction, t.category AS payment_category, o.invoice_id IS NOT NULL AS overridden,
     o.line_natures, o.deductible_pct, o.reason AS override_reason
   FROM parsed_invoices d
   LEFT JOIN document_links l ON coalesce(d.linked_transfer_id, '') = ''
@@ -65,6 +70,17 @@ export function assessedRows(invoiceIds: readonly number[]): AssessedRow[] {
 
 export function assessmentContext(mcId: number): AssessmentContext {
   return { ...knownParties(mcId), profile: getVatProfile(mcId), vies: viesProofs() };
+}
+
+/**
+ * A hash for each document of everything that its answer is made from: its row, what is known of the company, and the release
+ * that reads them. Whatever `inputFor` comes to need is in it, for it is given nothing else.
+ */
+export function sourceHashes(context: AssessmentContext, invoiceIds: readonly number[]): Map<number, string> {
+  const listed = (_key: string, value: unknown) => (value instanceof Map || value instanceof Set ? [...value] : value);
+  const release = [appVersion(), VAT_ENGINE_VERSION, VAT_LAW_VERSION, VAT_KB_VERSION];
+  const shared = sha256Hex(JSON.stringify([release, { ...context, matched: null }], listed));
+  return new Map(assessedRows(invoiceIds).map((row) => [row.id, sha256Hex(shared + JSON.stringify(row))]));
 }
 
 function fiscalOf(row: AssessedRow, checks: readonly JsonRecord[]): DeterminationInput['fiscal'] {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { memory } from '#core/sharing/memory';
 import { sql } from '#core/store/db';
 import { resetCompanyLog } from '#core/sync/launch/absent';
+import { succeeded } from '#testing/fixtures/provisioning';
 import { addReadInvoice, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startVaultDevices } from '#testing/vault';
 import { saveVatProfile } from '../profile';
@@ -56,4 +57,23 @@ test('a new device takes a run only as it was when it was kept, whoever has sign
   on('B');
   await pull();
   expect(listVatRuns(mcId)).toEqual([run]);
+});
+
+test('a run that a colleague has kept is not kept once more, until it would say something else', async () => {
+  const { core, mcId, run, readLog, onNew, pull } = await startWithRun();
+  onNew('B');
+  // Its documents have other ids than on the device that kept the run.
+  sql('DELETE FROM parsed_invoices WHERE id = ?').run(addReadInvoice(mcId));
+  await pull();
+  await readLog();
+
+  const prepare = async () => succeeded(await core.clock.run(core.bridge.vatRunPrepare(mcId, run.from, run.to)));
+  const { preview, kept } = await prepare();
+  expect(kept).toEqual(run);
+  expect(preview.summary.inputsHash).not.toBe(run.inputsHash);
+  const keep = () => core.clock.run(core.bridge.vatRunFreeze(mcId, preview.summary.inputsHash));
+  expect(await keep()).toEqual({ ok: true, run });
+
+  addReadInvoice(mcId, { invoiceNumber: 'F-2' });
+  expect(await prepare()).toMatchObject({ kept: null });
 });

@@ -1,7 +1,9 @@
 /** A frozen run is kept exactly as the person saw it, with its figures signed. Nothing changes or removes it. */
 
 import { randomUUID } from 'node:crypto';
+import { defer } from '#core/base/background';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { ensureVaultUid } from '#core/documents/rows';
 import { getStatementPublicKey, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { uidOf } from '#core/network/company-calls';
@@ -98,6 +100,8 @@ export async function freezeVatRun(mcId: number, preview: VatRunPreview, by: str
     tellOfRun(runId);
   });
   markDirtyLazy(primary, 'vat-run');
+  // A colleague may be about to keep the same.
+  defer('[vat] sharing the run', () => signals().rowsWanted(primary));
   await bringToDisk();
   const documentIds = preview.items.documents.map(({ invoiceId }) => invoiceId);
   handOffFrozenRun(primary, documentIds, runId, run.from, run.to);

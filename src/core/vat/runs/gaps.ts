@@ -39,6 +39,11 @@ const LATE_GAPS: Partial<Record<NonNullable<RunDocument['late']>, [one: string, 
     'documents with VAT to pay',
     `came after the run of an earlier period was kept — ${PREPARE_AGAIN}`,
   ],
+  'to-decide': [
+    'document of an earlier period is',
+    'documents of an earlier period are',
+    'to be decided before its VAT to pay is known — open that period, decide it there, keep the run and correct its return.',
+  ],
   corrected: [
     'document has',
     'documents have',

@@ -8,9 +8,9 @@ import { getOrCreate, minBy, sumBy, uniqueBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
-import { getVatRun } from '../frozen-runs';
+import { type FrozenRunSummary, getVatRun, listVatRuns } from '../frozen-runs';
 import { settledByPeople } from './answers';
-import { type Period, type RunDocument, UNDECIDED } from './record';
+import { type Period, type RunDocument, UNDECIDED, type VatRunPreview, type VatRunSummary } from './record';
 
 export interface KeptRun extends Period {
   runId: string;
@@ -94,11 +94,13 @@ const hereOf = ({ invoiceId, vendor }: RunDocument) => `#${invoiceId} ${(vendor 
 
 const keptDocuments = perRun(() => new Map<string, Map<string, KeptDocument>>());
 
+/** What was still to be read or decided is in the run, but none of its figures. */
+const isCounted = ({ status }: RunDocument) => !isOneOf(status, UNDECIDED);
+
 /** By their names. A kept run never changes, and holds an answer of some pages for each document, of which little is needed. */
 function documentsOf(run: KeptRun): Map<string, KeptDocument> {
   return getOrCreate(keptDocuments(), run.runId, () => {
-    // What was still to be read or decided is in the run, but none of its figures.
-    const counted = (getVatRun(run.runId)?.items.documents ?? []).filter(({ status }) => !isOneOf(status, UNDECIDED));
+    const counted = (getVatRun(run.runId)?.items.documents ?? []).filter(isCounted);
     return new Map(
       counted.map((document) => {
         const name = document.ref || hereOf(document);
@@ -106,6 +108,29 @@ function documentsOf(run: KeptRun): Map<string, KeptDocument> {
       }),
     );
   });
+}
+
+const withoutIds = (key: string, value: unknown) => (key === 'documents' ? undefined : value);
+
+/** What a run files and rests on. The ids of its documents are another device's. */
+function filedBy(run: VatRunSummary, counted: readonly RunDocument[]): string {
+  const taxes = counted.map(({ ref, status, totals }) => ({ ref, status, totals }));
+  const entries = [...run.returns, ...run.refunds, ...run.ecSales, ...run.transactions.byType, ...taxes];
+  return JSON.stringify([run.documents, ...entries.map((entry) => JSON.stringify(entry, withoutIds)).sort()]);
+}
+
+/** What people confirm after a run, often without changing its figures: the company's profile, and the VAT numbers with VIES. */
+function confirmedIn({ profileConfirmed, gaps }: VatRunSummary): number {
+  return Number(profileConfirmed) + Number(!gaps.some((gap) => gap.includes('VIES')));
+}
+
+/** The run that was last kept for these days, on whatever device, if this one would say nothing that it doesn't. */
+export function keptAlike({ summary, items }: VatRunPreview): FrozenRunSummary | null {
+  const last = listVatRuns(summary.mcId).find(({ from, to }) => from === summary.from && to === summary.to);
+  if (!last || confirmedIn(summary) > confirmedIn(last)) return null;
+  const isAlike =
+    filedBy(last, [...documentsOf(last).values()]) === filedBy(summary, items.documents.filter(isCounted));
+  return isAlike ? last : null;
 }
 
 /** Another device's document of that id may be from the same supplier, but tells another number and day. */

@@ -76,9 +76,10 @@ const taxOf = ({ totals }: RunDocument) => totals.vat + totals.selfAssessedOutpu
 
 /** What a document of an earlier return's days is to this run, if anything. `filed` is what another return has of it. */
 function latenessOf(document: RunDocument, filed: KeptDocument | undefined): RunDocument['late'] {
-  if (!filed) return isOwed(document) ? 'to-correct' : 'counted';
-  const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
   const isOpen = isOneOf(document.status, UNDECIDED);
+  if (!filed && isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
+  if (!filed) return 'counted';
+  const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
   return isFiled && (isOpen || Math.abs(taxOf(document) - taxOf(filed)) >= CORRECTION) ? 'corrected' : undefined;
 }
 

@@ -53,7 +53,7 @@ export interface RunDocument extends VatDetermination {
   vendor: string | null;
   number: string | null;
   /** Set where its date does not decide: it came after the run of its own days was kept, or was corrected or removed since. */
-  late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'corrected' | 'removed';
+  late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'to-decide' | 'corrected' | 'removed';
   /** Set where the next run deducts it too, unless this period's is kept again. */
   inNextRun?: boolean;
   /** Set on a sale that is declared, though it may be a copy or the correction of another. */

@@ -195,6 +195,11 @@ test('a late purchase is deducted in the next quarter, though a run of the year 
   expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary.returns).toMatchObject([{ netDue: -180 }]);
   const { gaps } = (await prepareVatRun(mcId, ...quarter)).summary;
   expect(gaps).toContainEqual(expect.stringMatching(/^1 purchase came after this period’s run was first kept/));
+
+  // Kept again with it, the run is the one that stands.
+  core.clock.jump(60 * SECOND_MS);
+  const { runId } = await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  expect(await core.bridge.vatRunPrepare(mcId, ...quarter)).toMatchObject({ kept: { runId } });
 });
 
 test('a late sale is due, though one of the same day and sum was removed', async () => {
@@ -210,6 +215,17 @@ test('a late sale is due, though one of the same day and sum was removed', async
   addReadInvoice(mcId, { ...sale, invoiceNumber: '2026-115' });
   const { gaps } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
   expect(gaps).toContainEqual(expect.stringMatching(/^1 document with VAT to pay came after the run/));
+});
+
+test('a sale that was kept undecided is still to be decided, and did not come late', async () => {
+  const quarter = ['2026-04-01', '2026-06-30'] as const;
+  const buyer = { name: 'Sliema Marine', countryCode: 'MT' };
+  addReadInvoice(mcId, { vendor: CHARTER_COMPANY, buyer, line: 'Charter', rate: 0 });
+  const kept = await prepareVatRun(mcId, ...quarter);
+  expect(kept.summary.byStatus).toMatchObject({ review: 1 });
+  await freezeVatRun(mcId, kept, 'Ana');
+  const { gaps } = (await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary;
+  expect(gaps).toEqual([expect.stringMatching(/^1 document of an earlier period is to be decided/)]);
 });
 
 test('two sales under one number are both declared, and the run says so', async () => {

@@ -1,13 +1,10 @@
 /** Signing in to a bank, keeping its session alive, and signing out. */
-import { hasSignedIn } from '#pages/account/identity';
-import { accessFor } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { setButtonLabel } from '#pages/kit/button';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
-import { bankName } from '#shared/bank-kinds';
 import { paintChipsAndKinds } from '../chips';
-import { rosterRow } from '../chips/company';
+import { openBankSignIn } from '../connect/sign-in';
 import { updateButtons } from '../frame/buttons';
 import { controls, showText } from '../frame/markup';
 import { paintFromMirror, readLocalExtras } from '../frame/mirror';
@@ -39,11 +36,9 @@ function connectTarget(): number | null {
 /** Resolves after the first refresh of the connected bank, or when its sheet closes without a connection. */
 export async function onConnect(id = connectTarget()): Promise<void> {
   if (id === null) return toast('Select a managed client first');
-  // Only a signed-in person can be told that a colleague holds the bank.
-  if (accessFor(id) && !(await hasSignedIn())) return;
   setConnecting(true);
   try {
-    if (!(await openSignIn(id)) || !inScopeId(id)) return;
+    if (!(await openBankSignIn(id)) || !inScopeId(id)) return;
     notLiveBanks.delete(id);
     showSession(id, true);
     toast('Bank connected — loading data…');
@@ -60,13 +55,6 @@ function setConnecting(isConnecting: boolean): void {
   connect.disabled = isConnecting;
   signIn.disabled = isConnecting;
   setButtonLabel(connect, isConnecting ? 'Signing in…' : 'Connect');
-}
-
-async function openSignIn(id: number): Promise<boolean> {
-  const [client, caps] = await Promise.all([rosterRow(id), bridge.bankCapabilities(id).catch(() => null)]);
-  const label = client?.label ?? 'your bank';
-  if (caps && caps.auth !== 'portal') return (await import('../connect/connector')).openConnectorSheet(id, label, caps);
-  return (await import('../connect/login')).openBankLoginSheet(id, label, bankName(client?.bank_kind));
 }
 
 function showSession(id: number, isIn: boolean): void {

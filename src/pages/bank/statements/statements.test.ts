@@ -106,8 +106,10 @@ test('"Up to" is offered only for a day inside the period, and a failed check is
   expect(remedies('2026-03-31')).toHaveLength(1);
   expect(remedies('2026-04-01')).toBeUndefined();
   expect(documentsFinding(null, 4).state).toBe('warn');
-  const pack = packFindings(newDraft(company(bank(1, 'Tolvik', ['2026-01-05'])), 'pack', 1, TODAY));
-  expect(pack.at(-1)?.sub).toContain('otherwise the account numbers are shown');
+  const pack = (bankAt: string) =>
+    packFindings(newDraft(company(bank(1, 'Tolvik', ['2026-01-05'], bankAt)), 'pack', 1, TODAY), TODAY).slice(4);
+  expect(pack('2026-04-01').map(({ title }) => title)).toEqual(['The IBANs']);
+  expect(pack('2026-03-30')[0]).toMatchObject({ state: 'warn', title: expect.stringContaining('last answered on') });
 });
 
 test.each([

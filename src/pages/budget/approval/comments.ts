@@ -75,13 +75,19 @@ function closingWords(ctx: BudgetContext, { status, fiscal_year }: ReportPlan): 
   return `A comment never changes the plan${status === 'proposed' ? stays : ''}. Everyone who reads the budget gets a push.`;
 }
 
+/** What was begun and not sent, by line. The panel opens on the last of these again. */
+const begunComments = new WeakMap<BudgetContext, Map<string, string>>();
+
 export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string | null): void {
   const { mcId, fy } = ctx;
+  const begun = begunComments.get(ctx) ?? new Map<string, string>();
+  begunComments.set(ctx, begun);
   const report = wholeYear(ctx);
   const { plan } = report;
   const rows = ownLines(report.lines).map((line) => ({ qzid: line.qzid, body: line }));
   const lines = sortLines(rows).map(({ body }) => body);
-  const first = lines.find(({ qzid }) => qzid === openOn) ?? lines.find(({ comments }) => comments > 0) ?? lines[0];
+  const wanted = openOn ?? [...begun.keys()].at(-1);
+  const first = lines.find(({ qzid }) => qzid === wanted) ?? lines.find(({ comments }) => comments > 0) ?? lines[0];
   const choices = lines.map((line) => ({ value: line.qzid, label: choiceWords(line, line.comments) }));
   const choice = select(choices, { value: first?.qzid });
   const chosen = () => lines.find(({ qzid }) => qzid === choice.value);
@@ -115,6 +121,9 @@ export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string |
   function composer(): Content {
     const words = wordsArea('Your question or answer on this line', 3);
     const error = errorLine();
+    words.value = begun.get(choice.value) ?? '';
+    begun.delete(choice.value);
+    panel.signal.addEventListener('abort', () => words.value.trim() && begun.set(choice.value, words.value));
     async function add(): Promise<void> {
       const line = chosen();
       const text = requiredWords(words, error, 'Write the comment first');

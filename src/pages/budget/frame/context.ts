@@ -126,6 +126,8 @@ export interface BudgetContext {
   /** A draft that is looked at before it is made. */
   preview: SeedResult | null;
   ui: LastingMemory & ViewMemory;
+  /** Opens the screen that has taken the budget's place, as the head's Refresh does anew. */
+  aside: ((ctx: YearContext) => Promise<void>) | null;
 
   report: BudgetReport | null;
   /** Why the report could not be read. */

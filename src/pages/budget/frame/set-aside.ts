@@ -1,7 +1,7 @@
 /** A screen that takes the place of the whole budget, until the person goes back to it. */
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
-import type { BudgetContext, BudgetView, Destination } from './context';
+import type { BudgetContext, BudgetView, Destination, YearContext } from './context';
 import { openAside } from './side-panel';
 
 type Set = Pick<BudgetContext, 's' | 'page'>;
@@ -11,8 +11,9 @@ export function isSetAside({ s, page }: Set): boolean {
 }
 
 /** Answers the element to draw into. Until the person goes back, the budget paints nothing. */
-export function setAside(ctx: BudgetContext): HTMLElement {
+export function setAside(ctx: YearContext, open: NonNullable<BudgetContext['aside']>): HTMLElement {
   openAside(ctx, null);
+  ctx.aside = open;
   const host = el('div', { class: 'b2-set-aside' });
   fill(ctx.s.root, host);
   fill(ctx.s.footer);
@@ -21,6 +22,7 @@ export function setAside(ctx: BudgetContext): HTMLElement {
 
 /** Puts the budget back, at another of its views if one is given. */
 export function back(ctx: BudgetContext, view?: BudgetView, destination?: Destination): void {
+  ctx.aside = null;
   fill(ctx.s.root, ctx.page);
   if (view) ctx.goTo(view, destination);
   else ctx.paint();

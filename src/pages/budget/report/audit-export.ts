@@ -140,7 +140,7 @@ function approvedWords({ plan }: YearContext['report']): string | null {
 export async function openExport(ctx: YearContext): Promise<void> {
   const { mcId, fy, label: yacht, s } = ctx;
   const shown: Shown = { yacht, fy, plan: approvedWords(ctx.report) };
-  const host = setAside(ctx);
+  const host = setAside(ctx, openExport);
   const vals: DrawContext['vals'] = {};
   /** Of the lock's sheet. After a refusal they are there again. */
   let typed: DrawContext['vals'] = {};

@@ -11,6 +11,16 @@ interface Person {
   isAboard: boolean;
 }
 
+/** By uid, also of those who have left: the book still says who kept the box, and who had an advance. */
+export async function namesOf(mcId: number): Promise<Map<string, string>> {
+  const known = await bridge.provState(mcId).then(
+    ({ people }) => Object.entries(people).flatMap(([uid, { name }]) => (name ? [[uid, name] as const] : [])),
+    () => [],
+  );
+  const present = await peopleOf(mcId);
+  return new Map([...known, ...present.map(({ uid, name }) => [uid, name] as const)]);
+}
+
 /** The company's active people; none when they cannot be read. */
 export async function peopleOf(mcId: number): Promise<Person[]> {
   const access = accessFor(mcId);

@@ -16,7 +16,7 @@ import type { MountContext } from '#pages/navigation/modules';
 import { headerActions } from './actions';
 import { answerOf } from './answers';
 import { boxTabs, ledgerCard, pendingCard, summaryCard } from './cards';
-import { peopleOf } from './people';
+import { namesOf } from './people';
 import type { BookDesk, BoxDesk } from './sheets/form';
 import { chosenBox, type Names, noBoxWords } from './words';
 import './book.css';
@@ -56,8 +56,7 @@ class CashBookScreen {
   }
 
   async readNames(): Promise<void> {
-    const people = await peopleOf(this.#context.mcId);
-    this.#names = new Map(people.map(({ uid, name }) => [uid, name]));
+    this.#names = await namesOf(this.#context.mcId);
     this.#paint();
   }
 

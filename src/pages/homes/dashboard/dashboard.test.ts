@@ -113,7 +113,7 @@ test('what needs the person leads only to screens that the company has', () => {
   };
   const opened: string[] = [];
   const rowsWith = (...modules: string[]) => {
-    const rows = needRows({ d: { needs }, has: (id) => modules.includes(id), go: (id) => opened.push(id) });
+    const rows = needRows({ d: { needs }, orders: 1, has: (id) => modules.includes(id), go: (id) => opened.push(id) });
     for (const { go } of rows) go();
     return rows.map(({ text }) => text);
   };
@@ -123,11 +123,12 @@ test('what needs the person leads only to screens that the company has', () => {
     'The Q3 VAT run has 2 documents to check first',
   ]);
   expect(rowsWith('documents')).toHaveLength(1);
+  expect(rowsWith('provisioning')).toEqual(['1 order to approve']);
   expect(rowsWith()).toEqual([]);
   expect(waitsElsewhere({ ...needs, documentsToCheck: 0, documentsNotRead: 0 })).toEqual([
     '2 payments to approve or send — under “Payments…” in Banking',
   ]);
-  expect(opened).toEqual(['payments', 'tax', 'tax', 'documents']);
+  expect(opened).toEqual(['payments', 'tax', 'tax', 'documents', 'provisioning']);
 });
 
 test('while the company arrives, only what has come is told', () => {

@@ -24,7 +24,7 @@ export function unreadable(): HTMLElement {
 export function viewOf(
   mcId: number,
   d: DashboardSummary,
-  { events = [], owed = null }: Partial<Pick<DashboardView, 'events' | 'owed'>> = {},
+  { events = [], owed = null, orders = 0 }: Partial<Pick<DashboardView, 'events' | 'owed' | 'orders'>> = {},
 ): DashboardView {
   const type = d.profile.entityType;
   const offered = ['bank', 'dashboard', ...modulesFor(type, null, mcId).map(({ id }) => id)];
@@ -34,6 +34,7 @@ export function viewOf(
     type,
     events,
     owed,
+    orders,
     sync: worstCachedStatus(mcId) ?? d.sync,
     go: (module, to = mcId, params) => navigate({ mcId: to, module, params }),
     has: (module) => offered.includes(module),

@@ -35,7 +35,7 @@ const RELOAD_AFTER_MS = 250;
 
 export async function mountOverview(surface: Surface, { mcId, label, signal }: MountContext): Promise<void> {
   let summary: DashboardSummary | null = null;
-  const more: Pick<DashboardView, 'events' | 'owed'> = { events: [], owed: null };
+  const more: Pick<DashboardView, 'events' | 'owed' | 'orders'> = { events: [], owed: null, orders: 0 };
   let isPaintDue = false;
   /** Changes when an edit ends and when it is stored. What was read before tells of the earlier layout. */
   let edition = 0;
@@ -62,6 +62,7 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
     more.events = events;
     if (!d) return;
     if (d.profile.entityType === 'personal' && !isViewOnly()) void readOwed();
+    if (d.profile.entityType === 'vessel') void readOrders();
     const grant = accessFor(mcId);
     editor.receive(kindKeyOf(d.profile.entityType), layouts[0]?.body ?? null, grant && effectiveAbilities(grant));
   });
@@ -69,6 +70,13 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   async function readOwed(): Promise<void> {
     const answer = await ask('owedToMe', owedModel);
     more.owed = answer.ok ? { model: answer.v, words: null } : { model: null, words: answer.words };
+    paint();
+  }
+
+  async function readOrders(): Promise<void> {
+    const orders = (await bridge.provWaiting(mcId).catch(() => null))?.decide ?? 0;
+    if (orders === more.orders) return;
+    more.orders = orders;
     paint();
   }
 

@@ -31,6 +31,8 @@ export interface DashboardView {
   sync: SyncAccountStatus | null;
   /** What the person's companies owe them, and the sentence to show when that was not read. Null while it is read. */
   owed: { model: OwedModel | null; words: string | null } | null;
+  /** The orders that wait for this person's approval. */
+  orders: number;
   /** Opens a module, of this company unless another is named. */
   go(module: string, mcId?: number, params?: RouteParams): void;
   /** Whether the company offers the module. */

@@ -14,7 +14,6 @@ import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
-import { isPartOn } from '#pages/navigation/tab-switches';
 import { type Member, peopleListOf } from '#pages/people/members';
 import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
@@ -24,6 +23,7 @@ import { actLink, card, cardHead, mark, opening } from '../blocks/pieces';
 import { goSetup } from '../company-cards/set-up';
 import { isArriving, NOT_KNOWN_YET } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
+import { openOwnersPayments } from '../frame/payments';
 import { postCompanyNote } from '../frame/people';
 import { paidThisWeek } from '../rules/money';
 import type { SetupRow } from '../rules/set-up';
@@ -35,19 +35,16 @@ import { type Who, whoFrom } from './who';
 const SHOWN = 8;
 
 /** The module that a row opens. */
-const WHERE: Record<Exclude<FleetRow['kind'], 'receipts'>, string> = {
+const WHERE: Record<Exclude<FleetRow['kind'], 'receipts' | 'owner'>, string> = {
   bank: 'bank',
-  owner: 'payments',
   budget: 'budget',
   renewal: 'company',
   payroll: 'payroll',
 };
 
-async function openNeed({ kind, mcId }: FleetRow): Promise<void> {
-  if (kind === 'receipts') openBanking(mcId, { filter: { direction: 'out', compliance: 'undocumented' } });
-  // To Pay takes the Payments tab's place but lists only bills, so nobody could decide there.
-  else if (kind === 'owner' && isPartOn('toPay', mcId)) (await import('#pages/payments/panel')).openPaymentsPanel(mcId);
-  else navigate({ mcId, module: WHERE[kind] });
+function openNeed({ kind, mcId }: FleetRow): unknown {
+  if (kind === 'receipts') return openBanking(mcId, { filter: { direction: 'out', compliance: 'undocumented' } });
+  return kind === 'owner' ? openOwnersPayments(mcId) : navigate({ mcId, module: WHERE[kind] });
 }
 
 interface NeedsOptions {

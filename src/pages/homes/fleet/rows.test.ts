@@ -32,6 +32,12 @@ test('a bank needs someone from the second day on', () => {
   ]);
 });
 
+test('late wages go before banks that nobody has read over the holidays', () => {
+  const payroll = { period: '2026-05', payDay: 28, crew: 4, run: 'draft', toPay: 0 } as const;
+  const rows = fleetRows([company('A', { bankAt: at(6) }), company('B', { bankAt: at(6), payroll })], NOW);
+  expect(rows.map(({ company: name, kind }) => `${name} ${kind}`)).toEqual(['B payroll', 'A bank', 'B bank']);
+});
+
 test('what waits for the owner says since when and why', () => {
   const asked = { amount: 12_400, currency: 'EUR', beneficiaryName: 'Yard', reference: 'R-1', askedAt: at(1) };
   const payment = { ...asked, askNote: null, firstToPayee: false };

@@ -34,9 +34,11 @@ export interface FleetRow {
   /** Who should act, and their name where it is known. */
   whoRole: 'bank' | 'owner' | 'you' | 'captain' | 'payroll' | 'operator';
   whoName: string | null;
+  /** Of wages: they go first, however many banks were not read over the holidays. */
+  isLate?: boolean;
 }
 
-type Need = Pick<FleetRow, 'kind' | 'title' | 'sub' | 'whoRole'> & { whoName?: string | null };
+type Need = Pick<FleetRow, 'kind' | 'title' | 'sub' | 'whoRole' | 'isLate'> & { whoName?: string | null };
 
 export type NeedyCompany = Pick<
   FleetCompanyFacts,
@@ -62,8 +64,10 @@ export function fleetRows(companies: readonly NeedyCompany[], now: number): Flee
         return { whoName: null, ...need, mcId: company.mcId, company: company.label };
       }),
     )
-    .sort((a, b) => KINDS.indexOf(a.kind) - KINDS.indexOf(b.kind) || a.company.localeCompare(b.company));
+    .sort((a, b) => rankOf(a) - rankOf(b) || a.company.localeCompare(b.company));
 }
+
+const rankOf = ({ kind, isLate }: FleetRow) => (isLate ? -1 : KINDS.indexOf(kind));
 
 function needsOf(company: NeedyCompany, now: number): Need[] {
   return [
@@ -141,10 +145,11 @@ function payrollNeeds(payroll: PayrollGlance | null, now: number): Need[] {
   const due = dueDate(payroll);
   const days = daysUntil(due, now);
   if (days !== null && days > PAYROLL_DAYS) return [];
-  const verb = days !== null && days < 0 ? 'was' : 'is';
+  const isLate = days !== null && days < 0;
+  const verb = isLate ? 'was' : 'is';
   const when = due ? `payroll ${verb} due on the ${ordinalDay(dayParts(due).date)}` : 'payroll · no pay day set';
   const sub = `${payroll.crew} crew · ${RUN_WORD[payroll.run]}`;
-  return [{ kind: 'payroll', title: `${monthName(payroll.period)} ${when}`, sub, whoRole: 'payroll' }];
+  return [{ kind: 'payroll', title: `${monthName(payroll.period)} ${when}`, sub, whoRole: 'payroll', isLate }];
 }
 
 function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['undocumented'], now: number): Need[] {

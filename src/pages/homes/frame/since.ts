@@ -8,6 +8,7 @@ import { navigate } from '#pages/navigation/routes';
 import { nowIso } from '#shared/clock';
 import type { AppFlavor } from '#shared/edition';
 import { type SincePart, seenSince, seenWhen, sinceParts } from '../rules/since';
+import { openOwnersPayments } from './payments';
 
 const STAMP_KEY = 'home.lastSeen.v1.';
 
@@ -76,6 +77,6 @@ export function sinceSlot(
 
 function openPart(key: SincePart['key'], mcId: number): void {
   if (key === 'in' || key === 'out') openBanking(mcId);
-  else if (key === 'decisions') navigate({ mcId, module: 'payments' });
+  else if (key === 'decisions') void openOwnersPayments(mcId);
   else navigate({ mcId, module: 'documents', params: { tab: key === 'docs' ? 'library' : 'reconcile' } });
 }

@@ -8,6 +8,7 @@ import { capitalize, plural, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayAndMonth, monthName } from '#shared/written-days';
 import { daysLate, daysUntil, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
+import { isProfileToConfirm } from '../rules/vat';
 import { byLargest, isToday } from '../rules/words';
 
 export interface LeadPhrase {
@@ -26,7 +27,9 @@ export interface DayItem {
   tone?: 'warn';
 }
 
-type DayCompany = Pick<TodayCompanyFacts, 'label' | 'cash' | 'bankAt' | 'crew' | 'payroll'> & { vat: VatGlance | null };
+type DayCompany = Pick<TodayCompanyFacts, 'label' | 'cash' | 'bankAt' | 'crew' | 'payroll' | 'extra'> & {
+  vat: VatGlance | null;
+};
 
 interface ToPay {
   count: number;
@@ -191,6 +194,9 @@ function vatItem(companies: readonly DayCompany[], now: number): DayItem {
   if (toCheck > 0) {
     const detail = `${plural(toCheck, 'document')} to check before it can be kept`;
     return { key: 'vat', title, detail, done: false, action: 'Check' };
+  }
+  if (companies.some(({ vat, extra }) => vat && open.includes(vat) && isProfileToConfirm(extra))) {
+    return { key: 'vat', title, detail: 'Confirm the VAT profile before it is kept', done: false, action: 'Confirm' };
   }
   const detail = `Ready to keep · ${open.length} ${pluralWord(open.length, 'account')}`;
   return { key: 'vat', title, detail, done: false, action: 'Keep' };

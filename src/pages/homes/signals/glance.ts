@@ -8,6 +8,7 @@ import { MINUS } from '#shared/written-money';
 import type { MatrixCell } from '../blocks/matrix';
 import { budgetOver, isEarly, percentOver } from '../rules/budget';
 import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
+import { isProfileToConfirm } from '../rules/vat';
 import { categoryWords, clockOf, dayOf } from '../rules/words';
 import { hasBank, quarterWord } from './day';
 
@@ -96,15 +97,15 @@ function sinceWords(days: number): string {
 }
 
 function vatCell(vat: VatGlance | null, extra: HomeExtra | undefined): MatrixCell {
-  const isToConfirm = () => extra?.setup.some(({ key, done }) => key === 'vat' && !done);
   if (!vat) {
-    const toConfirm = isToConfirm();
+    const toConfirm = isProfileToConfirm(extra);
     return { tone: toConfirm ? 'ghost' : 'none', word: toConfirm ? 'To confirm' : '—', sub: 'VAT profile' };
   }
   const quarter = quarterWord(vat);
   if (vat.kept || vat.prepared) return { tone: 'ok', word: `${quarter} kept`, sub: vat.signed ? 'signed' : 'kept' };
   if (vat.toCheck > 0) return { tone: 'warn', word: `${quarter} · ${vat.toCheck} to check`, sub: 'before it is kept' };
-  if (isToConfirm()) return { tone: 'warn', word: `${quarter} to keep`, sub: 'confirm the VAT profile first' };
+  if (isProfileToConfirm(extra))
+    return { tone: 'warn', word: `${quarter} to keep`, sub: 'confirm the VAT profile first' };
   return { tone: 'warn', word: `${quarter} to keep`, sub: 'ready' };
 }
 

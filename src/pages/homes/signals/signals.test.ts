@@ -156,6 +156,8 @@ test('documents of a kept quarter are checked as well', () => {
     'Check',
   ]);
   expect(day([{ vat: vat() }, { vat: vat({ to: TODAY }) }]).vat?.[1]).toBe('Ready to keep · 1 account');
+  const extra = { setup: [{ key: 'vat', done: false }] } as Partial<HomeExtra> as HomeExtra;
+  expect(day([{ vat: vat(), extra }]).vat?.[1]).toBe('Confirm the VAT profile before it is kept');
   expect(day([{ vat: kept }]).vat?.[0]).toBe('Q1 VAT kept');
 });
 

@@ -9,6 +9,7 @@ import { paintFiles } from './files';
 import { createPage } from './frame';
 import { paintLines } from './lines';
 import { installLineKeys } from './lines/keys';
+import { followFirstBank } from './lines/open';
 import { LAST_COMPANY, paintSource } from './source';
 import { paintSync } from './sync';
 
@@ -31,6 +32,7 @@ export async function startImportPage(): Promise<void> {
       return state.companies;
     });
   }
+  bridge.onComplianceChanged(() => followFirstBank(page));
   bridge.onImportFocus(async (mcId) => {
     // The company may be newer than the window.
     await readCompanies();

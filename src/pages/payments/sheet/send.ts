@@ -9,6 +9,7 @@ import { el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
+import { SECOND_MS } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import {
   askOwnerInPanel,
@@ -36,9 +37,17 @@ interface SendView {
 
 type CodeOutcome = Extract<PaymentOutcome, { status: 'needs_verification' }>;
 
+/** The log is heard and the banks are read first, which takes a while over a yacht's line. */
+const PATIENCE_MS = 10 * SECOND_MS;
+const STILL_WORKING = 'Still working — over a slow connection this can take a few minutes. Leave the app open.';
 const COULD_NOT_ASK = 'Could not ask the owner';
 const IN_DOUBT =
   'Status unknown — the payment may have gone through. Check the bank before retrying (a retry is safe — it won’t double-pay).';
+
+/** A deposit on a pro forma may have been the rest of its invoice. */
+function isForRest({ rest, mayBePart }: Pick<PaidBefore, 'rest' | 'mayBePart'>, { amount }: SheetDraft): boolean {
+  return mayBePart && rest >= amount;
+}
 
 function documentWarningOf({ documentAttached, documentError }: CodeOutcome): string | null {
   if (documentAttached !== false) return null;
@@ -76,9 +85,10 @@ export class Sending {
     if (this.isBusy) return;
     const { card, send } = this.#view;
     const draft = this.#form.collect();
-    if (this.#asksForMore(draft)) return;
+    if (this.#asksForMore(draft) || !(await this.#isAtBank())) return;
     if (!this.holdsKey || this.#mustConfirm) {
-      if (!(await confirmInPanel(card, factsOf(draft, this.#opening)))) return;
+      const unread = paysToIban(draft.type) ? bridge.paymentUnreadBanks(this.#opening.mcId) : Promise.resolve(null);
+      if (!(await confirmInPanel(card, factsOf(draft, this.#opening), unread))) return;
       this.#mustConfirm = false;
     }
     const rest = markBusy(send, 'Working…');
@@ -119,9 +129,34 @@ export class Sending {
     }
   }
 
-  #execute(draft: SheetDraft, verificationToken: string | null = null): Promise<PaymentOutcome> {
+  /** Nobody types the amount, only to learn that the bank's session has ended. */
+  async #isAtBank(): Promise<boolean> {
+    const { payMc } = this.#opening;
+    this.isBusy = true;
+    try {
+      if (await bridge.bankIsLoggedIn(payMc)) return true;
+      return await (await import('#pages/bank/connect/sign-in')).openBankSignIn(payMc);
+    } catch (error) {
+      this.#showProblem(ipcErrorText(error));
+      return false;
+    } finally {
+      this.isBusy = false;
+    }
+  }
+
+  async #execute(draft: SheetDraft, verificationToken: string | null = null): Promise<PaymentOutcome> {
     const resume = { idempotencyKey: this.#resumeKey, verificationToken, told: this.#told };
-    return bridge.paymentExecute(this.#opening.payMc, draft, resume);
+    const { problems } = this.#view;
+    const word = setTimeout(
+      () => problems.replaceChildren(el('p', { class: 'pay-working' }, STILL_WORKING)),
+      PATIENCE_MS,
+    );
+    try {
+      return await bridge.paymentExecute(this.#opening.payMc, draft, resume);
+    } finally {
+      clearTimeout(word);
+      this.#showProblem('');
+    }
   }
 
   /** Whether the person pays it although it seems to be paid. */
@@ -152,7 +187,7 @@ export class Sending {
         return this.#showProblem(outcome.problems.join(' '));
       case 'paid_before':
         if (
-          !(await this.#paysAgain(outcome, draft, outcome.rest < draft.amount ? 'Pay it all the same' : 'Pay the rest'))
+          !(await this.#paysAgain(outcome, draft, isForRest(outcome, draft) ? 'Pay the rest' : 'Pay it all the same'))
         )
           return;
         return this.#handle(await this.#execute(draft), draft);

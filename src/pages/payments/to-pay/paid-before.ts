@@ -34,6 +34,6 @@ export async function decideOnPaid(mcId: number, { error, told, rest, cameBack }
     return yes ? 'rest' : 'left';
   }
   if (!told) return null;
-  const question = { title: 'Pay this bill again?', message: error, confirmLabel: 'Pay it all the same', danger: true };
+  const question = { title: 'Look before you pay', message: error, confirmLabel: 'Pay it all the same', danger: true };
   return (await confirmSheet(question)) ? { told } : 'left';
 }

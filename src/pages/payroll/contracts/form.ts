@@ -84,7 +84,7 @@ export function openEndContractForm(panel: Panel, contract: Contract): void {
 
   async function end(): Promise<void> {
     const endDate = lastDay.value;
-    if (!endDate) return;
+    if (!endDate) throw new Error('Type the last day of employment');
     const before = await asItStands(panel, contract);
     const saved = await bridge.payrollContractSave(panel.mcId, { ...before, endDate, status: 'ended' });
     form.close();

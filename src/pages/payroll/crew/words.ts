@@ -1,6 +1,6 @@
 /** How a person stands on the crew's phone app, and how their certificates stand. */
 import { dayWord } from '#pages/kit/format';
-import { type CertificateView, type CrewProfile, certLabel, missingDefaults } from '#shared/crew';
+import { type CertificateView, type CrewProfile, certLabel, missingDefaults, withoutRenewed } from '#shared/crew';
 import { daysBetween, isDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import type { ChipWords } from '../panel/model';
@@ -9,7 +9,7 @@ const RENEW_WITHIN_DAYS = 90;
 const PENDING_HINT = 'Sent from Mossbinder — counts once a payroll person confirms it';
 
 type Standing = Pick<CrewProfile, 'personUid' | 'linkedAt' | 'invitedAt' | 'invitedEmail' | 'source'>;
-type Counted = Pick<CertificateView, 'type' | 'status' | 'expiresOn'>;
+type Counted = Pick<CertificateView, 'type' | 'name' | 'status' | 'expiresOn'>;
 
 export function certificateState(expiry: string | null, today: string): ChipWords {
   const day = expiry?.slice(0, 10);
@@ -20,7 +20,10 @@ export function certificateState(expiry: string | null, today: string): ChipWord
   return { tone: 'warn', text: daysLeft === 0 ? 'Expires today' : `Expires in ${plural(daysLeft, 'day')}` };
 }
 
-export function certificateChip({ status, expiresOn }: Counted, today: string): ChipWords {
+export function certificateChip(
+  { status, expiresOn }: Pick<Counted, 'status' | 'expiresOn'>,
+  today: string,
+): ChipWords {
   if (status === 'pending') return { text: 'To confirm', tone: 'warn', title: PENDING_HINT };
   return status === 'rejected' ? { text: 'Rejected', tone: 'neutral' } : certificateState(expiresOn, today);
 }
@@ -34,7 +37,7 @@ export function certificateDates({ issuedOn, expiresOn }: CertificateView): stri
 }
 
 export function certSummary(certificates: readonly Counted[], today: string): ChipWords[] {
-  const byStatus = Object.groupBy(certificates, ({ status }) => status);
+  const byStatus = Object.groupBy(withoutRenewed(certificates, today), ({ status }) => status);
   const byTone = Object.groupBy(byStatus.confirmed ?? [], ({ expiresOn }) => certificateState(expiresOn, today).tone);
   const missing = missingDefaults(certificates);
   const counted = (words: ChipWords, items: unknown[] = []) =>

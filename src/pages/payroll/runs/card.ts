@@ -16,7 +16,7 @@ import type { FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/reco
 import { fmt, withRun } from '../panel/model';
 import { chipOf, type Panel } from '../panel/parts';
 import { openItemForm } from './item-form';
-import { lackingQuestion, openFinalPay, runFigures, settlementNote, statusWords } from './model';
+import { approvalQuestion, openFinalPay, runFigures, settlementNote, statusWords } from './model';
 import { payButton, payslipsTable, restMenu } from './payslips';
 
 const size = 'small';
@@ -32,11 +32,12 @@ async function issueAll({ mcId, reread }: Panel, payslips: readonly Payslip[]): 
 }
 
 function runActions(panel: Panel, run: PayRun): Content {
-  const { id, status, payslips, blocked } = run;
+  const { id, status, payslips } = run;
   if (status !== 'draft' || payslips.length === 0) return null;
   const computed = payslips.filter((payslip) => payslip.status === 'computed');
   const approve = async () => {
-    if (blocked.length > 0 && !(await confirmSheet(lackingQuestion(run)))) return;
+    const question = approvalQuestion(run);
+    if (question && !(await confirmSheet(question))) return;
     const approved = await bridge.payrollRunApprove(panel.mcId, id);
     panel.show({ runs: withRun(panel.state.runs, approved) });
   };

@@ -9,20 +9,21 @@ import { emptyState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { addMonths, localDay, monthOf, startOfMonth } from '#shared/days';
-import { periodLabel } from '#shared/payroll/periods';
+import { isPeriod, periodLabel } from '#shared/payroll/periods';
 import { plural } from '#shared/text';
 import { activeContracts, withRun } from '../panel/model';
 import { type Panel, type PanelState, tabHead } from '../panel/parts';
 import { runCard } from './card';
 
-/** In January, December is easily asked for under the new year, and a run can't be removed. */
+/** In January, the wrong year is easily asked for, and a run can't be removed. Past months are filled in one after the other. */
 async function isMeant({ period, runs }: PanelState): Promise<boolean> {
-  const isAhead = period > monthOf(addMonths(startOfMonth(localDay()), 1));
-  if (!isAhead || runs.some((run) => run.period === period)) return true;
+  const known = [localDay(), ...runs.map((run) => run.period)].map(startOfMonth);
+  const isNear = known.some((day) => [-1, 0, 1].some((months) => monthOf(addMonths(day, months)) === period));
+  if (isNear || !isPeriod(period)) return true;
   const month = periodLabel(period);
   return confirmSheet({
-    title: `Compute ${month} already?`,
-    message: `${month} is still to come, and a run can’t be removed.`,
+    title: `Compute ${month}?`,
+    message: `${month} is ${period > localDay() ? 'still to come' : 'long past'}, and a run can’t be removed.`,
     confirmLabel: `Compute ${month}`,
   });
 }

@@ -51,14 +51,23 @@ export function runFigures({
   return [...sums, count];
 }
 
-/** Asked before a month is approved in which somebody has no payslip yet. */
-export function lackingQuestion({ period, blocked }: Pick<PayRun, 'period' | 'blocked'>) {
+const LACKING =
+  'No payslip could be made yet. One that is made after the approval is paid to the person directly, and no longer through a payroll company.';
+
+/** Asked before a month is approved in which somebody has no payslip yet, or leaves without what is due to them for that. */
+export function approvalQuestion(run: PayRun) {
+  const { period, blocked } = run;
+  const notAdded = openFinalPay(run).flatMap(({ employeeName, suggestions }) => {
+    const due = suggestions.filter(({ amount }) => amount > 0).map(({ label }) => label);
+    return due.length > 0 ? `Suggested for ${employeeName}, who leaves, and not added: ${joinWords(due)}.` : [];
+  });
+  if (blocked.length + notAdded.length === 0) return null;
   const names = joinWords(blocked.map(({ employeeName }) => employeeName));
+  const frozen = notAdded.length > 0 && 'Nothing can be added after the approval.';
   return {
-    title: `Approve ${periodLabel(period)} without ${names}?`,
-    message:
-      'No payslip could be made yet. One that is made after the approval is paid to the person directly, and no longer through a payroll company.',
-    confirmLabel: 'Approve without them',
+    title: `Approve ${periodLabel(period)} ${names ? `without ${names}` : 'as it is'}?`,
+    message: joinPresent([names && LACKING, ...notAdded, frozen], ' '),
+    confirmLabel: names ? 'Approve without them' : 'Approve as it is',
     danger: true,
   };
 }

@@ -14,6 +14,19 @@ export function noEdits(): Edits {
   return { seats: new Map(), abilities: new Map() };
 }
 
+/** The same changes of people who were read again. What has come about meanwhile is none any more. */
+export function carryOver({ seats, abilities }: Edits, people: readonly MatrixPerson[]): Edits {
+  const edits = noEdits();
+  for (const person of people) {
+    const isThem = ({ membership }: MatrixPerson) => membership === person.membership;
+    for (const [before, seat] of seats) if (isThem(before)) editSeat(edits, person, seat);
+    for (const [before, wanted] of abilities) {
+      if (isThem(before)) for (const [ability, on] of wanted) editAbility(edits, person, ability, on);
+    }
+  }
+  return edits;
+}
+
 export function changeCount({ seats, abilities }: Edits): number {
   return seats.size + sumBy(abilities.values(), ({ size }) => size);
 }

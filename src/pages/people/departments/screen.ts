@@ -21,12 +21,15 @@ import type { CrewGroup, MatrixPerson, PeopleMatrix } from '#shared/company/peop
 import { plural } from '#shared/text';
 import { oneOf } from '#shared/values';
 import { upToDateWords } from '#shared/written-days';
-import { changeCount, type Edits, noEdits } from './edits';
+import { carryOver, changeCount, type Edits, noEdits } from './edits';
 import { matrixTable, SWITCH_HINT, switchDot } from './matrix';
 import { abilityList, departmentLabel, inColumnOrder, switchSentences } from './words';
 
 const OFFER_HINT =
   'A department offers its usual switches; nothing is given silently. Each one shows here and can be removed. Every change is kept in the audit log.';
+
+/** By company: what waits for Save also outlives a look at another screen. */
+const unsaved = new Map<number, Edits>();
 
 interface DepartmentsOptions {
   mcId: number;
@@ -81,13 +84,15 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
 
   function draw({ people: listed, crew, canAdmin }: PeopleMatrix): void {
     const people = inColumnOrder(listed);
-    const edits = noEdits();
+    const edits = carryOver(unsaved.get(mcId) ?? noEdits(), people);
+    unsaved.set(mcId, edits);
     const matrix = el('div', { class: 'pp-matrix-scroll' });
     const count = muted();
     const save = button('Save', { kind: 'primary', busyLabel: 'Saving…', onClick: saveAndRead });
 
     async function saveAndRead(): Promise<void> {
       matrix.inert = true;
+      unsaved.delete(mcId);
       await saveEdits(mcId, edits);
       await read();
     }

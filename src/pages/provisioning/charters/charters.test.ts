@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
-import { type ApaReceipt, type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
+import { type ApaReceipt, type ApaState, type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
 import { closeScreen } from './close-out/page';
 import { openedSheet, statementToSend } from './close-out/sheets';
 import { chosenCharter, stillToClose } from './hosts/trips';
@@ -182,4 +182,19 @@ test('what a close leaves due is asked for, whatever was asked and paid during t
   expect(again).not.toContain('is made');
   const unasked = { minor: 100_000, on: '2026-06-12' };
   expect(shown([paid, unasked], [paid])).toContain('Nothing is due');
+});
+
+test.each([
+  ['Mark statement 2 acknowledged…', ['true_up_sent']],
+  ['No bill is coming…', ['settling', 'settled']],
+])('"%s" is offered in its turn', (label, states) => {
+  const offers = (state: ApaState) => {
+    const detail = ended();
+    const statement = { ...draftOf(detail), holdback_minor: 45_000 };
+    const apa = { ...detail.apa, period: 'trip', state };
+    const { body } = closeScreen(FACTS, { ...detail, apa, statement, statements: [statement] }, null);
+    return JSON.stringify(body).includes(label);
+  };
+  const all = ['acknowledged', 'settling', 'settled', 'true_up_sent', 'true_up_acknowledged', 'closed'] as const;
+  expect(all.filter(offers)).toEqual(states);
 });

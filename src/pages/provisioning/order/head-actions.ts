@@ -5,14 +5,14 @@ import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
 import { type MenuItem, moreButton } from '#pages/kit/menu';
 import { promptText } from '#pages/kit/sheets/ask';
-import { UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { RECEIVED, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { isOneOf } from '#shared/values';
 import { openNewOrder } from '../builder/start';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { openAskQuotes } from '../quotes/card';
 import { openReceiving } from '../receiving';
-import { openLines } from '../receiving/model';
+import { asCounted, openLines } from '../receiving/model';
 import type { OrderActions } from './actions';
 import { openShare } from './share-sheets';
 import { openSupplierReply } from './supplier-reply';
@@ -53,6 +53,7 @@ async function submit(ctx: ProvContext, { answer: { order, send_on_approve } }: 
 
 function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): MenuItem[] {
   const { state } = page.answer.order;
+  const { can, godmode } = ctx.st;
   const items: (MenuItem | false)[] = [
     actions.cancel && {
       label: state === 'draft' ? 'Throw the draft away' : 'Cancel the order…',
@@ -64,6 +65,13 @@ function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): 
       onSelect: () => openSupplierReply(ctx, page),
     },
     actions.confirm && { label: 'The supplier confirmed', onSelect: () => confirm(ctx, page) },
+    can.receive &&
+      !godmode &&
+      isOneOf(state, RECEIVED) &&
+      openLines(asCounted(page.answer)).length > 0 && {
+        label: 'Something was missing…',
+        onSelect: () => openReceiving(ctx, page.answer.order.qzid, true),
+      },
     actions.edit &&
       isOneOf(state, UNSUBMITTED) && {
         label: state === 'draft' ? 'Ask for quotes…' : 'Ask more suppliers…',

@@ -23,15 +23,29 @@ import { checkLine } from '../kit/marks';
 import { shortNote } from '../orders/words';
 import { zonedIso } from '../words/time';
 import { type LineRow, lineRow } from './line-row';
-import { billWords, committedBefore, countWords, moneyOf, openLines, receiptWords, receivedWords } from './model';
+import {
+  asCounted,
+  billWords,
+  committedBefore,
+  countWords,
+  isPaidFor,
+  moneyOf,
+  openLines,
+  receiptWords,
+  receivedWords,
+} from './model';
 import { deliveryPhotos } from './photos';
 
 /** The places that the goods may go to. Parts go anywhere. */
-async function placeSelect(mcId: number, { dept, kind }: OrderDetail['answer']['order']): Promise<HTMLSelectElement> {
+async function placeSelect(
+  mcId: number,
+  { dept, kind }: OrderDetail['answer']['order'],
+  value = '',
+): Promise<HTMLSelectElement> {
   const { places } = await bridge.provPlaces(mcId).catch(() => ({ places: [] }));
   const fitting = places.filter((place) => !place.dept || place.dept === dept || kind === 'parts');
   const choices = fitting.map(({ location: value, name: label }) => ({ value, label }));
-  return select([{ value: '', label: 'Not put away yet' }, ...choices], { value: '' });
+  return select([{ value: '', label: 'Not put away yet' }, ...choices], { value });
 }
 
 /** By item, why its serial numbers are kept. */
@@ -61,16 +75,23 @@ function sentLine(line: OrderLine, row: LineRow): Difference | null {
   return { ...(difference ?? { n: line.n, outcome: 'ok', received_milli: line.qty_milli }), serials: [serial] };
 }
 
-/** Reads the order anew: more of it may have been received since its page was drawn. */
-export async function openReceiving(ctx: ProvContext, id: string): Promise<void> {
+/**
+ * Reads the order anew: more of it may have been received since its page was drawn. `isLate` is for what turns out to have
+ * been missing from an order that was received.
+ */
+export async function openReceiving(ctx: ProvContext, id: string, isLate = false): Promise<void> {
   const { mcId } = ctx;
   const page = await bridge.provOrder(mcId, id);
-  const open = page ? openLines(page.answer) : [];
-  if (!page || open.length === 0) return ctx.reload();
-  const { answer } = page;
+  if (!page) return ctx.reload();
+  const answer = isLate ? asCounted(page.answer) : page.answer;
+  const open = openLines(answer);
+  if (open.length === 0) return ctx.reload();
   const { order, supplier, check } = answer;
   const { currency, funding } = order;
-  const [place, kept] = await Promise.all([placeSelect(mcId, order), keptItems(mcId, order)]);
+  const isPaid = isPaidFor(answer);
+  // What was missing after all is taken off the stock of the place where it was booked.
+  const bookedAt = (isLate && answer.receipts.at(-1)?.locations?.default) || '';
+  const [place, kept] = await Promise.all([placeSelect(mcId, order, bookedAt), keptItems(mcId, order)]);
   const showsAllergens = funding === 'apa' || open.every(({ allergens }) => allergens?.length);
 
   const photos = deliveryPhotos(mcId, order.qzid);
@@ -91,7 +112,7 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
   const table = liveTable('The delivery', heads, ['', rest.words, '', '', rest.state, rest.amount]);
   const rows = open.map((line) => {
     const why = (line.item && kept.get(line.item)) || null;
-    return { line, row: lineRow({ line, answer, kept: why, showsAllergens }, recount) };
+    return { line, row: lineRow({ line, answer, kept: why, showsAllergens, isLate }, recount) };
   });
   table.body.append(...rows.map(({ row }) => table.rowOf(...row.cells)));
 
@@ -125,7 +146,7 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
     toFollow.hidden = !isToFollow;
     money.title.textContent = receiptWords({ credit_minor, committed_after_minor }, committedBefore(answer), currency);
     const isPriceOpen = hasPriceToConfirm(order);
-    const facts = { supplier: supplier?.name ?? 'the supplier', currency, funding, isToFollow, isPriceOpen };
+    const facts = { supplier: supplier?.name ?? 'the supplier', currency, funding, isToFollow, isPriceOpen, isPaid };
     money.text.textContent = billWords(figures, facts);
   }
 
@@ -135,7 +156,7 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
 
   recount();
   p6Sheet({
-    eyebrow: 'Receive the delivery',
+    eyebrow: isLate ? 'What was missing' : 'Receive the delivery',
     title: `Receiving · ${order.number || 'the order'}`,
     sub: subtitle(page, ctx),
     width: 900,
@@ -152,10 +173,11 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
       const unread = rows.map(({ row }) => row.why()).find(isPresent);
       if (unread) return unread;
       const sent = rows.flatMap(({ line, row }) => sentLine(line, row) ?? []);
+      if (isLate && differences().length === 0) return 'Mark what was missing first';
       const options = { photos: await photos.documents(), location: place.value || null, to_follow_at: followUp() };
       const received = await bridge.provReceive(mcId, order.qzid, sent, options);
       if (!received.ok) return received.error;
-      void done(ctx, receivedWords(received, differences().length, currency));
+      void done(ctx, receivedWords(received, differences().length, currency, isPaid));
       return null;
     },
   });

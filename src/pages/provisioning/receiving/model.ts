@@ -6,6 +6,7 @@ import { creditOf, type Difference, receivedFigures, unitPrice } from '#shared/p
 import type { OrderLine } from '#shared/provisioning/records';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { joinPresent, plural } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { money2 } from '#shared/written-money';
 import { qtyWords, typedPrice } from '../words/amounts';
 import { expectedBillWords } from '../words/order';
@@ -29,6 +30,11 @@ export function openLines({ order, receipts }: Answer): OrderLine[] {
     const left = lines[line.n];
     return left && left.open_milli > 0 ? [{ ...line, qty_milli: left.open_milli, est_minor: left.open_minor }] : [];
   });
+}
+
+/** The same as if nothing had come but what was counted: the rest was only taken to be as ordered. */
+export function asCounted<Received extends Answer>(answer: Received): Received {
+  return { ...answer, receipts: answer.receipts.map((receipt) => ({ ...receipt, rest: null })) };
 }
 
 /** What the order had committed before this delivery. */
@@ -145,6 +151,11 @@ export function receiptWords(
   ]);
 }
 
+/** Nothing can be taken off a bill that is paid. */
+export function isPaidFor({ bills }: Pick<OrderDetail['answer'], 'bills'>): boolean {
+  return bills.length > 0 && bills.every(({ state }) => isOneOf(state, ['paid', 'filed']));
+}
+
 /** What is still to be paid once the delivery is received. */
 export function billWords(
   { credit_request_minor: credit, committed_after_minor }: Delivered,
@@ -154,9 +165,18 @@ export function billWords(
     funding,
     isToFollow,
     isPriceOpen,
-  }: { supplier: string; currency: string; funding: string; isToFollow: boolean; isPriceOpen: boolean },
+    isPaid,
+  }: {
+    supplier: string;
+    currency: string;
+    funding: string;
+    isToFollow: boolean;
+    isPriceOpen: boolean;
+    isPaid: boolean;
+  },
 ): string {
   const after = money2(committed_after_minor, currency);
+  if (isPaid) return `The bill is already paid${credit > 0 ? `: ask ${supplier} for a credit note` : ''}.`;
   if (credit !== 0) {
     const rest = isToFollow ? '; what is to follow stays committed until it comes' : '';
     return `${expectedBillWords(supplier, after, isPriceOpen)}${rest}.`;
@@ -170,9 +190,13 @@ export function receivedWords(
   { credit_minor, queued }: { credit_minor: number; queued?: boolean },
   differing: number,
   currency: string,
+  isPaid = false,
 ): string {
-  const credit =
-    credit_minor > 0 && `Received · a credit of ${money2(credit_minor, currency)} is asked for on the bill`;
+  const amount = money2(credit_minor, currency);
+  const asked = isPaid
+    ? `the bill is paid: ask the supplier for a credit note of ${amount}`
+    : `a credit of ${amount} is asked for on the bill`;
+  const credit = credit_minor > 0 && `Received · ${asked}`;
   const differs = differing > 0 && `Received · ${countWords(differing, 0)}`;
   return joinPresent([credit || differs || 'Received as ordered', queued && 'sends when online']);
 }

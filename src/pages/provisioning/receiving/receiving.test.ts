@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
 import { orderBody } from '#testing/order-rows';
 import {
+  asCounted,
   billWords,
   committedBefore,
   countWords,
@@ -74,6 +75,10 @@ test('the sheet shows the money that the core will record, and the next one only
   const answered = { ...receipt, receipt: 'first' };
   expect(committedBefore({ order, receipts: [answered] })).toBe(receipt.committed_after_minor);
   expect(openLines({ order, receipts: [answered] })).toMatchObject([{ n: 1, qty_milli: 6000, est_minor: 1200 }]);
+  // What was only taken to be as ordered may turn out to be missing. What was counted was counted.
+  const all = { ...makeReceipt({ qzid: 'order', body: order }, differences.slice(1), WHO), receipt: 'all' };
+  expect(openLines({ order, receipts: [all] })).toEqual([]);
+  expect(openLines(asCounted({ order, receipts: [all] }))).toMatchObject([{ n: 1, qty_milli: 10_000 }]);
 });
 
 test('what is said of the delivery', () => {
@@ -86,22 +91,26 @@ test('what is said of the delivery', () => {
     'A credit of €5.00 is asked of the supplier · Committed €30.00 → €25.00',
   );
   const money = { credit_request_minor: 500, to_follow_minor: 0, committed_after_minor: 2500 };
-  const facts = { supplier: 'Market', currency: 'EUR', funding: 'owner', isToFollow: true, isPriceOpen: false };
+  const open = { isToFollow: true, isPriceOpen: false, isPaid: false };
+  const facts = { supplier: 'Market', currency: 'EUR', funding: 'owner', ...open };
   expect(billWords(money, facts)).toBe(
     'The bill from Market should be €25.00; what is to follow stays committed until it comes.',
   );
   expect(billWords(money, { ...facts, isToFollow: false, isPriceOpen: true })).toBe(
     'The bill from Market may differ from €25.00, as a price is still to confirm.',
   );
+  expect(billWords(money, { ...facts, isPaid: true })).toBe('The bill is already paid: ask Market for a credit note.');
   const said = [
     receivedWords({ credit_minor: 500 }, 1, 'EUR'),
     // A dearer substitute: nothing is asked for.
     receivedWords({ credit_minor: -500 }, 1, 'EUR'),
     receivedWords({ credit_minor: 0, queued: true }, 0, 'EUR'),
+    receivedWords({ credit_minor: 500 }, 1, 'EUR', true),
   ];
   expect(said).toEqual([
     'Received · a credit of €5.00 is asked for on the bill',
     'Received · 1 line differs',
     'Received as ordered · sends when online',
+    'Received · the bill is paid: ask the supplier for a credit note of €5.00',
   ]);
 });

@@ -34,6 +34,9 @@ import { applyMarks, panelMarks } from './marks';
 import { type Plan, planOf } from './plan';
 import { placeBanner, stateBanner } from './state-banner';
 
+/** Where a person sees what is to be paid, and what was. Somebody may have paid it in the bank's own app. */
+const PAYMENT_SCREENS = ['dashboard', 'bank', 'payments', 'topay', 'payroll'];
+
 /** By then the screen that the person opened has mostly been drawn. */
 const LOAD_OTHERS_AFTER_MS = SECOND_MS;
 
@@ -87,6 +90,9 @@ async function mount(route: Route, origin: Origin): Promise<void> {
   if (mcId !== null) setSelectedManagedClient(mcId);
   // Only what is synced first and read ahead depends on it.
   bridge.syncLogPrefer(mcId).catch(() => null);
+  if (mcId !== null && origin === 'user' && PAYMENT_SCREENS.includes(module)) {
+    bridge.paymentReadBanks(mcId).catch(() => null);
+  }
   if (mcId !== null) after(LOAD_OTHERS_AFTER_MS, () => void loadWhenIdle(companyModules(mcId)));
 
   if (visit.panel === 'colleagues') return showColleagues(visit);

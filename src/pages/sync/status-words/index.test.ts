@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
 import { logStatus, NOON } from '#testing/sync-records';
 import { lineText, shareOutcome } from './index';
 import { bottomLine, jobSentence } from './rules';
-import { type FailedJob, type QuietState, quietState } from './state';
+import { bottomStateFromLog, type FailedJob, type QuietState, quietState } from './state';
 
 const LONG_NAME = 'Aurelia Yachting and   Charter Holdings';
 const job = (company: string, kind: FailedJob['job'], retryAt: number | null = null) => ({
@@ -16,6 +17,10 @@ const said = (state: Partial<QuietState>) => lineText(bottomLine(quietState({ an
 
 test('each trouble is said once every more pressing one has gone', () => {
   const ladder: [Partial<QuietState>, string][] = [
+    [
+      bottomStateFromLog(logStatus({ lastError: errorText({ code: 'SQLITE_FULL' }) })),
+      'The disk is full — colleagues’ changes wait',
+    ],
     [{ signIn: 'expired' }, 'Sign in again to share your changes — nothing is lost'],
     [{ online: false }, 'Offline — 1,200 changes kept on this Mac'],
     [{ update: true }, 'Update required — 1,200 changes kept on this Mac'],

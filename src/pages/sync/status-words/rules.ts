@@ -18,6 +18,7 @@ export interface RowAction {
 
 export interface StatusRow {
   row:
+    | 'disk'
     | 'signin'
     | 'offline'
     | 'update'
@@ -111,6 +112,11 @@ export function jobSentence(jobs: readonly FailedJob[], noun = COMPANIES): strin
   return isOneKind
     ? `Couldn’t ${words.verb} ${possessive(first.company, JOB_NAME_MAX)} ${words.noun}`
     : `Couldn’t finish sharing ${fitName(first.company, JOB_NAME_MAX)}`;
+}
+
+function diskRow({ disk }: QuietState): Said | null {
+  const [what] = disk?.split('.') ?? [];
+  return disk ? { row: 'disk', dot: 'bad', text: `${what} — colleagues’ changes wait`, title: disk } : null;
 }
 
 function signInRow({ signIn }: QuietState): Said | null {
@@ -336,6 +342,7 @@ function sharedRow({ answeredAt }: QuietState, at: number): Said {
 }
 
 const RULES: Rule[] = [
+  diskRow,
   signInRow,
   offlineRow,
   updateRow,

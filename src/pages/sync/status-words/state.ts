@@ -1,6 +1,7 @@
 /** Everything that the status line may have to speak of. */
 import type { FailingJob, SyncLogStatus } from '#core/sync/status/record';
 import { MINUTE_MS } from '#shared/days';
+import { isOfDisk } from '#shared/errors';
 import { clamp } from '#shared/values';
 import { parseAt } from '../time-words';
 import { COMPANIES, type Noun } from './names';
@@ -32,6 +33,8 @@ export interface BankInNeed {
 export interface QuietState {
   signIn: 'expired' | 'revoked' | 'signed-out' | null;
   online: boolean;
+  /** Why colleagues' changes can't be written here. */
+  disk: string | null;
   /** Changes on this Mac that the service does not have yet. */
   kept: number;
   /** This version is below the service's minimum. */
@@ -63,6 +66,7 @@ export function quietState(overrides: Partial<QuietState> = {}): QuietState {
   return {
     signIn: null,
     online: true,
+    disk: null,
     kept: 0,
     update: false,
     code: null,
@@ -97,6 +101,7 @@ export function bottomStateFromLog(status: SyncLogStatus, overrides: Partial<Qui
   return quietState({
     signIn: status.needsSignIn ? 'expired' : null,
     online: status.online,
+    disk: isOfDisk(status.lastError) ? status.lastError : null,
     kept: status.pending + status.waiting,
     update: status.state === 'update',
     code: pausedInLog(status, 'Enter code'),

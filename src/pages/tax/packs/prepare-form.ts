@@ -40,11 +40,12 @@ function kindWords({ kind, country }: BundleFile | SkippedItem): Child[] {
 }
 
 function fileRow(file: BundleFile): HTMLElement {
-  const { country, path, ref, signed, notCertified } = file;
+  const { country, path, ref, signed, notCertified, note } = file;
   return listRow({
     start: flagMark(country),
     title: kindWords(file),
-    subtitle: fileNameOf(path),
+    subtitle: joinPresent([fileNameOf(path), note]),
+    wrap: Boolean(note),
     end: [
       mono(muted(ref)),
       signed

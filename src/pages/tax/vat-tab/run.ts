@@ -6,7 +6,7 @@ import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { singleFlight } from '#shared/async';
 import { now } from '#shared/clock';
-import { answered, freezeRun, keptRuns, saveFiles } from '../calls';
+import { answered, freezeRun, saveFiles } from '../calls';
 import { countSupplierNumbers, type TabPeriod } from './model';
 
 export interface PreparedRun {
@@ -64,7 +64,11 @@ export class TabRun {
     const { prepared, period } = this;
     if (!prepared || prepared.kept) return prepared?.kept ?? null;
     const run = await freezeRun(this.#mcId, prepared.preview.summary.inputsHash);
-    if (!run) return null;
+    if (!run) {
+      // Mostly something changed meanwhile, and each further press would be refused like this one.
+      void this.prepareAgain();
+      return null;
+    }
     prepared.kept = run;
     toast(`The ${period.label} run is kept${run.signature ? ' and signed' : ''}`);
     this.#onChange();
@@ -78,13 +82,9 @@ export class TabRun {
     this.#enter({ phase: 'preparing', askVies });
     const answer = await answered(bridge.vatRunPrepare(this.#mcId, from, to, { askVies }));
     if (!answer.ok) return this.#enter({ phase: 'failed', error: answer.error });
-    const { preview } = answer;
+    const { preview, kept } = answer;
     if (askVies) this.viesNumbers = countSupplierNumbers(preview);
-    const runs = await keptRuns(this.#mcId);
-    const kept = runs.find(
-      (run) => run.from === from && run.to === to && run.inputsHash === preview.summary.inputsHash,
-    );
-    this.#enter({ phase: 'prepared', preview, at: now(), kept: kept ?? null });
+    this.#enter({ phase: 'prepared', preview, at: now(), kept });
   }
 
   #enter(state: RunState): void {

@@ -16,9 +16,11 @@ import {
   deferredWords,
   doneChip,
   dueChip,
+  dueDay,
   dueOn,
   estimateSentence,
   everyWords,
+  hoursLeft,
   hoursWords,
   lastDone,
   lineUse,
@@ -55,7 +57,7 @@ function nextDueCell(job: MaintJob, currency: string): CellDecl {
   const sub =
     joinPresent([...paceWords(job), lastDone(job) && `last done ${lastDone(job)}`]) || joinPresent([booked, job.where]);
   const on = dueOn(job);
-  return { text: on ? dayLong(on) : 'date to confirm', sub: sub || undefined, strong: true };
+  return { text: on ? dueDay(on) : 'date to confirm', sub: sub || undefined, strong: true };
 }
 
 function partsCell({ orders: [order] }: MaintJob, viewer: Viewer): CellDecl {
@@ -98,9 +100,11 @@ function hourMeters(units: readonly EquipmentUnit[], fiscal_year: number): Scree
     };
     return hours.length > 0 ? row : [];
   });
-  const toService = units.flatMap(({ name, next_job }) =>
-    isPresent(next_job?.hours_left) ? { k: `${name} · to its service`, v: hoursWords(next_job.hours_left) } : [],
-  );
+  const toService = units.flatMap(({ name, next_job }) => {
+    const left = next_job?.hours_left;
+    if (!isPresent(left)) return [];
+    return { k: `${name} · to its service`, v: left < 0 ? hoursLeft(left) : hoursWords(left) };
+  });
   const rows = [...run, ...toService];
   const body: ScreenBlock[] = [
     rows.length > 0 ? { k: 'kv', rows } : note('No hour meter read yet.'),
@@ -160,7 +164,11 @@ function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
   const on = dueOn(job);
   const { hours_left } = job.next_due;
   const meter = job.equipment?.meter;
-  const due = joinPresent([on && dayLong(on), isPresent(hours_left) && `or in ${hoursWords(hours_left)}`]) || '—';
+  const due =
+    joinPresent([
+      on && dueDay(on),
+      isPresent(hours_left) && (hours_left < 0 ? hoursLeft(hours_left) : `or in ${hoursWords(hours_left)}`),
+    ]) || '—';
   const facts = {
     Unit: unitOf(job),
     Every: everyWords(job, true),

@@ -16,6 +16,7 @@ import {
 import { dayLong } from '#shared/written-days';
 import { note, orderLink } from './page';
 import {
+  dueDay,
   dueOn,
   everyWords,
   hoursWords,
@@ -44,7 +45,7 @@ function sheetFacts(job: MaintJob): ScreenBlock {
   const facts = {
     Unit: unitOf(job),
     Every: everyWords(job),
-    'Next due': joinPresent([on && dayLong(on), ...paceWords(job)]) || '—',
+    'Next due': joinPresent([on && dueDay(on), ...paceWords(job)]) || '—',
     'Last done': lastDone(job),
     'Budget line': lineWords(job),
   };
@@ -60,6 +61,7 @@ export function doneInput(job: MaintJob, currency: string, typed: Typed) {
   // A reading that was typed is never dropped, even where the job needs none.
   const needsHours = Boolean(job.every.hours && job.equipment) || hours.trim() !== '';
   const actual_minor = typedHundredths(actual, currency, { allowZero: true, allowSign: true });
+  if (figure && reading === null) return 'Type whole hours, like 11420';
   if (needsHours && (reading === null || !hasDayShape(on))) return 'Enter the hours and the date first';
   if (!hasDayShape(on)) return 'Enter the date first';
   if (actual_minor === null) return refusalOfAmount('Enter the actual cost first', actual);

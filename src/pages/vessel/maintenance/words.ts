@@ -9,7 +9,7 @@ import { addDays, localDay } from '#shared/days';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob, MaintSupplier } from '#shared/vessel/maintenance';
-import { dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
+import { dateLong, dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
 import { formatCount, trimmedNumber } from '#shared/written-money';
 
 const DUE_WITHIN_DAYS = 30;
@@ -46,17 +46,24 @@ export function lastDone({ last_done }: MaintJob): string {
   return joinPresent([on && shortDayText(on), isPresent(hours) && `at ${hoursWords(hours)}`], ' ');
 }
 
+/** "Sun 24 Oct", with the year when it is not this one: many jobs come round only every few years. */
+export function dueDay(day: string): string {
+  return day.slice(0, 4) === localDay().slice(0, 4) ? dayLong(day) : dateLong(day);
+}
+
 /** A job that is due by its date alone may come without the other day. */
 export function dueOn({ next_due: { on, due_by_date } }: MaintJob): string | null {
   return on ?? due_by_date ?? null;
 }
 
-/** "120 h left" and "~8 h a day", as far as they are known. */
+/** "120 h left" or, once it is overdue, "65 h over". */
+export function hoursLeft(hours: number): string {
+  return hours < 0 ? `${hoursWords(-hours)} over` : `${hoursWords(hours)} left`;
+}
+
+/** That and "~8 h a day", as far as they are known. */
 export function paceWords({ next_due: { hours_left, hours_a_day } }: MaintJob): (string | false)[] {
-  return [
-    isPresent(hours_left) && `${hoursWords(hours_left)} left`,
-    isPresent(hours_a_day) && `~${hours_a_day} h a day`,
-  ];
+  return [isPresent(hours_left) && hoursLeft(hours_left), isPresent(hours_a_day) && `~${hours_a_day} h a day`];
 }
 
 export function deferredWords({ deferred_to }: MaintJob): string {
@@ -96,7 +103,7 @@ export function lineUse({ departments }: MaintenanceAnswer, job: MaintJob): stri
 export function bookedWords({ jobs: plan, currency }: MaintenanceAnswer): string {
   const booked = plan.booked.jobs.map(({ job: id, name, on, estimate_minor }) => {
     const job = plan.jobs.find((each) => each.job === id);
-    const day = on ? dayLong(on) : 'date to confirm';
+    const day = on ? dueDay(on) : 'date to confirm';
     const why = isPresent(job?.next_due.hours_left) ? `due ${day}` : joinPresent([`booked ${day}`, job?.where], ', ');
     return `${name} ${m2(estimate_minor, currency)} (${why})`;
   });

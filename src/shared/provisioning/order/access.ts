@@ -2,20 +2,26 @@
 import { isOneOf } from '#shared/values';
 import { bareUid } from '../ids';
 import type { OrderBody, Viewer } from '../records';
-import { UNSUBMITTED } from './states';
+import { allowsStep, awaitsApproval, UNSUBMITTED } from './states';
 
 export function authorOf(body: OrderBody): string | null {
   return bareUid(body.submitted?.by || body.made?.by || body.by) || null;
 }
 
+function runsTheYacht({ role }: Viewer): boolean {
+  return isOneOf(role, ['captain', 'manager']);
+}
+
+/** What somebody who has left was still writing, and the viewer goes on with: for their own department, or for the yacht. */
+export function isTakenOver(body: OrderBody, viewer: Viewer): boolean {
+  const isTheirs = viewer.heirOf.includes(authorOf(body) ?? '') && (runsTheYacht(viewer) || viewer.dept === body.dept);
+  return isTheirs && allowsStep(body, 'edit') && !awaitsApproval(body);
+}
+
 /** An order that names no author is everybody's. */
 export function isAuthor(body: OrderBody, viewer: Viewer): boolean {
   const author = authorOf(body);
-  return author === null || author === bareUid(viewer.uid);
-}
-
-function runsTheYacht({ role }: Viewer): boolean {
-  return isOneOf(role, ['captain', 'manager']);
+  return author === null || author === bareUid(viewer.uid) || isTakenOver(body, viewer);
 }
 
 export function listedFor(body: OrderBody, viewer: Viewer): boolean {

@@ -5,6 +5,7 @@ import { orderBody, orderedLine } from '#testing/order-rows';
 import { apaFigures } from '../apa-figures';
 import { receivedFigures } from '../receiving';
 import type { LineCheck, OrderBody, Viewer } from '../records';
+import { isAuthor } from './access';
 import { approveNeeds } from './approval';
 import { orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
 import { inForce, linesFor } from './check';
@@ -110,16 +111,33 @@ test('over plan needs a reason or a covering move, and large technical work its 
   expect([approveNeeds(engine, {}, 1), approveNeeds(engine, {}, 2)]).toMatchObject([{ code: 2894 }, { ok: true }]);
 });
 
+const MATE: Viewer = {
+  uid: 'mate',
+  role: 'crew',
+  abilities: [],
+  elevated: false,
+  dept: null,
+  lead: false,
+  heirOf: [],
+};
+
+test('what the former chef was still writing is for the next one, the captain and the manager', () => {
+  const draft = orderBody(1, { state: 'draft', dept: 'galley', made: { by: 'former', at: '2026-06-01T10:00:00Z' } });
+  const heir: Viewer = { ...MATE, abilities: ['prov.manage'], heirOf: ['former'] };
+  const seats = { chef: { dept: 'galley' }, stewardess: { dept: 'interior' }, captain: { role: 'captain' } } as const;
+  const goOn = Object.entries(seats).filter(([, seat]) => isAuthor(draft, { ...heir, ...seat }));
+  expect(goOn.map(([name]) => name)).toEqual(['chef', 'captain']);
+});
+
 test('a cover decides for the captain on its days, and the maker never does', () => {
-  const mate: Viewer = { uid: 'mate', role: 'crew', abilities: [], elevated: false, dept: null, lead: false };
-  const captain: Viewer = { ...mate, uid: 'captain', role: 'captain', abilities: ['purchases.approve'] };
+  const captain: Viewer = { ...MATE, uid: 'captain', role: 'captain', abilities: ['purchases.approve'] };
   const cover = [{ for: 'captain', person: 'MATE', from: '2026-06-01', to: '2026-06-10' }];
   const levels = (viewer: Viewer, today: string) =>
     (['self', 'captain', 'manager'] as const).filter((approver) => {
       return fits({ cover, today }, viewer, { approver, rule: 'captain' }, orderBody(1));
     });
-  expect(levels(mate, '2026-06-10')).toEqual(['self', 'captain']);
-  expect(levels(mate, '2026-06-11')).toEqual([]);
+  expect(levels(MATE, '2026-06-10')).toEqual(['self', 'captain']);
+  expect(levels(MATE, '2026-06-11')).toEqual([]);
   expect(levels(captain, '2026-06-11')).toEqual(['self', 'captain']);
   expect(levels({ ...captain, elevated: true }, '2026-06-11')).toEqual([]);
 });

@@ -2,8 +2,9 @@
 import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
+import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { insertDocument } from '#core/documents/rows';
-import { sql, transaction } from '#core/store/db';
+import { transaction } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { isKeyOf } from '#shared/values';
@@ -50,11 +51,6 @@ export async function takeEach<Item>(items: Item[], take: (item: Item) => Promis
   return taken;
 }
 
-function documentWithHash(companyId: number, sha256: string): number | undefined {
-  const query = 'SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND file_hash = ?';
-  return sql<number>(query).pluck().get(companyId, sha256);
-}
-
 /** Answers why the upload is refused; null when it was filed. */
 export function storeUpload(
   companyId: number,
@@ -73,9 +69,8 @@ export function storeUpload(
   writeFileAtomic(path, content, OWNER_ONLY);
   const name = upload.name || `${uploadId}.${extension}`;
   transaction(() => {
-    receiveUpload(companyId, { ...upload, name }, { path, sha256, bytes: content.length });
     const documentId =
-      documentWithHash(companyId, sha256) ??
+      documentsOfFiles(companyId, [sha256])[0]?.id ??
       insertDocument({
         managed_client_id: companyId,
         file_path: path,
@@ -89,6 +84,7 @@ export function storeUpload(
         external_ref: uploadId,
         download_status: 'ok',
       });
+    receiveUpload(companyId, { ...upload, name }, { path, sha256, bytes: content.length }, documentId);
     if (pay) linkFiledUpload(documentId, pay);
   });
   return null;

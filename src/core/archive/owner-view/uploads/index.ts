@@ -3,6 +3,7 @@ import { isConfigured } from '#core/ai/credentials';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
+import { scheduleConsolidate } from '#core/documents/consolidate';
 import { reparseRow } from '#core/documents/ingest';
 import { personModeFor } from '#core/identity/access';
 import { withCompany } from '#core/identity/company-context';
@@ -62,6 +63,7 @@ async function receive(companyId: number, take: (companyId: number) => Promise<T
     const parsed = await withCompany(companyId, () => parseReceived(companyId));
     echoMaintenance(companyId);
     if (taken.ingested > 0) scheduleComplianceRecompute(companyId);
+    if (parsed > 0) scheduleConsolidate(companyId);
     return { ok: true, ...taken, parsed, pending: pendingUploads(companyId) };
   } catch (error) {
     return { ok: false, ...NOTHING, error: errorText(error, 200) };

@@ -54,12 +54,13 @@ export function receiveUpload(
   companyId: number,
   { uploadId, transferId, name, mime }: UploadClaim,
   { path, sha256, bytes }: { path: string; sha256: string; bytes: number },
+  invoiceId: number,
 ): void {
   sql(`
     INSERT OR IGNORE INTO lanternwick_uploads
-      (managed_client_id, upload_id, transfer_id, status, file_path, sha256, name, mime, bytes, received_at)
-    VALUES (?, ?, ?, 'received', ?, ?, ?, ?, ?, CURRENT_TIMESTAMP)
-  `).run(companyId, uploadId, transferId, path, sha256, name, mime, bytes);
+      (managed_client_id, upload_id, transfer_id, status, file_path, sha256, name, mime, bytes, invoice_id, received_at)
+    VALUES (?, ?, ?, 'received', ?, ?, ?, ?, ?, ?, CURRENT_TIMESTAMP)
+  `).run(companyId, uploadId, transferId, path, sha256, name, mime, bytes, invoiceId);
 }
 
 export function rejectUpload(

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
 import { deleteInvoice } from '#core/documents/ingest';
@@ -11,6 +12,7 @@ import { addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { column } from '#testing/fixtures/store';
 import { startWithOlderKeys } from '#testing/older-keys';
+import { sampleFile } from '#testing/samples';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { buildLanternwickSnapshot } from '../snapshot';
@@ -42,6 +44,16 @@ test('an upload is received, read and accepted; one whose document is removed is
   deleteInvoice(Number(removed?.invoiceId));
   expect(await poll()).toMatchObject({ ingested: 0, pending: 0 });
   expect(await list()).toMatchObject([{ status: 'rejected', reason: 'removed by operator' }, { status: 'accepted' }]);
+});
+
+test('an upload whose file somebody has added already is of that document', async () => {
+  const { bridge, clock, mcId, owner, poll, list } = await start();
+  const path = await sampleFile();
+  const { id } = await clock.run(bridge.invoiceParse(mcId, path));
+  owner.upload(AURELIA, readFileSync(path));
+  await poll();
+  expect(await list()).toMatchObject([{ status: 'suggested', invoiceId: id }]);
+  expect(column('SELECT id FROM parsed_invoices')).toEqual([id]);
 });
 
 test('what cannot be filed is rejected with its reason, and a file that is not there yet waits', async () => {

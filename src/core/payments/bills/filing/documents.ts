@@ -15,7 +15,7 @@ import {
 import { networkTransport } from '#core/network/vault/transport';
 import { scopeSql } from '#core/store/companies';
 import { databaseNow, sql } from '#core/store/db';
-import { type BillReading, billAsReading, majorOf } from '#shared/bills/conversions';
+import { type BillReading, billAsReading, majorOf, paperTypeOf } from '#shared/bills/conversions';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { errorText } from '#shared/errors';
 import { billFilePath, extensionOf, PDF } from '../file-rules';
@@ -45,10 +45,11 @@ function documentOfFile(mcId: number, sha256: string | undefined): DocumentRow |
 /** Answers the company's document of that hash. Null when the bill has its one document under another hash. */
 function insertOnce(
   mcId: number,
-  { bill, kind, payee, money }: BillDetail,
+  detail: BillDetail,
   reading: BillReading | null,
   file: DocumentColumns & { file_hash: string },
 ): number | null {
+  const { bill, payee, money } = detail;
   const held = documentWith(mcId, 'file_hash', file.file_hash);
   if (held || documentWith(mcId, 'external_ref', bill)) return held?.id ?? null;
   return insertDocument({
@@ -61,7 +62,7 @@ function insertOnce(
     due_date: money.due,
     total: majorOf(money.amount),
     currency: money.currency,
-    document_type: kind === 'proforma' ? 'proforma' : 'invoice',
+    document_type: paperTypeOf(detail),
     confidence: reading ? READ_CONFIDENCE : 0,
     source: 'bill',
     external_ref: bill,

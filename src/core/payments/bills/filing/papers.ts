@@ -11,6 +11,7 @@ import { type BillVat, moneyOf, payeeOf, vatOf } from '#shared/bills/blocks';
 import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { utcDay } from '#shared/days';
 import { isOneOf, type JsonRecord, record, records, text } from '#shared/values';
 import { mainFileOf } from './documents';
 
@@ -101,6 +102,20 @@ export function documentOfBill(primary: number, bill: BillFacts): number | null 
   const [paper] = papersOf(primary, [bill]);
   return paper?.id ?? [...billsOfDocuments(primary)].find(([, id]) => id === bill.bill)?.[0] ?? null;
 }
+
+/** The bills that were paid outside the app, as somebody has told To Pay: they have no payment here, and often no document yet. */
+export const billsPaidOutside = untilWritten((primary: number) => {
+  const uid = companyUidOf(primary);
+  return (uid ? keptStates(uid, 'bill') : []).flatMap(({ state }) => {
+    const { name, iban } = payeeOf(record(state.payee));
+    const { amount, currency } = moneyOf(record(state.money));
+    const { method, paid_at: paidAt } = record(state.payment);
+    const isOutside = isPaid(state.state) && isOneOf(method, ['card', 'outside']);
+    if (!isOutside || !amount || !currency) return [];
+    const markedOn = text(paidAt).slice(0, 10) || utcDay();
+    return { amount: majorOf(amount) ?? 0, currency, beneficiaryName: name, beneficiaryIban: iban, markedOn };
+  });
+});
 
 /** Whether the service calls the bill paid, by whatever means. */
 export function isBillPaid(primary: number, bill: string): boolean {

@@ -5,9 +5,10 @@ import { listLinksForInvoice } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
 import { docState } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
+import { SECOND_MS } from '#shared/days';
 import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
-import { addBank } from '#testing/fixtures/store';
+import { addBank, column } from '#testing/fixtures/store';
 
 /** The lowest hash stays when two papers are folded. */
 const KEPT = { file_hash: '0'.repeat(64), content_sha256: '0'.repeat(64) };
@@ -36,6 +37,29 @@ test('a document that a colleague has separated comes out of the one into which 
     [],
   ]);
   expect((await consolidateNow()).merged).toBe(0);
+});
+
+test('a folded paper of which the service tells once more is soon folded again, though it has no reading', async () => {
+  const { core, mcId, receive } = await startWithLog();
+  const kept = addDocument(mcId, { invoice_number: '2026-17', ...KEPT });
+  const copy = documentRow(addDocument(mcId, { invoice_number: '2026-17' })) ?? expect.unreachable();
+  await consolidateNow();
+  const { file_hash: sha256, vendor_name: vendor, invoice_number, issue_date, total, currency, document_type } = copy;
+  const said = { vendor, invoice_number, issue_date, total, currency, document_type };
+  receive('doc', `qz:doc:${sha256}`, { sha256, ...said, links: [] });
+  await core.clock.advance(5 * SECOND_MS);
+  expect(column('SELECT id FROM parsed_invoices')).toEqual([kept]);
+});
+
+test('a document that was imported without a file gets the one that a colleague has added', async () => {
+  const { mcId, receive } = await startWithLog();
+  const imported = { source: 'xero_csv', file_hash: 'xero:1', file_path: '', download_status: null } as const;
+  const id = addDocument(mcId, { ...imported, vault_uid: 'u-1' });
+  const sha256 = 'a'.repeat(64);
+  receive('doc', `qz:doc:${sha256}`, { sha256, vault_uid: 'u-1', name: 'KM-1.pdf', links: [] });
+  expect(sql('SELECT id, content_sha256, file_name, download_status FROM parsed_invoices').raw().all()).toEqual([
+    [id, sha256, 'KM-1.pdf', 'pending'],
+  ]);
 });
 
 test.each([

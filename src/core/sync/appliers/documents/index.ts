@@ -2,6 +2,7 @@
 
 import { validate } from '#core/ai/reading/validate';
 import { defer } from '#core/base/background';
+import { scheduleConsolidate } from '#core/documents/consolidate';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import { undoFoldOf } from '#core/documents/consolidate/separate';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
@@ -14,7 +15,7 @@ import { priorState } from '#core/sharing/objects';
 import { lastOwnBody } from '#core/sharing/outbox';
 import { docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { rowNow } from '#core/sharing/outbox/overtaken';
-import { databaseNow, sql } from '#core/store/db';
+import { databaseNow, placeholders, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { uniqueBy } from '#shared/collections';
 import { docQzid } from '#shared/doc-qzid';
@@ -122,6 +123,16 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
   });
 }
 
+/** A document that was imported without a file has come by the vault, and in the log since it has one. */
+function fillIn({ mcIds }: CompanyContext, key: string, path: string, state: JsonRecord): number | undefined {
+  const query = `
+    UPDATE parsed_invoices SET content_sha256 = ?, file_path = ?, file_name = ?, mime_type = ?, download_status = 'pending'
+    WHERE vault_uid = ? AND managed_client_id IN (${placeholders(mcIds)})
+      AND coalesce(content_sha256, '') = '' AND instr(file_hash, ':') AND file_path = '' RETURNING id`;
+  const file = [key, path, text(state.name) || null, text(state.mime) || null];
+  return sql<number>(query).pluck().get(file, text(state.vault_uid), mcIds);
+}
+
 /** Anyone may send a document, and with it could name the account that it is paid to. Only the service is believed unread. */
 function readingOf({ device }: LogEntry, { parsed }: JsonRecord): object {
   const isService = device === serverDevice()?.qzid;
@@ -136,10 +147,13 @@ function addDocument(
   state: JsonRecord,
 ): number | null {
   const path = clientFolder(mcId, 'documents', `${key}${extOf(text(state.mime), text(state.name))}`);
-  insertPending(mcId, key, path, state, readingOf(entry, state));
+  const known = fillIn(ctx, key, path, state);
+  if (known === undefined) insertPending(mcId, key, path, state, readingOf(entry, state));
   blobOnNetwork(ctx.companyUid, key, entry.object, path);
+  // It may be a copy of what is here, and not every document has a reading that arrives and would tell.
+  scheduleConsolidate(mcId);
   const query = 'SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND file_hash = ?';
-  return sql<number>(query).pluck().get(mcId, key) ?? null;
+  return known ?? sql<number>(query).pluck().get(mcId, key) ?? null;
 }
 
 function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {

@@ -15,7 +15,7 @@ import { isPrimary, primaryOf } from '#core/store/companies';
 import { updateRequired } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { now, steadyNow } from '#shared/clock';
+import { type Cancel, now, steadyNow } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -47,6 +47,7 @@ const NOT_A_MEMBER_MS = 15 * MINUTE_MS;
 interface Areas {
   /** Null while no round is waiting. */
   nextAt: number | null;
+  endWait: Cancel | null;
   /** The vault's own tables changed here. */
   dirty: boolean;
   failures: number;
@@ -65,6 +66,7 @@ export const areasPool = perRun(() => new SyncQueue(areasRun, COMPANION_POOL));
 function areasOf(primaryId: number): Areas {
   return getOrCreate(companies(), primaryId, () => ({
     nextAt: null,
+    endWait: null,
     dirty: isUnsent(primaryId),
     lastPushAt: Number.NEGATIVE_INFINITY,
     lastPullAt: Number.NEGATIVE_INFINITY,
@@ -82,11 +84,15 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
     areas.dirty = true;
     noteUnsent(primaryId);
   }
-  if (areas.nextAt !== null || steadyNow() < areas.refusedUntil) return;
+  if (steadyNow() < areas.refusedUntil) return;
   const gapLeftMs = areas.dirty ? areas.lastPushAt + AREAS_GAP_MS - steadyNow() : 0;
   const waitMs = Math.max(delayMs, gapLeftMs, SHORTEST_WAIT_MS);
+  const isSoonEnough = areas.nextAt !== null && areas.nextAt <= now() + waitMs;
+  // After a failure the next try keeps its time.
+  if (isSoonEnough || (areas.nextAt !== null && areas.failures > 0)) return;
+  areas.endWait?.();
   areas.nextAt = now() + waitMs;
-  backgroundAfter(waitMs, "[netsync] the vault's own tables", () => {
+  areas.endWait = backgroundAfter(waitMs, "[netsync] the vault's own tables", () => {
     areas.nextAt = null;
     return areasPool().push(primaryId);
   });
@@ -104,7 +110,7 @@ export function tablesAwaited(mcId: number): void {
   areasSoon(mcId, 2 * DEBOUNCE_MS, false);
 }
 
-/** For a person who asks or pays: no round that is due later, as after a failure, holds this one up. */
+/** For what can't wait: no round that is due later, as after a failure, holds it up. */
 export async function tablesNow(mcId: number): Promise<void> {
   const primaryId = primaryOf(mcId);
   const areas = areasOf(primaryId);

@@ -148,7 +148,7 @@ test('what the Mac with the bank has to tell reaches the vault within minutes, b
 });
 
 test('the row of a payment that the log tells of is asked for a minute later, and when its Mac has sent it at the latest', async () => {
-  const { clock, sandbox } = await startCompanions();
+  const { bridge, clock, mcId, sandbox } = await startCompanions();
   await clock.run(historyFirst([AURELIA]));
   await clock.advance(MINUTE_MS);
   const before = sandbox.requests(LATEST).length;
@@ -157,8 +157,12 @@ test('the row of a payment that the log tells of is asked for a minute later, an
   await clock.run(checkHeads('tick'));
   await clock.advance(70 * SECOND_MS);
   expect(sandbox.requests(LATEST)).toHaveLength(before + 1);
-  await clock.advance(2 * MINUTE_MS);
-  expect(sandbox.requests(LATEST)).toHaveLength(before + 2);
+  // The next of their changes, and what is typed here, do not wait for the second look at the first.
+  await clock.run(bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' }));
+  await clock.advance(40 * SECOND_MS);
+  expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ company_settings: 1 });
+  await clock.advance(80 * SECOND_MS);
+  expect(sandbox.requests(LATEST)).toHaveLength(before + 3);
 });
 
 test('what colleagues have sent is asked for every few minutes, also after this Mac has sent something itself', async () => {

@@ -9,9 +9,10 @@ import { ensureVaultUids } from '../maps';
 import { keyOf, type PartBody } from '../parts';
 import { mergeReading } from '../readings';
 import { foreignRows } from '../shadow';
-import { columnsOf, DOCUMENTS, specOf, vaultColumnsOf } from '../tables';
+import { columnsOf, DOCUMENTS, specOf, vaultCarries, vaultColumnsOf } from '../tables';
 import { BANK, SPECS, type TableSpec } from '../tables/specs';
 import { settleSent } from '../unanswered';
+import { isFiledSince, isOfUnfiled } from '../unfiled';
 import { newlyClosed } from './closed-pay';
 import { DOCUMENT_MISSING, mergeRow, mergeTombstone } from './entries';
 import { type ApplyReport, type Merge, originOf, originOfForeign, startMerge } from './merge';
@@ -27,10 +28,11 @@ export interface IncomingPart {
 function applyPart(merge: Merge, spec: TableSpec, { name, body, isHistory }: IncomingPart, logOwns: boolean): void {
   const origin = originOf(merge, spec, name, body.bank);
   if (!origin) return;
-  const readingsOnly = logOwns && !isHistory && vaultColumnsOf(spec.table) !== null;
+  const isLogs = logOwns && !isHistory && !vaultCarries(spec.table);
   for (const entry of body.rows) {
-    if (readingsOnly) mergeReading(merge, origin, entry);
-    else if (entry.del) mergeTombstone(merge, origin, entry.k);
+    if ((isLogs && !isOfUnfiled(merge, spec.table, entry)) || isFiledSince(merge, spec.table, entry)) {
+      if (vaultColumnsOf(spec.table) !== null) mergeReading(merge, origin, entry);
+    } else if (entry.del) mergeTombstone(merge, origin, entry.k);
     else if (entry.v) mergeRow(merge, origin, entry.k, entry.v);
   }
 }

@@ -9,6 +9,7 @@ import { isOurs, localBanks } from '../banks';
 import { parsePartName } from '../parts';
 import { type MergedScope, mergedScope } from '../scope';
 import { specOf, vaultCarries, vaultColumnsOf } from '../tables';
+import { hasUnfiled, LINKS } from '../unfiled';
 
 export interface PlannedPart {
   part: ManifestPart;
@@ -35,6 +36,7 @@ export function planMerge(ctx: VaultContext, { parts }: ManifestContents): Merge
   const merged = mergedParts(ctx.uid);
   const before = mergedScope(ctx.uid) ?? scopeOf(ctx);
   const banks = localBanks(ctx);
+  const withLinks = logOwns && hasUnfiled(ctx);
 
   function keptBankOf(part: ManifestPart, table: string, bank: string | null): string | null {
     if (bank === null || banks.has(bank) || specOf(table)?.level !== 'bank') return null;
@@ -48,9 +50,11 @@ export function planMerge(ctx: VaultContext, { parts }: ManifestContents): Merge
     const { table = '', bank = null } = parsePartName(part.name) ?? {};
     const rebankTo = keptBankOf(part, table, bank);
     if (!rebankTo && !isOurs(ctx, banks, part)) continue;
-    settled.push(part);
     const isHistory = !before.areas.includes(part.area) || !before.banks.includes(rebankTo ?? bank ?? '');
-    const isRead = !logOwns || isHistory || vaultCarries(table) || vaultColumnsOf(table) !== null;
+    const isVaults = vaultCarries(table) || vaultColumnsOf(table) !== null || (table === LINKS && withLinks);
+    const isRead = !logOwns || isHistory || isVaults;
+    // Once a document without a file has come, the next pull brings its links.
+    if (isRead || table !== LINKS) settled.push(part);
     if (isRead && merged.get(part.name) !== part.sha256) toRead.push({ part, rebankTo, isHistory });
   }
   toRead.sort((left, right) => Number(left.rebankTo === null) - Number(right.rebankTo === null));

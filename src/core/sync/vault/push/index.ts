@@ -42,6 +42,7 @@ import { partDigests, saveMergedScope } from '../scope';
 import { recordShadow } from '../shadow';
 import { specOf, vaultCarries } from '../tables';
 import { forgetSent, noteSent } from '../unanswered';
+import { hasUnfiled, LINKS } from '../unfiled';
 import { manifestFor, type TableTest } from './manifest-for';
 import { type Upload, upload } from './upload';
 
@@ -78,7 +79,8 @@ interface Draft {
 function tablesToBuild(ctx: VaultContext, { vaultAreasOnly }: PushOptions): TableTest {
   if (!vaultAreasOnly) return () => true;
   const readings = readingsToSend(ctx);
-  return (table) => vaultCarries(table) || readings.has(table);
+  const withLinks = hasUnfiled(ctx);
+  return (table) => vaultCarries(table) || readings.has(table) || (table === LINKS && withLinks);
 }
 
 async function viewPartIfAny(ctx: VaultContext, latest: Latest): Promise<PartRecord | null> {

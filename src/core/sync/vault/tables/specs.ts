@@ -176,7 +176,8 @@ export const SPECS: readonly TableSpec[] = [
   perBank('documents', 'hosted_documents', {
     ...keyedBy('invoice_id'),
     ...OF_DOCUMENT,
-    skip: ['attempts', 'last_error'],
+    // Each device checks by itself what is published.
+    skip: ['attempts', 'last_error', 'content_size', 'verified_at', 'verify_status', 'verify_error'],
   }),
   perBank('documents', 'vat_doc_overrides', { ...keyedBy('invoice_id'), ...OF_DOCUMENT }),
   perBank('documents', 'document_aliases', { ...keyedInClient('ref'), ...OF_DOCUMENT }),

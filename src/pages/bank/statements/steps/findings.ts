@@ -123,7 +123,7 @@ export function documentsFinding(undocumented: number | null, rowCount: number):
   };
 }
 
-export function packFindings(draft: Draft): Finding[] {
+export function packFindings(draft: Draft, today: string): Finding[] {
   const parts: [string, string][] = [
     [
       joinPresent(['Bank statement', chosenBank(draft)?.name], ' — '),
@@ -136,11 +136,8 @@ export function packFindings(draft: Draft): Finding[] {
       'The movements of the period without their document, and why — a list for the accountant (CSV)',
     ],
   ];
-  const ibans = ibanFinding(draft);
-  return [
-    ...parts.map(([title, sub]): Finding => ({ state: 'done', title, sub })),
-    ...(ibans.state === 'done' ? [] : [ibans]),
-  ];
+  const open = [...bankFindings(draft, today), ibanFinding(draft)].filter(({ state }) => state !== 'done');
+  return [...parts.map(([title, sub]): Finding => ({ state: 'done', title, sub })), ...open];
 }
 
 export function identityFindings(draft: Draft): Finding[] {

@@ -100,7 +100,7 @@ export function packStep(flow: Flow): Question {
   return {
     question: `The ${flow.draft.period.label} close pack`,
     body: [
-      findingList(flow, packFindings(flow.draft)),
+      findingList(flow, packFindings(flow.draft, localDay())),
       muted(`One folder, named for the period, in ${placeWords(flow)}`),
     ],
   };

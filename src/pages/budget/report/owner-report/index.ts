@@ -141,7 +141,7 @@ async function save({ mcId, fy }: YearContext, format: 'pdf' | 'csv'): Promise<v
 export async function openOwnerReport(ctx: YearContext): Promise<void> {
   const { mcId, fy, report: budget, s } = ctx;
   const isOwner = isViewOnly(ctx);
-  const host = setAside(ctx);
+  const host = setAside(ctx, openOwnerReport);
   let refusal: string | null = null;
 
   /** The report is of the whole year on its own basis, whatever the budget's filters show. */

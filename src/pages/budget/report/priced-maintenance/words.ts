@@ -76,7 +76,7 @@ export function calWhen(next: NextJob): string {
   const day = on ? dateLong(on) : 'date to confirm';
   if (isPresent(hours_left)) {
     const pace = equipment?.hours_per_day ? `at about ${equipment.hours_per_day} h a day` : null;
-    return `${day} · ${joinPresent([`${hours(hours_left)} left`, pace], ' ')}`;
+    return `${day} · ${joinPresent([hours_left < 0 ? `${hours(-hours_left)} over` : `${hours(hours_left)} left`, pace], ' ')}`;
   }
   return joinPresent([day, booked && 'booked', where]).replace(' · booked · ', ' · booked, ');
 }

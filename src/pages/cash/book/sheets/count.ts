@@ -9,6 +9,9 @@ import { formatNumber } from '#shared/written-money';
 import { countedWords, countTotal, denominations, denominationWords, differenceWords, filledNotes } from '../counting';
 import { type BoxDesk, cashSheet, liveLine, moneyInput, send } from './form';
 
+const STILL_WAITS =
+  'The difference of the last count still waits. If that count was wrong, an owner or manager declines it first.';
+
 interface Key {
   denomination: string;
   input: HTMLInputElement;
@@ -51,6 +54,7 @@ export function countSheet(desk: BoxDesk): void {
 
   cashSheet({
     title: `Count ${box.name}`,
+    note: box.pendingApprovals > 0 ? STILL_WAITS : undefined,
     confirmLabel: 'Save the count',
     body: [
       hasKeypad && keypad(keys, currency),

@@ -176,7 +176,9 @@ export function spendBody(view: DashboardView, size: WidgetSize): Content {
 export function paymentsBody({ d: { needs }, has }: DashboardView): Content {
   if (!needs) return ph('Not read yet');
   if (needs.paymentsWaiting === 0) {
-    return [figure('—'), sub('nothing waiting'), spacer(), line('Payments you start appear here until they are sent')];
+    // To Pay keeps a list of its own, which is not read here.
+    const none = has('topay') ? 'nothing outside To Pay' : 'nothing waiting';
+    return [figure('—'), sub(none), spacer(), line('Payments you start appear here until they are sent')];
   }
   const [[currency, amount] = ['EUR', 0], ...others] = Object.entries(needs.paymentsAmount);
   const rest = others.map(([code, waiting]) => money(waiting, code));

@@ -47,10 +47,10 @@ interface NeedRow {
 }
 
 type Needs = NonNullable<DashboardSummary['needs']>;
-type NeedsView = Pick<DashboardView, 'has' | 'go'> & { d: Pick<DashboardSummary, 'needs'> };
+type NeedsView = Pick<DashboardView, 'has' | 'go' | 'orders'> & { d: Pick<DashboardSummary, 'needs'> };
 
 /** Only what the person can open from here. */
-export function needRows({ d: { needs }, has, go }: NeedsView): NeedRow[] {
+export function needRows({ d: { needs }, has, go, orders }: NeedsView): NeedRow[] {
   if (!needs) return [];
   const { paymentsWaiting, paymentsAmount, documentsToCheck, documentsNotRead, vatRun } = needs;
   const found: NeedRow[] = [];
@@ -62,6 +62,10 @@ export function needRows({ d: { needs }, has, go }: NeedsView): NeedRow[] {
       action: 'Review',
       go: () => go('payments'),
     });
+  }
+  if (orders > 0 && has('provisioning')) {
+    const text = plural(orders, 'order to approve', 'orders to approve');
+    found.push({ dot: 'rose', text, action: 'Review', go: () => go('provisioning') });
   }
   if (documentsToCheck + documentsNotRead > 0 && (has('documents') || has('tax'))) {
     const inTax = documentsToCheck > 0 && has('tax');

@@ -41,6 +41,18 @@ export async function showLine(page: ImportPage, index: number): Promise<void> {
   if (await openLine(page, index)) page.paint();
 }
 
+/** Until the company's first bank is read no line finds its payment. It may be connected while the import is open. */
+export async function followFirstBank(page: ImportPage): Promise<void> {
+  const { state } = page;
+  const { session, view } = state;
+  if (!session || session.isBankRead) return;
+  const summary = await bridge.importSummary(session.id).catch(() => null);
+  if (!summary?.isBankRead || state.session !== session) return;
+  state.session = summary;
+  if (view && state.step === 'lines') await openLine(page, view.index);
+  page.paint();
+}
+
 export async function moveBy(page: ImportPage, step: 1 | -1): Promise<void> {
   const { view } = page.state;
   if (!view) return;

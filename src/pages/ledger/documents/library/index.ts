@@ -10,7 +10,7 @@ import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { type Content, el, fill } from '#pages/kit/el';
 import { spacer, stack, toolbar } from '#pages/kit/layout';
-import { until } from '#pages/kit/lifetime';
+import { coalesced, debounced, until } from '#pages/kit/lifetime';
 import { type MenuEntry, moreButton } from '#pages/kit/menu';
 import { skeletonRows } from '#pages/kit/progress';
 import { isModalOpen } from '#pages/kit/sheets';
@@ -40,7 +40,7 @@ import {
   recordRowWords,
 } from './model';
 import { openInboxLeft } from './outcomes';
-import { growingList, invoiceRow } from './rows';
+import { growingList, invoiceRow, placeIn } from './rows';
 import { awaitsDoubleCheck, matchToPayments, runAiCheck, wireDocumentDrop } from './runs';
 import './library.css';
 
@@ -63,6 +63,8 @@ interface Library extends LibraryOptions {
   isWhole: boolean;
   reload: () => Promise<void>;
 }
+
+const SETTLE_MS = 400;
 
 const PLAIN_NOTE = `Every document is read for you, kept safe on ${SERVICE_NAME}, and matched to its payment when the amounts and names agree.`;
 const RECORDS_NOTE = `The company’s documents that are not bills to pay — bills live in To Pay. Each is read for you, kept safe on ${SERVICE_NAME}, and matched to its payment (money out, or in for a sales invoice) when the amounts and names agree.`;
@@ -98,6 +100,8 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
     draw(documents) {
       Object.assign(library, { documents, isWhole: true });
       fill(countLine, docCounts(documents, library.need).line);
+      // Once it is drawn.
+      queueMicrotask(placeIn(body));
       return libraryPage(library, body.querySelectorAll('.k-list-row').length);
     },
   });
@@ -116,8 +120,21 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   fill(surface.actions, surface.kind === 'sheet' && countLine, headActions(library));
   surface.setHeader?.({ chips: [countLine] });
   until(surface.signal, bridge.onImportDone(reload));
+  followChanges(library);
   followDextImport(library);
   if (takesDrops(mcId)) wireDocumentDrop(body, mcId, reload);
+}
+
+/** What colleagues add comes by itself, and copies go when they are folded. A list that stays the same is not drawn again. */
+function followChanges(library: Library): void {
+  const { surface, mcId, records = false, reload } = library;
+  const renew = coalesced(async () => {
+    const documents = await bridge.invoiceBriefs(mcId, { records }).catch(() => library.documents);
+    if (library.isWhole && JSON.stringify(documents) !== JSON.stringify(library.documents)) await reload();
+  });
+  const soon = debounced(surface.signal, SETTLE_MS, () => void renew());
+  const stops = [bridge.onReconcileChanged(() => soon()), bridge.onVatUpdated(() => soon())];
+  until(surface.signal, ...stops);
 }
 
 function takesDrops(mcId: number): boolean {

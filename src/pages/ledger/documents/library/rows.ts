@@ -4,6 +4,7 @@ import type { Action } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { list, listRow } from '#pages/kit/list';
+import { focusPlace } from '#pages/kit/screens/redraw';
 import { muted } from '#pages/kit/text';
 import { docDay } from '../needs';
 import type { RowWords } from './model';
@@ -22,6 +23,7 @@ export function invoiceRow(doc: ListedBrief, words: RowWords, onOpen: Action): H
       el('span', { class: 'dl-amount' }, money),
       el('span', { class: 'dl-state' }, chip(words.chip.text, words.chip.tone)),
     ],
+    key: String(doc.id),
     onOpen,
   });
   row.title = words.title;
@@ -42,4 +44,19 @@ export function growingList<Item>(items: readonly Item[], draw: (item: Item) => 
   }
   grow(Math.max(ROWS_AT_ONCE, atLeast));
   return rows;
+}
+
+/** Notes the focus and the first document in view, and answers the action that brings both back after a drawing. */
+export function placeIn(body: HTMLElement): () => void {
+  const returnFocus = focusPlace(body);
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
+  let page: HTMLElement | null = body;
+  while (page?.scrollTop === 0) page = page.parentElement;
+  const first = page && [...body.querySelectorAll('[data-key]')].find((row) => topOf(row) >= topOf(page));
+  const before = first ? topOf(first) : 0;
+  return () => {
+    returnFocus();
+    const now = first && body.querySelector(`[data-key="${first.getAttribute('data-key')}"]`);
+    if (now) page?.scrollBy(0, topOf(now) - before);
+  };
 }

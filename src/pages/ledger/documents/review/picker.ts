@@ -195,8 +195,11 @@ function linkedLine(doc: StoredDocument, refresh: Refresh): Child {
   );
 }
 
+/** A bank's statement, or an export for the auditors. */
+const isOfNoPayment = (doc: StoredDocument) => doc.total === null && moneyDirectionOf(doc) === null;
+
 function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh): Child {
-  if (!mayChange()) return null;
+  if (!mayChange() || isOfNoPayment(doc)) return null;
   const others = candidates.filter(({ txn }) => !isLinkedTo(doc, txn.bankMc ?? doc.managedClientId, String(txn.id)));
   let none = 'No suggested matches. Load more transactions in Banking, then try again.';
   if (doc.linkedTransferId) none = 'No suggested matches in the loaded transactions.';
@@ -211,7 +214,7 @@ function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh)
 function footer(surface: Surface, doc: StoredDocument, onDeleted: () => void): Content {
   const onDelete = () => deleteDocument(doc.id, onDeleted);
   // What a supplier credits is not paid to the supplier.
-  const isOwed = moneyDirectionOf(doc) !== 'in';
+  const isOwed = moneyDirectionOf(doc) !== 'in' && !isOfNoPayment(doc);
   return [
     mayChange() && button('Delete', { kind: 'caution', attributes: { id: 'inv-delete' }, onClick: onDelete }),
     spacer(),

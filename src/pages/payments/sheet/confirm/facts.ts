@@ -60,6 +60,6 @@ export function factsOf(draft: SheetDraft, bank: PayingBank): PaymentFacts {
     from: senderWords(draft, bank),
     reference: draft.reference ?? null,
     document: draft.documentPath ?? null,
-    route: TYPE_LABELS[type],
+    route: type === 'sepa' && draft.currency !== 'EUR' ? 'Bank transfer' : TYPE_LABELS[type],
   };
 }

@@ -110,8 +110,20 @@ function askInStep<Answer>(
   });
 }
 
-export async function confirmInPanel(card: HTMLElement, facts: PaymentFacts): Promise<boolean> {
+/** `unread` tells of banks where the same may have been paid, once that is known. */
+export async function confirmInPanel(
+  card: HTMLElement,
+  facts: PaymentFacts,
+  unread: Promise<string | null>,
+): Promise<boolean> {
   const { amount, currency } = facts;
+  const elsewhere = muted('');
+  elsewhere.hidden = true;
+  const tell = (words: string | null) => {
+    elsewhere.textContent = words;
+    elsewhere.hidden = words === null;
+  };
+  void unread.then(tell, () => null);
   const confirmed = await askInStep<true>(card, STEP.confirm, facts, (answer) => {
     const go = button(`Send ${fmtMoney(amount, currency)}`, {
       kind: 'primary',
@@ -130,7 +142,11 @@ export async function confirmInPanel(card: HTMLElement, facts: PaymentFacts): Pr
       },
     });
     const note = muted('Typing it back makes sure the amount is the one you mean.');
-    return { body: [stack({ gap: 1 }, field('Type the amount to send it', input), hint, note)], go, focus: input };
+    return {
+      body: [stack({ gap: 1 }, field('Type the amount to send it', input), hint, note), elsewhere],
+      go,
+      focus: input,
+    };
   });
   return confirmed === true;
 }

@@ -36,12 +36,13 @@ export function withoutFills(fields: BankFields, fills: Partial<BankFields>): Pa
   return Object.fromEntries(untouched.map(([name]) => [name, '']));
 }
 
-export function countryWords({ countryName, countryIso, countryId }: BeneficiaryBankInfo): string {
+export function countryWords({ bankName, countryName, countryIso, countryId }: BeneficiaryBankInfo): string {
   const country = `Country: ${countryName || countryIso || '—'} (from the IBAN)`;
-  return joinPresent([country, countryId === null && 'not recognised — check the IBAN']);
+  return joinPresent([country, countryId === null && bankName !== null && 'not recognised — check the IBAN']);
 }
 
-export function bankNote({ bankName, city, isInternalRecipient }: BeneficiaryBankInfo): Note {
+export function bankNote({ bankName, city, isInternalRecipient }: BeneficiaryBankInfo): Note | null {
+  if (bankName === null) return null;
   return bankName
     ? { text: joinPresent([bankName, city, isInternalRecipient && 'internal (same bank)']), tone: 'ok' }
     : { text: 'Bank not found for this IBAN — check it, or enter the bank manually.', tone: 'warn' };

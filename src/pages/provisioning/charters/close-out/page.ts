@@ -256,7 +256,17 @@ function trueUpStep(close: Close): ApaNode | null {
   return card<ApaAct>(isLate && !isSent ? 'Late bill · next' : 'Held back', [
     p(held),
     ...heldBackWords(close),
-    acts<ApaAct>([btn('True-up for a late bill…', { a: 'sheet', kind: 'trueup' }, { primary: !off, off })], false),
+    acts<ApaAct>(
+      [
+        btn('True-up for a late bill…', { a: 'sheet', kind: 'trueup' }, { primary: !off, off }),
+        !(isLate || isSent || early) &&
+          btn('No bill is coming…', { a: 'sheet', kind: 'trueup' }, { off: facts.notYours }),
+        // A broker may answer by e-mail, or after the link has run out, and until then nothing is refunded.
+        state === 'true_up_sent' &&
+          btn('Mark statement 2 acknowledged…', { a: 'sheet', kind: 'ack' }, { primary: true, off: facts.notYours }),
+      ],
+      false,
+    ),
   ]);
 }
 

@@ -152,7 +152,7 @@ function secondStatement(detail: CharterDetail, statement: Statement): Nodes<Apa
   const to = joinPresent([`To ${brokerOf(detail, 'the broker')}`, detail.period.charter?.broker?.email]);
   return [
     kv([
-      { k: 'Spent, with the actual bill', v: amount(spent) },
+      { k: lateBills(detail).length > 0 ? 'Spent, with the actual bill' : 'Spent', v: amount(spent) },
       { k: 'Back to the charterer in all', v: amount(received_minor - spent) },
       { k: 'Refunded before · statement 1', v: amount(refund_now_minor) },
       { k: 'This refund', v: amount(refund_minor), tot: true },
@@ -163,6 +163,25 @@ function secondStatement(detail: CharterDetail, statement: Statement): Nodes<Apa
       'note',
     ),
   ];
+}
+
+/** For a bill that never comes: the charterer gets back what was held for it. */
+function releaseSheet(detail: CharterDetail, statement: Statement, { error }: CloseSheet): Sheet<ApaAct> {
+  const held = money2(statement.holdback_minor, currencyOf(detail));
+  return {
+    eyebrow: `${nameOf(detail.period)} · statement 2`,
+    title: ['No bill is coming'],
+    c: [
+      p(
+        `The ${held} held back goes back to the charterer. A bill that still comes later is the yacht’s to pay.`,
+        'sub',
+      ),
+      p('If the bill is in To Pay already, approve it there first, on this charter’s advance.', 'note'),
+      card(`Statement 2 · ${nameOf(detail.period)} · charter ${datedSpan(detail)}`, secondStatement(detail, statement)),
+      error && p(error, 'warn'),
+    ],
+    ...actsOf('Send statement 2', 'trueup', null),
+  };
 }
 
 function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: CloseSheet): Sheet<ApaAct> {
@@ -208,7 +227,7 @@ function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: Clo
       card(`Statement 2 · ${nameOf(period)} · charter ${datedSpan(detail)}`, secondStatement(detail, statement)),
       error && p(error, 'warn'),
     ],
-    ...actsOf('Send statement 2', 'trueup', bills.length > 0 ? null : 'When the late bill comes'),
+    ...actsOf('Send statement 2', 'trueup', null),
     width: 640,
   };
 }
@@ -216,5 +235,7 @@ function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: Clo
 export function closeSheet(facts: ApaFacts, detail: CharterDetail, sheet: CloseSheet): Sheet<ApaAct> {
   const { statement } = statementOf(detail);
   if (sheet.kind === 'ack') return ackSheet(sheet);
-  return sheet.kind === 'send' ? sendSheet(facts, detail, statement, sheet) : trueUpSheet(detail, statement, sheet);
+  if (sheet.kind === 'send') return sendSheet(facts, detail, statement, sheet);
+  const settle = lateBills(detail).length > 0 ? trueUpSheet : releaseSheet;
+  return settle(detail, statement, sheet);
 }

@@ -24,9 +24,10 @@ export function lateBills(detail: CharterDetail): LateBill[] {
   });
 }
 
-/** What a second statement settles. The service's own figures come first. */
+/** What a second statement settles. The service's own figures come first. An estimate whose bill never comes stands. */
 export function dueOf(detail: CharterDetail, { holdback_minor, estimated_minor }: Statement): TrueUpDue {
-  const actual = sumBy(lateBills(detail), ({ minor }) => minor);
+  const bills = lateBills(detail);
+  const actual = bills.length > 0 ? sumBy(bills, ({ minor }) => minor) : estimated_minor;
   return servedLate(detail).due ?? trueUpOf(holdback_minor, estimated_minor, actual);
 }
 

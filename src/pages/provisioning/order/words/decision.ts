@@ -24,7 +24,9 @@ interface DecisionWords {
 function approverName({ answer: { approver, order }, people }: OrderDetail): string | null {
   if (approver?.needs === 'self') return nameOf(people, order.submitted?.by);
   if (approver?.needs !== 'captain') return null;
-  return Object.values(people).find(({ role, name }) => role === 'captain' && name)?.name ?? null;
+  return (
+    Object.values(people).find(({ role, name, standing }) => role === 'captain' && name && !standing)?.name ?? null
+  );
 }
 
 function neededWords(needs: string): string {

@@ -1,6 +1,7 @@
 /** What is going on with an order now, at the head of its page. */
 import { deviceWords, queuedWords } from '#pages/budget/words/approvals';
 import { firstName } from '#pages/budget/words/people';
+import { sumBy } from '#shared/collections';
 import { firstDocLang } from '#shared/provisioning/document-languages';
 import { bareUid } from '#shared/provisioning/ids';
 import { hasPriceToConfirm } from '#shared/provisioning/order/rules';
@@ -77,8 +78,17 @@ const draft: Tell = (page, context) => {
   };
 };
 
-const ended: Tell = ({ answer: { order }, people }, { tz, me }) => {
-  const { state, rejected, cancelled } = order;
+/** What was missing or damaged, as far as it was paid all the same. A credit note of the order counts among its bills. */
+function paidInVain({ answer: { order, received: figures, bills } }: OrderDetail): number {
+  const paid = bills.filter(({ state }) => isOneOf(state, ['paid', 'filed']));
+  if (!figures || paid.some(({ currency }) => currency !== order.currency)) return 0;
+  const paid_minor = sumBy(paid, ({ amount_minor }) => amount_minor ?? 0);
+  return Math.min(figures.credit_minor, paid_minor - figures.committed_minor);
+}
+
+const ended: Tell = (page, { tz, me }) => {
+  const { answer, people } = page;
+  const { state, rejected, cancelled } = answer.order;
   const titled = (word: string, at: string | null | undefined) => joinPresent([word, at && dayTime(at, tz)]);
   if (state === 'rejected' && rejected) {
     const by = byWords(people, rejected.by, me, false);
@@ -88,7 +98,10 @@ const ended: Tell = ({ answer: { order }, people }, { tz, me }) => {
     const text = cancelled.reason ? quoted(cancelled.reason) : 'The order was cancelled.';
     return { title: titled('Cancelled', cancelled.at), text };
   }
-  return state === 'closed' ? { title: 'Paid · closed', text: 'Nothing is left to do on this order.' } : null;
+  if (state !== 'closed') return null;
+  const owed = paidInVain(page);
+  const credit = `${sum(page, owed)} was paid for what didn’t come as ordered: ask ${supplierName(page)} for a credit note, unless it has come.`;
+  return { title: 'Paid · closed', text: owed > 0 ? credit : 'Nothing is left to do on this order.' };
 };
 
 /** Whether the author approved the order by submitting it. */

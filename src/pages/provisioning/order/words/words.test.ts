@@ -43,6 +43,18 @@ const leads: [
     'Within your own limit of €500, it is approved and sent to Marché as soon as you submit it (send as soon as it is approved: on).',
   ],
   [
+    'an order that was paid before something of it came damaged or not at all',
+    {
+      order: { state: 'closed' },
+      lines: [{ qty_milli: 10_000, price_minor: 1700, est_minor: 17_000 }],
+      receipts: [receipt([{ n: 1, outcome: 'short', received_milli: 8000 }])],
+      bills: [{ bill: 'qz:bill:1', state: 'paid', amount_minor: 17_000, currency: 'EUR' }],
+    },
+    CHEF,
+    'Paid · closed',
+    '€34.00 was paid for what didn’t come as ordered: ask Marché for a credit note, unless it has come.',
+  ],
+  [
     'an approved order that cannot be sent by e-mail',
     {
       order: { state: 'approved', approvals: [{ rule: 'hod', at: TODAY, by: 'chef', limit_minor: 50_000 }] },

@@ -1,8 +1,8 @@
 /** Approving a bill, rejecting it, and asking somebody about it. */
 import type { KeyStepWhy } from '#core/identity/payment-key';
-import { orRefusal } from '#pages/kit/answers';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
-import { radioGroup } from '#pages/kit/choice';
+import { checkbox, radioGroup } from '#pages/kit/choice';
 import { textArea } from '#pages/kit/field';
 import { eyebrow, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
@@ -17,7 +17,7 @@ import { REOPENED } from '../../words';
 import { doneBanner } from '../models/done';
 import type { Bill, Seat } from '../models/records';
 import { approveSheet, askSheet, rejectSheet } from '../models/sheets';
-import { amountOf } from '../models/words';
+import { amountOf, isApa } from '../models/words';
 import { billIn, liveView, type Screen } from '../screen/state';
 import { fail, openStep } from './sheet';
 
@@ -64,16 +64,21 @@ export function rejectFlow(screen: Screen, bill: Bill): void {
   const model = rejectSheet(bill);
   const placeholder = 'Why it is rejected — the person who added it reads this';
   const note = textArea({ label: 'Why it is rejected', placeholder, rows: 3 });
+  const hint = 'For what is no bill to pay, such as a credit note, a statement or a contract';
+  const isPaper = isOneOf(bill.kind, ['credit_note', 'statement']);
+  const toRecords = checkbox('Keep its file in Records', { checked: isPaper, hint });
   const what = `reject the bill of ${bill.payee || 'this payee'} for ${amountOf(bill)}`;
   openStep(screen, model, {
-    extra: note,
+    extra: [note, !isApa(bill) && !bill.onTolvik && toRecords],
     why: () => (note.value.trim() ? null : model.hint),
     async go() {
       const reason = note.value.trim();
       const decided = bridge.toPayDecide(screen.mcId, bill.bill, 'deny', reason, what, bill.fingerprint);
       const answer = await orRefusal(decided);
       if (!answer.ok) return refusedStep(screen, answer);
-      toast(`Rejected — ${bill.payee || 'the bill'} leaves To Pay`);
+      const filed = toRecords.input.checked ? await orNull(bridge.billToRecords(screen.mcId, bill.bill)) : { ok: true };
+      if (filed?.ok) toast(`Rejected — ${bill.payee || 'the bill'} leaves To Pay`);
+      else toast('It left To Pay, but its file could not be put in Records.', { tone: 'error' });
       if (cameToReject(screen, bill)) {
         navigate({ mcId: null, module: 'approvals' });
         return true;

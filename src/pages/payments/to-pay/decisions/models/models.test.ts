@@ -359,6 +359,18 @@ test('a refund names who paid it, whoever else pays the company’s bills', () =
   expect(history?.rows.at(-1)).toEqual({ label: 'Mon 19 Oct 10:00', value: 'Paid by Odile Ferrand' });
 });
 
+test('the refund of a second statement says what went back on the first', () => {
+  const charter = { period: 'trip', place: 'Moreau', from: '2026-10-02', until: '2026-10-06', charterRef: null };
+  const sums = { receivedMinor: 1_740_000, spentMinor: 997_480, leftoversMinor: 0, dueBackMinor: 742_520 };
+  const none = { heldBackMinor: 0, heldBackWhat: null, statementOn: null, sentAt: null, acknowledged: null };
+  const rowsOf = (refundMinor: number) => {
+    const refund = bill({ kind: 'apa_refund', from: 'apa', apa: { ...charter, ...sums, ...none, refundMinor } });
+    return detailModel(refund, SEAT).sections.find(({ key }) => key === 'statement')?.rows;
+  };
+  expect(rowsOf(38_000)).toContainEqual({ label: 'Refunded before', value: '−€7,045.20' });
+  expect(rowsOf(742_520)).toHaveLength(4);
+});
+
 test('an approval is told with its key, and a supplier of the money that comes in', () => {
   expect(doneBanner(APPROVED, SEAT, [APPROVED], 'touch_id', SEAT.now)).toMatchObject({
     title: 'You approved KM-1 of €1,000.00 from Kalkara Marine with Touch ID at 14:05.',

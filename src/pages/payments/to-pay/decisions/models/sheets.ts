@@ -7,7 +7,7 @@ import { joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { timeIn } from '#shared/zones';
-import { charterWords, TWO_ACTS } from './detail/apa';
+import { charterWords, refundedBefore, TWO_ACTS } from './detail/apa';
 import type { Bill, Chip, Fact, Seat } from './records';
 import {
   accountWords,
@@ -68,7 +68,10 @@ function refundSum({ apa, currency }: Bill): string[] {
   const { receivedMinor, spentMinor, heldBackMinor, heldBackWhat } = apa;
   const reason = heldBackWhat ? ` for ${heldBackWhat} to come` : '';
   const held = heldBackMinor > 0 ? ` − held back ${money2(heldBackMinor, currency)}${reason}` : '';
-  return [`Refund now = received ${money2(receivedMinor, currency)} − spent ${money2(spentMinor, currency)}${held}.`];
+  const before = refundedBefore(apa);
+  const refunded = before > 0 ? ` − refunded before ${money2(before, currency)}` : '';
+  const left = `received ${money2(receivedMinor, currency)} − spent ${money2(spentMinor, currency)}`;
+  return [`Refund now = ${left}${held}${refunded}.`];
 }
 
 function approveRefund(bill: Bill, seat: Seat): SheetModel {

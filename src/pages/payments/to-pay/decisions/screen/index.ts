@@ -44,6 +44,9 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
     screen.signal,
     bridge.onBillsChanged((company) => company === screen.mcId && follow()),
     onPageEvent('quendrill:settings-changed', follow),
+    // The rest of a bill is paid beside it, which the service doesn't hear of.
+    onPageEvent('quendrill:payment-executed', follow),
+    onPageEvent('quendrill:payments-changed', follow),
   );
   until(screen.signal, () => {
     setHeadRefreshNote(null);

@@ -21,6 +21,11 @@ export function shortRange(from: string, until: string): string {
   return monthOf(from) === monthOf(until) ? `${dayParts(from).date}–${dayIn(until)}` : `${dayIn(from)}–${dayIn(until)}`;
 }
 
+/** What went back on the first statement, when this one settles the rest. */
+export function refundedBefore({ dueBackMinor, heldBackMinor, refundMinor }: Statement): number {
+  return Math.max(0, dueBackMinor - heldBackMinor - refundMinor);
+}
+
 /** Where and when the charter was. */
 export function charterWords({ place, from, until }: Statement): string {
   return joinPresent([place, from && until && shortRange(from, until)], ' ');
@@ -83,6 +88,7 @@ function statementSection(apa: Statement, currency: string, seat: Seat): Section
       [`Spent${leftovers}`, amount(-apa.spentMinor)],
       ['Due back', amount(apa.dueBackMinor)],
       [heldBackWhat ? `Held back · ${heldBackWhat} to come` : 'Held back', heldBackMinor > 0 && amount(-heldBackMinor)],
+      ['Refunded before', refundedBefore(apa) > 0 && amount(-refundedBefore(apa))],
       ['Refund now', amount(apa.refundMinor)],
     ),
   });

@@ -49,7 +49,7 @@ export function ordinaryFacts(bill: Bill, seat: Seat): Fact[] {
     ['Due', due && dayLong(due)],
     ['Reference', onTolvik && reference, 'mono'],
     ['Line', !order && !checkSentence(bill) && lineWords(bill)],
-    ['State', bill.state === 'approved' && 'Approved · not paid yet'],
+    ['State', bill.state === 'approved' && bill.restMinor !== 0 && 'Approved · not paid yet'],
     ['Paid', isPaid(bill) && paidFact(bill, seat)],
   );
 }
