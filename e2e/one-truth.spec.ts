@@ -211,6 +211,7 @@ test('a salary is owed once and paid once, and cash counts when it is spent and 
   await test.step('the salary', async () => {
     await page.getByRole('tab', { name: 'Pay runs' }).click();
     await press(page, 'Approve run');
+    await press(page, 'Approve as it is');
     await expectOn(desks, 'P01', { committed: owed });
     const salary = page.getByRole('row', { name: /Sofia Marin/ }).first();
     await press(salary, 'Issue payslip');
