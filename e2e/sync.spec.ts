@@ -62,16 +62,29 @@ test('of sixty refused changes the newest fifty are listed; one is sent again, t
   await expect(sheet).toContainText('did not accept · 59');
   await expect.poll(sharedNotes).toBe(1);
 
-  await sheet.getByRole('button', { name: 'Let it go' }).first().dblclick({ delay: 100 });
+  const letGo = sheet.getByRole('button', { name: 'Let it go' }).first();
+  await letGo.dblclick({ delay: 100 });
   await expect(sheet).toContainText('did not accept · 58');
+
+  // What changes elsewhere in the sheet doesn't take the button away while it is pressed.
+  app.sandbox.setOffline(true);
+  await letGo.hover();
+  await page.mouse.down();
+  await app.bridge.notesAdd(mcId, 'T1', 'Typed meanwhile');
+  await expect(sheet).toContainText('sharing 1');
+  await page.mouse.up();
+  await expect(sheet).toContainText('did not accept · 57');
+  app.sandbox.setOffline(false);
+  await app.bridge.syncLogNow(null);
+  await expect.poll(sharedNotes).toBe(2);
 
   await sheet.getByRole('button', { name: 'Let all go…' }).click();
   await page.keyboard.press('Escape');
   await sheet.getByRole('button', { name: 'Let all go…' }).click();
-  await page.getByRole('dialog', { name: 'Let 58 changes go?' }).getByRole('button', { name: 'Let all go' }).click();
+  await page.getByRole('dialog', { name: 'Let 57 changes go?' }).getByRole('button', { name: 'Let all go' }).click();
   await expect(sheet.getByRole('button', { name: 'Send again' })).toHaveCount(0);
   await expect(page.locator('#bb-sync')).not.toContainText('didn’t accept');
-  expect(sharedNotes()).toBe(1);
+  expect(sharedNotes()).toBe(2);
 
   await page.keyboard.press('Escape');
   await page.locator('#bb-sync').click();

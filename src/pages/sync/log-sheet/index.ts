@@ -34,18 +34,19 @@ export function openSyncLogSheet(): void {
     action: button('Check now', { kind: 'primary', onClick: () => show(bridge.syncLogNow(null)) }),
   });
 
+  // Drawn apart, so that a company which was just checked doesn't take away a change's button while it is pressed.
+  const [lost, refused, companies] = [part(), part(), part()];
+
   function paint(status: SyncLogStatus): void {
     repaint(
       sheet.summary,
       el('span', {}, status.enabled ? lineText(syncLogWords(status)) : 'Sharing is off'),
       status.registryBehind && chip(`${SERVICE_NAME} knows newer kinds of change — update the app`, 'warn'),
     );
-    repaint(
-      sheet.body,
-      status.lostEntries.length > 0 && lostSection(status.lostEntries, show),
-      status.refusedEntries.length > 0 && refusedSection(status, show),
-      companiesSection(status.companies, show),
-    );
+    if (!companies.isConnected) sheet.body.replaceChildren(lost, refused, companies);
+    repaint(lost, status.lostEntries.length > 0 && lostSection(status.lostEntries, show));
+    repaint(refused, status.refusedEntries.length > 0 && refusedSection(status, show));
+    repaint(companies, companiesSection(status.companies, show));
   }
   function readFirst(): Promise<void> {
     return bridge
@@ -56,6 +57,10 @@ export function openSyncLogSheet(): void {
   repaint(sheet.body, skeletonRows(3));
   void readFirst();
   until(sheet.signal, bridge.onSyncLogChanged(paint));
+}
+
+function part(): HTMLElement {
+  return el('div', { class: 'sync-part' });
 }
 
 function smallButton(label: string, key: string, onClick: () => Promise<void>, kind?: 'quiet'): HTMLElement {
