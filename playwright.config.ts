@@ -5,8 +5,11 @@ import { keepDayOfTheChecks } from './testing/as-of';
 process.env.JOURNEY_RUN ??= String(process.pid);
 keepDayOfTheChecks();
 
-/** The journeys across several computers. They start first, or the run would end with one of them alone. */
-const LONG = '**/{road,one-truth,account,payments,sync,cash}.spec.ts';
+/**
+ * The journeys across several computers, and the files whose journeys share an app. They start first, or the run would
+ * end with one of them alone.
+ */
+const LONG = '**/{road,one-truth,account,payments,sync,cash,charts,kit,screen-kit}.spec.ts';
 
 export default defineConfig({
   testDir: 'e2e',

@@ -68,6 +68,8 @@ test('a password signs in and sets up; after signing out, so do a passkey and th
   await expect(page.getByText('Check your phone')).toBeVisible();
   sandbox.network.handoffs.allow(owner);
   await expect(page.locator('#tc-account')).toContainText(owner.name);
+  // She does not go on where he was.
+  await expect(page.locator('#tc-title')).toContainText('All companies');
 });
 
 test('with an expired sign-in the person reads on, and an order they write outlives the new one', async ({

@@ -34,7 +34,7 @@ async function raise({ sandbox, bridge }: AppWindow, fy: number, share: number):
 test('the owner comments, sends a budget back and approves the next proposal; revisions then pass or wait', async ({
   openDemo,
 }) => {
-  const { app } = await openDemo({ as: 'owner' });
+  const { app } = await openDemo({ as: 'owner', blank: true });
   const { page } = app;
   const { budget } = app.sandbox.network;
   const fy = thisYear() + 1;
@@ -124,7 +124,7 @@ test('the owner comments, sends a budget back and approves the next proposal; re
 });
 
 test('at a shore company a move is declined from its row', async ({ openDemo }) => {
-  const { app } = await openDemo();
+  const { app } = await openDemo({ blank: true });
   const { page } = app;
   const { budget } = app.sandbox.network;
   const { uid } = DEMO_COMPANIES.management;

@@ -14,7 +14,7 @@ const lineRow = (page: Page, head: string) => page.locator('.b2 tr[tabindex]').g
 test('the captain starts a year, works on its draft, and answers the owner’s request for less', async ({
   openDemo,
 }) => {
-  const { app, mcId } = await openDemo({ as: 'captain' });
+  const { app, mcId } = await openDemo({ as: 'captain', blank: true });
   const { page, bridge } = app;
   const fy = yearAhead(2);
   const aside = page.locator('.b2-aside');

@@ -111,7 +111,7 @@ test('the settings change the cash floor and the reserve, and read amounts as th
 test('the owner’s edition tells the coming year’s story, and notes each window of the running one', async ({
   openDemo,
 }) => {
-  const { app } = await openDemo({ as: 'owner' });
+  const { app } = await openDemo({ as: 'owner', blank: true });
   const { page } = app;
   await openOwnersBudget(app, { params: { fy: String(thisYear() + 1) } });
   await expect(page.getByText(/^Proposed to you on .* · waiting for you$/)).toBeVisible();

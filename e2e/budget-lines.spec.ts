@@ -65,7 +65,7 @@ test('a draft’s lines are set, added and removed, and follow its use and curve
 });
 
 test('the captain explains a line and opens a group; Sofia sees only Interior, offline too', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'captain' });
+  const { app } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;
   await openBudget(app, { params: { view: 'planned' } });
 
@@ -98,7 +98,7 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
   await expect(page.getByText(/^Unplanned repairs is \d+% of /)).toBeVisible();
   await expect(page.locator('#b2-depts')).toContainText('Maintenance & repairs sits in Engineering');
 
-  const { app: sofia } = await openDemo({ as: 'crew' });
+  const { app: sofia } = await openDemo({ as: 'crew', blank: true });
   await openBudget(sofia);
   await expect(sofia.page.locator('.b2-line small')).toHaveText(['O04', 'O06']);
   await expect(sofia.page.locator('.b2').getByRole('tab')).toHaveCount(0);

@@ -7,7 +7,7 @@ import { openTab } from '#testing/window/demo';
 test('the owner’s report is sent once its lines have their notes, and its line opens in the budget', async ({
   openDemo,
 }) => {
-  const { app, mcId } = await openDemo();
+  const { app, mcId } = await openDemo({ blank: true });
   const { page, bridge } = app;
   const { year } = dayParts(localDay());
   await openBudget(app);
@@ -43,7 +43,7 @@ test('the owner’s report is sent once its lines have their notes, and its line
 });
 
 test('a period is locked, unlocked and locked again, and its export lands in Records', async ({ openDemo }) => {
-  const { app } = await openDemo();
+  const { app } = await openDemo({ blank: true });
   const { page } = app;
   const spoken = page.locator('#qz-live-status');
   const sheet = page.getByRole('dialog');
@@ -82,7 +82,7 @@ test('a period is locked, unlocked and locked again, and its export lands in Rec
 });
 
 test('a price set changes Boreas’s draft by what was previewed', async ({ openDemo }) => {
-  const { app } = await openDemo();
+  const { app } = await openDemo({ blank: true });
   const { page } = app;
   await openTab(app, { company: null, tab: 'fleetbudget' });
   await page.getByRole('button', { name: 'New assumption set…' }).click();

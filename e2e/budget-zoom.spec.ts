@@ -16,7 +16,7 @@ const toast = (page: Page, words: string | RegExp) => page.locator('.toast').get
 test('the year zooms down to a January day and up again, and the grid leads to its lines and days', async ({
   openDemo,
 }) => {
-  const { app, mcId } = await openDemo();
+  const { app, mcId } = await openDemo({ blank: true });
   const { page } = app;
   await openBudget(app);
 
@@ -60,8 +60,8 @@ test('the year zooms down to a January day and up again, and the grid leads to i
 test('a move above the captain’s limit waits for the manager, and a small one applies at once', async ({
   openDemo,
 }) => {
-  const { app: manager } = await openDemo();
-  const { app: captain, mcId } = await openDemo({ as: 'captain' });
+  const { app: manager } = await openDemo({ blank: true });
+  const { app: captain, mcId } = await openDemo({ as: 'captain', blank: true });
   const yearOf = (head: string) =>
     captain.sandbox.network.budget.year(AURELIA, thisYear()).lines.find(({ body }) => body.head === head)?.body
       .annual_minor ?? 0;
@@ -104,7 +104,7 @@ test('a move above the captain’s limit waits for the manager, and a small one 
 });
 
 test('the calendar keeps seasons and a pattern, shapes a draft, and revises an approved year', async ({ openDemo }) => {
-  const { app, mcIdOf } = await openDemo();
+  const { app, mcIdOf } = await openDemo({ blank: true });
   const { page, bridge } = app;
   const next = thisYear() + 1;
   await openBudget(app, { company: 'boreas', params: { fy: String(next) } });

@@ -14,7 +14,7 @@ const choice = (page: Page, group: string, name: string) =>
   page.getByRole('group', { name: group, exact: true }).getByRole('button', { name, exact: true });
 
 test('a running year shows its report, whole and by season, and is read by keyboard', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo();
+  const { app, mcId } = await openDemo({ blank: true });
   const { page, bridge } = app;
   const totalsOf = async (season: string) => {
     const report = await bridge.budget2Report(mcId, thisYear(), { basis: 'paid', season });
@@ -61,7 +61,7 @@ test('a running year shows its report, whole and by season, and is read by keybo
 });
 
 test('the screen follows the owner’s answer, keeps its side panel, and opens offline', async ({ openDemo }) => {
-  const { app } = await openDemo();
+  const { app } = await openDemo({ blank: true });
   const { page, bridge, sandbox } = app;
   const nextYear = thisYear() + 1;
   await openBudget(app);

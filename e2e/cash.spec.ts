@@ -24,7 +24,7 @@ const cell = (page: Page, row: 'tfoot tr' | 'tbody tr', column: number) =>
   page.locator(`.cf-table ${row}`).first().locator('td').nth(column);
 
 test('the forecast agrees with itself, follows its rules, and takes ATM cash', async ({ openDemo }) => {
-  const { app } = await openDemo();
+  const { app } = await openDemo({ blank: true });
   const { page } = app;
   await openCash(app);
   await expect(page.locator('.cf-table tbody tr')).toHaveCount(13);

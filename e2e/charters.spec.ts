@@ -16,7 +16,7 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
 
 test('a charter’s advance is closed: statement, acknowledgement and a refund in To Pay', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'captain' });
+  const { app } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;
   await openCharter(app, 'Harcourt party');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Close APA · Harcourt party');
@@ -55,7 +55,7 @@ test('a charter’s advance is closed: statement, acknowledgement and a refund i
 });
 
 test('a late bill is settled by a second statement, and an overspent charter by a top-up', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'captain' });
+  const { app } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;
   await openProvisioning(app, { params: { view: 'trips' } });
   await expect(page.getByText(/^APA received this year €/)).toBeVisible();
@@ -83,7 +83,7 @@ test('a late bill is settled by a second statement, and an overspent charter by 
 });
 
 test('a charterer is invoiced for what a close leaves due, and for more during the charter', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo({ as: 'manager' });
+  const { app, mcId } = await openDemo({ as: 'manager', blank: true });
   const { page } = app;
   await openCharter(app, 'Castellane party');
   await button(page, TOP_UP).click();
@@ -139,7 +139,7 @@ test('the budget leads to the close of a charter, which only the captain steps t
 });
 
 test('next year waits for the owner, is proposed again and approved', async ({ openDemo }) => {
-  const { app } = await openDemo({});
+  const { app } = await openDemo();
   const { page } = app;
   const { budget } = app.sandbox.network;
   const year = dayParts(localDay()).year;

@@ -1,5 +1,7 @@
 import { expect, type Locator, type Page } from '@playwright/test';
-import { test } from '#testing/window';
+import { galleryTest as test } from '#testing/window';
+
+test.describe.configure({ mode: 'default' });
 
 test.beforeEach(({ app }) => app.open('gallery', { section: 'charts' }));
 

@@ -10,7 +10,7 @@ import { cardLine, editLine, openCard, pressAndConfirm } from '#testing/window/c
 import { press } from '#testing/window/controls';
 
 test('a verified card is edited field by field, offline too', async ({ openDemo, sandbox }) => {
-  const { app, mcId } = await openDemo({ as: 'manager' });
+  const { app, mcId } = await openDemo({ as: 'manager', blank: true });
   const { page } = app;
   const { cards } = sandbox.network;
   const { uid } = DEMO_COMPANIES.aurelia;
@@ -83,14 +83,14 @@ test('a verified card is edited field by field, offline too', async ({ openDemo,
   await page.keyboard.press('Escape');
   await expect(card).toHaveCount(0);
 
-  const second = await openCard((await openDemo({ as: 'accountant' })).app);
+  const second = await openCard((await openDemo({ as: 'accountant', blank: true })).app);
   await expect(second.getByRole('heading', { name: 'M/Y Aurelia II' })).toBeVisible();
   await expect(second.getByText('Only the company’s Owners and Managers check its register.')).toBeVisible();
   await expect(second.getByRole('button', { name: 'Edit', exact: true })).toHaveCount(0);
 });
 
 test('a company is filled from its paper and its register, screened and verified', async ({ openDemo, sandbox }) => {
-  const { app } = await openDemo({ as: 'manager' });
+  const { app } = await openDemo({ as: 'manager', blank: true });
   const card = await openCard(app, 'boreas');
   const paper = incorporationPaper('boreas');
   const file = app.file('certificate.pdf', await paperPdf(paper));
@@ -129,7 +129,7 @@ test('a person checks their identity, and exports, deletes and restores their ac
   openDemo,
   sandbox,
 }) => {
-  const { app } = await openDemo({ as: 'owner' });
+  const { app } = await openDemo({ as: 'owner', blank: true });
   const { page } = app;
   const { owner } = DEMO_PEOPLE;
   sandbox.network.cards.set(DEMO_COMPANIES.personal.uid, { 'identity.date_of_birth': '23 September 1971' });

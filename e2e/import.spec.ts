@@ -205,10 +205,16 @@ test('a folder brings files, Sync asks about To Pay, and every device then has e
   await expect(sync).toBeDisabled();
   await expect(sync).toHaveAttribute('title', 'Answer the To Pay question first');
   await press(page, 'Yes, put them in To Pay');
+  // The phone's receipt has its payment before the import is written, which then leaves that one alone.
   await sendSameSupper(app);
+  await app.bridge.syncLogNow(null);
+  const isPhonesMatched = async () =>
+    (await app.bridge.invoiceList(mcId)).some((each) => each.invoiceNumber === 'R-9' && each.linkedTransferId);
+  await expect.poll(isPhonesMatched).toBe(true);
   await sync.click();
   await expect(page.getByRole('heading', { name: 'Synced' })).toBeVisible();
-  await expect(tile(page, 'linked to their payment')).toContainText('2');
+  await expect(tile(page, 'linked to their payment')).toContainText('1');
+  await expect(page.getByText('Line 1: that payment gained a document meanwhile')).toBeVisible();
   await expect(tile(page, 'held documents added to')).toContainText('1');
   await expect(tile(page, 'put in To Pay')).toContainText('1');
   await expect(page.getByText('Line 1: possible duplicate of expense')).toBeVisible();

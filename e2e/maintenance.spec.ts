@@ -4,7 +4,7 @@ import { test } from '#testing/window';
 import { openTab } from '#testing/window/demo';
 
 test('the captain asks for quotes, and marks a job done after a reading that is too low', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'captain' });
+  const { app } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;
   const sheet = page.getByRole('dialog');
   const spoken = page.locator('#qz-live-status');

@@ -19,7 +19,7 @@ const FRENCH_IBAN = 'FR9130417006120003158204977';
 test('a payment is typed back and authorised, and one in doubt is finished from a locked sheet', async ({
   openDemo,
 }) => {
-  const { app, mcId } = await openDemo({ as: 'operator' });
+  const { app, mcId } = await openDemo({ as: 'operator', blank: true });
   const { page } = app;
   await openPayments(app);
   const sheet = await fillPayment(page, '1,5,0');
@@ -183,7 +183,7 @@ test('an invoice that was paid in part is sent again only on purpose, and then f
 
 test('the owner decides on another device, and what the owner declines never goes out', async ({ openDemo }) => {
   test.slow(true, 'The second device restores the company first.');
-  const { app, mcId } = await openDemo({ as: 'operator' });
+  const { app, mcId } = await openDemo({ as: 'operator', blank: true });
   const { page } = app;
   await openPayments(app);
   const { app: owner, mcId: ownersId } = await openDemo({ as: 'owner' });
@@ -235,7 +235,7 @@ test('the owner decides on another device, and what the owner declines never goe
 });
 
 test('the codes on screen decode to their pay links, and a request follows its payer', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo();
+  const { app, mcId } = await openDemo({ blank: true });
   const { page } = app;
   const codeOnScreen = () => decodeQr(page.locator('.pay-qr[data-size="large"]'));
   await app.open('gallery', { section: 'payments' });

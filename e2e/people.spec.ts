@@ -39,6 +39,14 @@ test('people are listed, invited, placed, moved and removed', async ({ openDemo 
 
   await press(page, 'Invite someone');
   await expect(sheet(page).getByRole('option', { name: /^Captain/ })).toBeDisabled();
+  await expect(sheet(page)).toContainText('You (once you switch on “See guest preference sheets” for yourself)');
+  await page.keyboard.press('Escape');
+  await choose(page, 'Marco', 'Switches…');
+  await sheet(page).getByRole('switch', { name: 'See guest preference sheets' }).check();
+  await press(sheet(page), 'Save');
+  await told(page, 'Switches saved');
+  await press(page, 'Invite someone');
+  await expect(sheet(page).getByRole('option', { name: /^Captain/ })).toBeEnabled();
   await press(page, 'What each role can see and do');
   await expect(sheet(page).locator('tbody tr')).toHaveCount(31);
   await page.keyboard.press('Escape');

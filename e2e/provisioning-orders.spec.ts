@@ -12,7 +12,7 @@ async function openOrder(app: AppWindow, mcId: number, isWanted: (order: OrderLi
 }
 
 test('a captain lightens an order over plan and approves it with money from another line', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo({ as: 'captain' });
+  const { app, mcId } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;
   await openOrder(app, mcId, (order) => order.for?.label === 'The owner’s cellar');
   await expect(page.getByText(/^Over plan · Takes Bar, wine & spirits to \d+%/)).toBeVisible();
@@ -42,7 +42,7 @@ test('a captain lightens an order over plan and approves it with money from anot
 });
 
 test('sharing an order marks it as sent, once, and only when something was shared', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo({ as: 'captain' });
+  const { app, mcId } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;
   const id = await openOrder(app, mcId, (order) => order.state === 'approved' && order.approved_move);
   const state = async () => (await app.bridge.provOrder(mcId, id))?.answer.order.state;
@@ -83,7 +83,7 @@ test('sharing an order marks it as sent, once, and only when something was share
 });
 
 test('the lower of two quotes is chosen, and the order goes on to its approval', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo({ as: 'engineer' });
+  const { app, mcId } = await openDemo({ as: 'engineer', blank: true });
   const { page } = app;
   await openOrder(app, mcId, ({ state }) => state === 'quoting');
   await expect(page.getByText('Asked of 3 suppliers · 2 received')).toBeVisible();

@@ -107,11 +107,13 @@ test('the manager approves a count, and reads at once what became of it', async 
 });
 
 test('an allergy shows on the sheets and on the order at once', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'chef' });
+  const { app } = await openDemo({ as: 'chef', blank: true });
   const { page } = app;
   // Another charter may be under way.
   const { qzid: period } = charterOf(app, 'Lindqvist family');
-  await openProvisioning(app, { params: { view: 'prefs', period } });
+  await openProvisioning(app, { params: { view: 'prefs' } });
+  await page.getByLabel('The trip').selectOption(period);
+  await expect(page.getByRole('heading', { name: /Lindqvist/ })).toBeVisible();
   await page.getByRole('button', { name: 'Add a guest’s sheet…' }).click();
   const sheet = page.getByRole('dialog', { name: 'Add a guest’s sheet' });
   await sheet.getByLabel('Label').fill('Guest 5');
@@ -152,14 +154,14 @@ test('an allergy shows on the sheets and on the order at once', async ({ openDem
 });
 
 test('after a past charter’s close, the sheets are those of a trip ahead', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'captain' });
+  const { app } = await openDemo({ as: 'captain', blank: true });
   await openCharter(app, 'Castellane party');
   await app.page.getByRole('tab', { name: 'Preference sheets' }).click();
   await expect(app.page.getByRole('heading', { level: 1 })).toHaveText(/^Preference sheets · (?!This trip)/);
 });
 
 test('a catalogue is checked, corrected and imported', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo({ as: 'captain' });
+  const { app, mcId } = await openDemo({ as: 'captain', blank: true });
   const page = await checkCatalogue(app);
   await expect(page.getByText('Columns · 5 of 7 matched')).toBeVisible();
   await expect(page.getByText('4 lines · 2 categories not recognised')).toBeVisible();

@@ -1,7 +1,7 @@
 import { expect } from '@playwright/test';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { shellBooted } from '#testing/window/demo';
+import { openTab, shellBooted, signInToDemo } from '#testing/window/demo';
 
 test('a person leaves their home for the overview and comes back, and learns what is new', async ({ openDemo }) => {
   const { app } = await openDemo({ as: 'captain', company: null });
@@ -27,5 +27,12 @@ test('a person leaves their home for the overview and comes back, and learns wha
   await shellBooted(app);
   await app.page.getByRole('button', { name: 'Back to your home' }).click();
   await expect(app.page.getByRole('heading', { level: 1, name: /^Today/ })).toBeVisible();
-  await expect(app.page.getByRole('navigation', { name: 'Since you last looked' })).toBeVisible();
+  const since = app.page.getByRole('navigation', { name: 'Since you last looked' });
+  await expect(since).toBeVisible();
+
+  // Whoever else uses this Mac has not looked yet.
+  await signInToDemo(app, 'operator');
+  await openTab(app, { company: null });
+  await expect(app.page.getByText('Odile Ferrand · Operator')).toBeVisible();
+  await expect(since).toBeHidden();
 });

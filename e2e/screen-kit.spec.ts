@@ -1,7 +1,9 @@
 import { expect, type Page } from '@playwright/test';
-import { test } from '#testing/window';
+import { galleryTest as test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
 import { seriousAxeFindings } from '#testing/window/axe';
+
+test.describe.configure({ mode: 'default' });
 
 async function gallery(app: AppWindow, section: string): Promise<Page> {
   await app.open('gallery', { section });

@@ -1,7 +1,9 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
+import { suggestions } from '#pages/bank/statements/periods';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { localDay } from '#shared/days';
 import { readPdf } from '#testing/pdf';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
@@ -51,9 +53,15 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   await press(card, 'Done');
   await expect(page.getByText(`The holder: ${HOLDER}`)).toBeVisible();
 
-  // The bank answers again while the page is open.
-  for (const account of sandbox.portal.holder('aurelia').state.accounts) account.amount += 1_000_000;
+  // While the page is open, the bank tells of money that had come before the quarter ended.
+  const holder = sandbox.portal.holder('aurelia');
+  const { lastQuarter } = suggestions([], localDay());
+  for (const account of holder.state.accounts) {
+    holder.addRows([{ account: account.number, date: lastQuarter.to, amount: 1_000_000 }]);
+    account.amount += 1_000_000;
+  }
   await app.bridge.bankAccounts(mcId, { strict: true });
+  await app.bridge.bankSyncHistory(mcId);
 
   const path = app.file('Statement.pdf');
   app.desktop.answerDialog(path);

@@ -53,8 +53,10 @@ function styleOf(land: string, water: string) {
   };
 }
 
+/** To read it takes a second, and each journey has a sandbox of its own. */
+let coast: string | undefined;
+
 export function mapsStandIn() {
-  let coast: string | undefined;
   const routes = new Hono()
     .use(cors())
     .get(new URL(MAP_STYLES.day).pathname, (c) => c.json(styleOf('#f7f5ee', '#c2c8ca')))

@@ -24,7 +24,7 @@ interface SandboxRun {
 
 /** The variables that make a process call its computer and its user after a demo person. */
 export function identityOf(as: DemoPersonName = 'manager'): Record<string, string> {
-  const preload = pathToFileURL(join(ROOT, 'testing/demo/identity.ts'));
+  const preload = pathToFileURL(join(ROOT, 'testing/demo/identity.mjs'));
   const [firstName = ''] = DEMO_PEOPLE[as].name.split(' ');
   return { DEMO_USER: firstName, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${preload}` };
 }

@@ -287,6 +287,15 @@ const FIGURES: readonly (Rule & { what: string; pattern: RegExp })[] = [
   },
   { what: 'the VAT', pattern: VAT.pattern, seats: ALL_BUT_CREW, calls: DASHBOARDS },
   {
+    what: 'whether the pay is late',
+    pattern: /"payroll":\{/,
+    seats: ASHORE,
+    calls: {
+      fleetHome: ({ bridge }) => bridge.roleHomeFacts('fleet'),
+      todayHome: ({ bridge }) => bridge.roleHomeFacts('today'),
+    },
+  },
+  {
     what: 'the VAT run to prepare',
     pattern: /VAT run — prepare/,
     seats: ALL_BUT_CREW,
@@ -350,6 +359,8 @@ test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
     insertRow('company_profile', { managed_client_id: id, registration_number: 'C 54321' });
     const yacht = { record_id: 'yacht', kind: 'vessel_particulars', body: JSON.stringify({ mmsi: '248111222' }) };
     insertRow('records', { ...written, ...yacht });
+    const share = JSON.stringify({ kind: 'owns', toLabel: 'Helena Voss', shareBp: 6000 });
+    insertRow('records', { ...written, record_id: 'share', kind: 'relation', body: share });
     const versions = { inputs_hash: '', engine_version: '', law_version: '' };
     insertRow('vat_determinations', {
       ...versions,
@@ -386,6 +397,8 @@ test.for(['deckhand', 'supplier', 'person who has signed out'] as const)(
     expect(wrong).toEqual([]);
     expect(await bridge.docPreview(invoiceId)).toMatchObject({ ok: false });
     expect((await bridge.invoiceGet(bill)) === null).toBe(!isMember);
+    const relations = [await bridge.recordsList(id, 'relation'), await bridge.recordsListAll('relation')];
+    expect(relations.map(({ length }) => length)).toEqual(isMember ? [1, 1] : [0, 0]);
   },
 );
 

@@ -84,6 +84,7 @@ const SHOWN_TO: readonly { abilities: readonly NeededAbility[]; operations: read
       'invoiceList',
       'invoiceNewestBriefs',
       'provState',
+      'recordsList',
       'vatProfileGet',
       'vesselDay',
       'vesselPhoto',

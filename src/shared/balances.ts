@@ -27,3 +27,8 @@ export function sumBalances(lists: readonly (Balances | null | undefined)[]): Ba
   for (const [currency, amount] of lists.flatMap((list) => Object.entries(list ?? {}))) addTo(totals, currency, amount);
   return Object.fromEntries(Object.entries(totals).map(([currency, sum]) => [currency, roundMoney(sum, currency)]));
 }
+
+/** The largest in size first. */
+export function byLargest(totals: Readonly<Balances>): [currency: string, amount: number][] {
+  return Object.entries(totals).sort(([, one], [, other]) => Math.abs(other) - Math.abs(one));
+}

@@ -162,6 +162,8 @@ export interface WalletAccount {
   master: boolean;
   /** The time of the bank read that gave the list. */
   readAt?: string;
+  /** What it held at the end of an earlier day, from which the movements tell what it held on any other. */
+  settled?: { day: string; amount: number };
   /** Other keys by which the bank names the account. */
   aliases?: string[];
   raw: JsonRecord;

@@ -13,6 +13,7 @@ import { readTextFile } from '#core/base/files';
 import { addonEnv } from '#sandbox/addon/env';
 import type { DemoPersonName } from '#sandbox/demo/people';
 import { now } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { errorCode } from '#shared/errors';
 import { LOCAL, ROOT, scriptIn } from '../../scripts/lib/bundle';
@@ -37,10 +38,17 @@ const PREPARE_LIMIT_MS = 5 * MINUTE_MS;
 const POLL_MS = 100;
 
 /** The script holds all of the core, the stand-ins and the demo's data, and nothing of the pages. */
-function cacheFolder(script: string): string {
+function keyOf(script: string): string {
   const hash = createHash('sha256').update(`${Intl.DateTimeFormat().resolvedOptions().timeZone} ${leadMs()}`);
   for (const file of [script, join(ROOT, 'package-lock.json')]) hash.update(readFileSync(file));
-  const key = hash.digest('hex').slice(0, 16);
+  return hash.digest('hex').slice(0, 16);
+}
+
+/** By script. It is large, and stays as it is for as long as its build. */
+const keys = new Map<string, string>();
+
+function cacheFolder(script: string): string {
+  const key = getOrCreate(keys, script, () => keyOf(script));
   const minute = Math.floor(Date.now() / MINUTE_MS);
   mkdirSync(CACHE, { recursive: true });
   const names = readdirSync(CACHE).sort();

@@ -44,6 +44,8 @@ export interface StartOptions {
 interface Run {
   core: ChildProcess;
   exited: Promise<number | null>;
+  /** Where the browser can be driven. */
+  address?: string;
   browser?: Browser;
   page?: Page;
 }
@@ -122,11 +124,29 @@ export class AppWindow {
     const run: Run = { core, exited: once(core, 'exit').then(([status]) => status) };
     this.#run = run;
 
-    const address = await this.#waitFor('the browser', () => {
+    run.address = await this.#waitFor('the browser', () => {
       const [, port, path] = /^(\d+)\n(\S+)$/.exec(readTextFile(portFile) ?? '') ?? [];
       return path && `ws://127.0.0.1:${port}${path}`;
     });
-    run.browser = await connect(address);
+    await this.#takeOver(run);
+  }
+
+  /** Leaves the main page as `withoutShell` does: what a journey set, stored or scripted there is gone. */
+  async clean(): Promise<void> {
+    const run = started(this.#run ?? undefined);
+    await this.page.goto(new URL('/icon.svg', PAGE_ORIGIN).href);
+    await this.page.evaluate(() => {
+      localStorage.clear();
+      sessionStorage.clear();
+    });
+    // The size, the clock and the scripts of a page last as long as the connection that set them.
+    await run.browser?.close();
+    await this.#takeOver(run);
+  }
+
+  async #takeOver(run: Run): Promise<void> {
+    run.page = undefined;
+    run.browser = await connect(started(run.address));
     for (const context of run.browser.contexts()) {
       context.setDefaultTimeout(WAIT_LIMIT_MS);
       context.on('weberror', (failure) =>
@@ -214,9 +234,14 @@ export class AppWindow {
   /** Stops the app, removes its folders, and answers every page error and crash line of its life. */
   async dispose(): Promise<string[]> {
     await this.stop();
-    const crashes = this.logText().match(/\[crash\].*/g) ?? [];
+    const problems = this.problems();
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
-    return [...new Set(this.#pageErrors), ...crashes];
+    return problems;
+  }
+
+  /** Every page error and crash line so far. */
+  problems(): string[] {
+    return [...new Set(this.#pageErrors), ...(this.logText().match(/\[crash\].*/g) ?? [])];
   }
 
   #env(withoutShell: boolean): Record<string, string> {

@@ -11,6 +11,8 @@ import { openTab, type Place, signInToDemo } from './demo';
 interface DemoOptions extends AppOptions, Place {
   /** Signs in on a new computer, before anybody has connected a bank or brought a document. */
   empty?: boolean;
+  /** Leaves the window without a screen, for a journey that opens one itself before anything else. */
+  blank?: boolean;
   /** Changes the sandbox after the demo is seeded and before the app starts. */
   prepare?(sandbox: Sandbox): unknown;
 }
@@ -21,6 +23,8 @@ interface Fixtures {
   sandbox: Sandbox;
   /** Starts an app with a folder of its own: after the sandbox has been filled, with options, or as a second device. */
   launch(options?: AppOptions & StartOptions): Promise<AppWindow>;
+  /** How `app` starts. */
+  start: AppOptions & StartOptions;
   /** An app started on the empty sandbox. */
   app: AppWindow;
   /** Starts an app on the demo, signed in and open at a company's tab. A further call adds a device to the same world. */
@@ -53,7 +57,9 @@ export const test = base.extend<Fixtures>({
     expect(problems.flat(), 'page errors and crash lines').toEqual([]);
   },
 
-  app: async ({ launch }, use) => use(await launch()),
+  start: [{}, { option: true }],
+
+  app: async ({ launch, start }, use) => use(await launch(start)),
 
   async openDemo({ build, sandbox, launch }, use) {
     let opened = 0;
@@ -71,9 +77,35 @@ export const test = base.extend<Fixtures>({
       } else if (options.prepare) {
         await app.bridge.companiesRefresh();
       }
-      await openTab(app, options);
+      if (!options.blank) await openTab(app, options);
       return Object.assign(await companiesOn(app, options.as), { app });
     });
+  },
+});
+
+/** For journeys that see nothing but the gallery: those of a worker share one app, and each finds its page as new. */
+export const galleryTest = test.extend<object, { galleryApp: AppWindow }>({
+  galleryApp: [
+    // biome-ignore lint/correctness/noEmptyPattern: Playwright reads what a fixture needs from this pattern.
+    async ({}, use) => {
+      const sandbox = await startSandbox();
+      const app = new AppWindow(process.env.JOURNEY_BUILD ?? '', sandbox, { env: inHeadlessShell() });
+      await app.start({ withoutShell: true });
+      await use(app);
+      const problems = await app.dispose();
+      await sandbox.stop();
+      expect([...problems, ...sandbox.problems()], 'problems while the app quits').toEqual([]);
+    },
+    { scope: 'worker' },
+  ],
+
+  // A worker ends with the first journey that fails in it, so no later one finds what that left.
+  async app({ galleryApp }, use, testInfo) {
+    await use(galleryApp);
+    if (testInfo.status !== testInfo.expectedStatus) await keepEvidence(galleryApp, 0);
+    expect(galleryApp.problems(), 'page errors and crash lines').toEqual([]);
+    expect(galleryApp.sandbox.problems(), 'problems in the sandbox').toEqual([]);
+    await galleryApp.clean();
   },
 });
 

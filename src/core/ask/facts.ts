@@ -1,5 +1,6 @@
 /** What the model is told of a company before it sees a question, so that most need no tool. */
 import type { Steps } from '#core/base/steps';
+import { mayRead } from '#core/identity/access';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { STATION_SOURCE } from '#shared/categories';
@@ -113,7 +114,7 @@ function onFile(mcId: number): AskCoverage['has'] {
   const hasLines = "iif(json_valid(plan_json), json_array_length(plan_json, '$.lines'), 0) > 0";
   return {
     budget: countOf(mcId, 'budget_plans', hasLines) > 0 || holdsAny('budget_v2_lines'),
-    payroll: holdsAny('payroll_contracts', 'payroll_runs'),
+    payroll: mayRead(mcId, 'payroll.read') && holdsAny('payroll_contracts', 'payroll_runs'),
     vat: holdsAny('vat_profiles', 'vat_determinations'),
   };
 }

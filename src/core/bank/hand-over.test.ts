@@ -35,7 +35,7 @@ function idsOn(userData: string): unknown[] {
   }
 }
 
-test('a second refresh of an unchanged bank changes no row and queues no entry', async () => {
+test('refreshing an unchanged bank changes no row and queues no entry', async () => {
   const { core, id } = await startHolder();
   async function refresh() {
     await core.clock.run(Promise.all([core.bridge.bankAccounts(id), core.bridge.bankSyncHistory(id)]));
@@ -43,6 +43,8 @@ test('a second refresh of an unchanged bank changes no row and queues no entry',
     await core.bridge.syncLogNow(null);
     return { rows: sql('SELECT * FROM bank_transactions').all(), entries: outboxRows().length };
   }
+  await refresh();
+  // The first reading after the movements has told what the accounts held before.
   const first = await refresh();
   expect(outboxRows('txn').length).toBeGreaterThanOrEqual(5);
   expect(await refresh()).toEqual(first);

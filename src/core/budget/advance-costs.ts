@@ -2,7 +2,6 @@
  * What the yacht spent while a charter was aboard. The charterer's advance pays only for what a person has put there; the
  * rest is offered.
  */
-import { primaryOf } from '#core/store/companies';
 import { isPayment, signedAmount } from '#shared/budget/engine/figures';
 import { APA_HEADS } from '#shared/budget/heads';
 import { belongsToYear, type PlacedPart, type Placement } from '#shared/budget/report/placement';
@@ -13,7 +12,7 @@ import { attempt } from './edits/gates';
 import { notInBudget } from './edits/save';
 import { windowOf } from './inputs';
 import { yearAsItStands } from './service/report';
-import { writeAlloc } from './store/writers';
+import { placeByHand } from './store/writers';
 
 export interface AdvanceCost {
   target: string;
@@ -79,23 +78,16 @@ export async function chargeAdvance(
     return chosen.map(({ m, parts }) => ({ m, parts, heads, currency: input.plan.body.currency }));
   });
   if (costs.length === 0) return notInBudget();
+  const funding = charged ? 'apa' : 'owner';
   return attempt(() => {
     for (const { m, parts, heads, currency } of costs) {
-      writeAlloc(primaryOf(mcId), m.target, {
-        v: 1,
-        target: m.target,
-        currency,
-        amount_minor: m.amount_minor,
-        by: 'person',
-        rule: 'person',
-        parts: parts.map(({ line, amount }) => ({
-          line,
-          head: heads.get(line ?? '') ?? null,
-          funding: charged ? 'apa' : 'owner',
-          period,
-          amount_minor: amount,
-        })),
-      });
+      placeByHand(
+        mcId,
+        { target: m.target, currency, amount_minor: m.amount_minor },
+        parts.map(({ line, amount }) => {
+          return { line, head: heads.get(line ?? '') ?? null, funding, period, amount_minor: amount };
+        }),
+      );
     }
     return { ok: true as const };
   });

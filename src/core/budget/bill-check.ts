@@ -12,7 +12,7 @@ import { allocDefault } from '#shared/budget/rules/default-placement';
 import { checkWords } from '#shared/budget/words/fill';
 import { indexBy, sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
-import { bareBill } from '#shared/provisioning/ids';
+import { billQzid } from '#shared/provisioning/ids';
 import { orderLine } from '#shared/provisioning/order/budget-money';
 import { isOneOf } from '#shared/values';
 import { orderDays, orderPartsOf } from './inputs/orders';
@@ -86,7 +86,7 @@ function orderOpenOn(input: ReportInput, orders: readonly MoneyItem[], order: st
 function place(mcId: number, bill: AskedBill, date: string, candidates: LineRow[], input: ReportInput) {
   const { lines, periods, allocs } = input;
   // The report counts a bill where a person has put it, whatever the bill itself says.
-  const chosen = allocs[`qz:bill:${bareBill(bill.id ?? '')}`]?.parts?.find(({ line }) => line)?.line ?? bill.line;
+  const chosen = allocs[billQzid(bill.id ?? '')]?.parts?.find(({ line }) => line)?.line ?? bill.line;
   const isPlaced = lines.some(({ qzid }) => qzid === chosen);
   const ofOrder = bill.order && !isPlaced && orderLine(orderPartsOf(mcId, bill.order, lines));
   if (ofOrder) return { line: ofOrder, why: 'order' };
@@ -145,7 +145,7 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
     currency,
   };
   const { bills, orders } = papersAmong(placements);
-  const own = bills.get(`qz:bill:${bareBill(bill.id ?? '')}`);
+  const own = bills.get(billQzid(bill.id ?? ''));
   // The charterer's money pays it, whatever line it would land on.
   if (own?.parts.length && own.parts.every(({ funding }) => funding === 'apa')) {
     return { ...answer, line: null, why: 'apa', check: null };

@@ -4,7 +4,7 @@ import { statSync } from 'node:fs';
 import { log } from '#core/base/log';
 import { type Refusal, refusal } from '#core/base/refusal';
 import { allocsOf, lineOf } from '#core/budget/store';
-import { writeAlloc } from '#core/budget/store/writers';
+import { placeByHand } from '#core/budget/store/writers';
 import { attachLocalFile } from '#core/documents/transaction-links';
 import { formerTxnIds } from '#core/ledger/bank-ids';
 import { scopeSql } from '#core/store/companies';
@@ -125,20 +125,13 @@ export function atmRecord(
   if (refused) return refused;
   try {
     attachReceipts(withdrawal, parts);
-    writeAlloc(mcId, target, {
-      v: 1,
-      target,
-      currency: withdrawal.currency,
-      amount_minor: withdrawal.minor,
-      by: 'person',
-      rule: 'person',
-      parts: parts.map(({ line, amount_minor }) => ({
-        line,
-        head: lineOf(mcId, line)?.body.head ?? null,
-        funding: 'owner',
-        amount_minor,
-      })),
-    });
+    placeByHand(
+      mcId,
+      { target, currency: withdrawal.currency, amount_minor: withdrawal.minor },
+      parts.map(({ line, amount_minor }) => {
+        return { line, head: lineOf(mcId, line)?.body.head ?? null, funding: 'owner', amount_minor };
+      }),
+    );
   } catch (error) {
     return refusal(`Not recorded — ${errorText(error, 120)}`);
   }

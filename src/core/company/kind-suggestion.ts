@@ -1,4 +1,6 @@
 /** Asks the model what kind of company this is, from what this device knows of it. */
+
+import { objectIn } from '#core/ai/answers';
 import { isConfigured } from '#core/ai/credentials';
 import { runMessage } from '#core/ai/messages';
 import { servedModel } from '#core/ai/models';
@@ -8,7 +10,6 @@ import { sha256Hex } from '#core/base/hash';
 import { promptly, type Steps } from '#core/base/steps';
 import { networkCompanyType } from '#core/identity/access';
 import { withCompany } from '#core/identity/company-context';
-import { objectIn } from '#core/reconcile/check-gate';
 import { getSingleton, listRecords, saveRecord } from '#core/sharing/records/local';
 import { scopeIds } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';

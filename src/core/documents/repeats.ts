@@ -240,12 +240,28 @@ export function hasFinal({ id, document_type: type }: Pick<Paper, 'id' | 'docume
   return type === 'proforma' && find.get(id) !== undefined;
 }
 
+function isLikelyCopy(other: Paper, paper: PayablePaper): boolean {
+  const { total, currency, issue_date: date } = paper;
+  const number = normInvoiceNo(paper.invoice_number);
+  const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
+  const isOfDay = isOfSum && other.issue_date === date;
+  const isOfNumber = number !== '' && numberOf(other) === number;
+  // An invoice may show a trading name beside the firm's, and each scan be read under another.
+  if (!areOfOneSupplier(other, paper)) {
+    const areTwo = normTaxId(other.supplier_vat_id) && normTaxId(paper.supplier_vat_id);
+    return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
+  }
+  // A deposit on it is of less.
+  if (isOfNumber || isProformaOf(other, paper)) return true;
+  return (isOfDay && mayBeOneNumber(number, numberOf(other))) || (isOfSum && isProformaOf(paper, other));
+}
+
 /**
  * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma beside its invoice. Only a
  * person can tell them from the next bill that bears a contract's number.
  */
 export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boolean }[] {
-  const { id, managed_client_id, issue_date: date, document_type: type, total, currency } = paper;
+  const { id, managed_client_id, issue_date: date, document_type: type, total } = paper;
   if (!isOneOf(type, PAYABLE_TYPES)) return [];
   const scope = scopeSql(managed_client_id);
   const near = date ? [addDays(date, -NUMBERED_WITHIN), addDays(date, NUMBERED_WITHIN)] : ['', '~'];
@@ -258,19 +274,6 @@ export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boo
       AND (issue_date BETWEEN ? AND ? OR issue_date IS NULL) AND id NOT IN (${SEPARATE_DOCUMENTS})
       AND (total = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
   `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, likeNumber);
-  const isCopy = (other: Paper) => {
-    const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
-    const isOfDay = isOfSum && other.issue_date === date;
-    const isOfNumber = number !== '' && numberOf(other) === number;
-    // An invoice may show a trading name beside the firm's, and each scan be read under another.
-    if (!areOfOneSupplier(other, paper)) {
-      const areTwo = normTaxId(other.supplier_vat_id) && normTaxId(paper.supplier_vat_id);
-      return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
-    }
-    // A deposit on it is of less.
-    if (isOfNumber || isProformaOf(other, paper)) return true;
-    return (isOfDay && mayBeOneNumber(number, numberOf(other))) || (isOfSum && isProformaOf(paper, other));
-  };
-  const copies = others.filter((other) => isCopy(other) && !hasFinal(other));
+  const copies = others.filter((other) => isLikelyCopy(other, paper) && !hasFinal(other));
   return copies.map((other) => ({ id: other.id, isProforma: other.document_type === 'proforma' }));
 }

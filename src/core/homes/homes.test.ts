@@ -56,6 +56,15 @@ test('an unknown home is refused, and junk among the ids is passed over', async 
   expect(companies.map(({ label }) => label)).toEqual(['Bluewater Ltd']);
 });
 
+test('whoever has no part in a company is told nothing of it, on a Mac where colleagues have', async () => {
+  addDocument(mcId, { due_date: '2026-06-20' });
+  const access = { managed_client_id: mcId, company_uid: COMPANY_UID, person_uid: 'colleague', via: 'member' };
+  insertRow('account_access', { ...access, abilities: '["member"]', state: 'active' });
+  for (const kind of ['owner', 'fleet', 'today', 'close'] as const) {
+    expect((await core.bridge.roleHomeFacts(kind)).companies).toEqual([]);
+  }
+});
+
 test('a company’s banks are one company, found by any of them', async () => {
   const second = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
   addBank({ label: 'another' });
@@ -278,6 +287,9 @@ test('invoices to pay: what is open and due, and what is new about it', async ()
     invoice_id: invoice('A sale', '2026-06-15'),
     body: '{"direction":"sale"}',
   });
+  // A colleague issued it, and its VAT has not been judged here yet.
+  const reading = { vendor: { name: 'Sea Holly Ltd' }, buyer: { name: 'Azure Coast Charters' } };
+  invoice('Sea Holly Ltd', '2026-06-15', { source: 'network', parsed_json: JSON.stringify(reading) });
 
   const { companies } = await core.bridge.roleHomeFacts('today');
   expect(companies[0]?.toPay.map(({ supplier, amount, firstTime }) => [supplier, amount, firstTime])).toEqual([

@@ -380,16 +380,23 @@ test('a charterer is asked once for what the yacht has spent past the advance', 
   expect(invoicing.of(AURELIA)).toHaveLength(made.length + 1);
 });
 
-test('what a charterer has paid since the statement is not asked for again', async () => {
-  const { bridge, mcId, sandbox, clock, aboard, lines } = await startProvisioning('captain');
+/** A charter in June whose advance was €10,000, and what an approved bill has taken of it, in cents. */
+function charterThatSpent({ sandbox, aboard, lines }: Awaited<ReturnType<typeof startProvisioning>>, amount: string) {
   const captain = aboard('captain');
   const charter = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08', charter: { terms: 'myba_wmt' } };
   const period = captain.put('rec.period', 'qz:rec:june', charter).qzid;
   captain.payIn(period, { minor: 1_000_000 });
-  const money = { amount: '1300000', currency: 'EUR', issue_date: '2026-06-03' };
+  const money = { amount, currency: 'EUR', issue_date: '2026-06-03' };
   const budget = { line: lines.O03, funding: 'apa', period };
   const bill = sandbox.network.bills.create(AURELIA, { source: { channel: 'api' }, money, budget }, null);
   sandbox.network.bills.move(bill, 'decide', 'approved', null);
+  return { captain, period };
+}
+
+test('what a charterer has paid since the statement is not asked for again', async () => {
+  const core = await startProvisioning('captain');
+  const { bridge, mcId, clock } = core;
+  const { captain, period } = charterThatSpent(core, '1300000');
   captain.tickChecklist(period);
   succeeded(await clock.run(bridge.provApaStep(mcId, period, 'send', { email: 'ap@azure.example' })));
   const due = async () => succeeded(await clock.run(bridge.invTopupData(mcId, period))).data.topup_minor;
@@ -400,15 +407,8 @@ test('what a charterer has paid since the statement is not asked for again', asy
 
 test('what an unpaid top-up left out is asked for apart, also when it is as much again', async () => {
   const core = await startProvisioning('manager');
-  const { bridge, mcId, sandbox, clock, aboard, lines } = core;
-  const captain = aboard('captain');
-  const charter = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08', charter: { terms: 'myba_wmt' } };
-  const period = captain.put('rec.period', 'qz:rec:june', charter).qzid;
-  captain.payIn(period, { minor: 1_000_000 });
-  const money = { amount: '1100000', currency: 'EUR', issue_date: '2026-06-03' };
-  const budget = { line: lines.O03, funding: 'apa', period };
-  const bill = sandbox.network.bills.create(AURELIA, { source: { channel: 'api' }, money, budget }, null);
-  sandbox.network.bills.move(bill, 'decide', 'approved', null);
+  const { bridge, mcId, clock } = core;
+  const { captain, period } = charterThatSpent(core, '1100000');
   const first = succeeded(await clock.run(bridge.invTopup(mcId, period, 50_000))).invoice;
   const read = async () => succeeded(await clock.run(bridge.invTopupData(mcId, period))).data;
   expect(await read()).toMatchObject({ topup_minor: 50_000, asked_minor: 50_000, invoice: null });

@@ -86,6 +86,15 @@ function askedBefore(asked: SalesInvoice, told: readonly string[]): InvoiceRefus
   return { ...fail(words), told: [...told, asked.number] };
 }
 
+type Answer = Awaited<ReturnType<typeof apaStep>>;
+
+/** Whether what was asked for under its key has been paid or cancelled since, or the person knows of it and means another. */
+function isPast(answer: Answer, told: readonly string[]): boolean {
+  if (!answer.ok) return answer.code === CODES.wrongState;
+  const made = invoiceOf(answer.data.invoice);
+  return made !== null && (made.state === 'paid' || told.includes(made.number));
+}
+
 /**
  * The service makes the invoice and sends it in one step. It also decides who may ask. The key follows from what was
  * asked for and received until now, so that two people who ask at once make one invoice, whatever their sums.
@@ -118,12 +127,7 @@ export async function topup(mcId: number, period: string, amount_minor: number, 
   };
   tried.take();
   let answer = await ask(0);
-  const isPast = () => {
-    const made = answer.ok && invoiceOf(answer.data.invoice);
-    return made ? made.state === 'paid' || told.includes(made.number) : !answer.ok && answer.code === CODES.wrongState;
-  };
-  // What was asked for under this key has been paid or cancelled since, or the person knows of it and means another.
-  for (let round = 1; round < MOST_PAST && isPast(); round++) answer = await ask(round);
+  for (let round = 1; round < MOST_PAST && isPast(answer, told); round++) answer = await ask(round);
   if (!answer.ok) {
     const { code, error, offline } = answer;
     return fail(refusalWords(code, error), code, offline ? { offline: true } : {});

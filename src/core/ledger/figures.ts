@@ -5,7 +5,7 @@ import { hasLeftSql } from '#core/store/has-left';
 import { get } from '#core/store/managed-clients';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
-import type { Direction, StoredDay, TransactionFilter } from '#shared/bank-records';
+import type { Direction, StoredDay, TransactionFilter, WalletAccount } from '#shared/bank-records';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
@@ -68,6 +68,9 @@ interface Movement extends Pick<TransactionRow, 'currency' | 'category'> {
   /** Never negative. */
   size: number;
 }
+
+type AccountName = Pick<WalletAccount, 'number' | 'currency'>;
+type HeldAccount = AccountName & Pick<WalletAccount, 'amount' | 'settled'>;
 
 const MAX_WALLETS = 40;
 const WINDOW_DAYS = 90;
@@ -143,9 +146,42 @@ interface ChangeBeside {
   change: number;
 }
 
+/** Several pockets of other currencies can share one number. */
+function scopeOf(mcId: number, { number, currency }: AccountName): string {
+  const alike = (loadWalletAccounts(mcId) ?? []).filter((each) => each.number === number);
+  return alike.length > 1 ? `${number} - ${currency}` : number;
+}
+
+/** By how much its movements have changed an account after a day. */
+export function changeAfter(mcId: number, account: AccountName, day: string): number {
+  const scope = scopeOf(mcId, account);
+  const later = { dateFrom: addDays(day, 1) };
+  const change = sumBy(accountMovements(mcId, scope, later), signedSize);
+  return change - feesBeside(mcId, { accountNumber: scope, ...later });
+}
+
+/** What an account holds by its movements. Its newest balance may be older or newer than they are. */
+function heldByMovements(mcId: number, account: HeldAccount): number {
+  const { amount, settled } = account;
+  return settled ? settled.amount + changeAfter(mcId, account, settled.day) : amount;
+}
+
+/** What the newest balances have that no movement tells of yet, or the other way round. */
+function changesUntold(mcIds: readonly number[]): ChangeBeside[] {
+  const day = localDay();
+  const changes = mcIds.flatMap((mcId) =>
+    (loadWalletAccounts(mcId) ?? []).map((account) => {
+      const change = roundMoney(account.amount - heldByMovements(mcId, account), account.currency);
+      return { managed_client_id: mcId, day, currency: account.currency, change };
+    }),
+  );
+  return changes.filter(({ change }) => change !== 0);
+}
+
 /**
  * By how much accounts changed otherwise than their banks' rows add up to: a prepaid card pays with money that has left them
- * before, and Revolut takes its fee beside the amount. The days are from the first to before the last.
+ * before, and Revolut takes its fee beside the amount. What the newest balances have beyond the known movements is today's. The days
+ * are from the first to before the last.
  */
 export function changesBeside(mcIds: readonly number[], from: string, until: string): ChangeBeside[] {
   // The plus keeps SQLite from walking through all moves for the few of prepaid cards, which have an index of their own.
@@ -161,16 +197,15 @@ export function changesBeside(mcIds: readonly number[], from: string, until: str
   return [
     ...changes("iif(direction = 'in', -abs(amount), abs(amount))", mcIds, `${CARD_SETTLEMENT} = 'prepaid'`),
     ...(atRevolut.length > 0 ? changes("-(data ->> '$.fee.amount')", atRevolut, 'json_valid(data)') : []),
+    ...changesUntold(mcIds).filter(({ day }) => day >= from && day < until),
   ];
 }
 
-/** An account's balance at the end of a day, worked back from what it holds now. Null before the stored history. */
-export function balanceAtEndOf(mcId: number, scope: string, balance: number, day: string): number | null {
-  const since = historyFrom(mcId, scope);
+/** An account's balance at the end of a day. Null before the stored history. */
+export function balanceAtEndOf(mcId: number, account: HeldAccount, day: string): number | null {
+  const since = historyFrom(mcId, scopeOf(mcId, account));
   if (since !== null && since > day) return null;
-  const later = { dateFrom: addDays(day, 1) };
-  const change = sumBy(accountMovements(mcId, scope, later), signedSize);
-  return roundMoney(balance - change + feesBeside(mcId, { accountNumber: scope, ...later }));
+  return roundMoney(heldByMovements(mcId, account) - changeAfter(mcId, account, day));
 }
 
 function accountStats(mcId: number, scope: string, today: string): AccountStats {

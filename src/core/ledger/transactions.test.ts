@@ -223,15 +223,15 @@ test('what debit cards pay lowers the main account of their currency', async () 
   const query = { today: '2026-06-15', accounts: accounts.map(({ number }) => number) };
   const stats = await core.bridge.bankWalletStats(bank, query);
   expect(stats.accounts.map(({ outMonth }) => outMonth)).toEqual([60, 0, 0]);
-  expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-31')).toBe(600);
-  expect(balanceAtEndOf(bank, '40012345', 540, '2026-05-01')).toBeNull();
+  expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 540 }, '2026-05-31')).toBe(600);
+  expect(balanceAtEndOf(bank, { number: '40012345', currency: 'EUR', amount: 540 }, '2026-05-01')).toBeNull();
 
   const revolut = addBank({ label: 'Sea Holly Ltd · Revolut', bank_kind: 'revolut' });
   upsertTransactions(revolut, [
     bankTransaction({ id: 'sale', date: '2026-05-30', amount: 600 }),
     bankTransaction({ id: 'abroad', amount: -60, fee: { amount: 5, currency: 'EUR' } }),
   ]);
-  expect(balanceAtEndOf(revolut, '40012345', 535, '2026-05-31')).toBe(600);
+  expect(balanceAtEndOf(revolut, { number: '40012345', currency: 'EUR', amount: 535 }, '2026-05-31')).toBe(600);
 
   // The charts and the homes add up all accounts, of which two are in euros.
   saveWalletAccounts(revolut, [walletAccount({ amount: 535 })]);
@@ -252,7 +252,7 @@ test('sums in dinar keep their thousandths', async () => {
     bankTransaction({ id: 'out', ...dinar, amount: -0.125 }),
     bankTransaction({ id: 'more', ...dinar, date: '2026-06-08', amount: -0.001 }),
   ]);
-  expect(balanceAtEndOf(bank, '400555', 99.874, '2026-06-05')).toBe(99.875);
+  expect(balanceAtEndOf(bank, { number: '400555', currency: 'KWD', amount: 99.874 }, '2026-06-05')).toBe(99.875);
   expect(flowSince([bank], '2026-06-01')).toEqual({ inByCcy: {}, outByCcy: { KWD: 0.126 } });
   const { accounts } = await core.bridge.bankWalletStats(bank, { today: '2026-06-15', accounts: ['400555'] });
   expect(accounts).toMatchObject([{ outMonth: 0.126 }]);

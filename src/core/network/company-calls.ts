@@ -26,6 +26,8 @@ export function uidOf(mcId: number): string | null {
   return isUuid(uid) ? uid : null;
 }
 
+export const NO_UID = 'This company has no Tolvik UID yet';
+
 /** What a company key signs. `what` is a short word for the route family. */
 export function annotMessage(
   uid: string,

@@ -18,7 +18,7 @@ import { pickAndExtractContract } from './contracts/extract';
 import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
 import { numbersOf } from './fields';
-import { readTyped, sendTyped } from './latest';
+import { readTyped, readTypedOnce, sendTyped } from './latest';
 import { followPayments } from './matched';
 import { paidMeanwhileRefusal, type Table } from './paid';
 import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
@@ -114,16 +114,18 @@ async function close<Result>(
   id: number,
   runId: number | undefined,
   work: (mcId: number) => Result | Promise<Result>,
-  hearColleagues?: (mcId: number) => Promise<void>,
+  hearColleagues = readTypedOnce,
 ): Promise<Result> {
   const mcId = companyOf(id);
   assertCan(mcId, 'payroll.run');
+  const month = () => listRuns(mcId).find(({ id: each }) => each === runId);
   const figures = () => {
-    const run = listRuns(mcId).find((each) => each.id === runId);
+    const run = month();
     return JSON.stringify([run?.totals, run?.blocked, run?.settlements.map(({ total }) => total)]);
   };
   const seen = figures();
-  await hearColleagues?.(mcId);
+  // An approved month keeps its figures.
+  if (month()?.status === 'draft') await hearColleagues(mcId);
   await write(mcId, recomputeDrafts);
   if (figures() !== seen) {
     emit('recordsChanged', mcId, '*');

@@ -1,5 +1,7 @@
 /** The guests' and the owner's preference sheets. No table holds them: they leave in the log and are read at the service. */
+
 import { refusal } from '#core/base/refusal';
+import { NO_UID } from '#core/network/company-calls';
 import { isOnline } from '#core/network/installation';
 import { savedFrom } from '#core/sharing/opened';
 import { companyUidOf, queueEntry } from '#core/sharing/outbox';
@@ -118,7 +120,7 @@ export function prefsSave(
     assertSheetReader(mcId);
     const typed = bodyOf(period, sheet);
     const companyUid = companyUidOf(mcId);
-    if (!companyUid) return refusal('This company has no Tolvik UID yet');
+    if (!companyUid) return refusal(NO_UID);
     const qzid = given ?? mintQzid('prov');
     const thing = { companyUid, kind: 'prov.prefs', object: qzid };
     const offline = !isOnline();

@@ -115,10 +115,12 @@ test('a bill is proposed the nearest order of its payee within a tenth and the d
     [id('b')]: orderBody(10_000, { ...APPROVED, number: 'B' }),
     [id('a')]: orderBody(10_000, { ...APPROVED, number: 'A', credit }),
     [id('card')]: orderBody(11_000, { ...APPROVED, pay_by: 'card' }),
+    [id('off')]: orderBody(11_000, { ...APPROVED, number: 'C', state: 'cancelled' }),
   });
   expect(await bridge.provBillOrder(mcId, BILL)).toMatchObject({
     proposed: { row: { number: 'A' }, why: 'ABC Foods Ltd · €100.00 approved · within 10% of this bill' },
     tolerance: { words: 'Within its order’s tolerance · €10.00 above (limit €50.00)' },
+    credit_words: expect.stringContaining('€94.00'),
   });
   const matches = async (changes: object) =>
     (await bridge.provBillOrder(mcId, { ...BILL, ...changes })).proposed !== null;
@@ -133,6 +135,11 @@ test('a bill is proposed the nearest order of its payee within a tenth and the d
     tolerance: { result: 'reapprove' },
     credit_words: expect.stringContaining('€94.00'),
   });
+  for (const currency of ['EUR', 'USD']) {
+    expect(await bridge.provBillOrder(mcId, { order: id('off'), amountMinor: 11_000, currency })).toMatchObject({
+      tolerance: { result: 'reapprove', words: 'Its order C was cancelled' },
+    });
+  }
 });
 
 test('orders are checked, routed and listed for whoever looks, whatever another holds', async () => {

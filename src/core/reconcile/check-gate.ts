@@ -9,7 +9,6 @@ import { contentShaOfFile } from '#core/documents/consolidate/identity';
 import type { DocumentRow } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
-import { type JsonRecord, record } from '#shared/values';
 
 /** The error of a check that has no model to ask. The pages word it themselves. */
 export const NO_API_KEY = 'no-api-key';
@@ -45,11 +44,4 @@ export function checkOnce<Out>(key: OnceKey, check: () => Promise<Out>): Promise
 /** Whether the gate has stopped asking after repeated failures. That says nothing about the document. */
 export function isGivenUp(mcId: number, task: OnceTask, subject: string): boolean {
   return storedOf(mcId, task, subject).row?.state === 'failed:2';
-}
-
-/** Parses the text from its first "{" to its last "}". Null without such a span; a span that is no JSON throws. */
-export function objectIn(answer: string): JsonRecord | null {
-  const start = answer.indexOf('{');
-  const end = answer.lastIndexOf('}');
-  return start < 0 || end < start ? null : record(JSON.parse(answer.slice(start, end + 1)));
 }

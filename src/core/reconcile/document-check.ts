@@ -1,5 +1,7 @@
 /** The double-check: the model compares facts that came with a document against the document's own file. */
+
 import { emit } from '#bridge/events';
+import { fencedObjectIn } from '#core/ai/answers';
 import { isConfigured } from '#core/ai/credentials';
 import type { WaitReason } from '#core/ai/errors';
 import { docSubject } from '#core/ai/results/jobs';
@@ -12,7 +14,7 @@ import { databaseNow, sql } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
 import { errorText } from '#shared/errors';
 import { clamp, type JsonRecord, record, records } from '#shared/values';
-import { askReader, checkOnce, docShaFor, isGivenUp, NO_API_KEY, objectIn } from './check-gate';
+import { askReader, checkOnce, docShaFor, isGivenUp, NO_API_KEY } from './check-gate';
 
 const MAX_PER_RUN = 120;
 const WORKERS = 3;
@@ -96,12 +98,6 @@ function findingsIn({ confidence, discrepancies }: JsonRecord): Findings {
   };
 }
 
-function extractJson(answer: string): JsonRecord {
-  const found = objectIn(/```(?:json)?([\s\S]*?)```/.exec(answer)?.[1] ?? answer);
-  if (!found) throw new Error('no JSON in response');
-  return found;
-}
-
 async function checkOne(row: DocumentRow): Promise<Findings> {
   const userText = `Our recorded expense:
 - supplier: ${row.vendor_name}
@@ -112,7 +108,9 @@ async function checkOne(row: DocumentRow): Promise<Findings> {
 
 ${INSTRUCTIONS}`;
   const question = { system: SYSTEM, userText, files: [row.file_path], maxTokens: MAX_TOKENS, timeoutMs: TIMEOUT_MS };
-  return findingsIn(extractJson(await askReader(question)));
+  const found = fencedObjectIn(await askReader(question));
+  if (!found) throw new Error('no JSON in response');
+  return findingsIn(found);
 }
 
 /** Documents that the gate gave up on wait for a forced check, and must not keep the others from their turn. */

@@ -5,9 +5,8 @@ import { syncLogEnabled } from '#core/network/registry';
 import type { NoteRow } from '#core/reconcile/notes';
 import { networkTransferId } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
-import { nowIso } from '#shared/clock';
 import type { JsonRecord } from '#shared/values';
-import type { BudgetPlanToShare } from './outbox/hooks';
+import { type BudgetPlanToShare, sharedPlan } from './outbox/hooks';
 
 export type Entity = 'note' | 'budget';
 
@@ -32,15 +31,7 @@ export function notePayload(row: NoteRow): JsonRecord {
 
 export function enqueueBudget(mcId: number, plan: BudgetPlanToShare, rev: number): void {
   if (syncLogEnabled()) return;
-  enqueue(mcId, 'budget', String(plan.fiscalYear), {
-    fiscal_year: plan.fiscalYear,
-    currency: plan.currency,
-    start_month: plan.startMonth,
-    plan: { lines: plan.lines },
-    rev,
-    client_updated_at: nowIso(),
-    offline: !isOnline(),
-  });
+  enqueue(mcId, 'budget', String(plan.fiscalYear), sharedPlan(plan, rev, !isOnline()));
   signals().annotationQueued(mcId);
 }
 

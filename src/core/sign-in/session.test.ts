@@ -174,6 +174,16 @@ describe('signing in with password and code', () => {
     held.release();
     await signingIn;
     expect(await theirs()).not.toContain(mcId);
+
+    // Nobody has given this one a part in any company yet.
+    const newcomer = sandbox.network.directory.person(DEMO_PEOPLE.admin.uid);
+    newcomer.isAdmin = false;
+    expect(await signIn(core, sandbox, 'admin').then(theirs)).toContain(mcId);
+
+    // The service leaves out the company that the owner, who was here since, has too.
+    sandbox.network.session.meOverrides = { memberships: [] };
+    await signIn(core, sandbox, 'manager').catch(() => undefined);
+    expect(await theirs()).toEqual([]);
   });
 });
 

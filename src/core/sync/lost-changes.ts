@@ -58,7 +58,7 @@ function entryOf(change: LostChange, labelOf: (companyUid: string) => string): L
     id,
     company: labelOf(change.companyUid),
     type: kind,
-    name: nameOf(now ?? wished),
+    name: nameOf(now ?? wished) ?? nameOf(change.stands),
     at,
     wasDeleted: wished === null,
     fields: now && wished ? fields.map(({ path, stands, wished: yours }) => ({ path, yours, stands })) : [],

@@ -1,4 +1,5 @@
 /** How a company, and the person's other companies, are recognised on a document. */
+import type { DocumentRow } from '#core/documents/rows';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -6,6 +7,7 @@ import { getOrCreate, unique, uniqueBy } from '#shared/collections';
 import { isOneOf, isPresent, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type CompanyIdentity, type CompanyMatch, isCompany } from './company-names';
 import type { VatParty } from './document';
+import { partyOf } from './stored-reading';
 
 export interface GroupCompany extends CompanyIdentity {
   mcId: number;
@@ -77,7 +79,7 @@ function compactAccountNumber(written: unknown): string {
   return text(written).replace(/[\s-]/g, '').toUpperCase();
 }
 
-export function companyIbans(mcId: number): Set<string> {
+function companyIbans(mcId: number): Set<string> {
   const stored = sql<string | null>('SELECT accounts FROM bank_wallets WHERE managed_client_id = ?');
   const numbers = scopeIds(mcId)
     .flatMap((id) => records(parseJson(stored.pluck().get(id))))
@@ -115,6 +117,27 @@ export function isIssuedByCompany({ type, vendor, buyer, direction }: Traded, kn
   if (!own) return false;
   if (buyer?.name) return !isOneOf(matchOf(buyer, known).own, ['vat', 'name']);
   return direction === (type === 'credit_note' ? 'out' : 'in');
+}
+
+type IssuedDocument = Pick<DocumentRow, 'managed_client_id' | 'document_type' | 'parsed_json'> &
+  Pick<Traded, 'direction'>;
+
+/**
+ * Tells what the company itself issued: that names it as the vendor, and not the customer who paid. It needs no VAT answer,
+ * which a document that has just come from a colleague does not have.
+ */
+export function ownSaleFinder(): (document: IssuedDocument) => boolean {
+  const companies = new Map<number, KnownParties>();
+  return ({ managed_client_id: mcId, document_type: type, parsed_json, direction }) => {
+    const known = getOrCreate(companies, mcId, () => ({
+      company: companyOf(mcId),
+      ibans: companyIbans(mcId),
+      group: [],
+      matched: new Map(),
+    }));
+    const { vendor, buyer } = record(parseJson(parsed_json));
+    return isIssuedByCompany({ type, vendor: partyOf(vendor), buyer: partyOf(buyer), direction }, known);
+  };
 }
 
 export function groupLabelOf(party: VatParty | null, known: KnownParties): string | null {

@@ -164,7 +164,7 @@ function noteLink(host: CardHost, answer: AskAnswer): Child {
 }
 
 function footerEl(host: CardHost, answer: AskAnswer): HTMLElement {
-  const copy = () => copyAndSay(plainText(answer), 'Copied').catch(() => toast('Could not copy', { tone: 'error' }));
+  const copy = () => copyAndSay(plainText(answer), 'Copied', 'Could not copy');
   return el(
     'div',
     { class: 'ask-footer' },

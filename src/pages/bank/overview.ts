@@ -17,10 +17,10 @@ import { emptyState, failedState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { setSelectedManagedClient } from '#pages/navigation/selection';
-import { sumBalances } from '#shared/balances';
+import { byLargest, sumBalances } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
-import { bySize, totalsText } from './totals';
+import { totalsText } from './totals';
 
 const SETTLE_MS = 400;
 
@@ -52,7 +52,7 @@ export function followOverview(host: HTMLElement, signal: AbortSignal): void {
 
 function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
   const undocumented = sumBy(clients, (company) => company.undocumented);
-  const totals = bySize(totalsByCurrency).map(([currency, amount]) =>
+  const totals = byLargest(totalsByCurrency).map(([currency, amount]) =>
     stack(
       { gap: 0 },
       headlineAmount(fmtMoney(amount, currency), { large: true }),
@@ -109,7 +109,7 @@ function open(screen: 'overview' | 'bank', id: number): void {
 
 function companyRow(company: OverviewRow): HTMLElement {
   const { id, label, accountCount, cardCount, undocumented, overdrawn, banks = [] } = company;
-  const balances = bySize(company.balances).map(([currency, amount]) => amountText(fmtMoney(amount, currency)));
+  const balances = byLargest(company.balances).map(([currency, amount]) => amountText(fmtMoney(amount, currency)));
   const counts = joinPresent([plural(accountCount, 'account'), cardCount > 0 && plural(cardCount, 'card')]);
   const isWithheld = balances.length === 0 && !can(id, 'bank.read');
   return el(

@@ -1,8 +1,8 @@
 /** What the budget says above a view: of next year's proposal, of a plan carried over, of changes asked. */
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
-import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { moneyEditable } from '#shared/budget/plan/bodies';
@@ -95,9 +95,7 @@ export function carriedBanner(ctx: YearContext): HTMLElement | null {
 }
 
 async function carryOver(ctx: BudgetContext): Promise<void> {
-  const answer = await bridge
-    .budget2Migrate(ctx.mcId, ctx.fy)
-    .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error) }));
+  const answer = await orRefusal(bridge.budget2Migrate(ctx.mcId, ctx.fy));
   if (answer.ok) toast(`${SERVICE_NAME} was asked — the v2 plan arrives with the next sync`);
   else toast(answer.error || `${SERVICE_NAME} is out of reach`, { tone: 'error' });
   await ctx.reload();

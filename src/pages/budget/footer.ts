@@ -1,6 +1,7 @@
 /** The line under the page: where the figures come from, how fresh they are, and what is kept apart from them. */
 import { openRecordAtm } from '#pages/cash/atm-sheet';
 import { linkButton } from '#pages/kit/button';
+import { plainDot } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
 import { logFreshness } from '#pages/sync/freshness';
@@ -65,7 +66,7 @@ export function footer(ctx: BudgetContext, note: string | null, source?: Head['s
     el(
       'div',
       { class: 'b2-foot k-muted' },
-      el('span', { class: 'k-dot', 'data-tone': report?.pending.entries ? 'warn' : 'ok' }),
+      plainDot(report?.pending.entries ? 'warn' : 'ok'),
       el('span', {}, own || words, hasCashToRecord && [' ', linkButton('Record it', () => openRecordAtm(ctx, report))]),
     ),
   );

@@ -3,7 +3,6 @@ import './company.css';
 import { type Content, el, fill } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
-import { toast } from '#pages/kit/toast';
 
 /** A label, and beside it a value with whatever stands under it. */
 export function labelled(label: string, ...content: Content[]): HTMLElement {
@@ -40,13 +39,6 @@ export function subheading(words: string): HTMLElement {
 /** The last thing that a block has to say. It takes no room while empty. */
 export function statusNote(words = ''): HTMLElement {
   return el('div', { class: 'k-muted cc-status', role: 'status' }, words || null);
-}
-
-export function copyText(text: string, copied: string): Promise<void> {
-  return navigator.clipboard.writeText(text).then(
-    () => toast(copied),
-    () => toast('Could not copy', { tone: 'error' }),
-  );
 }
 
 /**

@@ -1,8 +1,7 @@
 /** The controls that change the plan: a category's figure, its note, its months and its menu. */
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
-import { amountInput, field, textInput } from '#pages/kit/field';
-import { swallow } from '#pages/kit/keys';
+import { amountInput, field, onEscapeKey, textInput } from '#pages/kit/field';
 import { row, spacer } from '#pages/kit/layout';
 import { type MenuEntry, moreButton } from '#pages/kit/menu';
 import { bind, fire, isBeingRedrawn } from '#pages/kit/screens/redraw';
@@ -123,11 +122,7 @@ export function noteEditor(panel: Panel, { category, note }: CategoryFigures): H
   reporting(input, 'note', (text) => {
     if (open.note) open.note.text = text;
   });
-  input.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape') return;
-    swallow(event);
-    close();
-  });
+  onEscapeKey(input, close);
   return el(
     'div',
     { class: 'fb-editor' },

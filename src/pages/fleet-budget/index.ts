@@ -2,10 +2,10 @@
 import { RotateCw } from 'lucide';
 import { header, splitAct } from '#pages/budget/report/frame';
 import { readWords } from '#pages/budget/report/words';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import { coalesced } from '#pages/kit/lifetime';
 import type { ScreenBlock } from '#pages/kit/screens/blocks';
 import { drawPage, openBlockSheet } from '#pages/kit/screens/hosts';
@@ -26,10 +26,6 @@ async function openBudgetOf(uid: string, params?: RouteParams): Promise<void> {
   const company = clients.find((client) => isCompanyRow(client) && companyUidOf(client) === normalizeCompanyUid(uid));
   if (company) navigate({ mcId: company.id, module: 'budget', params });
   else toast('This yacht is not on this Mac yet');
-}
-
-function failure(error: unknown) {
-  return { ok: false as const, error: ipcErrorText(error) };
 }
 
 /** `reload` reads the fleet again, under the sheet. */
@@ -78,9 +74,8 @@ function openSet(answer: FleetAnswer, first: SetState, signal: AbortSignal, relo
     const name = nameToSave(state);
     const values = setValues(state, currency);
     const owner_company = answer.fleet.managed_by?.uid;
-    const saved = await bridge
-      .p3SetSave({ ...(set && { set }), name, fiscal_year, currency, owner_company, values })
-      .catch(failure);
+    const input = { ...(set && { set }), name, fiscal_year, currency, owner_company, values };
+    const saved = await orRefusal(bridge.p3SetSave(input));
     if (!saved.ok) {
       refuse(saved.error);
       return null;
@@ -102,7 +97,7 @@ function openSet(answer: FleetAnswer, first: SetState, signal: AbortSignal, relo
     const companies = [...state.companies];
     const set = await save();
     if (!set) return;
-    const previewed = await bridge.p3SetPreview(set, companies).catch(failure);
+    const previewed = await orRefusal(bridge.p3SetPreview(set, companies));
     if (!previewed.ok) return refuse(previewed.error);
     if (edits === asked) state = { ...state, preview: previewed.data.companies, applied: null };
     sheet.repaint();
@@ -110,7 +105,7 @@ function openSet(answer: FleetAnswer, first: SetState, signal: AbortSignal, relo
 
   async function apply(): Promise<void> {
     if (!state.set) return;
-    const applied = await bridge.p3SetApply(state.set, [...state.companies]).catch(failure);
+    const applied = await orRefusal(bridge.p3SetApply(state.set, [...state.companies]));
     if (!applied.ok) return refuse(applied.error);
     state = { ...state, preview: null, applied: applied.data.companies };
     toast('Applied to the drafts');
@@ -159,7 +154,7 @@ export async function mountFleetBudget(surface: Surface, { signal }: MountContex
   }
 
   const reload = coalesced(async () => {
-    const answer = await bridge.p3Fleet().catch(failure);
+    const answer = await orRefusal(bridge.p3Fleet());
     if (signal.aborted) return;
     if (!answer.ok) {
       const banner = { k: 'banner', tone: 'warn', title: 'The fleet could not be read', text: answer.error } as const;

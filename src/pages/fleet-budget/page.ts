@@ -1,6 +1,6 @@
 /** The fleet's page: the yachts' years side by side, what waits for the reader, and the price sets. */
 
-import { m0, m2, momentWords, s0 } from '#pages/budget/report/words';
+import { m0, m2, momentWords, note, s0 } from '#pages/budget/report/words';
 import type { CellDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import type {
   BudgetedYacht,
@@ -14,10 +14,6 @@ import { word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayAndMonth, dayLong } from '#shared/written-days';
-
-function note(text: string): ScreenBlock {
-  return { k: 'note', text };
-}
 
 export function reportingCurrency({ fleet }: FleetAnswer): string {
   return fleet.reporting_currency || 'EUR';

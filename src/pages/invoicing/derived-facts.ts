@@ -28,6 +28,11 @@ export function isLinked({ client }: Pick<SalesInvoice, 'client'>): boolean {
   return Boolean(client?.tolvik_uid);
 }
 
+/** Sent without its pay request, as before the company has published an account: the client's To Pay has no bill. */
+export function isNotAskedYet(invoice: Pick<SalesInvoice, 'state' | 'client' | 'request' | 'mirror'>): boolean {
+  return isOpen(invoice) && isLinked(invoice) && !invoice.request && !invoice.mirror;
+}
+
 /** What became of a pay request by which nobody is asked for the money any more. */
 export function endOfRequest({ request }: Pick<SalesInvoice, 'request'>): string | null {
   return oneOf(request?.state, ['cancelled', 'declined', 'expired']);

@@ -33,6 +33,11 @@ export function countBadge(count: number | string, tone: 'accent' | 'neutral' = 
   return el('span', { class: 'k-badge', 'data-tone': tone }, String(count));
 }
 
+/** A light beside words that say the same. */
+export function plainDot(tone: Tone): HTMLElement {
+  return el('span', { class: 'k-dot', 'data-tone': tone });
+}
+
 /** A light whose meaning is spoken and shown as a hint, since colour alone says nothing to some. */
 export function statusDot(tone: Tone, label: string): HTMLElement {
   return el('span', { class: 'k-dot', 'data-tone': tone, role: 'img', 'aria-label': label, title: label });

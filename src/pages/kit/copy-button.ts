@@ -33,8 +33,16 @@ export function copyAndTell(what: string, text: string): Promise<void> {
   );
 }
 
-/** Copies a text and toasts the given words, which need not repeat it. */
-export async function copyAndSay(text: string, words: string): Promise<void> {
-  await navigator.clipboard.writeText(text);
+/**
+ * Copies a text and toasts the given words, which need not repeat it. When the clipboard refuses, `refused` is said, or
+ * else the failure thrown.
+ */
+export async function copyAndSay(text: string, words: string, refused?: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch (error) {
+    if (!refused) throw error;
+    return toast(refused, { tone: 'error' });
+  }
   toast(words);
 }

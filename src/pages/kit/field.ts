@@ -1,6 +1,7 @@
 import { Search } from 'lucide';
 import { type Attributes, type Content, el, flag, uniqueId } from './el';
 import { icon } from './icon';
+import { swallow } from './keys';
 
 interface ControlOptions {
   /** The spoken name of a control that stands outside a `field`. */
@@ -111,6 +112,15 @@ export function onEnterKey(control: HTMLElement, action: () => void): void {
     if (event.key !== 'Enter' || event.isComposing) return;
     if (event.shiftKey && control instanceof HTMLTextAreaElement) return;
     event.preventDefault();
+    action();
+  });
+}
+
+/** Escape in a control. It closes nothing else. */
+export function onEscapeKey(control: HTMLElement, action: () => void): void {
+  control.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape') return;
+    swallow(event);
     action();
   });
 }

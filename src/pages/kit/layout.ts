@@ -16,6 +16,11 @@ export function stack(options: Flow, ...children: Content[]): HTMLElement {
   return flow('k-stack', options, children);
 }
 
+/** Controls or facts under their small label. */
+export function part(label: string, ...content: Content[]): HTMLElement {
+  return stack({ gap: 2 }, eyebrow(label), ...content);
+}
+
 /** Side by side, centred on one line, 8 px apart unless told otherwise. */
 export function row(options: Flow & { wrap?: boolean }, ...children: Content[]): HTMLElement {
   const element = flow('k-row', options, children);

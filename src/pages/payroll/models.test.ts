@@ -84,7 +84,7 @@ test('a month is approved without a word, unless somebody lacks a payslip, or wh
     return approvalQuestion({ period: '2026-06', status: 'draft', payslips, blocked, finalPay } as PayRun);
   };
   expect(ask(0)).toBeNull();
-  expect(ask(100)?.message).toMatch(/^Suggested for Ana, who leaves, and not added: Unused leave\. Nothing can be/);
+  expect(ask(100)?.message).toMatch(/^Suggested for Ana, whose contract ends, and not added: Unused leave\. Nothing/);
   expect(ask(0, [{ contractId: 2, employeeName: 'Bo', reason: '' }])?.title).toBe('Approve June 2026 without Bo?');
 });
 

@@ -1,7 +1,7 @@
 /** What the people screens share while a company's list is open. */
 import type { AccessRecord } from '#core/identity/access';
 import type { PeopleOperation, PeopleResult } from '#core/identity/people';
-import { orRefusal } from '#pages/kit/answers';
+import { NO_INTERNET, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 
 export interface PeopleContext {
@@ -22,5 +22,5 @@ export async function peopleCall(operation: PeopleOperation, ...args: unknown[])
   if (!Object.hasOwn(bridge, 'peopleCall')) {
     return { ok: false, error: 'People is available in Tolvik Thistlecomb when you are signed in.', code: null };
   }
-  return orRefusal(bridge.peopleCall(operation, ...args), 'No internet — try again when this Mac is back online.');
+  return orRefusal(bridge.peopleCall(operation, ...args), NO_INTERNET);
 }

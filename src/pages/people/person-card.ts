@@ -5,15 +5,15 @@ import { personKycLine } from '#pages/company/checks/person-line';
 import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { type ButtonOptions, button } from '#pages/kit/button';
-import { chip } from '#pages/kit/chip';
+import { chip, plainDot } from '#pages/kit/chip';
 import { copyButton } from '#pages/kit/copy-button';
-import { type Content, el, fill } from '#pages/kit/el';
+import { el, fill } from '#pages/kit/el';
 import { onEnterKey, textInput } from '#pages/kit/field';
-import { row, spacer, stack } from '#pages/kit/layout';
+import { part, row, spacer, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { table } from '#pages/kit/table';
-import { eyebrow, muted, toned } from '#pages/kit/text';
+import { muted, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { Tone } from '#pages/kit/tone';
 import { navigate } from '#pages/navigation/routes';
@@ -35,10 +35,6 @@ interface CompanyRow {
   company: string;
   member: Member;
   isHere: boolean;
-}
-
-function block(title: string, ...content: Content[]): HTMLElement {
-  return stack({ gap: 2 }, eyebrow(title), ...content);
 }
 
 function qrPlace(uid: string | null, first: string): HTMLElement {
@@ -92,8 +88,8 @@ function identity(context: PeopleContext, member: Member): HTMLElement {
     qrPlace(uid, first),
     stack(
       { gap: 4 },
-      block('Tolvik UID', row({ gap: 3 }, uid ? el('span', { class: 'pp-uid' }, uid) : muted(NO_UID), copy)),
-      block('Emails', addresses, uid && attachArea(context, uid, first, onAdded)),
+      part('Tolvik UID', row({ gap: 3 }, uid ? el('span', { class: 'pp-uid' }, uid) : muted(NO_UID), copy)),
+      part('Emails', addresses, uid && attachArea(context, uid, first, onAdded)),
     ),
   );
 }
@@ -107,7 +103,7 @@ async function crewBlock({ mcId }: PeopleContext, uid: string, sheet: Surface): 
     navigate({ mcId, module: 'payroll', params: { person: profile.key } });
   };
   const words = `${profile.name} is on the payroll here — certificates${overview.access.pay ? ', contract and payslips' : ''}.`;
-  return block('Crew profile', row({ gap: 3 }, words, button('Open their crew profile', { size: 'small', onClick })));
+  return part('Crew profile', row({ gap: 3 }, words, button('Open their crew profile', { size: 'small', onClick })));
 }
 
 function accessCell({ member, isHere }: CompanyRow): HTMLElement {
@@ -149,7 +145,7 @@ async function otherCompanies({ elsewhere }: PeopleContext, uid: string): Promis
 
 function history({ company }: PeopleContext, { changedBy, updatedAt, role, since }: Member): HTMLElement {
   const entry = (tone: Tone, title: string, subtitle: string, when: string) =>
-    listRow({ start: el('span', { class: 'k-dot', 'data-tone': tone }), title, subtitle, end: muted(when) });
+    listRow({ start: plainDot(tone), title, subtitle, end: muted(when) });
   return list(
     changedBy &&
       updatedAt &&
@@ -192,14 +188,14 @@ export function openPersonCard(context: PeopleContext, member: Member): void {
 
   const here = { company, member, isHere: true };
   const companies = companiesTable([here]);
-  const companiesBlock = block('Companies', companies);
+  const companiesBlock = part('Companies', companies);
   const check = personKycLine(mcId, uid, name);
   fill(
     sheet.root,
     identity(context, member),
-    check && block('Identity check', check),
+    check && part('Identity check', check),
     companiesBlock,
-    block('History', history(context, member)),
+    part('History', history(context, member)),
     muted('Every change, with who made it and from which device, is on the company’s access register.'),
   );
   fill(sheet.footer, footerButtons(context, member, sheet));

@@ -26,7 +26,7 @@ import { initModalKeys } from '#pages/kit/modal-keys';
 import { initTheme } from '#pages/kit/theme';
 import { pageEdition } from '#pages/navigation/edition';
 import { drawFrame, region } from '#pages/navigation/frame';
-import { navigate, restoredRoute } from '#pages/navigation/routes';
+import { forgetRoute, navigate, restoredRoute } from '#pages/navigation/routes';
 import { initToPay, refreshToPay } from '#pages/payments/to-pay/module/availability';
 import { initProvSwitches, readProvSwitches } from '#pages/provisioning/frame/switches';
 import { initActivityCenter } from '#pages/sync/activity/core-work';
@@ -127,7 +127,10 @@ async function signInAgain(email?: string, reason?: string): Promise<void> {
   const before = getStatus();
   const result = await showSignIn({ email, reason, offlineAvailable: hasLapsed(before) });
   if (result.outcome !== 'signed-in') return;
-  const isTheirPage = hasLapsed(before) && before?.person?.uid === result.verified.status.person?.uid;
+  const { person } = result.verified.status;
+  const isTheirPage = hasLapsed(before) && before?.person?.uid === person?.uid;
+  // The address is that of whoever was signed in last.
+  if (!person?.emails.some((own) => own.email === email)) forgetRoute();
   if (!isTheirPage) return location.reload();
   await readTabRules();
   await refreshRoster();

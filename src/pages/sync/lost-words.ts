@@ -2,19 +2,21 @@
 import type { LostEntry } from '#core/sync/status/record';
 import { fromMinor } from '#shared/money';
 import { capitalize, clip, joinPresent } from '#shared/text';
-import { isOneOf, isPresent, isRecord } from '#shared/values';
+import { isPresent, isRecord } from '#shared/values';
 import { formatNumber } from '#shared/written-money';
 import { changeWords } from './change-words';
 
 const LONGEST_VALUE = 80;
 const MOST_LINES = 4;
 
+const CLOSED = 'The month’s pay was approved or issued before this arrived, so it is left out';
+
 /** Parts of a path that only hold the others. */
 const WRAPPERS = ['body', 'plan', 'value'];
 
 /** How a number is kept, by the end of its field's name. */
 const KEPT_AS: [RegExp, (value: number) => string][] = [
-  [/_minor$|Cents$/, (value) => formatNumber(fromMinor(value, null))],
+  [/_minor$|_cents$|Cents$/, (value) => formatNumber(fromMinor(value, null))],
   [/_milli$/, (value) => String(value / 1000)],
   [/_bp$|Bp$/, (value) => `${formatNumber(value / 100)}%`],
 ];
@@ -23,7 +25,7 @@ function fieldWords(path: readonly string[]): string {
   const names = path.filter((part) => !WRAPPERS.includes(part));
   const plain = names.map((name) =>
     name
-      .replace(/(_minor|_milli|_bp|_json|Cents|Bp)$/, '')
+      .replace(/(_minor|_cents|_milli|_bp|_json|Cents|Bp)$/, '')
       .replace(/([a-z])([A-Z])/g, '$1 $2')
       .replaceAll('_', ' ')
       .toLowerCase(),
@@ -64,9 +66,8 @@ export function lostLines({
   // Each person has a layout of their own.
   if (type === 'rec.dashboard_layout')
     return ['You arranged it on another computer first, so it stands as it is there'];
-  if (fields.length === 0 && isOneOf(type, ['payroll_pay_items', 'payroll_payslips'])) {
-    return ['The month’s pay was approved or issued before this arrived, so it is left out'];
-  }
+  if (type === 'payroll_payslips') return [CLOSED, ...fields.map(fieldLine)];
+  if (fields.length === 0 && type === 'payroll_pay_items') return [CLOSED];
   if (fields.length === 0) return ['You changed it after somebody else had removed it'];
   const lines = fields.slice(0, MOST_LINES).map(fieldLine);
   return fields.length > MOST_LINES ? [...lines, `and ${fields.length - MOST_LINES} more`] : lines;

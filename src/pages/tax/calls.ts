@@ -1,13 +1,8 @@
 /** Calls to the core that more than one tax screen makes. */
 import type { FrozenRunSummary } from '#core/vat/frozen-runs';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
-import { ipcErrorText } from '#pages/kit/format';
 import { toast, toastError } from '#pages/kit/toast';
-
-/** Reads a call that fails as one that was refused. */
-export function answered<Answer>(call: Promise<Answer>): Promise<Answer | { ok: false; error: string }> {
-  return call.catch((error: unknown) => ({ ok: false, error: ipcErrorText(error, '') }));
-}
 
 /** Says why a save failed; a dialog that the person closed needs no word. */
 export function tellUnlessCancelled(lead: string, error: string): void {
@@ -20,14 +15,14 @@ export function keptRuns(mcId: number): Promise<FrozenRunSummary[]> {
 
 /** Null, after saying why, when the run was not kept. */
 export async function freezeRun(mcId: number, inputsHash: string): Promise<FrozenRunSummary | null> {
-  const answer = await answered(bridge.vatRunFreeze(mcId, inputsHash));
+  const answer = await orRefusal(bridge.vatRunFreeze(mcId, inputsHash));
   if (answer.ok) return answer.run;
   toastError(answer.error, 'The run could not be kept');
   return null;
 }
 
 export async function saveFiles(runId: string): Promise<void> {
-  const answer = await answered(bridge.vatRunExport(runId));
+  const answer = await orRefusal(bridge.vatRunExport(runId));
   if (answer.ok) toast(`Saved ${answer.paths.length} files for the accountant`);
   else tellUnlessCancelled('Could not save', answer.error);
 }

@@ -1,5 +1,6 @@
 import { docQzid } from '#shared/doc-qzid';
 import { isOneOf, isRecord, type JsonRecord, list, oneOf, record } from '#shared/values';
+import { billQzid } from '../provisioning/ids';
 import { billApaOf, budgetOf, checksOf, moneyOf, payeeOf, recordIdOf, vatOf } from './blocks';
 import { wrongIban } from './cautions';
 import {
@@ -42,7 +43,7 @@ export function billDetailOf(data: unknown) {
   const lock = record(body.lock);
   return {
     bill,
-    object: textOf(raw.object) ?? `qz:bill:${bill}`,
+    object: textOf(raw.object) ?? billQzid(bill),
     state: billStateOf(raw.state ?? body.state),
     rev: revisionOf(raw.rev ?? body.rev),
     /** An approval sends this back, and so covers exactly the bill that was shown. */

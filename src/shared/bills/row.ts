@@ -1,4 +1,5 @@
 import { isPresent, isRecord, type JsonRecord, list, oneOf, record, textOrNull } from '#shared/values';
+import { billQzid } from '../provisioning/ids';
 import { type BillCounts, ISSUER, isBillId, MAIL_TRUSTS, VERDICTS } from './vocabulary';
 import { billStateOf, blockOf, countOf, drafterOf, flagOf, minorOf, orderLinkOf, revisionOf, textOf } from './wire';
 
@@ -24,7 +25,7 @@ export function billRowOf(entry: unknown) {
   const payment = record(raw.payment);
   return {
     bill,
-    object: textOf(raw.object) ?? `qz:bill:${bill}`,
+    object: textOf(raw.object) ?? billQzid(bill),
     state: billStateOf(raw.state),
     rev: revisionOf(raw.rev),
     kind: textOf(raw.kind),

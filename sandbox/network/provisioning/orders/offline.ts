@@ -2,6 +2,7 @@
 import { HTTPException } from 'hono/http-exception';
 import { readOrder, readReceipt } from '#shared/provisioning/bodies';
 import { bareUid } from '#shared/provisioning/ids';
+import { isAuthor } from '#shared/provisioning/order/access';
 import { approversOf, lacksSecond } from '#shared/provisioning/order/approval';
 import { validateOrder } from '#shared/provisioning/order/rules';
 import { assertStep, awaitsApproval, OrderError, RECEIVED, UNSUBMITTED } from '#shared/provisioning/order/states';
@@ -37,7 +38,9 @@ function checkOrder(books: Books, { entry, state }: Sent<SignedEntry>): void {
   const order = entry.op === 'delete' ? null : readOrder(state);
   if (order) validateOrder(order);
   const isSentBack = order?.state === 'submitted' && !awaitsApproval(order);
-  if (isSentBack) assertOwnAct(books, held?.body.submitted?.by);
+  if (isSentBack && !(held && isAuthor(held.body, books.viewer))) {
+    throw new OrderError(2900, 'An order that was sent back is its author’s own.');
+  }
   if (!order || isSentBack || isOneOf(order.state, UNSUBMITTED)) {
     assertStep(before, 'edit');
     return;

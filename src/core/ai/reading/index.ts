@@ -1,7 +1,9 @@
 /** The document reader: one PDF or photo in, one validated reading out. It keeps nothing. */
+
 import { aiFailureWords, ClaudeError } from '#core/ai/errors';
 import { runMessage } from '#core/ai/messages';
 import { errorText } from '#shared/errors';
+import { fencedObjectIn } from '../answers';
 import { SYSTEM_PROMPT, userPrompt } from './prompt';
 import type { ParsedDocument } from './record';
 import { validate } from './validate';
@@ -22,11 +24,9 @@ export async function parseInvoiceFile(filePath: string): Promise<ParsedDocument
 
 /** The object in an answer, also when the model fenced it or wrote words around it. */
 export function extractJson(answer: string): unknown {
-  const inside = /```(?:json)?([\s\S]*?)```/.exec(answer)?.[1] ?? answer;
-  const start = inside.indexOf('{');
-  const end = inside.lastIndexOf('}');
-  if (start < 0 || end <= start) throw new Error('Parser returned no JSON object');
-  return JSON.parse(inside.slice(start, end + 1));
+  const found = fencedObjectIn(answer);
+  if (!found) throw new Error('Parser returned no JSON object');
+  return found;
 }
 
 /** A failed reading, with a sentence for the person as its message. */

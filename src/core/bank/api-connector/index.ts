@@ -1,5 +1,6 @@
 import { signals } from '#core/base/signals';
 import { rereadFrom } from '#core/ledger/repairs/reread';
+import { movementsRead } from '#core/ledger/settled-balances';
 import {
   countStored,
   firstUnsettledDay,
@@ -175,7 +176,10 @@ export abstract class ApiConnector implements BankConnector {
       this.#lookedBack.set(mcId, today);
       const count = countStored(mcId);
       // The next sync starts where the last one ended, and would never come back for what this one lacked.
-      if (!this.wasCutShort(mcId)) setSyncState(mcId, count);
+      if (!this.wasCutShort(mcId)) {
+        setSyncState(mcId, count);
+        movementsRead(mcId);
+      }
       signals().historySynced(mcId);
       return { count };
     });

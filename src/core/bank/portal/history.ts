@@ -2,6 +2,7 @@
 
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
+import { movementsRead } from '#core/ledger/settled-balances';
 import { countStored, setSyncState, upsertTransactions } from '#core/ledger/transactions';
 import { followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
@@ -167,7 +168,10 @@ export function syncBankHistory(mcId: number): Promise<HistorySync> {
     if (livePages > 0) followRead(mcId, read);
     const count = countStored(mcId);
     // The sync time tells people how fresh the ledger is, so only an answer of the bank moves it.
-    if (livePages > 0) setSyncState(mcId, count);
+    if (livePages > 0) {
+      setSyncState(mcId, count);
+      movementsRead(mcId);
+    }
     signals().historySynced(mcId);
     return { count };
   });

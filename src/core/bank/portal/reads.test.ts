@@ -1,8 +1,12 @@
 import { describe, expect, test } from 'vitest';
-import { flowSince } from '#core/ledger/figures';
+import { chartFactsOf } from '#core/company/overview/chart-facts';
+import { balanceAtEndOf, flowSince } from '#core/ledger/figures';
 import { getStoredOne, getSyncState } from '#core/ledger/transactions';
+import { loadWalletAccounts } from '#core/ledger/wallets';
 import { PORTAL_CODE } from '#sandbox/portal/records';
+import { cashSeries } from '#shared/chart-series/cash';
 import { HOUR_MS } from '#shared/days';
+import { atOnce } from '#shared/steps';
 import { startCore } from '#testing/core';
 import { connectPortal, EUR_ACCOUNT, portalRows, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { getStaleness } from '../read-cache';
@@ -32,6 +36,36 @@ describe('accounts', () => {
     await core.restart();
     expect(await run(router.getAccounts(id))).toMatchObject(expected);
     expect(getStaleness(id).lastError).toContain('session expired');
+  });
+
+  test('a past day keeps its balance, whichever of a new balance and its movement is read first', async () => {
+    const { core, id, holder, run } = await setUp();
+    const euros = holder.account(EUR_ACCOUNT.number);
+    holder.addRows([{ account: EUR_ACCOUNT.number, date: '2026-05-20', amount: 400 }]);
+    await run(router.getAccounts(id));
+    await run(router.syncBankHistory(id));
+    const told = () => {
+      const [account] = loadWalletAccounts(id) ?? expect.unreachable();
+      const charts = atOnce(chartFactsOf(id)) ?? expect.unreachable();
+      const [endOfMay] = cashSeries(charts, 'EUR', '2026-05-31', '2026-05-31').values;
+      return [account && balanceAtEndOf(id, account, '2026-05-31'), endOfMay];
+    };
+    const receive = (amount: number) => {
+      holder.addRows([{ account: EUR_ACCOUNT.number, date: '2026-06-15', amount }]);
+      euros.amount += amount;
+    };
+    expect(told()).toEqual([250_000, 250_000]);
+
+    // As when somebody opens the payment sheet, and leaves it.
+    receive(50_000);
+    await run(router.getAccounts(id));
+    expect(told()).toEqual([250_000, 250_000]);
+    await core.restart();
+    expect(told()).toEqual([250_000, 250_000]);
+
+    receive(7000);
+    await run(router.syncBankHistory(id));
+    expect(told()).toEqual([250_000, 250_000]);
   });
 
   test('a primed list is used once, and only within a minute', async () => {

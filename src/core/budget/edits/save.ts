@@ -15,7 +15,7 @@ import { isOneOf, type JsonRecord, record, texts } from '#shared/values';
 import { BUDGET_CODES } from '../network/refusals';
 import { BudgetWriteError } from '../refusal';
 import { lineOf, linesOf, planOfLine } from '../store';
-import { writeAlloc, writePlan } from '../store/writers';
+import { placeByHand, writeAlloc, writePlan } from '../store/writers';
 import { attempt, CARRIED_UNTIL_SYNC, editablePlan, overtakenRefusal } from './gates';
 import { changedLines } from './lines';
 import { planFromForm } from './plan-from-form';
@@ -210,10 +210,13 @@ export function placeAt(
   currency: string,
 ): Saved {
   return attempt((): Saved => {
-    const head = line === null ? null : (lineOf(mcId, line)?.body.head ?? null);
-    const parts = [{ line, head, funding: funding ?? 'owner', amount_minor: amountMinor }];
-    const body = { v: 1, target, currency, amount_minor: amountMinor, by: 'person', rule: 'person', parts };
-    writeAlloc(mcId, target, line === null ? null : body);
+    if (line === null) {
+      writeAlloc(mcId, target, null);
+      return { ok: true };
+    }
+    const head = lineOf(mcId, line)?.body.head ?? null;
+    const placed = { target, currency, amount_minor: amountMinor };
+    placeByHand(mcId, placed, [{ line, head, funding: funding ?? 'owner', amount_minor: amountMinor }]);
     return { ok: true };
   });
 }

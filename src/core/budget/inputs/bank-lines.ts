@@ -9,25 +9,24 @@ import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
 import { untilWrittenInSteps } from '#core/store/until-written';
 import { partyName } from '#shared/bank-records';
-import { rhu } from '#shared/budget/engine/exact';
 import type { AllocBody } from '#shared/budget/plan/records';
 import { billDayOf, concerns, globalOf } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
-import { nameKey } from '#shared/budget/rules/default-placement';
-import { indexBy, sumBy, uniqueBy } from '#shared/collections';
-import { addDays, addMonths, isDay } from '#shared/days';
+import { indexBy, uniqueBy } from '#shared/collections';
+import { isDay } from '#shared/days';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';
-import { isSpending } from '#shared/spending';
-import { compareText, joinPresent } from '#shared/text';
+import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPresent, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { allocsOf } from '../store';
-import type { BillPaidBy } from './logged-money';
+import type { BillPaidBy } from './bills';
 import type { MoneyWindow } from './money';
+import { splitInto, wholeOf } from './parts';
 import { eachPaymentOut, type PaymentOut, spansBeside } from './payments-out';
 import type { PaidWages } from './payroll';
+import { boughtBefore, tieRefunds } from './refunds';
 
 /** The numbers under which the company's banks know the reserve's account. */
 function reserveNumbers(primary: number, account: string | null | undefined): Set<string> {
@@ -39,87 +38,12 @@ function reserveNumbers(primary: number, account: string | null | undefined): Se
   return new Set(numbers);
 }
 
-/** The id of the payment that a split part is of. */
-const wholeOf = (target: string) => target.replace(/#\d+$/, '');
-
-/** The last part takes what rounding has left. */
-function splitInto(whole: MoneyItem, parts: readonly (Partial<MoneyItem> & { cents: number })[]): MoneyItem[] {
-  const total = sumBy(parts, ({ cents }) => cents);
-  if (total <= 0) return [whole];
-  let left = whole.amount_minor;
-  return parts.map(({ cents, ...own }, index) => {
-    const amount = index === parts.length - 1 ? left : rhu(BigInt(whole.amount_minor) * BigInt(cents), total);
-    left -= amount;
-    return {
-      ...whole,
-      ...own,
-      target: index === 0 ? whole.target : `${whole.target}#${index + 1}`,
-      amount_minor: amount,
-    };
-  });
-}
-
 /** The payments that bills and wages of the window name. */
 function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy, wages: PaidWages) {
   const isOfWindow = (day?: string | null) => isPresent(day) && from <= day && day <= to;
   const forBills = [...txn].filter(([, bills]) => bills.some(({ settles }) => isOfWindow(billDays.get(settles))));
   const forWages = [...wages].filter(([, months]) => months.some(({ for_date }) => isOfWindow(for_date)));
   return new Set([...forBills, ...forWages].map(([payment]) => payment));
-}
-
-/** Of a purchase that its documents split, a refund gives back the part of its amount, or else something of each. */
-function tiedTo(refund: MoneyItem, parts: readonly MoneyItem[]): MoneyItem[] {
-  const alike = parts.filter(({ amount_minor }) => amount_minor === refund.amount_minor).slice(0, 1);
-  const given = alike.length > 0 ? alike : parts;
-  return splitInto(
-    refund,
-    given.map(({ target, category, amount_minor }) => ({ refunds: target, category, cents: amount_minor })),
-  );
-}
-
-const supplierOf = ({ counterparty }: Pick<MoneyItem, 'counterparty'>) => nameKey(counterparty ?? '');
-
-/** A loan or an own transfer, and what has no exchange rate, is no cost that a refund could lower. */
-const isCost = (item: MoneyItem) => !globalOf(item) && !item.unconverted && isSpending(item);
-
-/** A refund names no purchase, so it goes with the last one from the same supplier. */
-function tieRefunds(
-  refunds: readonly MoneyItem[],
-  purchases: readonly MoneyItem[],
-  isPlaced: (refund: MoneyItem) => boolean,
-): MoneyItem[] {
-  if (refunds.length === 0) return [];
-  const known = new Set(refunds.map(supplierOf).filter(Boolean));
-  // The oldest first.
-  const bought = Map.groupBy(
-    purchases
-      .filter((item) => known.has(supplierOf(item)) && isCost(item))
-      .sort((one, other) => compareText(one.date, other.date)),
-    supplierOf,
-  );
-  return refunds.flatMap((refund) => {
-    const ofSupplier = bought.get(supplierOf(refund)) ?? [];
-    const lastDay = ofSupplier.findLast(({ date }) => date <= refund.date)?.date;
-    const ofDay = ofSupplier.filter(({ date }) => date === lastDay);
-    const [last] = ofDay;
-    if (!last) return [refund];
-    const parts = ofDay.filter(({ target }) => wholeOf(target) === wholeOf(last.target));
-    return tiedTo(refund, isPlaced(refund) ? [last] : parts);
-  });
-}
-
-/** The last purchase of the year before from each supplier of these refunds. */
-function* boughtBefore(primary: number, { from }: MoneyWindow, refunds: readonly MoneyItem[]): Steps<PaymentOut[]> {
-  const wanted = new Set(refunds.map(supplierOf).filter(Boolean));
-  const last = new Map<string, PaymentOut>();
-  yield* eachPaymentOut(primary, { from: addMonths(from, -12), to: addDays(from, -1) }, (payment) => {
-    const supplier = nameKey(partyName(payment.txn));
-    // The company's banks come one after the other.
-    const isLast = payment.row.date >= (last.get(supplier)?.row.date ?? '');
-    const isPurchase = !payment.stayedInCompany && isSpending(payment.row);
-    if (wanted.has(supplier) && isLast && isPurchase) last.set(supplier, payment);
-  });
-  return [...last.values()];
 }
 
 /** What holds for all payments of the company. It is read once, as a ledger has a hundred thousand of them. */

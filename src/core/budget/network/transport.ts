@@ -7,7 +7,7 @@ import { signals } from '#core/base/signals';
 import { budgetParts } from '#core/identity/features';
 import { KEY_STEP_CODE } from '#core/identity/payment-key';
 import { type FullAnswer, personRequest } from '#core/network/client';
-import { uidOf } from '#core/network/company-calls';
+import { NO_UID, uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
 import { NeedsSignIn, SIGN_IN_FIRST } from '#core/network/errors';
 import { SECOND_MS } from '#shared/days';
@@ -53,7 +53,7 @@ async function exchange(
 ): Promise<CallResult<FullAnswer>> {
   if (!budgetParts().budgetV2) return refusalOfCode(BUDGET_CODES.off);
   const uid = uidOf(mcId);
-  if (!uid) return refusal('This company has no Tolvik UID yet');
+  if (!uid) return refusal(NO_UID);
   try {
     const answer = await personRequest(method, companyUrl(uid, route), uid, payload, {
       headers,

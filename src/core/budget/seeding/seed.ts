@@ -1,5 +1,7 @@
 /** Starts a year from what the company already knows, and tells the start screen what that is. */
+
 import type { Refusal } from '#core/base/refusal';
+import { NO_UID } from '#core/network/company-calls';
 import { companyUidOf } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
 import { getSingleton } from '#core/sharing/records/local';
@@ -163,7 +165,7 @@ export async function seed(mcId: number, fiscalYear: number, asked: unknown): Pr
   const ask = record(asked);
   try {
     const uid = companyUidOf(primaryOf(mcId));
-    if (!uid) throw new BudgetWriteError('This company has no Tolvik UID yet');
+    if (!uid) throw new BudgetWriteError(NO_UID);
     assertUnplanned(mcId, fiscalYear);
     const input = await seedInput(mcId, uid, fiscalYear, ask);
     // The market has nothing for a company that is no yacht: its wizard offers that start as "An empty draft".

@@ -8,7 +8,7 @@ import { accessOf } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
 import { type Answer, type FullAnswer, personRequest } from '#core/network/client';
-import { uidOf } from '#core/network/company-calls';
+import { NO_UID, uidOf } from '#core/network/company-calls';
 import { companyUrl, personUrl } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
 import { primaryOf } from '#core/store/companies';
@@ -84,7 +84,7 @@ export function asMember<Given>(
 async function withCompanyUid<Given>(mcId: number, work: (uid: string) => Promise<Given>) {
   if (!budgetParts().budgetV2) return switchedOff(BUDGET_OFF);
   const uid = uidOf(mcId)?.toLowerCase();
-  return uid ? work(uid) : refusal('This company has no Tolvik UID yet');
+  return uid ? work(uid) : refusal(NO_UID);
 }
 
 export function urlOf(uid: Scope, path: string): string {

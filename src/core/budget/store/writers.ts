@@ -63,6 +63,13 @@ export function writeAlloc(mcId: number, target: string, body: AllocBody | null)
   write(writer(mcId), 'rec.alloc', allocQzid(target), body);
 }
 
+type Placed = Required<Pick<AllocBody, 'target' | 'currency' | 'amount_minor'>>;
+
+/** Notes on which lines a person has put a payment, a bill or a cash move. */
+export function placeByHand(mcId: number, { target, currency, amount_minor }: Placed, parts: AllocBody['parts']): void {
+  writeAlloc(mcId, target, { v: 1, target, currency, amount_minor, by: 'person', rule: 'person', parts });
+}
+
 export function writePeriod(mcId: number, periodQzid: string, body: PeriodBody): void {
   write(writer(mcId), 'rec.period', periodQzid, body);
 }

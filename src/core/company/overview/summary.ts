@@ -100,7 +100,9 @@ export function* overviewRow(mcId: number, periodFrom = startOfMonth(localDay())
 
 export function overviewSummary(): OverviewSummary {
   const periodFrom = startOfMonth(localDay());
-  const banks = list().map(bankOf);
+  const banks = list()
+    .filter(({ id }) => mayStillRead(id, 'member'))
+    .map(bankOf);
   return {
     generatedAt: nowIso(),
     periodFrom,

@@ -1,11 +1,12 @@
 /** Has the model classify a company's or a vessel's paper and transcribe its facts. */
+
+import { fencedObjectIn } from '#core/ai/answers';
 import type { WaitReason } from '#core/ai/errors';
 import { runMessage } from '#core/ai/messages';
 import { servedModel } from '#core/ai/models';
 import { docSubject } from '#core/ai/results/jobs';
 import { type OnceKey, once } from '#core/ai/results/once';
 import { withCompany } from '#core/identity/company-context';
-import { objectIn } from '#core/reconcile/check-gate';
 import { countryCodeOf } from '#shared/countries';
 import { hasDayShape } from '#shared/days';
 import { shaped, shapedOrNull } from '#shared/shapes';
@@ -177,7 +178,7 @@ export const readingOf = shaped<CompanyDocReading>({
 });
 
 export function parseCompanyDocReply(reply: string): CompanyDocReading {
-  const answer = objectIn(/```(?:json)?([\s\S]*?)```/.exec(reply)?.[1] ?? reply);
+  const answer = fencedObjectIn(reply);
   if (!answer) throw new Error('The document parser returned no JSON object');
   return readingOf(answer);
 }

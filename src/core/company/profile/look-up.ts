@@ -1,4 +1,6 @@
 /** Has the model find the company in its official register. What it finds only ever fills gaps. */
+
+import { objectIn } from '#core/ai/answers';
 import { isConfigured } from '#core/ai/credentials';
 import type { WaitReason } from '#core/ai/errors';
 import { runMessageRich } from '#core/ai/messages';
@@ -8,7 +10,6 @@ import { type Origin, once } from '#core/ai/results/once';
 import { withCompany } from '#core/identity/company-context';
 import { withSlot } from '#core/ledger/counterparties/enrich/infer';
 import { type ViesResult, viesLookup } from '#core/ledger/lookups';
-import { objectIn } from '#core/reconcile/check-gate';
 import { orElse } from '#core/store/guarded';
 import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';

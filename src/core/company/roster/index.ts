@@ -33,9 +33,11 @@ import { NOT_LISTED } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { type Cancel, nowIso } from '#shared/clock';
+import { unique } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { isRecord, isUuid, type JsonRecord, textOrNull, texts } from '#shared/values';
+import { companyUidOf, type ManagedClient } from '#shared/managed-client';
+import { isPresent, isRecord, isUuid, type JsonRecord, textOrNull, texts } from '#shared/values';
 import { applyGrants, noCounts, type RefreshCounts } from './grants';
 import { listedAdminCompanies, listedMemberships } from './listed';
 import { freeze, giveUpBank, materialize } from './local';
@@ -54,6 +56,7 @@ export type OpenedCompany = { ok: true; managedClientId: number | null } | { ok:
 
 interface State {
   lastError: string | null;
+  hasFailed: boolean;
   lastRefreshAt: string | null;
   started: boolean;
   confirmationPending: boolean;
@@ -62,6 +65,7 @@ interface State {
 
 const state = perRun<State>(() => ({
   lastError: null,
+  hasFailed: false,
   lastRefreshAt: null,
   started: false,
   confirmationPending: false,
@@ -76,13 +80,12 @@ export function companiesLastRefreshAt(): string | null {
 }
 
 export function failedRefresh(error: string): CompanyRefreshResult {
-  state().lastError = error;
+  Object.assign(state(), { lastError: error, hasFailed: true });
   return { ok: false, error, ...noCounts() };
 }
 
 function goodRefresh(counts: RefreshCounts, error: string | null = null): CompanyRefreshResult {
-  state().lastError = error;
-  state().lastRefreshAt = nowIso();
+  Object.assign(state(), { lastError: error, hasFailed: false, lastRefreshAt: nowIso() });
   return { ok: true, error, ...counts };
 }
 
@@ -125,22 +128,43 @@ function announceCompanies(): void {
   emit('recordsChanged', EVERY_COMPANY, 'account_profile');
 }
 
-async function isRefused(companyUid: string): Promise<boolean> {
+/** Whether the service takes the person for one of the company's; null when its answer doesn't say. */
+async function isMemberOf(companyUid: string): Promise<boolean | null> {
   const answer = await personCall('GET', companyUrl(companyUid, 'company-card'), companyUid).catch(() => null);
-  return answer?.status === 403 && answer.code === ANSWER_CODES.notAMember;
+  if (answer?.status === 200 || answer?.code === ANSWER_CODES.roleRefused) return true;
+  return answer?.code === ANSWER_CODES.notAMember ? false : null;
 }
 
-/**
- * An answer without companies may be the service's mistake, or the person was removed from their only one. So it ends
- * only what the service also refuses company by company.
- */
 async function endRefused(personUid: string): Promise<number> {
   const ending = rowsOfPerson(personUid).map(async ({ company_uid: uid, managed_client_id: primaryId, via, state }) => {
-    if (via !== 'member' || state !== 'active' || primaryId === null || !(await isRefused(uid))) return false;
+    if (via !== 'member' || state !== 'active' || primaryId === null) return false;
+    if ((await isMemberOf(uid)) !== false) return false;
     await freeze(uid, primaryId);
     return true;
   });
   return (await Promise.all(ending)).filter(Boolean).length;
+}
+
+/**
+ * An answer without companies may be the service's mistake, or the person was removed from their only one. So it ends
+ * only what the service also refuses company by company, and says nothing where the service lets them into another.
+ */
+async function takeNoCompanies(personUid: string): Promise<CompanyRefreshResult> {
+  // These refusals are asked for, and need no refresh to confirm them.
+  state().confirmationPending = true;
+  try {
+    const frozen = await endRefused(personUid);
+    if (frozen > 0) announceCompanies();
+    const uids = unique(notListed().map(companyUidOf).filter(isPresent));
+    const others = await Promise.all(uids.map(isMemberOf));
+    if (others.includes(true)) return failedRefresh(`${SERVICE_NAME} did not name your companies.`);
+    return goodRefresh(
+      { ...noCounts(), frozen },
+      `Your ${SERVICE_NAME} account has no companies yet — ask a manager to invite you.`,
+    );
+  } finally {
+    state().confirmationPending = false;
+  }
 }
 
 async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
@@ -153,14 +177,7 @@ async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
 
   const memberships = listedMemberships(me);
   const adminCompanies = listedAdminCompanies(me);
-  if (memberships.length === 0 && adminCompanies.length === 0) {
-    const frozen = await endRefused(person.uid);
-    if (frozen > 0) announceCompanies();
-    return goodRefresh(
-      { ...noCounts(), frozen },
-      `Your ${SERVICE_NAME} account has no companies yet — ask a manager to invite you.`,
-    );
-  }
+  if (memberships.length === 0 && adminCompanies.length === 0) return takeNoCompanies(person.uid);
   const applied = applyGrants(person.uid, memberships, adminCompanies);
   await Promise.all(applied.ended.map(({ companyUid, primaryId }) => freeze(companyUid, primaryId)));
   await Promise.all(applied.lowered.flatMap((primaryId) => entityMcIds(primaryId)).map(giveUpBank));
@@ -203,17 +220,19 @@ export function refreshUntilRead(): void {
   refreshIn(RETRY_MS);
 }
 
+function notListed(): ManagedClient[] {
+  return list().filter(({ id }) => denyReason(id, 'member') === NOT_LISTED);
+}
+
 /**
  * The managed clients of companies in which the person has no part, as far as that is certain: the service has answered
  * this sign-in, and its last answer did not fail. An administrator may open every company.
  */
 export function colleaguesClients(): number[] {
   const session = loadSession();
-  const { lastRefreshAt, lastError } = state();
-  if (!session?.lastMeAt || session.godmode || !lastRefreshAt || lastError || !sessionActive()) return [];
-  return list()
-    .map(({ id }) => id)
-    .filter((id) => denyReason(id, 'member') === NOT_LISTED);
+  const { lastRefreshAt, hasFailed } = state();
+  if (!session?.lastMeAt || session.godmode || !lastRefreshAt || hasFailed || !sessionActive()) return [];
+  return notListed().map(({ id }) => id);
 }
 
 /** Brings a company of the person's access to this Mac, unless it is here already. */

@@ -4,7 +4,7 @@ import { type Refusal, refusal } from '#core/base/refusal';
 import { signals } from '#core/base/signals';
 import { accessOf } from '#core/identity/access';
 import { type FullAnswer, type HttpMethod, personRequest } from '#core/network/client';
-import { uidOf } from '#core/network/company-calls';
+import { NO_UID, uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
 import { SIGN_IN_FIRST } from '#core/network/errors';
 import { primaryOf } from '#core/store/companies';
@@ -63,7 +63,7 @@ export async function callSettings(
   { body, unanswered = offline() }: { body?: JsonRecord; unanswered?: Refusal } = {},
 ): Promise<{ ok: true; data: JsonRecord } | Refusal> {
   const uid = uidOf(primaryOf(mcId))?.toLowerCase();
-  if (!uid) return refusal('This company has no Tolvik UID yet');
+  if (!uid) return refusal(NO_UID);
   // It throws only when nobody is signed in who could sign.
   const answer = await personRequest(method, companyUrl(uid, path), uid, body).catch(() => null);
   if (!answer) return { ...unanswered, error: SIGN_IN_FIRST };

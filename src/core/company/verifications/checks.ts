@@ -3,6 +3,7 @@
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refusal } from '#core/base/refusal';
+import { NO_INTERNET } from '#core/identity/people';
 import { currentPersonUid } from '#core/identity/session-store';
 import { type Answer, personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
@@ -27,8 +28,6 @@ import {
   recordOrNull,
   textOrNull,
 } from '#shared/values';
-
-const NO_INTERNET = 'No internet — try again when this Mac is back online.';
 
 /** A managed client's id or, for the person's own check, a company uid. */
 type CompanyRef = number | string;

@@ -78,6 +78,9 @@ test('other kinds, pair copies and other companies stay apart, and then no backu
   addDocument(mcId, { ...invoice, document_type: 'credit_note' });
   addDocument(addBank('Second bank'), { ...invoice, bytes: 'same', source: 'tolvik_pair' });
   addDocument(addBank('Stranger', { tolvik_uid: null }), { ...invoice, bytes: 'same' });
+  // A payslip that two colleagues have both issued.
+  for (const bytes of ['theirs', 'hers'])
+    addDocument(mcId, { bytes, invoice_number: 'QZY-1-202606-1', source: 'network' });
   expect((await consolidateNow()).merged).toBe(0);
   expect(existsSync(userDataPath('backups'))).toBe(false);
 

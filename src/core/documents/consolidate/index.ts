@@ -13,6 +13,8 @@ import { db, fromSnapshot, sql } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
+import { paidPeriod } from '#shared/payroll/periods';
+import { text } from '#shared/values';
 import { scheduleComplianceRecompute } from '../compliance';
 import { SEPARATE_DOCUMENTS } from '../links/decisions';
 import type { DocumentRow, LinkRow } from '../rows';
@@ -45,7 +47,8 @@ const PASSES: Pass[] = [
   { keyOf: (row) => row.content_sha256, reason: SAME_FILE, counts: 'byContent' },
   { keyOf: (row) => contentKey(row), reason: 'the same invoice (supplier, number, total, date)', counts: 'byInvoice' },
   {
-    keyOf: (row) => (row.source === 'payslip' ? null : nameKey(row)),
+    // Two people may both issue a payslip, and the salary names one of the two papers.
+    keyOf: (row) => (paidPeriod(text(row.invoice_number)) ? null : nameKey(row)),
     reason: 'the same invoice (supplier name, number, total, date)',
     counts: 'byInvoice',
   },

@@ -47,12 +47,22 @@ const FOLDED_KEY = "lower(coalesce(nullif(merged_row ->> 'content_sha256', ''), 
 
 const OF_PAPERS = `SELECT * FROM document_merge_log WHERE reason <> '${SAME_FILE}'`;
 
+/** The folded paper as it was. */
+function paperOf({ merged_row }: FoldRow): DocumentRow {
+  return record(parseJson(merged_row)) as unknown as DocumentRow;
+}
+
 export function foldedPapers(keeperId: number): FoldedPaper[] {
   const folds = sql<FoldRow>(`${OF_PAPERS} AND keeper_id = ? ORDER BY id`).all(keeperId);
-  return folds.map(({ id: foldId, merged_row }) => {
-    const row = record(parseJson(merged_row)) as unknown as DocumentRow;
-    const { vendor_name: vendorName, invoice_number: invoiceNumber, issue_date: issueDate, total, currency } = row;
-    return { foldId, vendorName, invoiceNumber, issueDate, total, currency, fileName: row.file_name };
+  return folds.map((fold) => {
+    const { vendor_name, invoice_number, issue_date, total, currency, file_name } = paperOf(fold);
+    const named = {
+      vendorName: vendor_name,
+      invoiceNumber: invoice_number,
+      issueDate: issue_date,
+      fileName: file_name,
+    };
+    return { foldId: fold.id, ...named, total, currency };
   });
 }
 
@@ -176,12 +186,21 @@ export function undoFold(keeperId: number, foldId: number): number {
 export function correctFolded(keeperId: number, key: string, reading: DocumentColumns): DocumentRow | null {
   const folds = sql<FoldRow>(`SELECT * FROM document_merge_log WHERE keeper_id = ? AND ${FOLDED_KEY} = ?`);
   let before: DocumentRow | null = null;
-  for (const { id, merged_row } of folds.all(keeperId, key)) {
-    before = record(parseJson(merged_row)) as unknown as DocumentRow;
+  for (const fold of folds.all(keeperId, key)) {
+    before = paperOf(fold);
     const corrected = JSON.stringify({ ...before, ...reading });
-    sql('UPDATE document_merge_log SET merged_row = ? WHERE id = ?').run(corrected, id);
+    sql('UPDATE document_merge_log SET merged_row = ? WHERE id = ?').run(corrected, fold.id);
   }
   return before;
+}
+
+/** What a colleague has typed of the invoice itself was never taken over from a paper, and stays when one is taken out. */
+export function correctKeeper(keeperId: number, reading: DocumentColumns): void {
+  const folds = sql<FoldRow>('SELECT * FROM document_merge_log WHERE keeper_id = ? AND keeper_row NOTNULL');
+  for (const { id, keeper_row } of folds.all(keeperId)) {
+    const corrected = JSON.stringify({ ...record(parseJson(keeper_row)), ...reading });
+    sql('UPDATE document_merge_log SET keeper_row = ? WHERE id = ?').run(corrected, id);
+  }
 }
 
 /**
@@ -193,8 +212,7 @@ export function takeOutUnlike(keeperId: number, key: string): void {
   const apart = transaction(() =>
     folds.flatMap((fold) => {
       const keeper = documentRow(keeperId);
-      const paper = record(parseJson(fold.merged_row)) as unknown as DocumentRow;
-      return keeper && !areOneInvoice(keeper, paper) ? [undo(fold, null)] : [];
+      return keeper && !areOneInvoice(keeper, paperOf(fold)) ? [undo(fold, null)] : [];
     }),
   );
   if (apart.length > 0) afterFold([keeperId, ...apart]);

@@ -11,10 +11,10 @@ import { companyUidOf } from '#shared/managed-client';
 import { isPresent } from '#shared/values';
 import type { HomeCash, HomeCompany } from '../records';
 
-/** Those with one of the given managed clients; without any given, all. A company whose access ended is left out. */
+/** Those with one of the given managed clients; without any given, all in which the person has a part that has not ended. */
 export function homeCompanies(only: readonly number[] = []): HomeCompany[] {
   return listEntities()
-    .filter(({ id }) => !guarded('the access', () => isInactive(id)))
+    .filter(({ id }) => mayRead(id, 'member') && !guarded('the access', () => isInactive(id)))
     .map((primary) => ({
       mcId: primary.id,
       label: companyNameOf(primary.id),

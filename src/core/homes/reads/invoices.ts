@@ -1,6 +1,6 @@
 /** The purchase invoices that still have to be paid. */
 
-import type { DocumentRow } from '#core/documents/rows';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { documentsGivenBack } from '#core/payments/bills/money-back';
 import { paidForDocuments } from '#core/payments/earlier/find';
@@ -8,6 +8,7 @@ import { restToPay, stillOwed } from '#core/payments/earlier/rest';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
+import { ownSaleFinder } from '#core/vat/company-identity';
 import { unique } from '#shared/collections';
 import { addDays } from '#shared/days';
 
@@ -42,6 +43,7 @@ export function openInvoices(
       AND (${OF_NO_BILL} OR id IN (SELECT value FROM json_each(?)))
     ORDER BY document.due_date, id LIMIT ? OFFSET ?`;
   const open: OpenInvoice[] = [];
+  const isOwnSale = ownSaleFinder();
   const read = () => {
     const companies = unique(ids.map(primaryOf));
     // A bill whose money came back is no longer paid.
@@ -54,8 +56,10 @@ export function openInvoices(
         const { id, total, currency } = each;
         const payments = paid.get(id) ?? [];
         // Where payments for all of it wait or are under way, nobody has to make another.
-        const isOpen = restToPay(total, currency, payments) > 0;
-        if (isOpen) open.push({ ...each, total: stillOwed(total, currency, payments) });
+        const document = restToPay(total, currency, payments) > 0 && documentRow(id);
+        // What a colleague has just issued has no VAT answer here yet.
+        if (!document || isOwnSale({ ...document, direction: null })) continue;
+        open.push({ ...each, total: stillOwed(total, currency, payments) });
       }
       if (due.length < LOOKED_AT_TOGETHER) break;
     }

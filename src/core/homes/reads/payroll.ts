@@ -1,5 +1,6 @@
 /** Where a company stands with its payroll. */
 
+import { mayRead } from '#core/identity/access';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
 import { countBy, range } from '#shared/collections';
@@ -109,8 +110,9 @@ function payslipsOf(ids: readonly number[], period: string): number {
   return guarded('the payslips', () => count.pluck().get(...ids, period)) ?? 0;
 }
 
-/** Null without a crew on the payroll. */
+/** Null without a crew on the payroll, and for whoever may not see it. */
 export function payrollOf(ids: readonly number[], time: number): PayrollGlance | null {
+  if (!ids.every((id) => mayRead(id, 'payroll.read'))) return null;
   const today = localDay(time);
   const payDays = guarded('the contracts', () => payDaysOf(ids, today)) ?? [];
   if (payDays.length === 0) return null;

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { consolidateNow } from '#core/documents/consolidate';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
@@ -7,6 +8,7 @@ import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { listBills } from '#core/payments/bills/client';
 import { sql } from '#core/store/db';
 import { pushVault } from '#core/sync/vault/push';
+import { nextTurn } from '#shared/async';
 import type { FeatureName } from '#shared/features';
 import type { ImportSummary, LineDecision } from '#shared/import/sessions';
 import { startOfflineCore } from '#testing/core';
@@ -122,6 +124,37 @@ describe('writing the documents', () => {
       noPayment: 1,
       problems: ['Line 1: that payment gained a document meanwhile — kept without the link'],
     });
+  });
+
+  test('another paper of the same invoice does not keep it from its payment', async () => {
+    const { core, mcId, commit } = await startOffline();
+    addPayment(mcId, 'a', 45);
+    const session = await startImport(mcId, [`${HEADER},Currency`, '10/06/2026,Kalkara,KM-1,45,,,,,EUR']);
+    await attachFile(session.id, 0, await sampleFile());
+    decideAll(session, [{ action: 'match', transferKey: `${mcId}:a` }]);
+    const scan = { vendor_name: 'Kalkara Ltd', invoice_number: 'KM-1', issue_date: '2026-06-10', total: 45 };
+    linkDocument(addDocument(mcId, scan), 'a', { by: 'auto' });
+    expect((await commit(session)).result).toMatchObject({ matched: 1, noPayment: 0, problems: [] });
+    await core.clock.run(consolidateNow([mcId]));
+    expect(documents()).toMatchObject([{ linked_transfer_id: 'a', linked_by: 'manual' }]);
+  });
+
+  test('a document that is folded into another meanwhile still gets what was decided', async () => {
+    const { core, mcId } = await startOffline();
+    for (const id of ['a', 'b']) addPayment(mcId, id, 45);
+    const [keeper, folded, held] = [addDocument(mcId), addDocument(mcId), addDocument(mcId)] as const;
+    const { id } = await startImport(mcId, [HEADER, '10/06/2026,A,1,45', '10/06/2026,B,2,46', '10/06/2026,C,3,45']);
+    decide(id, 0, { action: 'match', transferKey: `${mcId}:a` });
+    decide(id, 1, { action: 'no-payment' });
+    decide(id, 2, { action: 'enrich', invoiceId: folded, transferKey: `${mcId}:b` });
+    mergeDocumentInto(keeper, folded, 'the same invoice');
+    const committing = commitSession(id);
+    const written = () => documents().find(({ vendor_name }) => vendor_name === 'A')?.id;
+    while (!written()) await nextTurn();
+    mergeDocumentInto(held, written() ?? 0, 'the same invoice');
+    expect((await core.clock.run(committing)).result).toMatchObject({ matched: 1, enriched: 1, problems: [] });
+    const linked = ['a', 'b'].map((payment) => listLinksForTransfer(mcId, payment).map(({ invoiceId }) => invoiceId));
+    expect(linked).toEqual([[held], [keeper]]);
   });
 
   test('what a held document lacks is added to it', async () => {

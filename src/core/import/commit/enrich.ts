@@ -1,5 +1,6 @@
 /** Adds to a document that the company holds already what an import line knows beyond it. */
 import { isSha } from '#core/base/hash';
+import { standingDocument } from '#core/documents/consolidate/identity';
 import { type DocumentColumns, type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { companyUidOf } from '#core/sharing/outbox';
 import { docBlobUploaded, docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
@@ -73,7 +74,7 @@ function isLinked(documentId: number): boolean {
 }
 
 function heldDocument({ scope }: CommitRun, id: number | undefined): DocumentRow | null {
-  const held = documentRow(id ?? 0);
+  const held = documentRow(standingDocument(id ?? 0));
   return held && scope.includes(held.managed_client_id) ? held : null;
 }
 

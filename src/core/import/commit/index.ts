@@ -4,6 +4,7 @@ import { attempt, background } from '#core/base/background';
 import { removePath } from '#core/base/files';
 import { promptly, type Steps } from '#core/base/steps';
 import { scheduleConsolidate } from '#core/documents/consolidate';
+import { standingDocument } from '#core/documents/consolidate/identity';
 import { documentRow } from '#core/documents/rows';
 import { toPayOn } from '#core/payments/bills/client/remembered';
 import { markDirtyLazy } from '#core/sharing/changed';
@@ -116,7 +117,7 @@ function sortLines({ session, result }: CommitRun, toPay: boolean): Sorted {
 
 /** The document that an interrupted commit wrote for the line, or found held by its reference or its file. */
 function writtenBefore(row: LineRow | undefined, ref: string): WrittenDocument | null {
-  const document = row?.invoice_id ? documentRow(row.invoice_id) : null;
+  const document = row?.invoice_id ? documentRow(standingDocument(row.invoice_id)) : null;
   if (!row || !document) return null;
   const created = row.created === 1;
   const isByFile = !created && document.external_ref !== ref;

@@ -1,6 +1,9 @@
 /** Links what a commit wrote to the payments that the person chose. */
+import { standingDocument } from '#core/documents/consolidate/identity';
+import { areOneInvoice } from '#core/documents/consolidate/keys';
 import { linkDocument } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
+import { documentRow } from '#core/documents/rows';
 import type { ImportLine } from '#shared/import/lines';
 import { parseTxnKey } from '#shared/txn-key';
 import { type CommitRun, problem } from './run';
@@ -10,11 +13,21 @@ export interface ChosenPayment {
   transferId: string;
 }
 
+/**
+ * Whether another document is the payment's invoice or receipt. Another paper of the same invoice, such as a colleague's scan,
+ * is none: the two are soon folded into one.
+ */
+export function isTaken({ mcId, transferId }: ChosenPayment, documentId: number): boolean {
+  const other = documentRow(otherPrimaryOn(mcId, transferId, documentId) ?? 0);
+  const document = documentRow(documentId);
+  return other !== null && !(document && areOneInvoice(document, other));
+}
+
 /** Answers the payment when the document is linked to it. Why it is not becomes a problem of the line. */
 export function linkOne(
   run: CommitRun,
   line: ImportLine,
-  documentId: number,
+  writtenId: number,
   extraIds: readonly number[],
   transferKey: string | undefined,
 ): ChosenPayment | null {
@@ -22,7 +35,9 @@ export function linkOne(
   const payment = parseTxnKey(whole.transferId) ?? whole;
   const { mcId: txnMc, transferId } = payment;
   if (!transferId) return null;
-  if (otherPrimaryOn(txnMc, transferId, documentId) !== null) {
+  // A pass may have folded it into another paper since it was written.
+  const documentId = standingDocument(writtenId);
+  if (isTaken(payment, documentId)) {
     problem(run, line, 'that payment gained a document meanwhile — kept without the link');
     return null;
   }

@@ -1,5 +1,6 @@
 /** Sends an import's receipts to the network service, which files those paid in cash into the cash book. */
 import { readFile } from 'node:fs/promises';
+import { standingDocument } from '#core/documents/consolidate/identity';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { bankQzidOf, txnQzidOf } from '#core/ledger/bank-ids';
 import { personRequest, UPLOAD_TIMEOUT_MS } from '#core/network/client';
@@ -143,7 +144,8 @@ function queueReceiptLink(
 }
 
 /** Notes in the document's reading under which receipt the service has it. */
-function markSent(documentId: number, receiptId: string, sentId: string, merged: MergedInto | null): void {
+function markSent(writtenId: number, receiptId: string, sentId: string, merged: MergedInto | null): void {
+  const documentId = standingDocument(writtenId);
   const reading = record(parseJson(documentRow(documentId)?.parsed_json));
   const sent = { receipt_id: receiptId, ...(merged && { merged_from: sentId, merged_rule: merged.rule }) };
   updateDocument(documentId, {

@@ -2,13 +2,14 @@
 import { emit } from '#bridge/events';
 import { flushDocHost } from '#core/archive/hosting';
 import { attempt } from '#core/base/background';
+import { standingDocument } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
-import { otherPrimaryOn } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
 import { transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
 import { parseTxnKey } from '#shared/txn-key';
 import { integerOrNull, records, trimmedOrNull } from '#shared/values';
+import { isTaken } from '../commit/links';
 import { DOWNLOADS_AT_ONCE, fetchDocumentFile } from '../downloads';
 import { heldReceipt, insertReceipt } from './documents';
 import type { DextScanRow } from './scan';
@@ -77,10 +78,12 @@ async function fetchFile(job: Job, outcome: DextOutcome): Promise<void> {
 }
 
 function linkToPayment(mcId: number, job: Job, outcome: DextOutcome): void {
-  const { documentId, receiptId, transferKey } = job;
+  const { receiptId, transferKey } = job;
+  // It may have been folded into another paper while the files were fetched.
+  const documentId = standingDocument(job.documentId);
   if (!transferKey || !documentRow(documentId)?.file_path) return;
   const payment = parseTxnKey(transferKey) ?? { mcId, transferId: transferKey };
-  if (otherPrimaryOn(payment.mcId, payment.transferId, documentId) !== null) {
+  if (isTaken(payment, documentId)) {
     outcome.errors.push(`${receiptId}: that transaction gained a document while importing — left unlinked`);
     return;
   }

@@ -2,6 +2,7 @@ import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { startCore, type TestCore } from '#testing/core';
@@ -222,6 +223,21 @@ describe('importing an export', () => {
       ['ready', 'link'],
       ['duplicate', 'skip'],
     ]);
+  });
+
+  test('a receipt that is folded into another paper while its file is fetched still gets its payment', async () => {
+    addPayment(mcId, 'a', 45, { partnerName: 'Kalkara' });
+    write([['A', 'Kalkara', 45, 'one']]);
+    core.sandbox.exportFiles.answers.set('one', PDF);
+    const { token } = await scan();
+    const fetching = core.sandbox.hold('GET /one');
+    const applying = core.bridge.dextApply(token, [{ index: 0, action: 'link', transferId: `${mcId}:a` }]);
+    await fetching.arrived;
+    const paper = addDocument(mcId);
+    mergeDocumentInto(paper, stored()[0]?.id ?? 0, 'the same invoice');
+    fetching.release();
+    expect(await core.clock.run(applying)).toMatchObject({ linked: 1, errors: [] });
+    expect(stored()).toMatchObject([{ id: paper, linked_transfer_id: 'a' }]);
   });
 
   test('an export that changed since is scanned again, and a payment that was taken is left alone', async () => {

@@ -29,7 +29,8 @@ import {
   stationOf,
   structuralCategory,
 } from './rules';
-import { clearWrongDirections, fileWages, sweepCardFx, sweepStations, sweepStructural } from './sweeps';
+import { clearWrongDirections, sweepCardFx, sweepStations, sweepStructural } from './sweeps';
+import { fileWages } from './wages';
 
 export interface PassResult {
   /** How many rows were given a category. */

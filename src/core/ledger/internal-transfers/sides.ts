@@ -18,13 +18,19 @@ function digitsOf(number: unknown): string {
   return text(number).replace(/\D/g, '');
 }
 
-/** The managed client by account number. An account that is no longer listed is still known by its transactions' label. */
-function accountOwners(): Map<string, number> {
+/** The managed client by account number. */
+function listedAccounts(): Map<string, number> {
   const owners = new Map<string, number>();
   for (const mcId of sql<number>('SELECT managed_client_id FROM bank_wallets ORDER BY rowid').pluck().all()) {
     const numbers = walletAccounts(mcId).flatMap(({ number }) => digitsOf(number).match(ACCOUNT_NUMBER) ?? []);
     for (const number of numbers) owners.set(number, mcId);
   }
+  return owners;
+}
+
+/** An account that is no longer listed is still known by its transactions' label. Finding them reads the whole ledger. */
+function formerAccounts(): Map<string, number> {
+  const owners = new Map<string, number>();
   const labels = sql<{ mcId: number; label: string | null }>(
     "SELECT DISTINCT managed_client_id AS mcId, wallet_label AS label FROM bank_transactions WHERE wallet_kind = 'account'",
   ).all();
@@ -36,9 +42,21 @@ function accountOwners(): Map<string, number> {
   return owners;
 }
 
+function accountOwners(): (number: string) => number | null {
+  const listed = listedAccounts();
+  let former: Map<string, number> | undefined;
+  return (number) => {
+    if (!number) return null;
+    const owner = listed.get(number);
+    if (owner !== undefined) return owner;
+    former ??= formerAccounts();
+    return former.get(number) ?? null;
+  };
+}
+
 /** Of every connection, in the order in which they were stored. */
 export function readSides(): TransferSide[] {
-  const owners = accountOwners();
+  const ownerOf = accountOwners();
   const kinds = new Map(managed.list().map((client) => [client.id, reportedKind(client)]));
   // Looking for the word first spares parsing nearly all of the ledger.
   const rows = sql<SideRow>(`
@@ -54,7 +72,7 @@ export function readSides(): TransferSide[] {
       amount: roundMoney(Math.abs(amount ?? 0), currency || 'EUR'),
       currency: currency || 'EUR',
       narrative: collapseSpaces(text(txn.narrative)),
-      partnerMc: owners.get(digitsOf(txn.partnerAccount)) ?? null,
+      partnerMc: ownerOf(digitsOf(txn.partnerAccount)),
       bankKind: kinds.get(row.mcId) ?? null,
     };
   });

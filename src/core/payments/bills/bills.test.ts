@@ -388,6 +388,18 @@ describe('the client', () => {
     expect(await bridge.toPaySummary([mcId], true)).toMatchObject([{ on: true }]);
   });
 
+  test('what waits for one person is not told to the next who signs in on this Mac', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'], as: 'owner' });
+    const { bridge, mcId, sandbox } = core;
+    const bill = await addBill(core);
+    bill.body.review.asked.push({ who: DEMO_PEOPLE.owner.uid, at: '', note: null });
+    expect(await bridge.toPaySummary([mcId], true)).toMatchObject([{ on: true, counts: { asked_of_me: 1 } }]);
+    await signIn(core, sandbox, 'captain');
+    expect(await bridge.toPaySummary([mcId])).toMatchObject([{ on: null, counts: { asked_of_me: 0 } }]);
+    await backgroundIdle();
+    expect(await bridge.toPaySummary([mcId])).toMatchObject([{ on: true, counts: { open: 1, asked_of_me: 0 } }]);
+  });
+
   test('failed probes back off, also when forced', async () => {
     const { clock, mcId, sandbox } = await startSignedIn();
     sandbox.failNext('GET /bills', { status: 500, times: 9 });

@@ -289,7 +289,59 @@ describe('an invoice that was paid', () => {
     await core.clock.run(core.bridge.syncLogNow(null));
     const final = addDocument(id, { total: 1800, issue_date: '2026-06-14', vendor_name });
     const invoice = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: 1800, sourceInvoiceId: final };
-    expect(await core.bridge.paymentEarlier(id, invoice)).toContain('on a pro forma on 5 Jun 2026');
+    const deposit = 'on a pro forma on 5 Jun 2026';
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain(deposit);
+    linkDocument(marked.invoiceId, 'by hand');
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain(deposit);
+  });
+
+  test('is told of a deposit by card, though its pro forma was marked as paid, until the invoice is, too', async () => {
+    const { core, id } = await startPaying();
+    const proforma = await approvedBill(core, { type: 'proforma', number: 'PF-9', total: 500 });
+    const merchant = SUPPLIERS.chandler.name;
+    addPayment(id, 'deposit', 500, { date: '2026-06-10', partnerName: null, merchant, cardLast4: '4411' });
+    const mark = async (bill: string, method: string) => {
+      await core.clock.run(core.bridge.billPay(id, bill, { method }));
+      await core.clock.run(core.bridge.syncLogNow(null));
+    };
+    await mark(proforma.id, 'card');
+    const [final, next] = [
+      await approvedBill(core, { number: 'RB-2026/17', total: 1800 }),
+      await approvedBill(core, { number: 'A-2', total: 640 }),
+    ];
+    const press = (bill: string) => core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    const told = {
+      error: expect.stringMatching(/^€500.00 was paid from Tolvik on a pro forma .*until it is matched to its invoice/),
+    };
+    expect(await press(final.id)).toMatchObject(told);
+    linkDocument(proforma.invoiceId, 'deposit');
+    expect(await press(final.id)).toMatchObject(told);
+
+    // By hand, as the question says.
+    addPayment(id, 'rest', 1300, { date: '2026-06-12', narrative: 'RB-2026/17', partnerName: merchant });
+    expect(await press(next.id)).toMatchObject(told);
+    await mark(final.id, 'outside');
+    expect(await press(next.id)).toMatchObject({ ok: true });
+  });
+
+  test('is told before the deposits of a year, of which only some are named', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const invoice = addDocument(id, { invoice_number: 'KM-7', total: 1180, issue_date: '2026-06-10', vendor_name });
+    linkDocument(invoice, addPayment(id, 'by hand', 1180, { date: '2026-06-11' }));
+    for (const month of [1, 2, 3, 4, 5]) {
+      const [issue_date, total] = [`2026-0${month}-20`, 500 + month];
+      const proforma = addDocument(id, { document_type: 'proforma', total, issue_date, vendor_name });
+      linkDocument(proforma, addPayment(id, issue_date, total, { date: issue_date, partnerName: vendor_name }));
+    }
+    const draft = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: 1180, sourceInvoiceId: invoice };
+    const earlier = await core.bridge.paymentEarlier(id, draft);
+    expect(earlier).toMatch(/^€1,180.00 was paid from Tolvik on 11 Jun 2026, €503.00 .*€505.00 .*, and 2 more/);
+
+    const { id: bill } = await approvedBill(core, { number: 'KM-8', total: 700 });
+    expect(await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK))).toMatchObject({
+      error: expect.stringContaining('If that was a part of this bill, pay only the rest'),
+    });
   });
 
   test('is not paid from To Pay, where the same file was added', async () => {
@@ -418,8 +470,10 @@ describe('an invoice that was paid', () => {
     const { core, id } = await startPaying();
     const { id: bill, invoiceId } = await approvedBill(core, { currency: 'USD', total: 14_000 });
     linkDocument(invoiceId, addPayment(id, 'deposit', 3000, { date: '2026-06-11' }));
-    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
-    expect(asked).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
+    const press = () => core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(await press()).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
+    linkDocument(invoiceId, addPayment(id, 'part', 4000, { currency: 'USD' }));
+    expect(await press()).toMatchObject({ error: expect.not.stringContaining('owed') });
   });
 
   test('in dollars is not said to be paid by a deposit in euros that nobody has matched', async () => {
@@ -718,6 +772,13 @@ test('two payments for one invoice that are both ready stop each other, and both
   expect(await rivals()).toEqual([undefined, undefined]);
   expect(await pay(core, core, id, invoice, first.idempotencyKey)).toMatchObject({ status: 'executed' });
   expect(sent()).toHaveLength(1);
+
+  // Where the service has begun the other, for a bill, nobody is told to cancel theirs before its row is here.
+  const { reference, amount, currency, beneficiaryIban: beneficiary_iban } = invoice;
+  const ordered = { idempotency_key: 'c', reference, amount, currency, beneficiary_iban, state: 'approved' };
+  logOf(DEMO_COMPANIES.aurelia.uid).receive('pay', 'qz:pay:c', ordered, BY_OPERATOR);
+  recordIntent(id, invoice, 'd');
+  expect((await rivals())[0]).toBeUndefined();
 });
 
 test('the second half of an invoice can be paid while the first is under way, and no third', async () => {

@@ -25,7 +25,7 @@ import { paidByOthers } from './other-companies';
 import { type Owed, wholeOf } from './owed';
 import { type EarlierPayment, ELSEWHERE, ofLedger, ofRow, readySinceOf } from './payment';
 import { readBanks, unreadSince } from './read-banks';
-import { restOf, restToPay, stillOwed } from './rest';
+import { restOf, restToPay } from './rest';
 import { isSameSum } from './same-invoice';
 import { earlierWords, moneyWords } from './words';
 
@@ -37,6 +37,10 @@ export type EarlierVerdict = { refusal: string } | PaidBefore;
 const STILL_MAKING = 'The bank is still making a payment for this that was cancelled — wait until it has ended there';
 const STILL_WAITING =
   'A payment for this that was cancelled still waits at its bank, which did not withdraw it — delete it there first';
+
+const DOUBT = 'That may have been for something else';
+/** People would get used to a question that they can't end. */
+const DEPOSIT_DOUBT = `${DOUBT}: a deposit is asked about until it is matched to its invoice`;
 
 /** Null when the person knows of all of them. */
 function ask(
@@ -50,18 +54,21 @@ function ask(
   const total = wholeOf(owed);
   const certain = payments.filter(({ isMerelyAlike }) => !isMerelyAlike);
   const rest = restOf(total, owed.currency, certain.length > 0 ? certain : payments);
-  const open = stillOwed(total, owed.currency, certain);
+  const taken = certain.filter(({ standing }) => standing === 'paid');
+  const open = numberOr(restOf(total, owed.currency, taken), 0);
   // What is merely alike, such as a deposit on a pro forma, may be a part of the rest.
   const isOwed = certain.length === payments.length ? 'is still owed' : 'may still be owed';
   const left =
     open > 0 && open < total && `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} ${isOwed}`;
-  const doubt = certain.length === 0 && 'That may have been for something else';
-  const earlier = `${joinPresent([earlierWords(payments), doubt, why, left], '. ')}.`;
+  const doubt = certain.length === 0 && (payments.some(({ isDeposit }) => isDeposit) ? DEPOSIT_DOUBT : DOUBT);
+  const earlier = `${joinPresent([earlierWords(payments, owed), doubt, why, left], '. ')}.`;
   const known = certain.length > 0 ? numberOr(rest, 0) : 0;
+  // Of those that are merely alike, such as the deposits of several orders, hardly more than one is for it.
+  const leaveRest = (paid: readonly EarlierPayment[]) => restOf(total, owed.currency, paid) !== 0;
   return {
     earlier,
     rest: known,
-    mayBePart: restOf(total, owed.currency, payments) !== 0,
+    mayBePart: certain.length > 0 ? leaveRest(payments) : payments.every((one) => leaveRest([one])),
     told: unique([...told, ...ids]),
   };
 }

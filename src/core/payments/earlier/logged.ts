@@ -38,6 +38,8 @@ export function loggedFor(owed: Wanted): Sent[] {
     const isUnderWay = isOneOf(told, ['open', 'asked']);
     const isUnheard = isUnderWay ? !isAwaited(companyUid, object) : isMereWord(companyUid, object);
     const unheard = told === 'asked' ? 'requested' : 'unheard';
+    // The service doesn't say when it has begun the payment of a bill.
+    const isDated = told === 'open' && created_at;
     const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
     const sent: Sent = {
       ...sum,
@@ -48,7 +50,7 @@ export function loggedFor(owed: Wanted): Sent[] {
       standing: isUnheard ? unheard : told,
       day,
       how: ELSEWHERE,
-      readySince: told === 'open' ? since : undefined,
+      readySince: isDated ? since : undefined,
       atBank: { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) },
     };
     return sentFor(owed, sent, isLostPay || isLikelyPayee(owed, says));

@@ -3,30 +3,48 @@ import { primaryOf } from '#core/store/companies';
 import { addDays } from '#shared/days';
 import { compareText } from '#shared/text';
 import { text } from '#shared/values';
-import { billsPaidOutside } from '../bills/filing/papers';
-import type { Copy } from './owed';
-import { isLikelyPayee, isSameSum, type Paying } from './same-invoice';
+import { billsOfDocuments, billsPaidOutside } from '../bills/filing/papers';
+import { matchedTo } from './ledger';
+import type { Wanted } from './owed';
+import { restToPay } from './rest';
+import { isLikelyPayee, isOfOneNumber, isSameSum } from './same-invoice';
+import type { Sent } from './unexplained';
 
 /** Days. Banks list some payments later than people mark their bills. */
 const LISTED_WITHIN = 3;
 
+/** The payee's, each with the payments that are matched to its document. Invoices come before pro formas. */
+function billsOf(payee: Wanted) {
+  const primary = primaryOf(payee.mcId);
+  const bills = billsPaidOutside(primary).filter((bill) => isLikelyPayee(payee, bill));
+  const wanted = new Set(bills.map(({ bill }) => bill));
+  const billOf = billsOfDocuments(primary);
+  const documents = [...billOf].flatMap(([id, bill]) => (wanted.has(bill) ? id : []));
+  const matched = Map.groupBy(matchedTo(documents), ({ documentId }) => billOf.get(documentId));
+  const placeOf = ({ isProforma, markedOn }: (typeof bills)[number]) => `${isProforma ? 1 : 0} ${markedOn}`;
+  return bills
+    .toSorted((one, other) => compareText(placeOf(one), placeOf(other)))
+    .map((bill) => ({ ...bill, matched: matched.get(bill.bill) ?? [] }));
+}
+
 /**
- * Of these payments to the payee, one for each such bill: the first that was of its sum. One that has a paper, such as a pro forma,
- * comes after all others.
+ * Of these payments to the payee, those that name such a bill, and the first that is of what these and the matched ones have left
+ * of it. One that has a paper, such as a pro forma, comes after all others. By payment, whether it is a deposit: its bill is a pro
+ * forma, and an invoice is to be paid now.
  */
-export function markedAsPaid<Payment extends Paying & { day: string | null; copy?: Copy }>(
-  payee: Paying & { mcId: number },
-  payments: readonly Payment[],
-): ReadonlySet<Payment> {
-  if (payments.length === 0) return new Set();
-  const placeOf = ({ copy, day }: Payment) => `${copy ? 1 : 0} ${text(day)}`;
-  const open = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
-  const bills = billsPaidOutside(primaryOf(payee.mcId)).filter((bill) => isLikelyPayee(payee, bill));
-  const inOrder = bills.sort((one, other) => compareText(one.markedOn, other.markedOn));
-  const marked = inOrder.flatMap((bill) => {
-    const latest = addDays(bill.markedOn, LISTED_WITHIN);
-    const index = open.findIndex((payment) => isSameSum(payment, bill) && text(payment.day) <= latest);
-    return index < 0 ? [] : open.splice(index, 1);
-  });
-  return new Set(marked);
+export function markedAsPaid(payee: Wanted, payments: readonly Sent[]): ReadonlyMap<Sent, boolean> {
+  const marked = new Map<Sent, boolean>();
+  if (payments.length === 0) return marked;
+  const placeOf = ({ copy, day }: Sent) => `${copy ? 1 : 0} ${text(day)}`;
+  const inOrder = payments.toSorted((one, other) => compareText(placeOf(one), placeOf(other)));
+  for (const { matched, isProforma, markedOn, ...bill } of billsOf(payee)) {
+    const latest = addDays(markedOn, LISTED_WITHIN);
+    const open = inOrder.filter((payment) => !marked.has(payment) && text(payment.day) <= latest);
+    const named = open.filter(({ says }) => isOfOneNumber(bill, says));
+    const rest = restToPay(bill.amount, bill.currency, [...matched, ...named]);
+    const other = open.find((payment) => !named.includes(payment) && isSameSum(payment, { ...bill, amount: rest }));
+    for (const payment of other ? [...named, other] : named)
+      marked.set(payment, isProforma && payee.paperType !== 'proforma');
+  }
+  return marked;
 }

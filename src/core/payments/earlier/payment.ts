@@ -31,6 +31,8 @@ export interface EarlierPayment {
   readySince?: string;
   /** Nothing but its likeness says that it is for the same thing, so it is told and stops nobody. */
   isMerelyAlike?: boolean;
+  /** It was paid on a pro forma, of which no invoice has come that accounts for it. */
+  isDeposit?: boolean;
   /** Of one that only the log tells of: by what its bank knows it. */
   atBank?: BankIds;
 }

@@ -102,10 +102,11 @@ function mayBePart({ whole, isPay, invoiceNumber }: Wanted, each: Sent, paid: re
   return each.mayBePart ?? !paid.some(wasTold);
 }
 
-function mayBeFor(wanted: Wanted, each: Sent, paid: readonly Sent[], isMarked: boolean): boolean {
+function mayBeFor(wanted: Wanted, each: Sent, paid: readonly Sent[], isDeposit: boolean, isMarked: boolean): boolean {
   const { says, left, copy, isSamePay, day, isElsewhere } = each;
   // People mark the invoice of a pro forma as paid, and what they paid by hand.
-  if ((copy && !(copy.isProforma && isMarked)) || isSamePay || isSurelyFor(wanted, each)) return true;
+  if (isDeposit ? !isMarked : copy) return true;
+  if (isSamePay || isSurelyFor(wanted, each)) return true;
   if (day && day < toldSince()) return false;
   if (isElsewhere) return left > 0;
   // Without a paper of its own, it may be for that of the other.
@@ -135,12 +136,13 @@ export function unexplained(wanted: Wanted, sent: readonly Sent[]): Sent[] {
   const paid = sent.filter(({ standing, day, isElsewhere }) => standing === 'paid' && day && !isElsewhere);
   const marked = markedAsPaid(
     wanted,
-    paid.filter(({ left }) => left > 0),
+    paid.filter(({ left, day }) => left > 0 && text(day) >= toldSince()),
   );
-  return sent
-    .filter((each) => mayBeFor(wanted, each, paid, marked.has(each)) && !isDueAgain(wanted, each, paid))
-    .map((each) => {
-      const how = joinPresent([each.how, each.copy?.isProforma && 'on a pro forma'], ' ');
-      return { ...each, how, words: each.says.reference, isMerelyAlike: !isSurelyFor(wanted, each) };
-    });
+  return sent.flatMap((each) => {
+    const isDeposit = each.copy?.isProforma || marked.get(each) === true;
+    const isMarked = marked.get(each) === false;
+    if (!mayBeFor(wanted, each, paid, isDeposit, isMarked) || isDueAgain(wanted, each, paid)) return [];
+    const how = joinPresent([each.how, isDeposit && 'on a pro forma'], ' ');
+    return [{ ...each, how, words: each.says.reference, isMerelyAlike: !isSurelyFor(wanted, each), isDeposit }];
+  });
 }

@@ -4,6 +4,7 @@ import { isOneOf } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { EarlierPayment } from './payment';
+import { isSameSum, type Paying } from './same-invoice';
 
 const VERBS: Record<EarlierPayment['standing'], string> = {
   paid: 'was paid',
@@ -29,9 +30,14 @@ function oneOf({ standing, isCredit, amount, currency, day, how, to, words }: Ea
   return joinPresent([moneyWords(amount, currency), to && `to ${to}`, verb, how, when, written], ' ');
 }
 
-/** "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026" */
-export function earlierWords(earlier: readonly EarlierPayment[]): string {
-  const told = earlier.slice(-MOST_TOLD).map(oneOf);
+/**
+ * "€600.00 was paid from Wise on 12 Jun 2026, €580.00 is being paid from Revolut Business on 15 Jun 2026". Of many, the likeliest to
+ * be for what is owed.
+ */
+export function earlierWords(earlier: readonly EarlierPayment[], owed: Paying): string {
+  const likelihood = (each: EarlierPayment) => (each.isMerelyAlike ? 0 : 2) + (isSameSum(each, owed) ? 1 : 0);
+  const likeliest = earlier.toSorted((one, other) => likelihood(one) - likelihood(other)).slice(-MOST_TOLD);
+  const told = earlier.filter((each) => likeliest.includes(each)).map(oneOf);
   if (earlier.length > MOST_TOLD) told.push(`and ${earlier.length - MOST_TOLD} more`);
   return capitalize(told.join(', '));
 }

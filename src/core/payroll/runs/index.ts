@@ -72,12 +72,16 @@ function finalPayOf({ isFinal, contractId, period }: Payslip, contracts: Contrac
   return [{ contractId, employeeName, endDate, suggestions: finalPaySuggestions(contract, period) }];
 }
 
+function computeNow(mcId: number, contract: Contract, period: string): Computation {
+  const items = storedItems(mcId, period).filter(({ contractId }) => contractId === contract.id);
+  return computeFor(mcId, contract, period, items);
+}
+
 /** Why the month has no payslip of somebody who is under contract in it; null when it can be made now. */
 function whyLacking(run: RunRow, contract: Contract, settlements: readonly Settlement[]): string | null {
   const { managedClientId: mcId, period, status } = run;
-  const items = storedItems(mcId, period).filter(({ contractId }) => contractId === contract.id);
   try {
-    computeFor(mcId, contract, period, items);
+    computeNow(mcId, contract, period);
   } catch (error) {
     return errorText(error);
   }
@@ -114,6 +118,21 @@ function readRun(run: RunRow): PayRun {
 export function lackedIn(mcId: number, period: string): BlockedContract[] {
   const run = runOfPeriod(mcId, period);
   return run ? readRun(run).blocked : [];
+}
+
+/** What somebody's payslip says, and what it would by the terms as they are now. Null for who has none. */
+export function payslipNow(mcId: number, period: string, contractId: number) {
+  const says = sql<{ gross_cents: number; net_cents: number; currency: string }>(
+    `SELECT gross_cents, net_cents, currency FROM payroll_payslips
+     WHERE managed_client_id = ? AND period = ? AND contract_id = ?`,
+  ).get(mcId, period, contractId);
+  const contract = contractsById(mcId).get(contractId);
+  if (!says || !contract) return null;
+  const { employeeName: employee_name } = contract;
+  if (!activeInPeriod(contract, period))
+    return { employee_name, says, would: { ...says, gross_cents: 0, net_cents: 0 } };
+  const { grossCents: gross_cents, netCents: net_cents, currency } = computeNow(mcId, contract, period);
+  return { employee_name, says, would: { gross_cents, net_cents, currency } };
 }
 
 /** The newest first. */

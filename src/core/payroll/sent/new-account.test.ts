@@ -21,6 +21,11 @@ async function inContract(bridge: Bridge, mcId: number) {
   await bridge.payrollContractSave(mcId, { ...contract, employeeName: MATE.employeeName, employeeIban: NEW_ACCOUNT });
 }
 
+async function raise(bridge: Bridge, mcId: number) {
+  const [contract] = await bridge.payrollContractsList(mcId);
+  await bridge.payrollContractSave(mcId, { ...contract, employeeName: MATE.employeeName, monthlyAmount: 9000 });
+}
+
 async function startTwo() {
   const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
   const { bridge, clock, mcId, sandbox } = core;
@@ -58,8 +63,7 @@ test.each([
   async (how, period) => {
     const { bridge, clock, mcId, theirs, theirMcId } = await startTwo();
     await clock.advance(15 * MINUTE_MS);
-    const [contract] = await theirs.payrollContractsList(theirMcId);
-    await theirs.payrollContractSave(theirMcId, { ...contract, employeeName: MATE.employeeName, monthlyAmount: 9000 });
+    await raise(theirs, theirMcId);
     const { id, payslips } = await bridge.payrollRunCompute(mcId, period);
     await clock.advance(how === 'issued' ? 5 * MINUTE_MS : 10 * SECOND_MS);
     const issue = () => clock.run(bridge.payrollPayslipIssue(mcId, payslips[0]?.id ?? 0));
@@ -70,3 +74,14 @@ test.each([
     expect(runs.find((run) => run.period === period)?.payslips).toMatchObject([{ gross: 9000 }]);
   },
 );
+
+test('a payslip that is issued before the month is approved has the raise of seconds before, too', async () => {
+  const { bridge, clock, mcId, theirs, theirMcId } = await startTwo();
+  await clock.advance(15 * MINUTE_MS);
+  await raise(theirs, theirMcId);
+  await clock.advance(10 * SECOND_MS);
+  // No longer, or the raise would arrive by itself during the print.
+  const issue = () => Promise.all([bridge.payrollPayslipIssue(mcId, 1), clock.advance(5 * SECOND_MS)]);
+  await expect(issue()).rejects.toThrow('has changed');
+  expect(await issue()).toMatchObject([{ gross: 9000, status: 'issued' }, undefined]);
+});

@@ -8,10 +8,11 @@ import { indexBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
 import { currencyOf, hasPriceToConfirm } from '#shared/provisioning/order/rules';
-import { UNBILLED } from '#shared/provisioning/order/states';
+import { ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
+import { joinPresent } from '#shared/text';
 import { isOneOf, isPositiveInteger, isPresent } from '#shared/values';
 import { money2 } from '#shared/written-money';
 import { type OrderData, orderDataOf, type RecordData, recordDataOf } from '../data-set';
@@ -131,6 +132,12 @@ function toleranceWords({ excess_minor, tolerance_minor, result }: ReturnType<ty
   return excess_minor < 0 ? `${excess} below its order` : 'The same as its order';
 }
 
+/** An order that was called off approves no amount, in whatever currency. */
+function calledOff({ number, state }: OrderListRow, { amountMinor }: BillToMatch): BillOrder['tolerance'] {
+  const words = `${joinPresent(['Its order', number], ' ')} was ${stateWords(state).toLowerCase()}`;
+  return { tolerance_minor: 0, excess_minor: amountMinor ?? 0, result: 'reapprove', words };
+}
+
 function toleranceOf(row: OrderListRow, { amountMinor }: BillToMatch, rules: StoredRules): BillOrder['tolerance'] {
   if (!isPresent(amountMinor)) return null;
   const found = tolerance(row.est_minor, amountMinor, rules);
@@ -161,10 +168,13 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   const order = ordersIn(data).listed.get(qzid ?? '');
   if (!order) return NO_ORDER;
   const row = listRow(data, order, pendingProv(data.mcId).orders);
+  if (isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
+  if (isOneOf(row.state, ORDER_ENDS)) return { ...NO_ORDER, linked: row, tolerance: calledOff(row, bill) };
   const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
-  if (!isComparable || isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
-  const compared = { ...NO_ORDER, tolerance: toleranceOf(row, bill, data.rules) };
-  if (bill.order) return { ...compared, linked: row, credit_words: creditWords(row, order, bill) };
+  if (!isComparable) return { ...NO_ORDER, linked: row };
+  const tolerance = toleranceOf(row, bill, data.rules);
+  const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill) };
+  if (bill.order) return { ...compared, linked: row };
   return { ...compared, proposed: { row, why: whyProposed(row) } };
 }
 

@@ -15,7 +15,7 @@ import {
 } from '#core/budget/network/transport';
 import { budgetParts } from '#core/identity/features';
 import { type FullAnswer, personRequest } from '#core/network/client';
-import { uidOf } from '#core/network/company-calls';
+import { NO_UID, uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
 import { nowIso } from '#shared/clock';
@@ -85,7 +85,7 @@ export async function send<Fields extends object>(
   const off = switchedOff(options);
   if (off) return off;
   const uid = uidOf(mcId);
-  if (!uid) return refusal('This company has no Tolvik UID yet');
+  if (!uid) return refusal(NO_UID);
   const [route = ''] = path.split('?');
   if (STRAY_SEGMENT.test(route)) return refusal('There is no such record');
 

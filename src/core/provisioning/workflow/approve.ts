@@ -110,22 +110,28 @@ function isApprovedHere(mcId: number, data: RoutingData, qzid: string, edited: O
   return edited.state === 'submitted' && !lacksSecond(approver, approvers);
 }
 
+/** The order as the approver has edited it, once it may be approved at all. */
+function orderToApprove(mcId: number, qzid: string, edits: readonly LineEdit[]): OrderBody {
+  const { body } = storedOrder(mcId, qzid);
+  demand(!whoOf(mcId).elevated, 'Tolvik never approves an order', CODES.notYours);
+  assertStep(body, 'approve');
+  if (body.state === 'submitted' && body.submitted?.send_when_approved) demandComingDelivery(mcId, body);
+  const changed = withEdits(body, edits);
+  demand(changed.lines.length > 0, 'An order keeps at least one line — reject it instead');
+  validateOrder(changed);
+  return changed;
+}
+
 export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoice>) {
   const at = nowSeconds();
   return whileOn(mcId, async () => {
     await sendWaiting(mcId, qzid);
-    const { body } = storedOrder(mcId, qzid);
-    const { elevated, role } = whoOf(mcId);
-    demand(!elevated, 'Tolvik never approves an order', CODES.notYours);
-    assertStep(body, 'approve');
-    if (body.state === 'submitted' && body.submitted?.send_when_approved) demandComingDelivery(mcId, body);
     const edits = lineEditsOf(choice.lines);
-    const changed = withEdits(body, edits);
-    demand(changed.lines.length > 0, 'An order keeps at least one line — reject it instead');
-    validateOrder(changed);
+    const changed = orderToApprove(mcId, qzid, edits);
+    const { role } = whoOf(mcId);
 
     const data = await orderDataOf(mcId);
-    const edited = { ...changed, check: check(data, changed, qzid) ?? body.check ?? null };
+    const edited = { ...changed, check: check(data, changed, qzid) ?? changed.check ?? null };
     const grounds = groundsOf(choice);
     const { move } = grounds;
     const amount_minor = await amountMoved(mcId, qzid, edited, move);

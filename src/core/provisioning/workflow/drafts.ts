@@ -1,6 +1,7 @@
 /** An order while it is its author's own: saving it, throwing it away, submitting it. */
 import { isOnline } from '#core/network/installation';
 import { mintQzid } from '#core/sharing/program-ids';
+import { SERVICE_NAME } from '#shared/addresses';
 import { isAuthor } from '#shared/provisioning/order/access';
 import { check } from '#shared/provisioning/order/check';
 import { priced, validateOrder } from '#shared/provisioning/order/rules';
@@ -19,6 +20,7 @@ import { CODES, demand, demandComingDelivery, orRefusal, storedOrder, synced, wh
 
 const CHANGED_ELSEWHERE =
   'This order was changed on another device while it was open here. Press again to replace that with what you see';
+const NOT_AS_SEEN = `${SERVICE_NAME} has this order otherwise than it was shown here — look at it again, then submit it`;
 
 type DraftLine = Omit<OrderLine, 'n' | 'est_minor' | 'status' | 'received_milli' | 'maint'>;
 
@@ -128,6 +130,9 @@ export function submit(mcId: number, qzid: string, send_when_approved: boolean) 
     const draft = submittable(mcId, qzid);
     if (send_when_approved) demandComingDelivery(mcId, draft);
     if (isOnline()) await synced(mcId);
+    // A change that was refused, or that came after somebody else's, counts no more. Nobody submits what is left unseen.
+    const { body: standing } = storedOrder(mcId, qzid);
+    demand(orderFingerprint(standing) === orderFingerprint(draft), NOT_AS_SEEN, CODES.changedSince);
     // The service submits the draft as it has it. While a change to it still waits here, the submission follows that.
     if (isOnline() && !pendingProv(mcId).orders.has(qzid)) {
       const answer = await orderStep(mcId, qzid, 'submit', { send_when_approved });

@@ -177,12 +177,18 @@ test('a draft whose last change has not reached the service is submitted with th
 });
 
 test('an order that was sent back is changed by its author, and waits only once it is submitted again', async () => {
-  const { bridge, mcId, clock, aboard, order, draftOf, sync } = await startProvisioning('chef');
+  const { bridge, mcId, clock, sandbox, aboard, order, draftOf, sync } = await startProvisioning('chef');
   const qzid = await order(800_000);
   const change = () => bridge.provSaveDraft(mcId, qzid, draftOf(600_000));
   expect(await change()).toMatchObject({ code: 2891, error: 'An order to approve cannot be changed' });
   aboard('captain').step(qzid, 'send-back', { comment: 'Less of it' });
   await sync();
+  // While the service refuses the change, nobody submits what the order was before.
+  const { guards } = sandbox.network.log;
+  guards.push(() => ({ code: 2095, message: 'Not now' }));
+  succeeded(await change());
+  expect(await clock.run(bridge.provSubmit(mcId, qzid))).toMatchObject({ code: 2892 });
+  guards.pop();
   succeeded(await change());
   await sync();
   const changed = { state: 'submitted', est_minor: 600_000 };
@@ -519,6 +525,8 @@ test('the captain goes on with what somebody who has left was still writing', as
   expect(people[DEMO_PEOPLE.chef.uid]).toMatchObject({ name: DEMO_PEOPLE.chef.name, standing: 'left' });
   expect((await bridge.provPeople(mcId)).map(({ uid }) => uid)).not.toContain(DEMO_PEOPLE.chef.uid);
   expect(await bridge.provSaveDraft(mcId, returned, yacht.draftOf(500))).toEqual({ ok: true, qzid: returned });
+  succeeded(await clock.run(bridge.provSubmit(mcId, returned)));
+  expect(aboard('captain').order(returned).body).toMatchObject({ state: 'approved', est_minor: 500 });
   expect(await cancel()).toEqual({ ok: true });
   succeeded(await clock.run(bridge.provSubmit(mcId, wanted)));
   expect((await detail(wanted)).answer).toMatchObject({ taken_over: false, order: { number: 'AUR-GAL-0002' } });

@@ -1,9 +1,10 @@
 /** The questions of the chain check, and what their answers mean. */
+import { objectIn } from '#core/ai/answers';
 import type { DocumentRow, LinkRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { type JsonRecord, numberOr, oneOf, record } from '#shared/values';
 import { AMOUNT_EPS } from '../candidates';
-import { askReader, CONFIDENCE_MIN, objectIn } from '../check-gate';
+import { askReader, CONFIDENCE_MIN } from '../check-gate';
 
 const TOTAL_TOLERANCE = 0.005;
 

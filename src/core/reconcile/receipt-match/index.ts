@@ -203,6 +203,14 @@ export function paidWithCash(method: string | null | undefined): boolean {
   return isOneOf(text(method).trim().toLowerCase(), CASH_WORDS);
 }
 
+/** Why a receipt has no payment. */
+export const REVIEW_REASONS = {
+  'credit-note': 'credit note — link it in the invoice library',
+  'paid-with-cash': 'paid with cash — it is in the cash book, not on a bank line',
+  'not-linkable': 'not a receipt or invoice — left in the library for review',
+  'no-match': 'no bank transaction with this amount yet',
+};
+
 const LINKED_REASONS = {
   hint: 'linked to the transaction named with the receipt',
   'supplier+amount': 'linked — the amount and the supplier match',
@@ -220,12 +228,10 @@ export function planReceiptLink<Txn extends MatchedTransaction>(
   function review(code: ReceiptLinkPlan['code'], reason: string): ReceiptLinkPlan {
     return { action: 'review', transferId: null, role, strict: false, code, confidence: 'none', reason };
   }
-  if (receipt.documentType === 'credit_note')
-    return review('credit-note', 'credit note — link it in the invoice library');
-  if (paidWithCash(receipt.paid.method)) {
-    return review('paid-with-cash', 'paid with cash — it is in the cash book, not on a bank line');
-  }
-  if (!role) return review('not-linkable', 'not a receipt or invoice — left in the library for review');
+  const withoutPayment = (code: keyof typeof REVIEW_REASONS) => review(code, REVIEW_REASONS[code]);
+  if (receipt.documentType === 'credit_note') return withoutPayment('credit-note');
+  if (paidWithCash(receipt.paid.method)) return withoutPayment('paid-with-cash');
+  if (!role) return withoutPayment('not-linkable');
 
   const spec = matchSpecFor(receipt);
   // A slip is printed as its card is charged. An older payment of that sum is another purchase, and this one's is on its way.
@@ -235,10 +241,7 @@ export function planReceiptLink<Txn extends MatchedTransaction>(
   const match = matchReceipt(spec, possible, { documented, keyOf, hint: receipt.transferHint });
   const { status, confidence, target } = match;
   if (status === 'no-match') {
-    return review(
-      status,
-      (spec.amount ?? 0) > 0 ? 'no bank transaction with this amount yet' : 'no amount on the receipt',
-    );
+    return (spec.amount ?? 0) > 0 ? withoutPayment(status) : review(status, 'no amount on the receipt');
   }
   if (status === 'ambiguous') {
     return review(status, `${match.free.length} transactions share this amount — pick one in the invoice library`);

@@ -1,4 +1,5 @@
 /** Asks the model which of several payments of a document's amount went to the business that issued it. */
+import { objectIn } from '#core/ai/answers';
 import { storedOf } from '#core/ai/results';
 import { docSubject } from '#core/ai/results/jobs';
 import type { OnceKey } from '#core/ai/results/once';
@@ -8,7 +9,7 @@ import { withCompany } from '#core/identity/company-context';
 import { networkTransferId } from '#core/store/companies/connections';
 import { type CompanyTransaction, partyName } from '#shared/bank-records';
 import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
-import { askReader, checkOnce, docShaFor, isGivenUp, objectIn } from '../check-gate';
+import { askReader, checkOnce, docShaFor, isGivenUp } from '../check-gate';
 
 const TIMEOUT_MS = 45_000;
 const MAX_TOKENS = 250;

@@ -11,7 +11,7 @@ import { sql } from '#core/store/db';
 import { now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { syncType } from '#shared/log-types';
+import { type SyncType, syncType } from '#shared/log-types';
 import { normalizeCompanyUid } from '#shared/managed-client';
 import { isUuid, type JsonRecord } from '#shared/values';
 import { loggedObject } from '../objects';
@@ -239,22 +239,26 @@ export function queueEntry(input: EntryInput): number | null {
   return companyUid ? queueForCompany(companyUid, input) : null;
 }
 
+/** Null for what the log does not take. */
+function contentOf(input: EntryChange, rules: SyncType, canonical?: HashedBody): Content | null {
+  const { object, type, state, op = state === null ? 'delete' : 'upsert' } = input;
+  if (op === 'delete' && !rules.tombstone) return null;
+  const isBodiless = op === 'delete' || rules.body === 'none';
+  const hashed = isBodiless ? hashedBody(null) : (canonical ?? hashedBody(canonicalBody(state)));
+  if (!fitsInEntry(type, object, hashed.body)) return null;
+  return { op, ...hashed, blob: input.blob ?? null, created_offline: input.offline ? 1 : 0 };
+}
+
 /** `queueEntry` for a caller that knows the sharing company. */
 export function queueForCompany(
   companyUid: string,
   input: EntryChange,
   { canonical, unseen }: Known = {},
 ): number | null {
-  const { object, type, state } = input;
-  const rules = syncType(type);
-  if (!rules) return null;
-  const op = input.op ?? (state === null ? 'delete' : 'upsert');
-  if (op === 'delete' && !rules.tombstone) return null;
-  const bodiless = op === 'delete' || rules.body === 'none';
-  const { body, body_sha } = bodiless ? hashedBody(null) : (canonical ?? hashedBody(canonicalBody(state)));
-  if (!fitsInEntry(type, object, body)) return null;
-
-  const content = { op, body, body_sha, blob: input.blob ?? null, created_offline: input.offline ? 1 : 0 };
+  const { object } = input;
+  const rules = syncType(input.type);
+  const content = rules && contentOf(input, rules, canonical);
+  if (!content) return null;
   const givenRev = input.rev === undefined ? null : Math.trunc(input.rev);
   if (unseen) return insertRow(companyUid, input, Math.max(1, givenRev ?? 1), content);
   const coalesces = rules.conflict !== 'append' && rules.conflict !== 'immutable';

@@ -179,10 +179,10 @@ export function asBooked(asked: StatementRequest): StatementRequest {
   const held = banks.flatMap((mcId) => (loadWalletAccounts(mcId) ?? []).map((account) => ({ ...account, mcId })));
   const closing = accounts.map((account) => {
     const { number, currency, balance } = account;
-    const same = held.filter((stored) => stored.number === number);
-    const mcId = same.find((stored) => stored.currency === currency)?.mcId ?? managedClientId;
-    const scope = same.length > 1 ? `${number} - ${currency}` : number;
-    return { ...account, balance: balance === null || !number ? null : balanceAtEndOf(mcId, scope, balance, to) };
+    if (balance === null || !number) return { ...account, balance: null };
+    const stored = held.find((each) => each.number === number && each.currency === currency);
+    const known = { number, currency, amount: balance, settled: stored?.settled };
+    return { ...account, balance: balanceAtEndOf(stored?.mcId ?? managedClientId, known, to) };
   });
   return { ...request, accounts: closing, balancesAt: to };
 }

@@ -4,6 +4,7 @@ import { TYPED_VERSION } from '#core/ai/reading/version';
 import { getResult } from '#core/ai/results';
 import { backgroundIdle } from '#core/base/background';
 import { mergeDocumentInto } from '#core/documents/consolidate/fold';
+import { foldedPapers, undoFold } from '#core/documents/consolidate/separate';
 import { readingColumns } from '#core/documents/ingest/write-reading';
 import { documentRow } from '#core/documents/rows';
 import { getCached, setCached } from '#core/ledger/categorize/merchants';
@@ -117,4 +118,32 @@ test('a scan that a colleague takes out of an invoice after correcting that keep
   expect(column('SELECT invoice_number FROM parsed_invoices ORDER BY id')).toEqual(['TWICE-2', 'TWICE-1']);
   // Nothing further is told of it.
   expect(getResult(COMPANY_UID, 'read.doc', `doc:${SHA}`)?.gen).toBe(3);
+});
+
+test.each([
+  ['the invoice first', [KEPT, SHA]],
+  ['the scan first', [SHA, KEPT]],
+])(
+  'an invoice that a colleague has corrected stays so when a scan is taken out of it here: %s',
+  async (_case, scans) => {
+    const { kept, readAs } = await startFolded();
+    for (const scan of scans) readAs(TYPED_VERSION, 2, scan, { total: 150 });
+    await backgroundIdle();
+    undoFold(kept, foldedPapers(kept)[0]?.foldId ?? 0);
+    expect(documentRow(kept)).toMatchObject({ total: 150, reader_version: TYPED_VERSION });
+  },
+);
+
+test('what a colleague had typed of a scan before it was folded leaves the invoice with it', async () => {
+  const { mcId, read } = await startReadings();
+  const typed = { ...INVOICE, vatAmount: 25 };
+  const kept = addDocument(mcId, { content_sha256: KEPT, ...readingColumns(validate(INVOICE), 'v9') });
+  const scan = addDocument(mcId, { content_sha256: SHA, ...readingColumns(validate(typed), TYPED_VERSION) });
+  mergeDocumentInto(kept, scan, 'the same invoice');
+  expect(documentRow(kept)?.vat_amount).toBe(25);
+  // The colleague's device has folded the two as well, and tells of the invoice.
+  read({ task: 'read.doc', subject: `doc:${KEPT}`, tv: TYPED_VERSION, gen: 2, out: typed });
+  await backgroundIdle();
+  undoFold(kept, foldedPapers(kept)[0]?.foldId ?? 0);
+  expect([kept, scan].map((id) => documentRow(id)?.vat_amount)).toEqual([null, 25]);
 });

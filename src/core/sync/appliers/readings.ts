@@ -1,19 +1,9 @@
 /** What the model did on another device. A result that is stored here is never asked for again. */
-import type { ParsedDocument } from '#core/ai/reading/record';
-import { validate } from '#core/ai/reading/validate';
-import { TYPED_VERSION } from '#core/ai/reading/version';
 import { type AiResultRow, getResult, putResult } from '#core/ai/results';
-import { docSubject, isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
+import { isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
 import { attempt, background, backgroundAfter, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
-import { scheduleComplianceRecompute } from '#core/documents/compliance';
-import { scheduleConsolidate } from '#core/documents/consolidate';
-import { correctFolded, takeOutUnlike } from '#core/documents/consolidate/separate';
-import { joinFigures, passOnFigures, shownFigures } from '#core/documents/ingest/figures';
-import { keepPayeeAccount, readingColumns, writeReading } from '#core/documents/ingest/write-reading';
-import { isWagesPaper } from '#core/documents/rights';
-import { type DocumentRow, readingOfRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
 import { takeSharedMerchant } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
@@ -21,50 +11,27 @@ import { deviceId } from '#core/network/installation';
 import type { CompanyContext } from '#core/sharing/context';
 import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { scopeIds } from '#core/store/companies';
-import { localTransfer } from '#core/store/companies/connections';
-import { databaseNow, databaseTime, placeholders, sql } from '#core/store/db';
-import { runVatPass } from '#core/vat/passes';
+import { placeholders, sql } from '#core/store/db';
 import { isCategory } from '#shared/categories';
-import { now, nowIso } from '#shared/clock';
+import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { leapsTooFar } from '#shared/log-types';
-import {
-  isOneOf,
-  isPositiveInteger,
-  isPresent,
-  isRecord,
-  type JsonRecord,
-  list,
-  numberOr,
-  numberOrNull,
-  parseJson,
-  record,
-  text,
-  textOrNull,
-} from '#shared/values';
+import { isPositiveInteger, isPresent, numberOr, text, textOrNull } from '#shared/values';
 import { type EntryState, KEPT } from '../apply/result';
-import { CompanyJobs } from '../consumers/steps';
 import { isUsedElsewhere } from '../vault/shadow';
-import { docRowsOf, keeperOf } from './documents/rows';
+import {
+  type Reading,
+  writeDocumentCheck,
+  writeDocumentReading,
+  writeLinkCheck,
+  writeStrictCheck,
+} from './documents/readings';
 
 const BAD_BODY = `${KEPT}bad ai.read body`;
 const NO_RESULT = 'kept: an answer without its result (over 48 KB) — not counted as read here';
 const CATEGORIES_DELAY_MS = 3 * SECOND_MS;
-const VAT_PASS_DELAY_MS = SECOND_MS;
-
-interface Reading {
-  ctx: CompanyContext;
-  primaryId: number;
-  subject: string;
-  out: unknown;
-  version: string;
-  gen: number;
-  at: string;
-}
 
 const toCategorize = perRun(() => new Set<number>());
-const vatPasses = perRun(() => new CompanyJobs('[sync] VAT pass', runVatPass));
-
 /** However many merchants arrive meanwhile, each company is categorised once. */
 function scheduleCategories(primaryId: number): void {
   const waiting = toCategorize();
@@ -82,112 +49,8 @@ function scheduleCategories(primaryId: number): void {
   waiting.add(primaryId);
 }
 
-function documentsOf({ ctx, subject }: Reading): DocumentRow[] {
-  const sha = shaOfSubject(subject);
-  return sha ? docRowsOf(ctx, sha) : [];
-}
-
-/** Whether the same generation was typed here, too. Then `typeAgain` joins the two. */
-function isTypedHere({ ctx: { companyUid }, subject, gen }: Reading): boolean {
-  const find = sql(
-    `SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
-     WHERE company_uid = ? AND object = ? AND body ->> 'tv' = ?`,
-  );
-  return find.get(companyUid, aiReadObject(companyUid, 'read.doc', subject, gen), TYPED_VERSION) !== undefined;
-}
-
-/** A colleague has made `typed` of the figures `seen` on a paper that is folded here. */
-export function joinFolded(keeper: DocumentRow, sha: string, seen: JsonRecord, typed: JsonRecord): void {
-  defer('[sync] figures of a folded paper', () => {
-    if (!joinFigures(keeper.id, sha, seen, typed)) takeOutUnlike(keeper.id, sha);
-  });
-  judgeSoon(keeper.managed_client_id);
-}
-
-/** What a colleague has typed of a folded paper is the invoice’s, whose own file may have been read or typed otherwise. */
-function joinTyped(reading: Reading, parsed: ParsedDocument): void {
-  const { ctx, subject, version } = reading;
-  const sha = shaOfSubject(subject);
-  const keeper = sha && version === TYPED_VERSION ? keeperOf(ctx, sha) : null;
-  if (!sha || !keeper) return;
-  const before = correctFolded(keeper.id, sha, readingColumns(parsed, version)) ?? keeper;
-  if (!isTypedHere(reading)) {
-    joinFolded(keeper, sha, shownFigures(validate(readingOfRow(before))), shownFigures(parsed));
-  }
-}
-
 function named(subject: string, prefix: string): string {
   return subject.startsWith(prefix) ? subject.slice(prefix.length) : '';
-}
-
-/** No entry brings the fiscal verdict, so a document that was judged unread has to be judged again here. */
-export function judgeSoon(mcId: number): void {
-  vatPasses().request(mcId, VAT_PASS_DELAY_MS);
-}
-
-/** A colleague's clock may be ahead. */
-function readAt(at: string): string {
-  return databaseTime(Math.min(now(), Date.parse(at) || now()));
-}
-
-function writeDocumentReading(reading: Reading): void {
-  if (!isRecord(reading.out)) return;
-  const parsed = validate(reading.out);
-  const documents = documentsOf(reading);
-  if (documents.length === 0) joinTyped(reading, parsed);
-  for (const document of documents.filter((each) => !isWagesPaper(each))) {
-    // Its figures may have been typed for a copy that was folded into it, of which this file's first reading knows nothing.
-    if (reading.gen === 1 && reading.version !== TYPED_VERSION && document.reader_version === TYPED_VERSION) continue;
-    keepPayeeAccount(document.id, JSON.stringify(parsed));
-    const shown = shownFigures(validate(readingOfRow(document)));
-    writeReading(document.id, parsed, reading.version, readAt(reading.at));
-    if (reading.version === TYPED_VERSION) {
-      defer('[sync] figures of folded papers', () => passOnFigures(document.id, shown));
-    }
-    judgeSoon(document.managed_client_id);
-    scheduleConsolidate(document.managed_client_id);
-  }
-}
-
-/** Most documents are read before they are shared, so the reading is here before there is a row to write it to. */
-export function adoptEarlierReading(ctx: CompanyContext, sha: string, invoiceId: number): void {
-  const stored = getResult(ctx.companyUid, 'read.doc', docSubject(sha));
-  const out = stored?.state === 'ok' ? parseJson(stored.out) : null;
-  if (!stored || !isRecord(out)) return;
-  writeReading(invoiceId, validate(out), stored.version ?? TASK_VERSION['read.doc'], readAt(stored.at));
-  if (ctx.primaryId !== null) scheduleConsolidate(ctx.primaryId);
-}
-
-function writeDocumentCheck(reading: Reading): void {
-  const { confidence, discrepancies } = record(reading.out);
-  for (const { id } of documentsOf(reading)) {
-    updateDocument(id, {
-      ai_check_status: 'ok',
-      ai_confidence: numberOrNull(confidence),
-      ai_discrepancies: JSON.stringify(list(discrepancies)),
-      ai_checked_at: databaseNow(),
-    });
-    scheduleComplianceRecompute(reading.primaryId);
-  }
-}
-
-function writeStrictCheck(reading: Reading): void {
-  for (const { id } of documentsOf(reading)) updateDocument(id, { strict_checked_at: databaseNow() });
-}
-
-function writeLinkCheck({ ctx, primaryId, out }: Reading): void {
-  const { target, status, confidence, notes } = record(out);
-  const { sha, transfer } = record(target);
-  if (!text(transfer) || !isOneOf(status, ['ok', 'failed'])) return;
-  const { mcId, transferId } = localTransfer(primaryId, text(transfer));
-  for (const { id } of docRowsOf(ctx, text(sha).toLowerCase())) {
-    sql(
-      `UPDATE document_links
-       SET verify_status = ?, verify_confidence = ?, verify_notes = ?, verified_at = CURRENT_TIMESTAMP
-       WHERE invoice_id = ? AND managed_client_id = ? AND transfer_id = ?`,
-    ).run(status, numberOr(confidence, 0), isPresent(notes) ? JSON.stringify(notes) : null, id, mcId, transferId);
-    scheduleComplianceRecompute(primaryId);
-  }
 }
 
 function writeMerchantCategory({ ctx, primaryId, subject, out }: Reading): void {

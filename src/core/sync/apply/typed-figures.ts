@@ -17,8 +17,8 @@ import { aiReadObject } from '#core/sharing/outbox/hooks';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, numberOr, parseJson, record, text } from '#shared/values';
+import { joinFolded } from '../appliers/documents/readings';
 import { docRowOf, keeperOf } from '../appliers/documents/rows';
-import { joinFolded } from '../appliers/readings';
 
 type Sent = Pick<OutboxRow, 'body' | 'base'>;
 

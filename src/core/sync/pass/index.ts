@@ -14,7 +14,7 @@ import { repairDuplicateBanks } from '../merge-banks';
 import { passLookFirst, runPassNow, startPasses, sweep } from '../older-road/pass';
 import { keepAgreedRows } from '../vault/kept-states';
 import { companionsAfterSignIn, startLogCompanions } from './companions';
-import { areasPool, clearAreasRefusals } from './companions/areas';
+import { areasPool, startAreasAnew } from './companions/areas';
 import { readersPool } from './companions/readers';
 
 async function repairBanks(): Promise<void> {
@@ -49,7 +49,7 @@ export function vaultLookFirst(mcId: number): void {
 
 export function resumeAfterSignIn(): void {
   if (!memory().started) return;
-  clearAreasRefusals();
+  startAreasAnew();
   if (syncLogEnabled()) background('[netsync] after the sign-in', companionsAfterSignIn);
   else sweep('resume');
 }

@@ -4,6 +4,7 @@ import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
+import { scheduleConsolidate } from '#core/documents/consolidate';
 import { linkDocument } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
 import { updateDocument } from '#core/documents/rows';
@@ -143,10 +144,13 @@ export function rematchSoon(mcId: number): void {
   state().rematchedAt.delete(mcId);
 }
 
+/** `documents` says that documents of receipts were added or changed. They may be copies of what is here. */
 export function broadcastReceipts(mcId: number, documents: boolean): void {
   const unread = sql<number>('SELECT count(*) FROM network_events WHERE managed_client_id = ? AND read_at IS NULL');
   emit('networkEventsChanged', mcId, unread.pluck().get(mcId) ?? 0, false);
-  if (documents) emit('docHostChanged');
+  if (!documents) return;
+  emit('docHostChanged');
+  scheduleConsolidate(mcId);
 }
 
 function report(mcId: number, { imported, relinked, duplicates, retrying, failed }: ReceiptPass): void {

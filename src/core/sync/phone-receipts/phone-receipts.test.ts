@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { applyEvent } from '#core/reconcile/events';
 import { sql } from '#core/store/db';
 import { NETWORK_DOMAIN } from '#shared/addresses';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank } from '#testing/fixtures/store';
@@ -37,6 +38,15 @@ test('a receipt that comes before its payment is stored once and links itself la
     { role: 'receipt', doc: { source: 'varnholt', total: 1204.5 } },
   ]);
   expect(companiesWithReceiptWork()).toEqual([]);
+});
+
+test('a photo of a receipt that the company has already becomes one document with it', async () => {
+  const facts = { invoice_number: 'F-118', issue_date: '2026-06-09', total: 1204.5 };
+  addDocument(mcId, facts);
+  enqueueReceiptsVisibly(mcId, [core.sandbox.network.phoneReceipts.send({ ...FUEL, ...facts })]);
+  await processExternalReceipts(mcId);
+  await core.clock.advance(10 * SECOND_MS);
+  expect(sql('SELECT invoice_number FROM parsed_invoices').all()).toHaveLength(1);
 });
 
 test('a receipt that a person has linked no longer waits for its payment', async () => {
@@ -78,6 +88,7 @@ test('a file that is not the one sent is tried again with a growing delay', asyn
 test('what is unreadable, foreign or already held makes no document', async () => {
   const { send, redirects } = core.sandbox.network.phoneReceipts;
   const held = addDocument(mcId, { bytes: '%PDF-1.4 held' });
+  mergeDocumentInto(held, addDocument(mcId, { bytes: '%PDF-1.4 folded' }), 'the same invoice');
   const redirected = send(FUEL);
   redirects.set(redirected.entity_id, 'https://elsewhere.example/file');
   enqueueReceiptsVisibly(mcId, [
@@ -85,6 +96,7 @@ test('what is unreadable, foreign or already held makes no document', async () =
     send({ file: { url: 'https://elsewhere.example/file', sha256: 'a'.repeat(64) } }),
     send(FUEL, { bytes: Buffer.from('%PDF-1.4 held'), mime: 'application/pdf' }),
     redirected,
+    send(FUEL, { bytes: Buffer.from('%PDF-1.4 folded'), mime: 'application/pdf' }),
   ]);
   await processExternalReceipts(mcId);
   expect(queued()).toMatchObject([
@@ -92,6 +104,7 @@ test('what is unreadable, foreign or already held makes no document', async () =
     { status: 'failed', last_error: expect.stringContaining('not downloaded'), next_attempt_at: null },
     { status: 'duplicate', invoice_id: held },
     { status: 'failed', last_error: expect.stringContaining('redirected to elsewhere.example') },
+    { status: 'duplicate', invoice_id: held },
   ]);
   const addresses = [`https://files.${NETWORK_DOMAIN}/a`, `https://x${NETWORK_DOMAIN}/a`, `http://${NETWORK_DOMAIN}/a`];
   expect(addresses.map(allowedUrl)).toEqual([true, false, false]);

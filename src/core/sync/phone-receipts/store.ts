@@ -11,6 +11,7 @@ import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { clientFolder, getOrThrow } from '#core/store/managed-clients';
 import { NETWORK_DOMAIN } from '#shared/addresses';
+import { docQzid } from '#shared/doc-qzid';
 import { errorText } from '#shared/errors';
 import { isPresent, parseJson } from '#shared/values';
 import type { FinalState, ReceiptRow } from './queue';
@@ -38,8 +39,10 @@ function alreadyHeld(mcId: number, { file }: PhoneReceipt): FinalState | null {
   `)
     .pluck()
     .get(...scope.args, file.sha256);
-  return twin
-    ? { status: 'duplicate', invoice_id: twin, reason: 'the same file is already in the invoice library' }
+  // Its document may have been folded into another paper of the invoice.
+  const held = twin ?? resolveDocRef(mcId, docQzid(file.sha256));
+  return held
+    ? { status: 'duplicate', invoice_id: held, reason: 'the same file is already in the invoice library' }
     : null;
 }
 

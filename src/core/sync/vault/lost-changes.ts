@@ -95,8 +95,9 @@ function put({ merge, origin, local }: Place, wished: Row): void {
   if (refusal) throw new Error(`This cannot be changed any more: ${refusal}`);
 }
 
-/** A payslip is computed, never sent. An approved run takes those that it lacks. */
-function addPayslips({ companyUid, wished }: LostChange): boolean {
+/** A payslip is computed, never sent. An approved run takes those that it lacks, and keeps the figures of the others. */
+function addPayslips({ companyUid, stands, wished }: LostChange): boolean {
+  if (stands) throw new Error('This month’s pay is closed — add the difference to the next month’s as an item');
   const { primaryId } = requireCtx(primaryIdForUid(companyUid), false);
   computeRun(primaryId, text(wished?.period));
   sharePayrollChange(primaryId);

@@ -6,6 +6,7 @@ import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
+import type { ContractInput } from '#shared/payroll/records';
 import { addDocument } from '#testing/fixtures/documents';
 import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { column, insertRow } from '#testing/fixtures/store';
@@ -500,6 +501,83 @@ describe('pay for May', () => {
       expect(await paid()).toEqual({ payslips: 2, told: [] });
     },
   );
+
+  const WHEN = ['before it was approved', 'and approved with it', 'and shared before it was approved'];
+  const TERMS: [what: string, terms: Partial<ContractInput>, yours: number][] = [
+    ['a raise', { monthlyAmount: 5000 }, 500_000],
+    ['her last day', { endDate: '2026-05-10' }, 145_161],
+    ['that she had left', { endDate: '2026-04-30' }, 0],
+  ];
+  test.each(TERMS.flatMap((each) => WHEN.map((how) => [...each, how] as const)))(
+    'is closed without %s (%o) that was typed elsewhere, and whoever typed it is told: %d, %s',
+    async (_what, terms, yours, how) => {
+      const { mcId, bridge, on, push, pull, run } = await startPayroll();
+      on('B');
+      const [ana] = await bridge.payrollContractsList(mcId);
+      await bridge.payrollContractSave(mcId, { ...ana, ...MATE, ...terms });
+      if (how === 'and approved with it') await bridge.payrollRunApprove(mcId, run.id);
+      if (how === 'and shared before it was approved') await push();
+      on('A');
+      await bridge.payrollRunApprove(mcId, run.id);
+      await push();
+      on('B');
+      await pull();
+      expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ payslips: [{ net: 4500 }] }]);
+      const { lostEntries } = await bridge.syncLogStatus();
+      const fields = ['gross_cents', 'net_cents'].map((field) => ({ path: [field], yours, stands: 450_000 }));
+      expect(lostEntries).toMatchObject([{ type: 'payroll_payslips', name: 'Ana Horvat, May 2026', fields }]);
+      await expect(bridge.syncLostAgain(lostEntries[0]?.id ?? 0)).rejects.toThrow('closed');
+      expect((await bridge.syncLogStatus()).lostEntries).toEqual(lostEntries);
+      on('A');
+      await pull();
+      expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+    },
+  );
+
+  test('is closed without a raise that was typed before it was computed elsewhere, and whoever typed it is told', async () => {
+    const { mcId, bridge, on, push, pull } = await startPayroll();
+    on('B');
+    const [ana] = await bridge.payrollContractsList(mcId);
+    await bridge.payrollContractSave(mcId, { ...ana, ...MATE, monthlyAmount: 5000 });
+    on('A');
+    const { id } = await bridge.payrollRunCompute(mcId, '2026-06');
+    await bridge.payrollRunApprove(mcId, id);
+    await push();
+    on('B');
+    await pull();
+    expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ name: 'Ana Horvat, June 2026' }]);
+  });
+
+  test('is nobody’s loss where others changed the terms later, for the months to come', async () => {
+    const { mcId, bridge, on, push, pull, add, state, run } = await startPayroll();
+    on('B');
+    await add('bonus', 1000);
+    await push();
+    on('A');
+    await pull();
+    await bridge.payrollRunApprove(mcId, run.id);
+    const [ana] = await bridge.payrollContractsList(mcId);
+    await bridge.payrollContractSave(mcId, { ...ana, ...MATE, monthlyAmount: 5000 });
+    await push();
+    on('B');
+    const [before] = await bridge.payrollContractsList(mcId);
+    await bridge.payrollContractSave(mcId, { ...before, ...MATE, notes: 'Hers' });
+    await pull();
+    expect(await state()).toMatchObject({ status: 'approved', net: [5500], told: [] });
+  });
+
+  test('is nobody’s loss where others gave a raise after it, and her last day was typed here meanwhile', async () => {
+    const { mcId, bridge, on, push, state, run } = await startPayroll();
+    await bridge.payrollRunApprove(mcId, run.id);
+    const [ana] = await bridge.payrollContractsList(mcId);
+    await bridge.payrollContractSave(mcId, { ...ana, ...MATE, monthlyAmount: 5000 });
+    await push();
+    on('B');
+    const [before] = await bridge.payrollContractsList(mcId);
+    await bridge.payrollContractSave(mcId, { ...before, ...MATE, endDate: '2026-12-31' });
+    await push();
+    expect(await state()).toMatchObject({ status: 'approved', net: [4500], told: [] });
+  });
 
   test('owes a provider what a payslip says that was issued while others approved the run', async () => {
     const { mcId, bridge, on, push, pull, add, run } = await startPayroll({ throughAgency: true });

@@ -98,6 +98,33 @@ function placeDated(document: RunDocument, held: KeptDocument | undefined, perio
   return { ...document, late: isLater ? 'counted-later' : 'counted-elsewhere' };
 }
 
+/** The documents of these returns' days that came late, or say something else now. `filedOf` tells what any return has of one. */
+function* lateDocuments(
+  primary: number,
+  returns: readonly KeptRun[],
+  filedOf: ReturnType<typeof keptIn>,
+): Steps<RunDocument[]> {
+  const isLate = (document: RunDocument) =>
+    document.direction !== 'none' && latenessOf(document, filedOf(document)) !== undefined;
+  const late: RunDocument[] = [];
+  for (const run of returns) late.push(...(yield* datedAnswers(primary, run, isLate)));
+  return late;
+}
+
+/** What these returns have filed of papers that are gone, and whose place no other took. */
+function missingFrom(
+  returns: readonly KeptRun[],
+  removed: readonly KeptDocument[],
+  replaced: ReadonlyMap<number, ReplacedDocument>,
+): RunDocument[] {
+  const succeeded = new Set([...replaced.values()].map(({ name }) => name));
+  const runIds = returns.map(({ runId }) => runId);
+  const missing = removed.filter(
+    ({ ref, status, name, run }) => ref && isOneOf(status, FILED) && !succeeded.has(name) && runIds.includes(run.runId),
+  );
+  return uniqueBy(missing, ({ name }) => name).map((document) => ({ ...document, late: 'removed' }));
+}
+
 /** Joins the documents of the period's days with those that came late and those that an earlier return has and that are gone. */
 export function* placeDocuments(primary: number, period: Period, dated: RunDocument[]): Steps<RunDocument[]> {
   const kept = keptRuns(primary);
@@ -108,10 +135,7 @@ export function* placeDocuments(primary: number, period: Period, dated: RunDocum
 
   const isNext = others.some(({ to }) => addDays(to, 1) === period.from);
   const earlier = isNext ? others.filter(({ to }) => to < period.from) : [];
-  const filedOf = keptIn(others);
-  const isLate = (document: RunDocument) => document.direction !== 'none' && latenessOf(document, filedOf(document));
-  const late: RunDocument[] = [];
-  for (const run of earlier) late.push(...(yield* datedAnswers(primary, run, (document) => Boolean(isLate(document)))));
+  const late = yield* lateDocuments(primary, earlier, keptIn(others));
 
   const keptOf = keptIn(runs);
   const ofItsDays = dated.filter((document) => isWithin(document, period));
@@ -120,11 +144,6 @@ export function* placeDocuments(primary: number, period: Period, dated: RunDocum
   const replaced = replacedBy(newcomers, removed);
   const heldOf = (document: RunDocument) => keptOf(document) ?? replaced.get(document.invoiceId);
 
-  const succeeded = new Set([...replaced.values()].map(({ name }) => name));
-  const missing = removed.filter(
-    ({ ref, status, name, run }) =>
-      ref && isOneOf(status, FILED) && !succeeded.has(name) && earlier.some(({ runId }) => runId === run.runId),
-  );
   const lateIds = new Set(late.map(({ invoiceId }) => invoiceId));
   return [
     // A run looks at more documents than those of its days.
@@ -132,7 +151,7 @@ export function* placeDocuments(primary: number, period: Period, dated: RunDocum
       .filter(({ invoiceId }) => !lateIds.has(invoiceId))
       .map((document) => (isWithin(document, period) ? placeDated(document, heldOf(document), period, own) : document)),
     ...late.flatMap((document) => placeLate(document, heldOf(document), own) ?? []),
-    ...uniqueBy(missing, ({ name }) => name).map((document): RunDocument => ({ ...document, late: 'removed' })),
+    ...missingFrom(earlier, removed, replaced),
   ];
 }
 

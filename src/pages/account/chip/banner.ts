@@ -1,5 +1,6 @@
 /** The line across the top of the window while the sign-in has expired or was revoked. */
 import { button } from '#pages/kit/button';
+import { plainDot } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { muted } from '#pages/kit/text';
 import { region } from '#pages/navigation/frame';
@@ -24,7 +25,7 @@ function placeBanner(): { banner: HTMLElement; message: HTMLElement } {
   const banner = el(
     'div',
     { id: 'tc-session-banner', role: 'status', 'data-tone': 'warn' },
-    el('span', { class: 'k-dot', 'data-tone': 'warn' }),
+    plainDot('warn'),
     el('p', {}, message, muted(' Your data on this Mac is still here.')),
     button('Sign in…', { onClick: openSignInAgain }),
   );

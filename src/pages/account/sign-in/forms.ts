@@ -90,11 +90,12 @@ function passkeyBlock(sheet: SignInSheet, from: FirstStep): HTMLElement {
 export function buildV2(sheet: SignInSheet, ways: SignInOptions): void {
   const email = emailField('username', sheet.options.email);
   const first = { step: step(), error: errorBox(sheet), email };
-  const toEmail = () => {
+  const toEmail = (address = email.value) => {
+    email.value = address;
     sheet.show(first.step);
     selectAll(email);
   };
-  const password = passwordStep(sheet, toEmail);
+  const password = passwordStep(sheet, () => toEmail());
   const toSignUp = signUpSteps(sheet, toEmail);
   const submit = () => {
     const address = email.value.trim();

@@ -1,11 +1,11 @@
 /** Says why a bank was refused: its holder is not the company's, or that could not be checked. */
 import { button } from '#pages/kit/button';
+import { copyAndSay } from '#pages/kit/copy-button';
 import { el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { strong } from '#pages/kit/text';
-import { toast } from '#pages/kit/toast';
 import {
   type BankRefusal,
   type BankRefusalKind,
@@ -63,8 +63,6 @@ function whatToDo(steps: string[]): HTMLElement | null {
 }
 
 function copyDetails(details: string): Promise<void> {
-  return navigator.clipboard.writeText(details).then(
-    () => toast('Details copied — no password or token is in them'),
-    () => toast('Could not copy — select the details and copy by hand', { tone: 'error' }),
-  );
+  const refused = 'Could not copy — select the details and copy by hand';
+  return copyAndSay(details, 'Details copied — no password or token is in them', refused);
 }

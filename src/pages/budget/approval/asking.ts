@@ -1,6 +1,6 @@
 /** What the steps of an approval share: a field for a few sentences, and a call whose refusal is shown beside it. */
+import { orRefusal } from '#pages/kit/answers';
 import { markInvalid, textArea } from '#pages/kit/field';
-import { ipcErrorText } from '#pages/kit/format';
 
 const LONGEST_TEXT = 2000;
 
@@ -27,7 +27,7 @@ export async function granted<Given extends Answer>(
   call: Promise<Given>,
 ): Promise<Extract<Given, { ok: true }> | null> {
   error.show(null);
-  const answer = await call.catch((failure: unknown) => ({ ok: false as const, error: ipcErrorText(failure) }));
+  const answer = await orRefusal(call);
   if (isGranted<Given>(answer)) return answer;
   if (!answer.ok) error.show(answer.error);
   return null;

@@ -17,6 +17,7 @@ import { wholeYear } from '../frame/plan-lines';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
 import { unsetRefusal } from '../lines/saving';
 import { note } from '../parts/text';
+import { budgetOfBucket } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
 import { granted, requiredWords, wordsArea } from './asking';
 import { commentFlow } from './comments';
@@ -73,8 +74,8 @@ export function proposeFlow(ctx: BudgetContext, panel: SidePanel): void {
 
 function totals(ctx: YearContext): HTMLElement {
   const report = wholeYear(ctx);
-  const money = (minor = 0) => screenMoney0(minor, report.plan.currency);
-  const budgetOf = (wanted: Bucket) => money(report.buckets.find(({ bucket }) => bucket === wanted)?.budget_minor);
+  const money = (minor: number) => screenMoney0(minor, report.plan.currency);
+  const budgetOf = (bucket: Bucket) => money(budgetOfBucket(report, bucket));
   const isYacht = report.plan.kind === 'vessel';
   return keyValues([isYacht && ['Planned', budgetOf('planned')], isYacht && ['Operational', budgetOf('operational')]], {
     spread: true,

@@ -3,16 +3,14 @@ import type { Band } from '#pages/charts/geometry/budget';
 import { windowOf } from '#pages/charts/windows';
 import { bridge } from '#pages/kit/bridge';
 import { listRow } from '#pages/kit/list';
-import type { PeriodRow, PeriodSpan } from '#shared/budget/plan/records';
-import { map0250, span0250 } from '#shared/budget/words/screen-formats';
-import { daysBetween } from '#shared/days';
+import type { PeriodRow } from '#shared/budget/plan/records';
+import { map0250 } from '#shared/budget/words/screen-formats';
 import { compareText } from '#shared/text';
 import { shortMonthName } from '#shared/written-days';
 import { type BudgetContext, hasBegun, type YearContext } from '../frame/context';
 import { openBand, yearWindow } from '../frame/windows';
+import { nightsOf, spanOf } from '../words/days';
 import { heldRead } from './held-read';
-
-type Days = Pick<PeriodSpan, 'starts_on' | 'ends_on'>;
 
 /** Those that are not cancelled, by their first day. */
 export async function readPeriods({ mcId, report }: BudgetContext, fy: number): Promise<PeriodRow[]> {
@@ -38,14 +36,6 @@ export function bandOf({ qzid, body }: PeriodRow): Band {
 
 export function ofKind(periods: readonly PeriodRow[], kind: string): PeriodRow[] {
   return periods.filter(({ body }) => body.kind === kind);
-}
-
-export function nightsOf({ starts_on, ends_on }: Days): number {
-  return daysBetween(starts_on, ends_on);
-}
-
-export function spanOf({ starts_on, ends_on }: Days): string {
-  return span0250(starts_on, ends_on);
 }
 
 export function spansOf(periods: readonly PeriodRow[]): string {

@@ -23,6 +23,7 @@ import type { BudgetContext, YearContext } from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
+import { spanOf } from '../words/days';
 import { personName } from '../words/people';
 import { seasonList } from '../words/seasons';
 import {
@@ -32,7 +33,6 @@ import {
   ofKind,
   openCharterInItsYear,
   periodRow,
-  spanOf,
   spansOf,
   tripWords,
 } from './periods';

@@ -4,8 +4,8 @@ import { button } from '#pages/kit/button';
 import { radioGroup } from '#pages/kit/choice';
 import { type Content, el, fill } from '#pages/kit/el';
 import { amountInput, field, markInvalid, textInput } from '#pages/kit/field';
-import { stack } from '#pages/kit/layout';
-import { eyebrow, muted } from '#pages/kit/text';
+import { part } from '#pages/kit/layout';
+import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { HEADS, type Head } from '#shared/budget/heads';
 import { capitalize, plural } from '#shared/text';
@@ -116,7 +116,7 @@ function headChoice(fy: number, present: ReadonlySet<string>, onChoose: (head: F
   for (const [index, { bucket }] of free.entries()) {
     if (bucket !== free[index - 1]?.bucket) radios[index]?.before(muted(capitalize(bucket)));
   }
-  return stack({ gap: 2 }, eyebrow(label), group);
+  return part(label, group);
 }
 
 function methodChoice(): HTMLElement {
@@ -129,9 +129,8 @@ function methodChoice(): HTMLElement {
   methods.ariaLabel = 'Method';
   for (const later of methods.querySelectorAll<HTMLElement>(':disabled'))
     later.title = 'Set in the line once it is added';
-  return stack(
-    { gap: 2 },
-    eyebrow('Method'),
+  return part(
+    'Method',
     methods,
     note('How the line gets its amount: last year’s spending, its use × a rate, a contract, or a share of other lines'),
   );

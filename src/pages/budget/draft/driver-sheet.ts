@@ -4,7 +4,7 @@ import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { amountInput, field, fieldGrid } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
-import { stack } from '#pages/kit/layout';
+import { part, stack } from '#pages/kit/layout';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { driverValue, useKeyOf } from '#shared/budget/engine/phasing';
@@ -174,9 +174,8 @@ function bunkers(sheet: Sheet): HTMLElement | null {
   if (!fuel[0]) return null;
   const burnt = (each: DriverComponent) =>
     `${fmtN(each.qty)} ${countedWords(each) ?? 'h'} × ${fmtN(litresAnHour(each))} L/h`;
-  return stack(
-    { gap: 2 },
-    eyebrow('Bunkers'),
+  return part(
+    'Bunkers',
     live(sheet, note(), () => `Use ${fuel.map(burnt).join(' + ')}`),
     fieldGrid(
       2,

@@ -4,9 +4,9 @@ import { button } from '#pages/kit/button';
 import { radioGroup } from '#pages/kit/choice';
 import { el, fill } from '#pages/kit/el';
 import { field } from '#pages/kit/field';
-import { row, stack } from '#pages/kit/layout';
+import { part, row, stack } from '#pages/kit/layout';
 import { errorLine } from '#pages/kit/sheets/card';
-import { eyebrow, strong } from '#pages/kit/text';
+import { strong } from '#pages/kit/text';
 import { granted, wordsArea } from '../approval/asking';
 import { changedWithReasons } from '../approval/page/seen-card';
 import { lifeOf } from '../approval/story';
@@ -56,9 +56,8 @@ export function proposeSheet(ctx: BudgetContext, panel: SidePanel): boolean {
     el('h3', {}, 'Propose to the owner'),
     totals(ctx),
     field(`A note for ${owner}`, message, { hint: 'They read it at the top of their approval card.' }),
-    stack(
-      { gap: 2 },
-      eyebrow('Who decides'),
+    part(
+      'Who decides',
       radioGroup(DECIDERS, { label: 'Who decides', value: 'owner' }),
       note('A new year’s budget always goes to the owner.'),
     ),

@@ -1,13 +1,13 @@
 /** Moves the draft to a new total. Every figure is first tried by the core, and only the one on show can be applied. */
 
 import { segSwitch } from '#pages/charts/switches';
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { amountInput, field } from '#pages/kit/field';
-import { ipcErrorText } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { row, stack } from '#pages/kit/layout';
 import { debounced, until } from '#pages/kit/lifetime';
@@ -87,9 +87,7 @@ function totalForm(ctx: YearContext, close: () => void, signal: AbortSignal): Co
     fill(present, muted('Now'), bigTotal(draftSum(lines), ccy), muted('→'));
     const minor = typedTotal();
     if (minor === null) return;
-    const tried = await bridge
-      .b0250SetTotal(mcId, fy, minor, scope, true)
-      .catch((failure: unknown) => ({ ok: false as const, error: ipcErrorText(failure), code: null }));
+    const tried = await orRefusal(bridge.b0250SetTotal(mcId, fy, minor, scope, true));
     if (turn !== newest || signal.aborted) return;
     outcome.removeAttribute('data-stale');
     applyButton.disabled = !tried.ok || tried.answer.lines.length === 0;

@@ -1,12 +1,12 @@
 /** The side sheet in which a line that is well off its budget is explained to the owner. */
 
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { field, textArea } from '#pages/kit/field';
-import { ipcErrorText } from '#pages/kit/format';
 import { row, stack } from '#pages/kit/layout';
 import { eyebrow, muted, strong, toned } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
@@ -74,9 +74,7 @@ function noteForm(ctx: YearContext, line: ReportLine, close: () => void): Conten
     hint.textContent = saveButton.disabled ? 'Write the note first' : 'It goes in the owner report.';
   }
   async function save(): Promise<void> {
-    const answer = await bridge
-      .budget2Note(mcId, fy, line.qzid, area.value, line.variance_note)
-      .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error) }));
+    const answer = await orRefusal(bridge.budget2Note(mcId, fy, line.qzid, area.value, line.variance_note));
     if (!answer.ok) return fill(hint, toned('bad', answer.error || 'Not saved'));
     close();
     await sayAndReload(ctx, NOTE_SAVED);

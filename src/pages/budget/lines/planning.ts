@@ -27,7 +27,11 @@ export interface PlanningRow {
   flag: string | null;
 }
 
-interface PlanningTotals extends Record<'planned' | 'operational' | 'total', number> {
+interface PlanningYear extends Record<'fy' | 'planned' | 'operational' | 'total', number> {
+  ccy: string;
+  status: string;
+  isVessel: boolean;
+  previous: PreviousYear | null;
   hasMoney?: boolean;
   /** The draft is for a year that runs already. */
   hasBegun?: boolean;
@@ -77,16 +81,9 @@ function changeWords(total: number, { fy, budget, outturn }: PreviousYear): stri
   return budget > 0 ? joinPresent([`${pctOn(total, budget)} on the ${fy} plan`, onOutturn], ', ') : '';
 }
 
-export function planningHeader(
-  ccy: string,
-  fy: number,
-  status: string,
-  { planned, operational, total, hasMoney = false, hasBegun = false }: PlanningTotals,
-  previous: PreviousYear | null,
-  isVessel: boolean,
-): HTMLElement {
+export function planningHeader({ ccy, fy, status, total, previous, ...year }: PlanningYear): HTMLElement {
   const rest = joinPresent([
-    isVessel && `Planned ${screenMoney0(planned, ccy)} · Operational ${screenMoney0(operational, ccy)}`,
+    year.isVessel && `Planned ${screenMoney0(year.planned, ccy)} · Operational ${screenMoney0(year.operational, ccy)}`,
     previous && changeWords(total, previous),
   ]);
   return el(
@@ -94,7 +91,7 @@ export function planningHeader(
     { class: 'b2-planning-head' },
     strong(`${STATUS_WORDS[status] ?? 'Draft'} total ${screenMoney0(total, ccy)}`),
     rest && ` · ${rest}`,
-    !hasBegun && muted(` · ${fy} has not started${hasMoney ? '' : ': nothing is paid or committed yet'}`),
+    !year.hasBegun && muted(` · ${fy} has not started${year.hasMoney ? '' : ': nothing is paid or committed yet'}`),
   );
 }
 

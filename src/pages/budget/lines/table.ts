@@ -11,7 +11,7 @@ import { defaultActions } from '../header';
 import { badWhen, stateChip } from '../parts/figures';
 import { asOfLine, note } from '../parts/text';
 import { lineHow } from '../words/how';
-import { BUCKET_WORDS, needsWords, ownLines } from '../words/lines';
+import { BUCKET_WORDS, budgetOfBucket, needsWords, ownLines } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
 import { addMenu } from './add-menu';
 import { copyCsv } from './csv';
@@ -87,22 +87,19 @@ function shortBanner(ctx: YearContext, bucket: LinesBucket, lines: readonly Repo
 }
 
 function headerOf(ctx: YearContext): HTMLElement {
-  const { plan, buckets, totals } = ctx.report;
-  const budgetOf = (wanted: LinesBucket) => buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
+  const { plan, totals } = ctx.report;
   const before = ctx.detail?.previous;
-  return planningHeader(
-    ctx.ccy(),
-    plan.fiscal_year,
-    plan.status,
-    {
-      planned: budgetOf('planned'),
-      operational: budgetOf('operational'),
-      total: totals.budget_minor,
-      hasMoney: hasMoney(ctx),
-    },
-    before ? { fy: before.fy, budget: before.budget_minor, outturn: before.projected_minor } : null,
-    plan.kind === 'vessel',
-  );
+  return planningHeader({
+    ccy: ctx.ccy(),
+    fy: plan.fiscal_year,
+    status: plan.status,
+    isVessel: plan.kind === 'vessel',
+    planned: budgetOfBucket(ctx.report, 'planned'),
+    operational: budgetOfBucket(ctx.report, 'operational'),
+    total: totals.budget_minor,
+    hasMoney: hasMoney(ctx),
+    previous: before ? { fy: before.fy, budget: before.budget_minor, outturn: before.projected_minor } : null,
+  });
 }
 
 function planningCard(ctx: YearContext, bucket: LinesBucket, lines: readonly ReportLine[]): HTMLElement {

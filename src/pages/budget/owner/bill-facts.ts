@@ -1,6 +1,7 @@
 /** The facts of a bill behind money on the budget, in one line for the owner. */
 import { bridge } from '#pages/kit/bridge';
 import type { ReportLine } from '#shared/budget/report/records';
+import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -56,7 +57,7 @@ export function billFactWords(bill: Bill, day: DayRow, line: ReportLine | null, 
 
 /** Null for money that no bill stands behind. */
 export async function lwBillFacts(ctx: YearContext, day: DayRow, line: ReportLine | null): Promise<string | null> {
-  const id = day.target.replace(/^qz:bill:/, '');
+  const id = bareBill(day.target);
   const bill = isUuid(id) ? await billOf(ctx, id) : null;
   return bill && billFactWords(bill, day, line, ctx.report.plan.time_zone);
 }

@@ -14,10 +14,11 @@ import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, isPresent, record, textOrNull } from '#shared/values';
 import { upToDateWords } from '#shared/written-days';
 import { otherYearOf } from '../approval/previous-year';
-import { nightsOf, ofKind, readPeriods, spanOf, spansOf } from '../calendar/periods';
+import { ofKind, readPeriods, spansOf } from '../calendar/periods';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { keptRead } from '../frame/kept-reads';
 import { note } from '../parts/text';
+import { nightsOf, spanOf } from '../words/days';
 import { screenMoney2 } from '../words/money';
 
 const { kinds: KINDS } = WORDS_0250.seasons;

@@ -9,7 +9,8 @@ import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/budget-zoom';
 import { hasMoney, type YearContext } from '../frame/context';
 import { removedLines, unchangedLines } from '../frame/plan-lines';
 import { approvedYearWords } from './calendar-cards';
-import { historyOf, isLwYearPage } from './year-view';
+import { historyOf } from './plan-history';
+import { isLwYearPage } from './year-view';
 import { lwTileWords, monthNowWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
 
 vi.hoisted(() => vi.stubGlobal('quendrill', { capabilities: { app: 'lanternwick' } }));

@@ -1,5 +1,5 @@
 /** What the pages of the owner's own edition share. */
-import type { Changes, ReportPlan } from '#shared/budget/report/records';
+import type { BudgetReport, Changes, ReportPlan } from '#shared/budget/report/records';
 import { dateLong, shortDayText } from '#shared/written-days';
 import { type TimeZone, timeIn } from '#shared/zones';
 import type { BudgetContext, YearContext } from '../frame/context';
@@ -27,4 +27,12 @@ export function yearSpan(plan: Pick<ReportPlan, 'fiscal_year' | 'start_month'>):
 export function asOfParts(ctx: { report: NonNullable<BudgetContext['report']> }): string[] {
   const words = asOfWords(ctx, { bars: null }).replace('As of', 'as of');
   return words.split(' · ').filter((part) => !part.startsWith('basis '));
+}
+
+export type Standing = 'proposed' | 'asked' | 'approved';
+
+/** Null for a plan that the owner does not read on this page. */
+export function standingOf({ plan }: BudgetReport): Standing | null {
+  if (plan.status === 'proposed' || plan.status === 'approved') return plan.status;
+  return plan.status === 'draft' && plan.changes_asked ? 'asked' : null;
 }

@@ -2,31 +2,24 @@
 
 import { headlineAmount } from '#pages/kit/amount';
 import { banner } from '#pages/kit/banner';
-import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { type Child, type Content, el } from '#pages/kit/el';
+import { type Child, el } from '#pages/kit/el';
 import { list, listRow } from '#pages/kit/list';
-import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
-import type { Bucket } from '#shared/budget/plan/records';
-import type { BudgetReport, ChangeRow, ReportLine } from '#shared/budget/report/records';
-import { say } from '#shared/budget/words/fill';
 import { pctSigned } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { VAT_WORDS } from '#shared/budget/words/states';
-import { indexBy, maxBy, range, sumBy } from '#shared/collections';
+import { maxBy, range, sumBy } from '#shared/collections';
 import { addMonths } from '#shared/days';
-import { compareText, joinPresent, joinWords, plural } from '#shared/text';
+import { joinPresent, joinWords, plural } from '#shared/text';
 import { dateLong, dayLong, dayTime, shortMonthName } from '#shared/written-days';
 import { timeIn } from '#shared/zones';
 import { commentCounts } from '../approval/comments';
 import { otherYearOf } from '../approval/previous-year';
-import { approvalOf, approvedWords, approverWords } from '../approval/stamp';
+import { approvedWords } from '../approval/stamp';
 import { type BudgetContext, hasBegun, hasMoney, hasReport, isViewOnly, type YearContext } from '../frame/context';
-import { amountBefore, removedLines, unchangedLines, wholeYear } from '../frame/plan-lines';
-import { openAside } from '../frame/side-panel';
+import { unchangedLines, wholeYear } from '../frame/plan-lines';
 import { yearWindow } from '../frame/windows';
-import { howCell, sideways } from '../lines/rows';
 import { donutCard } from '../overview/cards/donut';
 import { monthsCard } from '../overview/cards/months';
 import { figureRow, figureTile } from '../parts/figures';
@@ -34,20 +27,14 @@ import { lineTable, type TableRow } from '../parts/line-table';
 import { note } from '../parts/text';
 import { quoted, versionInForce } from '../words/approvals';
 import { asOfTime, placeOf } from '../words/days';
-import { BUCKET_WORDS, ownLines } from '../words/lines';
+import { budgetOfBucket, ownLines } from '../words/lines';
 import { mx, screenMoney0, screenMoney2, screenSigned0, sgn } from '../words/money';
-import { isMe, personName, proposerOf } from '../words/people';
+import { personName, proposerOf, readersOf } from '../words/people';
 import { isFiltered } from '../words/seasons';
 import { lwYearPeriods } from './calendar-cards';
-import { changesOf, whenWithYear, yearSpan } from './words';
-
-type Standing = 'proposed' | 'asked' | 'approved';
-
-/** Null for a plan that the owner does not read on this page. */
-function standingOf({ plan }: BudgetReport): Standing | null {
-  if (plan.status === 'proposed' || plan.status === 'approved') return plan.status;
-  return plan.status === 'draft' && plan.changes_asked ? 'asked' : null;
-}
+import { type Counts, headed, linesTable, threadLink } from './compared-lines';
+import { historyCard, versionWords } from './plan-history';
+import { changesOf, type Standing, standingOf, whenWithYear, yearSpan } from './words';
 
 export function isLwYearPage(ctx: BudgetContext): boolean {
   if (!isViewOnly(ctx) || !hasReport(ctx) || hasBegun(ctx)) return false;
@@ -72,15 +59,6 @@ export function lwYearView(ctx: YearContext): Child[] {
   ];
 }
 
-function versionWords({ report: { plan } }: YearContext): string {
-  return pointer('approved_version', { version: versionInForce(plan), fiscal_year: plan.fiscal_year });
-}
-
-/** The captain and the manager, whom the owner's requests reach. */
-function readersOf({ people }: YearContext): string[] {
-  return Object.values(people).flatMap(({ role, name }) => ((role === 'captain' || role === 'manager') && name) || []);
-}
-
 function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
   const { plan, totals } = wholeYear(ctx);
   const { fiscal_year: fy, proposed, changes_asked: asked, time_zone } = plan;
@@ -94,7 +72,9 @@ function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
     });
   }
   if (standing === 'asked' && asked) {
-    const names = readersOf(ctx).join(', ');
+    const names = readersOf(ctx)
+      .map(({ name }) => name)
+      .join(', ');
     return banner({
       tone: 'warn',
       title: `You asked for changes at ${timeIn(asked.at, time_zone)} · “${asked.comment}”`,
@@ -129,10 +109,10 @@ function askedAmount(comment: string): string {
 }
 
 function figures(ctx: YearContext, standing: Standing): HTMLElement {
-  const { plan, totals, buckets, reserve } = wholeYear(ctx);
+  const report = wholeYear(ctx);
+  const { plan, totals, reserve } = report;
   const { fiscal_year: fy, currency: ccy, changes_asked: asked, time_zone } = plan;
   const value = (words: string) => headlineAmount(words, { inline: true });
-  const budgetOf = (wanted: Bucket) => buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
   const words = {
     proposed: 'proposed',
     asked: joinPresent(['the draft', plan.as_of_at && `at ${asOfTime(ctx)}`], ' '),
@@ -140,8 +120,8 @@ function figures(ctx: YearContext, standing: Standing): HTMLElement {
   };
   return figureRow([
     figureTile(`Budget ${fy} · ${words[standing]}`, value(mx(totals.budget_minor, ccy)), VAT_WORDS, { lead: true }),
-    figureTile('Planned', value(mx(budgetOf('planned'), ccy)), 'fixed and scheduled'),
-    figureTile('Operational', value(mx(budgetOf('operational'), ccy)), 'driven by her use'),
+    figureTile('Planned', value(mx(budgetOfBucket(report, 'planned'), ccy)), 'fixed and scheduled'),
+    figureTile('Operational', value(mx(budgetOfBucket(report, 'operational'), ccy)), 'driven by her use'),
     figureTile(
       'Set aside',
       value(screenMoney0(reserve?.target_annual_minor ?? 0, ccy)),
@@ -184,10 +164,6 @@ function againstFigures(ctx: YearContext, standing: Standing): (HTMLElement | fa
         `the projected ${screenMoney2(outturn ?? 0, ccy)}`,
       ),
   ];
-}
-
-function headed({ head, name }: Pick<ReportLine, 'head' | 'name'>): string {
-  return joinPresent([head, name], ' ');
 }
 
 function changesCard(ctx: YearContext, standing: Standing): HTMLElement | null {
@@ -234,12 +210,6 @@ function captainsNote(ctx: YearContext): HTMLElement | null {
   const when = proposed.at && whenWithYear(proposed.at, time_zone);
   return card({ title: 'The captain’s note' }, quoted(proposed.note), note(joinPresent([`${name}, captain`, when])));
 }
-
-function threadLink(ctx: YearContext, { qzid }: ReportLine, count: number): HTMLElement {
-  return linkButton(plural(count, 'comment'), () => openAside(ctx, { kind: 'changes', line: true, qzid }));
-}
-
-type Counts = ReturnType<typeof commentCounts>;
 
 function commentsCard(ctx: YearContext, counts: Counts): HTMLElement | null {
   const rows = ctx.report.lines.flatMap((line) => {
@@ -310,153 +280,4 @@ function shapeCard(ctx: YearContext): HTMLElement | null {
     },
     lineTable([head ?? '', ...monthNames(ctx), 'Year'], [[name, ...monthly_minor.map(money), money(budget_minor)]]),
   );
-}
-
-interface ComparedRow {
-  name: Content;
-  how: string;
-  from: string;
-  to: string;
-  delta: string;
-  why: string;
-}
-
-function comparedRow(ctx: YearContext, line: ReportLine, before: number, why: string, count: number): ComparedRow {
-  const ccy = ctx.ccy();
-  const delta = line.budget_minor - before;
-  return {
-    name: [headed(line), count > 0 && [' ', threadLink(ctx, line, count)]].flat(),
-    how: line.how,
-    from: mx(before, ccy),
-    to: mx(line.budget_minor, ccy),
-    delta: delta === 0 ? '–' : sgn(delta, ccy),
-    why,
-  };
-}
-
-function removedRow(line: ChangeRow, ccy: string): ComparedRow {
-  const { from_minor, delta_minor, reason } = line;
-  const figures = { from: mx(from_minor, ccy), to: '–', delta: sgn(delta_minor, ccy) };
-  return { name: headed(line), how: reason.text, ...figures, why: reason.text };
-}
-
-/** The reserve among the planned lines of a proposal. It is in no total. */
-function reserveRow({ report }: YearContext): ComparedRow | null {
-  const { reserve, lines, plan } = report;
-  if (!reserve) return null;
-  const target = screenMoney0(reserve.target_annual_minor, plan.currency);
-  const monthly = screenMoney0(Math.round(reserve.target_annual_minor / 12), plan.currency);
-  const head = lines.find(({ bucket }) => bucket === 'reserve')?.head ?? 'P11';
-  const how = `${monthly} a month into the reserve · kept apart from the budget`;
-  return { name: `${head} Refit & survey reserve (set aside)`, how, from: target, to: target, delta: '–', why: '' };
-}
-
-function linesTable(ctx: YearContext, bucket: 'planned' | 'operational', counts: Counts): HTMLElement {
-  const { fiscal_year: fy, currency: ccy } = ctx.report.plan;
-  const standing = standingOf(ctx.report) ?? 'approved';
-  const isProposed = standing === 'proposed';
-  const changes = changesOf(ctx);
-  // Without an earlier budget to compare with, there is nothing to set beside the plan.
-  const year = changes?.against.fiscal_year;
-  const changed = indexBy(changes?.lines ?? [], ({ line }) => line);
-  const before = amountBefore(changes);
-  const whyOf = (line: ReportLine) =>
-    changed.get(line.qzid)?.reason.text ?? (before(line) === line.budget_minor ? 'Unchanged' : say('reason.new'));
-  const lines = wholeYear(ctx).lines.filter((line) => line.bucket === bucket);
-  const removed = removedLines(ctx.report.lines, changes).filter((line) => line.bucket === bucket);
-  const from = sumBy(lines, before) + sumBy(removed, (line) => line.from_minor);
-  const to = sumBy(lines, (line) => line.budget_minor);
-  const planTitle = { proposed: `${fy} proposed`, approved: `${fy} approved`, asked: `Draft ${fy}` };
-  const setAside = isProposed && bucket === 'planned' ? reserveRow(ctx) : null;
-  const grid = table<ComparedRow>({
-    label: BUCKET_WORDS[bucket],
-    columns: [
-      { title: 'Line', wrap: true, cell: (row) => row.name, total: isProposed ? BUCKET_WORDS[bucket] : 'Total' },
-      isProposed && { title: `How it is budgeted · ${fy}`, wrap: true, cell: (row) => howCell(row.how) },
-      changes !== null && { title: `${year} budget`, numeric: true, cell: (row) => row.from, total: mx(from, ccy) },
-      { title: planTitle[standing], numeric: true, cell: (row) => row.to, total: mx(to, ccy) },
-      changes !== null && {
-        title: 'What changed',
-        numeric: true,
-        cell: (row) => row.delta,
-        total: sgn(to - from, ccy),
-      },
-      changes !== null && standing === 'approved' && { title: 'Why', wrap: true, cell: (row) => howCell(row.why) },
-    ],
-    rows: [
-      ...lines.map((line) => comparedRow(ctx, line, before(line), whyOf(line), counts[line.qzid] ?? 0)),
-      ...removed.map((line) => removedRow(line, ccy)),
-      ...(setAside ? [setAside] : []),
-    ],
-  });
-  const readOnly =
-    'Lines are read only here. The captain and the manager change them; you see each change and its reason.';
-  return card(
-    {
-      title: joinPresent([
-        BUCKET_WORDS[bucket],
-        plural(lines.length, 'line'),
-        isProposed && changes && `${year} against ${fy}`,
-      ]),
-      flush: true,
-      footer: bucket === 'operational' && note(readOnly),
-    },
-    sideways(grid),
-  );
-}
-
-type Event = [at: string, words: string];
-
-function proposalEvents(ctx: YearContext): Event[] {
-  const { plan, totals } = wholeYear(ctx);
-  const ccy = plan.currency;
-  const proposals = ctx.facts?.proposals ?? [];
-  if (proposals.length === 0) {
-    if (!plan.proposed?.at) return [];
-    const waiting = plan.status === 'proposed' && 'waiting for you';
-    const words = joinPresent([`Proposed by ${proposerOf(ctx)}`, screenMoney2(totals.budget_minor, ccy), waiting]);
-    return [[plan.proposed.at, words]];
-  }
-  return proposals.flatMap(({ at, by, by_label, note: said, total_minor, after_changes_asked: asked }, index) => {
-    const who = by_label ?? personName(ctx, by) ?? 'the captain';
-    const what = index === 0 ? `Proposed by ${who}` : 'Proposed again';
-    const words = [what, index > 0 && quoted(said), screenMoney2(total_minor, ccy)];
-    const request: Event[] = asked ? [[asked.at, joinPresent(['You asked for changes', quoted(asked.note)])]] : [];
-    return [...request, [at, joinPresent(words)] satisfies Event];
-  });
-}
-
-/** What happened to the plan, the oldest first. */
-export function historyOf(ctx: YearContext): Event[] {
-  const { plan } = ctx.report;
-  const { changes_asked: asked, currency: ccy } = plan;
-  const events = proposalEvents(ctx);
-  if (asked && !events.some(([at]) => at === asked.at)) {
-    const readers = readersOf(ctx);
-    const sent = readers.length > 0 && `sent to ${readers.join(' and ')}`;
-    events.push([asked.at, joinPresent([`You asked for changes · “${asked.comment}”`, sent])]);
-  }
-  const set = ctx.detail?.plan.body.total_set;
-  if (set) {
-    const total = ctx.facts?.proposals?.find(({ at }) => at > set.at)?.total_minor ?? set.target_minor;
-    const who = set.by_label ?? personName(ctx, set.by) ?? 'the captain';
-    events.push([set.at, `Total set by ${who} · ${screenMoney2(total, ccy)}`]);
-  }
-  const approval = plan.status === 'approved' && approvalOf(ctx);
-  if (approval) {
-    const sha = ctx.facts?.proposals?.at(-1)?.lines_sha;
-    const fingerprint = sha && `Fingerprint ${sha.slice(0, 8)}`;
-    const who = isMe(ctx, approval.by) ? pointer('approved') : approverWords(ctx, approval);
-    events.push([approval.at, joinPresent([who, versionWords(ctx), fingerprint])]);
-  }
-  return events.sort(([one], [other]) => compareText(one, other));
-}
-
-function historyCard(ctx: YearContext, standing: Standing): HTMLElement | null {
-  const { fiscal_year, time_zone } = ctx.report.plan;
-  const rows = historyOf(ctx).map(([at, words]) =>
-    listRow({ title: words, subtitle: dayTime(at, time_zone), wrap: true }),
-  );
-  const titles = { proposed: `Versions · ${fiscal_year}`, approved: 'Versions', asked: 'What happened' };
-  return rows.length > 0 ? card({ title: titles[standing], flush: true }, list(rows)) : null;
 }

@@ -3,12 +3,13 @@
 import { columnSum, windowTotals } from '#pages/charts/budget/words';
 import type { BarUnit, TimeWindow } from '#pages/charts/windows';
 import { span0250 } from '#shared/budget/words/screen-formats';
-import { maxBy, minBy, sumBy, unique } from '#shared/collections';
+import { maxBy, minBy, unique } from '#shared/collections';
 import { addDays, dayRange, monthOf } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
 import { dateLong, dayIn, dayLong, monthName, shortDayText } from '#shared/written-days';
-import type { DayRow, YearContext } from '../frame/context';
+import type { YearContext } from '../frame/context';
 import {
+  committedOf,
   committedRows,
   type Figures,
   figuresOver,
@@ -26,8 +27,6 @@ import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { asOfParts } from './words';
 
 type Money = Pick<Zoom, 'view' | 'days' | 'ccy'>;
-
-const committedOf = (rows: readonly DayRow[]) => sumBy(rows, (row) => row.committed_minor);
 
 function weekWords(ctx: YearContext, { from, to }: TimeWindow, day: string): string {
   const week = windowAround(ctx, 'week', day);

@@ -11,7 +11,6 @@ import { stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { muted, strong } from '#pages/kit/text';
 import { span0250 } from '#shared/budget/words/screen-formats';
-import { sumBy } from '#shared/collections';
 import { addDays, dayParts, daysBetween, endOfMonth, startOfMonth } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
@@ -19,7 +18,15 @@ import { dayLong, monthName, shortMonthName } from '#shared/written-days';
 import type { DayRow, SeriesView, YearContext } from '../frame/context';
 import { seriesOf } from '../frame/kept-reads';
 import { weeksOf } from '../overview/grid/weeks';
-import { committedRows, figuresOver, holds, isPayrollRun, weekName, type Zoom } from '../overview/zoom/model';
+import {
+  committedOf,
+  committedRows,
+  figuresOver,
+  holds,
+  isPayrollRun,
+  weekName,
+  type Zoom,
+} from '../overview/zoom/model';
 import { byDays, inYear, windowAround } from '../overview/zoom/window';
 import { lineTable } from '../parts/line-table';
 import { note } from '../parts/text';
@@ -103,14 +110,10 @@ function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
   const inMonth = [...others, ...runs].filter(({ on }) => holds(window, on));
   const before = inMonth.filter(({ on }) => on < today);
   const run = runs.find(({ on }) => holds(window, on));
-  const committedOf = (rows: readonly DayRow[]) =>
-    screenMoney2(
-      sumBy(rows, (row) => row.committed_minor),
-      ccy,
-    );
+  const committed = (rows: readonly DayRow[]) => screenMoney2(committedOf(rows), ccy);
   const sums = joinPresent([
-    before.length > 0 && `${committedOf(before)} before today`,
-    run && `${committedOf([run])} on ${dayLong(run.on)}`,
+    before.length > 0 && `${committed(before)} before today`,
+    run && `${committed([run])} on ${dayLong(run.on)}`,
   ]);
   const lastDay = before
     .filter((row) => !isPayrollRun(row))
@@ -125,7 +128,7 @@ function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
     note(sums),
     lastDay && [
       strong(`The last day with money · ${dayLong(lastDay)}`),
-      note(`Plan ${screenMoney2(plan, ccy)} · paid ${screenMoney2(paid, ccy)} · committed ${committedOf(ofLastDay)}`),
+      note(`Plan ${screenMoney2(plan, ccy)} · paid ${screenMoney2(paid, ccy)} · committed ${committed(ofLastDay)}`),
       list(ofLastDay.map((row) => committedRow(ctx, row, ccy))),
     ],
   );

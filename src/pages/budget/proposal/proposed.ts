@@ -33,6 +33,7 @@ import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { quoted, shownVersion } from '../words/approvals';
+import { budgetOfBucket } from '../words/lines';
 import { mx, screenMoney0, screenSigned0 } from '../words/money';
 import { firstName, isMe, norm, ownerName, personName, waitingTitle } from '../words/people';
 import { isFiltered } from '../words/seasons';
@@ -98,9 +99,9 @@ function changeWords({ changes, plan }: BudgetReport): string | null {
 }
 
 function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
-  const { plan, totals, reserve, buckets, changes } = report;
+  const { plan, totals, reserve, changes } = report;
   const { currency: ccy, fiscal_year: fy } = plan;
-  const budgetOf = (wanted: Bucket) => mx(buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0, ccy);
+  const budgetOf = (bucket: Bucket) => mx(budgetOfBucket(report, bucket), ccy);
   const target = reserve?.target_annual_minor ?? 0;
   const monthly = screenMoney0(Math.round(target / 12), ccy);
   // The year before may itself still wait for the owner, or be in another currency.

@@ -1,8 +1,11 @@
 /** A yacht's coming year that was proposed again after the owner asked for changes, or that is approved. */
 import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
-import type { Child } from '#pages/kit/el';
-import { section } from '#pages/kit/layout';
+import { card } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Child, el } from '#pages/kit/el';
+import { row, section } from '#pages/kit/layout';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
@@ -11,7 +14,7 @@ import { timeIn } from '#shared/zones';
 import { approvalOf, approvedWords } from '../approval/stamp';
 import { changedCompact, lifeOf } from '../approval/story';
 import { monthsTables } from '../approval/story-tables';
-import { yearTopUp } from '../calendar/top-up';
+import { heldRead } from '../calendar/held-read';
 import {
   type BudgetContext,
   type Head,
@@ -32,6 +35,8 @@ import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { ownerName, waitingTitle } from '../words/people';
 import { linesWithOutturn } from './lines';
 import { proposedHead } from './proposed';
+
+const monthlyForecast = heldRead(async ({ mcId }) => (await bridge.cash(mcId, { by: 'month' })).answer);
 
 export function isYearAgainPage(ctx: BudgetContext): ctx is YearContext {
   if (!hasReport(ctx) || !ctx.detail || hasBegun(ctx) || ctx.report.plan.kind !== 'vessel') return false;
@@ -127,4 +132,23 @@ function months(ctx: YearContext): HTMLElement {
       ? `Nothing is paid yet: ${ctx.fy} starts on 1 ${monthName(yearWindow(plan).from)}.`
       : `Plan only: nothing is paid on a ${ctx.fy} budget yet.`;
   return section({ title: `Plan by month · ${ctx.fy} · ${ctx.ccy()}` }, monthsCard(ctx), !hasMoney(ctx) && note(words));
+}
+
+/** The card of the cash forecast's top-up that covers the first day of the budget's year. */
+function yearTopUp(ctx: YearContext): HTMLElement | null {
+  const { from: firstDay } = yearWindow(ctx.report.plan);
+  const forecast = monthlyForecast(ctx, ctx.fy).answer;
+  const topUp = forecast?.topups.find(({ covers }) => covers.from <= firstDay && covers.to >= firstDay);
+  if (!forecast || !topUp) return null;
+  const { confidence, amount_minor } = topUp;
+  const element = card(
+    {
+      title: `Cash · the ${screenMoney0(amount_minor, forecast.currency)} top-up`,
+      actions: linkButton('Cash', () => ctx.go('cash')),
+    },
+    row({}, bigMoney(amount_minor, forecast.currency), chip(confidence, confidence === 'high' ? 'ok' : 'neutral')),
+    el('p', {}, `${monthName(firstDay)} comes from the approved ${ctx.fy} budget.`),
+  );
+  element.setAttribute('aria-label', 'Cash');
+  return element;
 }

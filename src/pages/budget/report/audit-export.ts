@@ -11,9 +11,10 @@ import { dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
 import { backButton, setAside } from '../frame/set-aside';
 import { yearWindow } from '../frame/windows';
+import { statusWords } from '../words/sentences';
 import { header, type Viewer, viewerOf } from './frame';
 import { isLocked, lockedCard, lockSheet, type PeriodLocked, personWords, unlockedCard } from './period-lock';
-import { readWords, today } from './words';
+import { note, readWords, today } from './words';
 
 const EXPORT_SHEETS = [
   'Transactions with their allocations, FX and VAT',
@@ -39,10 +40,6 @@ interface Shown {
   fy: number;
   /** The approved plan in words. */
   plan: string | null;
-}
-
-function note(text: string): ScreenBlock {
-  return { k: 'note', text };
 }
 
 export function startingState(plan: Parameters<typeof yearWindow>[0], docs: boolean): ExportState {
@@ -133,13 +130,10 @@ export function exportScreen(
   };
 }
 
-function approvedWords({ plan }: YearContext['report']): string | null {
-  return plan.status === 'approved' ? `Approved v${plan.approved_version ?? plan.version}` : null;
-}
-
 export async function openExport(ctx: YearContext): Promise<void> {
   const { mcId, fy, label: yacht, s } = ctx;
-  const shown: Shown = { yacht, fy, plan: approvedWords(ctx.report) };
+  const { plan } = ctx.report;
+  const shown: Shown = { yacht, fy, plan: plan.status === 'approved' ? statusWords(plan) : null };
   const host = setAside(ctx, openExport);
   const vals: DrawContext['vals'] = {};
   /** Of the lock's sheet. After a refusal they are there again. */
@@ -149,7 +143,7 @@ export async function openExport(ctx: YearContext): Promise<void> {
   host.append(loadingState('Reading the period lock…'));
 
   const [viewer] = await Promise.all([viewerOf(mcId), readLock()]);
-  const state = startingState(ctx.report.plan, viewer.docs);
+  const state = startingState(plan, viewer.docs);
 
   async function readLock(): Promise<void> {
     known = await bridge.p3LockKnown(mcId, fy).catch((): KnownLock => ({ lock: null, at: null }));

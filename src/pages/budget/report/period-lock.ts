@@ -6,7 +6,7 @@ import { say0250, word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
 import { dateLong, dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
 import type { Viewer } from './frame';
-import { momentWords } from './words';
+import { momentWords, note } from './words';
 
 const REFUSED: ChipDecl = { text: 'Refused · 2885', tone: 'bad' };
 
@@ -14,10 +14,6 @@ export type PeriodLocked = LockView & { through: string };
 
 export function isLocked(lock: LockView | null): lock is PeriodLocked {
   return Boolean(lock?.locked && lock.through);
-}
-
-function note(text: string): ScreenBlock {
-  return { k: 'note', text };
 }
 
 function refusedBanner(title: string, text?: string): ScreenBlock {

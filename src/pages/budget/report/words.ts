@@ -1,5 +1,6 @@
-/** Money and days as the owner's reports and the maintenance plan write them. */
+/** Money, days and small print as the owner's reports and the maintenance plan write them. */
 
+import type { ScreenBlock } from '#pages/kit/screens/blocks';
 import { nowIso } from '#shared/clock';
 import { localDay, localTime } from '#shared/days';
 import { isPresent } from '#shared/values';
@@ -10,6 +11,10 @@ import { dayOf, timeIn } from '#shared/zones';
 type Minor = number | null | undefined;
 
 export const ZONE = 'Europe/Monaco';
+
+export function note(text: string): ScreenBlock {
+  return { k: 'note', text };
+}
 
 /** The owner reads a plain "$" here. */
 function written(format: typeof money0, minor: Minor, currency: string): string {

@@ -1,8 +1,10 @@
 /** Days and months as the budget's screens write them. */
 
 import type { FiscalYear } from '#shared/budget/engine/calendar';
+import type { PeriodSpan } from '#shared/budget/plan/records';
 import { isInYear } from '#shared/budget/plan/seasons';
 import type { ReportPlan } from '#shared/budget/report/records';
+import { span0250 } from '#shared/budget/words/screen-formats';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import { nowIso } from '#shared/clock';
 import { daysBetween, makeDay } from '#shared/days';
@@ -74,4 +76,15 @@ export function asOfWords(
     `basis ${plan.basis}`,
     bars,
   ]);
+}
+
+type Span = Pick<PeriodSpan, 'starts_on' | 'ends_on'>;
+
+export function nightsOf({ starts_on, ends_on }: Span): number {
+  return daysBetween(starts_on, ends_on);
+}
+
+/** "3–9 Jun" */
+export function spanOf({ starts_on, ends_on }: Span): string {
+  return span0250(starts_on, ends_on);
 }

@@ -57,15 +57,19 @@ export function linesOfBucket({ plan, lines }: BudgetReport, bucket: Bucket): Re
   return ownLines(lines).filter((line) => plan.kind !== 'vessel' || line.bucket === bucket);
 }
 
+export function budgetOfBucket({ buckets }: Pick<BudgetReport, 'buckets'>, wanted: Bucket): number {
+  return buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
+}
+
 /** "Planned €1,400,000 · Operational €600,000" for a yacht, with her `reserve` if asked; else "12 lines". */
 export function budgetMakeUp(report: BudgetReport, { reserve = false } = {}): string {
-  const { plan, buckets, lines } = report;
+  const { plan, lines } = report;
   if (plan.kind !== 'vessel') return plural(lines.filter((line) => line.budget_minor > 0).length, 'line');
   const setAside = reserve && report.reserve?.target_annual_minor;
-  const budgetOf = (wanted: Bucket) => buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
+  const budgetOf = (bucket: Bucket) => screenMoney0(budgetOfBucket(report, bucket), plan.currency);
   return joinPresent([
-    `Planned ${screenMoney0(budgetOf('planned'), plan.currency)}`,
-    `Operational ${screenMoney0(budgetOf('operational'), plan.currency)}`,
+    `Planned ${budgetOf('planned')}`,
+    `Operational ${budgetOf('operational')}`,
     setAside ? `plus ${screenMoney0(setAside, plan.currency)} set aside` : null,
   ]);
 }

@@ -27,6 +27,13 @@ export function proposerOf({ people, report }: Pick<YearContext, 'people' | 'rep
   return personName({ people }, proposed?.by) ?? proposed?.by_label ?? 'the captain';
 }
 
+/** The captain and the manager, whom the owner's requests reach. */
+export function readersOf({ people }: People): { name: string; role: string }[] {
+  return Object.values(people).flatMap(({ name, role }) =>
+    name && (role === 'captain' || role === 'manager') ? { name, role } : [],
+  );
+}
+
 export function nameInRole({ people }: People, role: string): string | null {
   return Object.values(people).find((person) => person.role === role && person.name)?.name ?? null;
 }

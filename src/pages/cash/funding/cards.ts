@@ -7,13 +7,12 @@ import { copyAndSay } from '#pages/kit/copy-button';
 import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
 import { eyebrow } from '#pages/kit/text';
-import { toast } from '#pages/kit/toast';
 import { actButton, chipEl, historyEl, kvRows, type RunAct, stepsEl } from '../parts';
 import type { RequestCard } from './card-model';
 import type { Working } from './working';
 
 function copyLink(url: string): HTMLElement {
-  const copy = () => copyAndSay(url, 'The pay link is copied').catch(() => toast('Could not copy', { tone: 'error' }));
+  const copy = () => copyAndSay(url, 'The pay link is copied', 'Could not copy');
   return row({ justify: 'end' }, linkButton('Copy', copy, { title: 'Copy the pay link' }));
 }
 

@@ -5,9 +5,8 @@ import { segSwitch } from '#pages/charts/switches';
 import { bridge } from '#pages/kit/bridge';
 import { el, flag } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
-import { row, stack } from '#pages/kit/layout';
+import { part, row, stack } from '#pages/kit/layout';
 import { formSheet } from '#pages/kit/sheets/form';
-import { eyebrow } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { CADENCES } from '#shared/company/rules';
 import { type Held, load, stateOf } from '../forecast/state';
@@ -122,7 +121,7 @@ export async function openRules(ctx: BudgetContext, held: Held): Promise<void> {
     title: model.title,
     note: model.intro,
     width: 560,
-    body: [controls, stack({ gap: 2 }, eyebrow('Reserve'), kvRows(model.reserve)), note(model.history)],
+    body: [controls, part('Reserve', kvRows(model.reserve)), note(model.history)],
     focus: canEdit ? inputs.floor_minor : 'cancel',
     why: whyNot,
     onSubmit: save,

@@ -3,6 +3,7 @@ import { qrPicture } from '#pages/account/controls';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
+import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { until } from '#pages/kit/lifetime';
@@ -10,7 +11,6 @@ import { openSheet } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
 import type { Verification } from '#shared/company/verification';
-import { copyText } from '../parts';
 import { amlWords, type ChipWords, stateWords } from './words';
 
 export function wordsChip({ text, tone, title }: ChipWords): HTMLElement {
@@ -43,7 +43,7 @@ export async function runHere(url: string, title: string): Promise<string> {
 }
 
 export function copyLink(url: string): Promise<void> {
-  return copyText(url, 'Link copied');
+  return copyAndSay(url, 'Link copied', 'Could not copy');
 }
 
 export function linkActions({ url }: Verification, title = 'Company check'): Content {

@@ -27,12 +27,9 @@ function phrase(kind: CompanyKind): string {
   return KIND_SHORT[kind].toLowerCase();
 }
 
-/** `reload` follows a change of the kind. */
-export function kindPrompts({ mcId, d }: DashboardView, reload: () => unknown): Content {
-  const { label, profile } = d;
-  const { entityType, suggestion } = profile;
-  const isInferred = entityType !== null && profile.source === 'inferred';
+type Kinds = ReturnType<typeof kindActs>;
 
+function kindActs({ mcId, d: { label } }: DashboardView, reload: () => unknown) {
   async function set(kind: CompanyKind, savedWords: string): Promise<void> {
     try {
       await bridge.accountProfileSet(mcId, { entityType: kind });
@@ -41,10 +38,6 @@ export function kindPrompts({ mcId, d }: DashboardView, reload: () => unknown): 
     }
     toast(savedWords);
     reload();
-  }
-
-  async function choose(preset?: CompanyKind): Promise<void> {
-    await openKindSheet(mcId, { name: label, preset, onSaved: reload });
   }
 
   async function ask(): Promise<void> {
@@ -57,37 +50,43 @@ export function kindPrompts({ mcId, d }: DashboardView, reload: () => unknown): 
     reload();
   }
 
-  const askButton = () => button('Ask Tolvik’s AI', { busyLabel: 'Reading…', onClick: ask });
+  return {
+    set,
+    choose: (preset?: CompanyKind) => openKindSheet(mcId, { name: label, preset, onSaved: reload }),
+    askButton: () => button('Ask Tolvik’s AI', { busyLabel: 'Reading…', onClick: ask }),
+  };
+}
 
-  if (profile.mayChange === false) {
-    if (entityType && !isInferred) return null;
-    const known = entityType
-      ? `Looks like a ${phrase(entityType)}`
-      : `What kind of company ${label} is has not been chosen yet`;
-    const notice = banner({ text: `${known} · its Owners and Managers, or Tolvik, choose it` });
-    notice.title = profile.changeBlocked ?? '';
-    return notice;
-  }
+/** For a person who may not choose it. */
+function whoseChoice({ d: { label, profile } }: DashboardView): HTMLElement {
+  const known = profile.entityType
+    ? `Looks like a ${phrase(profile.entityType)}`
+    : `What kind of company ${label} is has not been chosen yet`;
+  const notice = banner({ text: `${known} · its Owners and Managers, or Tolvik, choose it` });
+  notice.title = profile.changeBlocked ?? '';
+  return notice;
+}
 
-  if (entityType && isInferred) {
-    const byAi = suggestion?.entityType === entityType ? suggestion : null;
-    const reading = byAi
-      ? `Tolvik’s AI, ${confidenceWords(byAi)} sure: ${byAi.reasons[0] ?? ''}`
-      : 'read from the account name, not yet set';
-    const notice = banner({
-      text: `Looks like a ${phrase(entityType)} — confirm · ${reading}`,
-      actions: [
-        !byAi && askButton(),
-        button('Choose another type', { onClick: () => choose() }),
-        button('Confirm', { kind: 'primary', onClick: () => set(entityType, `Saved as ${phrase(entityType)}`) }),
-      ],
-    });
-    notice.title = byAi?.reasons.join('\n') ?? '';
-    return notice;
-  }
+function guessToConfirm({ d: { profile } }: DashboardView, kind: CompanyKind, kinds: Kinds): HTMLElement {
+  const { suggestion } = profile;
+  const byAi = suggestion?.entityType === kind ? suggestion : null;
+  const reading = byAi
+    ? `Tolvik’s AI, ${confidenceWords(byAi)} sure: ${byAi.reasons[0] ?? ''}`
+    : 'read from the account name, not yet set';
+  const notice = banner({
+    text: `Looks like a ${phrase(kind)} — confirm · ${reading}`,
+    actions: [
+      !byAi && kinds.askButton(),
+      button('Choose another type', { onClick: () => kinds.choose() }),
+      button('Confirm', { kind: 'primary', onClick: () => kinds.set(kind, `Saved as ${phrase(kind)}`) }),
+    ],
+  });
+  notice.title = byAi?.reasons.join('\n') ?? '';
+  return notice;
+}
 
-  if (entityType || isViewOnly()) return null;
-  const choices = kindsOffered(entityType, personalOn()).map((kind) =>
+function kindChoice({ d: { label, profile } }: DashboardView, { set, choose, askButton }: Kinds): HTMLElement {
+  const choices = kindsOffered(profile.entityType, personalOn()).map((kind) =>
     tile(
       {
         onClick: () => (kind === 'personal' ? choose(kind) : set(kind, `${label} is now a ${phrase(kind)} account`)),
@@ -104,6 +103,17 @@ export function kindPrompts({ mcId, d }: DashboardView, reload: () => unknown): 
         'The dashboard and the modules follow the type. You can change it later; it is kept with the company and synced.',
     },
     el('div', { class: 'db-kinds' }, choices),
-    !suggestion && row({}, muted('Not sure? '), askButton()),
+    !profile.suggestion && row({}, muted('Not sure? '), askButton()),
   );
+}
+
+/** `reload` follows a change of the kind. */
+export function kindPrompts(view: DashboardView, reload: () => unknown): Content {
+  const { entityType, source, mayChange } = view.d.profile;
+  const isInferred = source === 'inferred';
+  if (entityType && !isInferred) return null;
+  if (mayChange === false) return whoseChoice(view);
+  const kinds = kindActs(view, reload);
+  if (entityType) return guessToConfirm(view, entityType, kinds);
+  return isViewOnly() ? null : kindChoice(view, kinds);
 }

@@ -1,8 +1,7 @@
 import type { FleetCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
-import { type Balances, sumBalances } from '#shared/balances';
+import { type Balances, byLargest, sumBalances } from '#shared/balances';
 import type { InScope } from '../frame/reading';
-import { byLargest } from '../rules/words';
 
 export type FleetCompany = InScope<FleetCompanyFacts>;
 

@@ -3,13 +3,14 @@ import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { cashMoney } from '#pages/kit/surfaces/money';
 import { navigate } from '#pages/navigation/routes';
-import { maxBy, minBy, sumBy } from '#shared/collections';
+import { minBy, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { agoWords, localDaysAgo, parseStamp } from '#shared/stamps';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { nearDayText } from '#shared/written-days';
 import { type KpiCardInput, kpiCard } from '../blocks/cards';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
+import { billsToPay } from '../frame/to-pay';
 import { budgetOver } from '../rules/budget';
 import { daysLate } from '../rules/due';
 import { categoryWords } from '../rules/words';
@@ -184,50 +185,17 @@ function booksFigure(books: readonly Book[], openBook: () => void): KpiCardInput
   };
 }
 
-interface ToPayRow {
-  mcId: number;
-  on: boolean | null;
-  counts: Readonly<Record<'open' | 'to_review' | 'asked_of_me' | 'ready_to_pay' | 'needs_info', number>>;
-}
-
-/** The bills of every company that has To Pay; null when none has. */
-export function fleetToPay(rows: readonly ToPayRow[]) {
-  const on = rows.filter((row) => row.on === true);
-  const most = Math.max(...on.map(({ counts }) => counts.asked_of_me));
-  const busiest = maxBy(
-    on.filter(({ counts }) => counts.asked_of_me === most),
-    ({ counts }) => counts.open,
-  );
-  if (!busiest) return null;
-  return {
-    open: sumBy(on, ({ counts }) => counts.open),
-    toReview: sumBy(on, ({ counts }) => counts.to_review),
-    askedOfMe: sumBy(on, ({ counts }) => counts.asked_of_me),
-    readyToPay: sumBy(on, ({ counts }) => counts.ready_to_pay),
-    needsInfo: sumBy(on, ({ counts }) => counts.needs_info),
-    companies: on.filter(({ counts }) => counts.open > 0).length,
-    /** The company that asks most of the person. */
-    first: busiest.mcId,
-  };
-}
-
-/** Null when no company has To Pay. */
-export async function billsToPay(mcIds: number[]) {
-  const switches = await bridge.featureFlags().catch(() => null);
-  if (mcIds.length === 0 || !switches?.to_pay) return null;
-  return fleetToPay(await bridge.toPaySummary(mcIds).catch(() => []));
-}
-
-/** Null when no company has To Pay, and once the person has left. */
+/** Null when no company has To Pay, while it is not known whether a bill waits, and once the person has left. */
 export async function toPayFleetCard(
   mcIds: number[],
   areOthersArriving: boolean,
   signal: AbortSignal,
 ): Promise<HTMLElement | null> {
-  const bills = await billsToPay(mcIds);
+  const { bills, isUnread } = await billsToPay(mcIds);
   if (!bills || signal.aborted) return null;
   const { open, toReview, askedOfMe, readyToPay, needsInfo, companies, first } = bills;
   const label = 'To Pay across the fleet';
+  if (open === 0 && isUnread) return null;
   if (open === 0) {
     const none: KpiCardInput = {
       label,

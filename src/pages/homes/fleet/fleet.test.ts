@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { HomeExtra } from '#core/homes/records';
+import { fleetToPay } from '../frame/to-pay';
 import { answeredWords, paidThisWeek } from '../rules/money';
-import { fleetToPay } from './figures';
 import { whoFrom } from './who';
 
 const NOW = new Date('2026-06-17T12:00').getTime();

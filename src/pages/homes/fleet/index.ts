@@ -36,8 +36,9 @@ import { hasBank } from '../signals/day';
 import { budgetsCard } from './budgets';
 import { cashFleetSlot, figureCards, toPayFleetCard } from './figures';
 import { glanceCard, whereCard } from './glance';
-import { needsCard, sendSummary, setupNeedsCard } from './needs';
+import { needsCard, sendSummary } from './needs';
 import { type FleetRow, fleetLead, fleetRows } from './rows';
+import { setupNeedsCard } from './set-up-card';
 import { setupWaitingCard, waitingCard } from './waiting';
 
 const LINE_DAYS = 30;
@@ -110,10 +111,7 @@ function fleetPage(all: Fleet): HTMLElement {
     cashFleetSlot(mcIds, signal),
   );
   void toPayFleetCard(mcIds, areOthersArriving, signal).then((card) => card && figures.append(card));
-  const putAway = () => {
-    putSetupAway();
-    return redraw();
-  };
+  const putAway = () => putSetupAway(redraw);
   const ownUid = signedInPerson(getStatus())?.uid.toLowerCase() ?? null;
   return el(
     'div',

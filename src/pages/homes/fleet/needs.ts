@@ -6,8 +6,7 @@ import { bridge } from '#pages/kit/bridge';
 import { runAction } from '#pages/kit/button';
 import { figureStrip } from '#pages/kit/card';
 import { type Content, el, fill } from '#pages/kit/el';
-import { textInput } from '#pages/kit/field';
-import { swallow } from '#pages/kit/keys';
+import { onEscapeKey, textInput } from '#pages/kit/field';
 import { repaint } from '#pages/kit/repaint';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
@@ -19,14 +18,12 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
 import { COMPANY_THREAD } from '#shared/company/thread';
 import { joinPresent, plural, pluralWord } from '#shared/text';
-import { actLink, card, cardHead, mark, opening } from '../blocks/pieces';
-import { goSetup } from '../company-cards/set-up';
+import { card, cardHead, mark, opening } from '../blocks/pieces';
 import { isArriving, NOT_KNOWN_YET } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
 import { openOwnersPayments } from '../frame/payments';
 import { postCompanyNote } from '../frame/people';
 import { paidThisWeek } from '../rules/money';
-import type { SetupRow } from '../rules/set-up';
 import { firstNameOf, initials } from '../rules/words';
 import type { FleetCompany } from './company';
 import { type FleetRow, reminderText, teamSummary } from './rows';
@@ -129,7 +126,7 @@ function needRow(row: FleetRow, options: RowOptions): HTMLElement {
   return opening(line, `${title} — ${company}`, () => openNeed(row));
 }
 
-function whoWords(label: string, role: string, letters: string): Content {
+export function whoWords(label: string, role: string, letters: string): Content {
   return [
     avatar(label, { letters, size: 24 }),
     el('div', {}, el('span', {}, label), role && el('span', { class: 'k-muted' }, role)),
@@ -178,11 +175,7 @@ function showAssignField(
     fill(whoBox, name);
     opener.hidden = false;
   }
-  input.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape') return;
-    swallow(event);
-    close();
-  });
+  onEscapeKey(input, close);
   fill(whoBox, input, assign);
   opener.hidden = true;
   input.focus();
@@ -207,69 +200,13 @@ function nobody({ companies, main }: NeedsOptions): HTMLElement {
     el(
       'p',
       { class: 'k-muted' },
-      'Every bank answered, nothing waits for an owner, no budget is over and nothing is due within 30 days.',
+      'Every bank answered, nothing waits for an owner, no budget is over and no certificate ends within 30 days.',
     ),
     figureStrip([
       { label: 'PAID THIS WEEK', value: sum ? wholeMoney(sum.amount, sum.currency) : '—', note: paid },
       { label: 'FILED THIS WEEK', value: weekly(({ filed }) => filed), note: 'documents with their payment' },
       { label: 'DECIDED BY OWNERS', value: weekly(({ decided }) => decided), note: 'this week' },
     ]),
-  );
-}
-
-/** Whom a set-up step waits on. */
-const STEP_WHO: Record<SetupRow['who'], { label: string; role: string }> = {
-  you: { label: 'You', role: 'Manager' },
-  bank: { label: 'Whoever holds the bank', role: 'Operator' },
-  crew: { label: 'The crew', role: 'Mossbinder' },
-  payroll: { label: 'Whoever runs payroll', role: 'Payroll' },
-};
-
-export function setupNeedsCard(
-  steps: readonly SetupRow[],
-  { companies, person }: Pick<NeedsOptions, 'companies' | 'person'>,
-  onPutAway?: () => unknown,
-): HTMLElement {
-  const title = 'Getting the fleet set up';
-  const putAway = onPutAway && actLink('Put away', onPutAway);
-  const lines = steps
-    .toSorted((one, other) => Number(other.done) - Number(one.done))
-    .map((step) => setupLine(step, companies, person));
-  return card(
-    'fh-needs',
-    title,
-    cardHead(title, ['who does each step', putAway && ' · ', putAway]),
-    el('ul', { class: 'fh-rows' }, lines),
-    el(
-      'p',
-      { class: 'hb-note' },
-      'Each step fills a part of this page. Nothing here waits on Tolvik — every step is yours or your team’s.',
-    ),
-  );
-}
-
-function setupLine(step: SetupRow, companies: readonly FleetCompany[], person: string | null): HTMLElement {
-  const { key, done, title, doneTitle, detail, action, open, who } = step;
-  const isSeveral = companies.length > 1;
-  const isEverywhere = done || open.length === companies.length;
-  const everywhere = isSeveral ? 'The fleet' : companies[0]?.label;
-  const target = open[0] ?? companies[0];
-  const isGhost = who !== 'you';
-  const label = isGhost ? STEP_WHO[who].label : (person ?? STEP_WHO.you.label);
-  const doneWords = isSeveral ? 'Every company' : 'Done';
-  return el(
-    'li',
-    {},
-    mark(done ? 'done' : isGhost ? 'ghost' : 'open'),
-    el(
-      'div',
-      { class: 'fh-what' },
-      el('span', { class: 'k-muted' }, isEverywhere ? everywhere : open.map((company) => company.label).join(' · ')),
-      el('b', {}, done ? doneTitle : title),
-      el('span', { class: 'k-muted' }, done ? doneWords : detail),
-    ),
-    el('div', { class: 'fh-who' }, whoWords(label, STEP_WHO[who].role, isGhost ? '+' : initials(label))),
-    homeButton(done ? 'Open' : action, { small: true, onClick: () => target && goSetup(key, target.mcId) }),
   );
 }
 

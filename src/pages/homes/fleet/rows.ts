@@ -1,6 +1,7 @@
 /** What needs someone today, company by company, and how that is put to the people who should act. */
 import type { BudgetLineUse, CrewReceipt, FleetCompanyFacts, PayrollGlance, RenewalDue } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
+import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { dayParts, daysBetween, localDay } from '#shared/days';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
@@ -8,7 +9,7 @@ import { isKeyOf } from '#shared/values';
 import { dayAndMonth, longWeekdayText, monthName, nearDayText } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, ordinalDay } from '../rules/due';
-import { byLargest, categoryWords, dayOf, shortWhen } from '../rules/words';
+import { categoryWords, dayOf, shortWhen } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
 export const BANK_LATE_DAYS = 2;

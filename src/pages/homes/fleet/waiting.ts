@@ -63,7 +63,7 @@ export function setupWaitingCard(steps: readonly SetupRow[], canInviteOwner: boo
     quietLine(
       joinPresent(
         [
-          'Once an owner is invited, every payment an operator asks about waits here — who asked, why, and since when.',
+          'Every payment an operator asks an owner about waits here — who asked, why, and since when.',
           !canInviteOwner && 'An owner is invited by another owner, or by Tolvik.',
         ],
         ' ',

@@ -33,8 +33,9 @@ export interface HomeSetup {
 /** Holds `begun` once the steps were shown, and `away` once the person has put them away. */
 const SETUP_KEY = 'home.setup.v1';
 
-export function putSetupAway(): void {
+export function putSetupAway(redraw: () => Promise<void>): Promise<void> {
   writeStored(SETUP_KEY, 'away');
+  return redraw();
 }
 
 function setupOf(rows: SetupRow[], isOn: boolean): HomeSetup {

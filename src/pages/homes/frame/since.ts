@@ -1,6 +1,7 @@
 /** The strip that tells what happened since the person last looked, and the stamp that remembers when that was. */
 
 import type { HomeExtra } from '#core/homes/records';
+import { getStatus } from '#pages/account/identity';
 import { el } from '#pages/kit/el';
 import { readStored, writeStored } from '#pages/kit/storage';
 import { openBanking } from '#pages/navigation/ledger-link';
@@ -25,14 +26,15 @@ interface SinceCompany {
   extra?: Pick<HomeExtra, 'since'> | null;
 }
 
-/** What this run of the page has settled, by edition. */
-const thisRun = new Map<AppFlavor, string>();
+/** What this run of the page has settled, by the key of the stamp. */
+const thisRun = new Map<string, string>();
 
-/** From when to count. Null when no home of this edition was drawn before this run of the page. */
+/** From when to count. Null when the person was shown no home of this edition before this run of the page. */
 export function lastSeen(flavor: AppFlavor): string | null {
-  const key = `${STAMP_KEY}${flavor}`;
-  const seen = seenSince(readStored(key), thisRun.get(flavor) ?? null, nowIso());
-  thisRun.set(flavor, seen.thisRun);
+  // Each person's own, since colleagues may share a Mac.
+  const key = `${STAMP_KEY}${flavor} ${getStatus()?.person?.uid}`;
+  const seen = seenSince(readStored(key), thisRun.get(key) ?? null, nowIso());
+  thisRun.set(key, seen.thisRun);
   if (seen.store) writeStored(key, seen.store);
   return seen.since;
 }

@@ -8,15 +8,12 @@ import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { focusPlace } from '#pages/kit/screens/redraw';
 import { mono, muted, toned } from '#pages/kit/text';
-import { toast } from '#pages/kit/toast';
-import { noteBox } from '#pages/payments/approval-cards';
+import { noteBox, sendDecision } from '#pages/payments/approval-cards';
 import { isOpenApproval } from '#pages/payments/approval-cards/words';
-import { SERVICE_NAME } from '#shared/addresses';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { DAY_MS, localDay, localTime } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';
@@ -29,12 +26,6 @@ import { followArrivals, isArriving } from '../frame/arrivals';
 import { bankWaitChip, destinationWords, type Elsewhere, elsewhereWords } from './words/decide';
 
 type Decision = Extract<DecisionWord, 'approved' | 'declined' | 'question'>;
-
-const DONE: Record<Decision, string> = {
-  approved: 'Approved — the operator can send it',
-  declined: 'Declined',
-  question: 'Question sent',
-};
 
 const STATE_LINES: Partial<Record<ApprovalItem['state'], string>> = {
   question: 'You asked a question — waiting for the answer',
@@ -101,16 +92,11 @@ export function decideSection(host: HTMLElement, { facts: opened, now, app, sign
 
   /** Answers whether the decision was taken. */
   async function decide(item: Asked, decision: Decision, note: string): Promise<boolean> {
-    const { managedClientId, paymentRecordId, version } = item;
-    const answer = await bridge
-      .approvalDecide(managedClientId, paymentRecordId, decision, note || undefined, version)
-      .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error), code: undefined }));
+    const answer = await sendDecision(item, decision, note);
     if (!answer.ok) {
-      toast(answer.error || `${SERVICE_NAME} did not take the decision`, { tone: 'error' });
       if (answer.code === 'changed') await read();
       return false;
     }
-    toast(DONE[decision]);
     waiting.asked = (waiting.asked ?? []).flatMap((each) => {
       if (each !== item) return each;
       return decision === 'question' ? { ...each, state: decision } : [];

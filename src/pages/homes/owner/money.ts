@@ -10,10 +10,10 @@ import { muted, truncated } from '#pages/kit/text';
 import { pageEdition } from '#pages/navigation/edition';
 import { getModule } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
+import { byLargest } from '#shared/balances';
 import { joinPresent } from '#shared/text';
 import { card, cardHead } from '../blocks/pieces';
 import { placeholder } from '../frame/header';
-import { byLargest } from '../rules/words';
 import { type CashAcross, type CashLine, cashAsOfWords } from './words/cash';
 
 export function moneyCard(across: CashAcross, now: number): HTMLElement {

@@ -1,7 +1,7 @@
 /** What the companies of a home hold together, and how it changed. Currencies are never added to one another. */
 import type { HomeCash, HomeSeries } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
-import { type Balances, sumBalances } from '#shared/balances';
+import { type Balances, byLargest, sumBalances } from '#shared/balances';
 import type { Values } from '#shared/chart-series/cash';
 import { sumBy, unique } from '#shared/collections';
 import { roundMoney } from '#shared/money';
@@ -9,7 +9,6 @@ import { compareText, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 
 import { dayAndMonth } from '#shared/written-days';
-import { byLargest } from './words';
 
 const LINE_DAYS = 30;
 const WEEKS = 12;

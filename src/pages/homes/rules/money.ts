@@ -1,12 +1,13 @@
 /** What a home's companies hold together, as its cash card shows it. */
 import type { HomeCash, HomeExtra } from '#core/homes/records';
 import type { Balances } from '#shared/balances';
+import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { compareText, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayAndMonth } from '#shared/written-days';
 import { type CashState, cashState, cashTotals, leftNote, mainCurrency, mergeSeries } from './cash';
-import { byLargest, clockOf, dayOf, isToday } from './words';
+import { clockOf, dayOf, isToday } from './words';
 
 const LINE_DAYS = 30;
 

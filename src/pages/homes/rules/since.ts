@@ -1,14 +1,13 @@
 /** What happened since the person last looked. */
 import type { SinceSummary } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
-import { type Balances, sumBalances } from '#shared/balances';
+import { type Balances, byLargest, sumBalances } from '#shared/balances';
 import { maxBy, sumBy } from '#shared/collections';
 import { DAY_MS, localDay, localTime } from '#shared/days';
 import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayAndMonth, weekdayName } from '#shared/written-days';
 import { isNothing } from './cash';
-import { byLargest } from './words';
 
 /** The empty text stands for "never looked before". */
 type RunStamp = string | null;

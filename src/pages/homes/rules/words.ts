@@ -75,11 +75,6 @@ export function categoryWords(category: string): string {
   return /^\p{Lu}\p{Ll}/u.test(category) ? category.charAt(0).toLowerCase() + category.slice(1) : category;
 }
 
-/** The amounts of one currency after the other, the largest in size first. */
-export function byLargest(amounts: Readonly<Record<string, number>>): [currency: string, amount: number][] {
-  return Object.entries(amounts).sort(([, a], [, b]) => Math.abs(b) - Math.abs(a));
-}
-
 /** Sums by currency, in the order in which the currencies are met. */
 export function sumByCurrency<Item extends { currency: string }>(
   items: Iterable<Item>,

@@ -2,6 +2,7 @@
 import type { TodayCompanyFacts, VatGlance } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import type { Balances } from '#shared/balances';
+import { byLargest } from '#shared/balances';
 import { minBy, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { capitalize, plural, pluralWord } from '#shared/text';
@@ -9,7 +10,7 @@ import { isPresent } from '#shared/values';
 import { dayAndMonth, monthName } from '#shared/written-days';
 import { daysLate, daysUntil, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { isProfileToConfirm } from '../rules/vat';
-import { byLargest, isToday } from '../rules/words';
+import { isToday } from '../rules/words';
 
 export interface LeadPhrase {
   text: string;
@@ -27,6 +28,8 @@ export interface DayItem {
   tone?: 'warn';
 }
 
+type Told = Omit<DayItem, 'key'>;
+
 type DayCompany = Pick<TodayCompanyFacts, 'label' | 'cash' | 'bankAt' | 'crew' | 'payroll' | 'extra'> & {
   vat: VatGlance | null;
 };
@@ -39,10 +42,16 @@ interface ToPay {
   firstDue: string | null;
   /** The bills that wait in To Pay, which are none of these. */
   bills?: number;
+  /** Whether some company's To Pay has yet to say how many there are. */
+  isUnread?: boolean;
 }
 
+/** In place of "nothing", which To Pay may still contradict. */
+export const TO_PAY_UNREAD = 'To Pay not read yet';
+
 /** What the homes list themselves, and the bills that To Pay lists. */
-function toPayWords(count: number, bills: number): string {
+function toPayWords(count: number, bills: number, isUnread: boolean): string {
+  if (count + bills === 0 && isUnread) return TO_PAY_UNREAD;
   if (bills === 0) return count > 0 ? `${count} to pay` : 'Nothing to pay';
   return count > 0 ? `${count} to pay here, ${bills} in To Pay` : `${plural(bills, 'bill')} in To Pay`;
 }
@@ -64,6 +73,7 @@ export function hasBank({ cash, bankAt }: Pick<DayCompany, 'cash' | 'bankAt'>): 
 export function leadPhrases(day: {
   toPay: number;
   bills?: number;
+  isUnread?: boolean;
   firstDue: string | null;
   /** The week's receipts, and those without their payment. */
   crew: number;
@@ -72,9 +82,9 @@ export function leadPhrases(day: {
   payrollDue: string | null;
   now: number;
 }): LeadPhrase[] {
-  const { toPay, bills = 0, firstDue, crew, toMatch, vat, payrollDue: due, now } = day;
+  const { toPay, bills = 0, isUnread = false, firstDue, crew, toMatch, vat, payrollDue: due, now } = day;
   const late = daysLate(firstDue, now);
-  const pay = { text: toPayWords(toPay, bills) };
+  const pay = { text: toPayWords(toPay, bills, isUnread) };
   const phrases: LeadPhrase[] = [
     toPay > 0 && late > 0 ? { ...pay, warn: `the first is ${plural(late, 'day')} late` } : pay,
   ];
@@ -91,25 +101,25 @@ export function leadPhrases(day: {
 
 export function dayItems(companies: readonly DayCompany[], toPay: ToPay, now: number): DayItem[] {
   return [
-    payItem(toPay, now),
-    crewItem(companies),
-    bankItem(companies, now),
-    payrollItem(companies, now),
-    vatItem(companies, now),
+    { key: 'pay', ...payItem(toPay, now) },
+    { key: 'crew', ...crewItem(companies) },
+    { key: 'bank', ...bankItem(companies, now) },
+    { key: 'payroll', ...payrollItem(companies, now) },
+    { key: 'vat', ...vatItem(companies, now) },
   ];
 }
 
-function payItem({ count, byCurrency, approved, firstDue, bills = 0 }: ToPay, now: number): DayItem {
-  if (count === 0 && bills > 0) {
+function payItem({ count, byCurrency, approved, firstDue, bills = 0, isUnread = false }: ToPay, now: number): Told {
+  if (count === 0 && (bills > 0 || isUnread)) {
     const detail = 'No other invoice due within 45 days';
-    return { key: 'pay', title: toPayWords(0, bills), detail, done: false, action: 'Open' };
+    return { title: toPayWords(0, bills, isUnread), detail, done: false, action: bills > 0 ? 'Open' : undefined };
   }
   if (count === 0) {
-    return { key: 'pay', title: 'Nothing to pay', detail: 'No invoice due within 45 days', done: true };
+    return { title: 'Nothing to pay', detail: 'No invoice due within 45 days', done: true };
   }
   const [largest] = byLargest(byCurrency);
   const sum = largest ? ` · ${wholeMoney(largest[1], largest[0])}` : '';
-  const item = { key: 'pay', title: `${count} to pay${sum}`, done: false, action: 'Pay' } as const;
+  const item = { title: `${count} to pay${sum}`, done: false, action: 'Pay' } as const;
   const late = lateWords(firstDue, now);
   if (late) return { ...item, detail: capitalize(late), tone: 'warn' };
   if (approved > 0) {
@@ -119,47 +129,47 @@ function payItem({ count, byCurrency, approved, firstDue, bills = 0 }: ToPay, no
   return { ...item, detail: firstDue ? `The first is due ${dayAndMonth(firstDue)}` : 'Read and not paid yet' };
 }
 
-function crewItem(companies: readonly DayCompany[]): DayItem {
+function crewItem(companies: readonly DayCompany[]): Told {
   const receipts = companies.flatMap(({ crew }) => crew);
   const matched = receipts.filter((receipt) => receipt.matched).length;
   if (receipts.length === 0) {
-    return { key: 'crew', title: 'No new receipts', detail: 'Nothing new from the crew this week', done: true };
+    return { title: 'No new receipts', detail: 'Nothing new from the crew this week', done: true };
   }
   const title = `${plural(receipts.length, 'receipt')} from the crew`;
   if (matched === receipts.length) {
-    return { key: 'crew', title, detail: 'Every one matched to its card payment', done: true };
+    return { title, detail: 'Every one matched to its card payment', done: true };
   }
   const detail = `${matched} matched · ${receipts.length - matched} to match`;
-  return { key: 'crew', title, detail, done: false, action: 'Match' };
+  return { title, detail, done: false, action: 'Match' };
 }
 
-function bankItem(companies: readonly DayCompany[], now: number): DayItem {
+function bankItem(companies: readonly DayCompany[], now: number): Told {
   const banked = companies.filter(hasBank);
   if (banked.length === 0) {
     const detail = 'Connect one and its cash shows here';
-    return { key: 'bank', title: 'No bank connected yet', detail, done: false, action: 'Connect' };
+    return { title: 'No bank connected yet', detail, done: false, action: 'Connect' };
   }
   const stale = banked.filter(({ bankAt }) => !isToday(bankAt, now));
   if (stale.length === 0) {
-    return { key: 'bank', title: 'Every bank read today', detail: companiesWords(banked.length), done: true };
+    return { title: 'Every bank read today', detail: companiesWords(banked.length), done: true };
   }
   const names = stale.slice(0, 2).map(({ label }) => label);
   if (stale.length > 2) names.push(`+${stale.length - 2}`);
   const title = `${companiesWords(stale.length)} not read today`;
-  return { key: 'bank', title, detail: names.join(' · '), done: false, action: 'Open Banking' };
+  return { title, detail: names.join(' · '), done: false, action: 'Open Banking' };
 }
 
 function companiesWords(count: number): string {
   return plural(count, 'company', 'companies');
 }
 
-function payrollItem(companies: readonly DayCompany[], now: number): DayItem {
+function payrollItem(companies: readonly DayCompany[], now: number): Told {
   const payrolls = companies.map(({ payroll }) => payroll).filter(isPresent);
   const unpaid = payrolls.filter(({ run }) => run !== 'paid');
   const next = minBy(unpaid, (payroll) => daysUntil(payrollDue(payroll), now) ?? Number.POSITIVE_INFINITY);
   if (!next) {
     const detail = payrolls.length > 0 ? 'This month’s is paid' : 'No payroll set up here';
-    return { key: 'payroll', title: 'No payroll due', detail, done: true };
+    return { title: 'No payroll due', detail, done: true };
   }
   const due = payrollDue(next);
   const days = daysUntil(due, now);
@@ -167,11 +177,11 @@ function payrollItem(companies: readonly DayCompany[], now: number): DayItem {
   const detail = `${next.crew} crew · ${payDayWords(due, days)}`;
   if (days !== null && days < 0) {
     const title = `${month} payroll is ${plural(-days, 'day')} late`;
-    return { key: 'payroll', title, detail, done: false, action: 'Open payroll' };
+    return { title, detail, done: false, action: 'Open payroll' };
   }
   const isSoon = days !== null && days <= PREPARE_DAYS && (next.run === 'none' || next.run === 'draft');
-  if (isSoon) return { key: 'payroll', title: `${month} payroll to prepare`, detail, done: false, action: 'Prepare' };
-  return { key: 'payroll', title: `${month} payroll on track`, detail, done: true };
+  if (isSoon) return { title: `${month} payroll to prepare`, detail, done: false, action: 'Prepare' };
+  return { title: `${month} payroll on track`, detail, done: true };
 }
 
 function payDayWords(due: string | null, days: number | null): string {
@@ -180,24 +190,24 @@ function payDayWords(due: string | null, days: number | null): string {
   return days === 0 ? 'today' : `in ${plural(days, 'day')}`;
 }
 
-function vatItem(companies: readonly DayCompany[], now: number): DayItem {
+function vatItem(companies: readonly DayCompany[], now: number): Told {
   const ended = companies.flatMap(({ vat }) => (vat && hasEnded(vat, now) ? [vat] : []));
   const [first] = ended;
-  if (!first) return { key: 'vat', title: 'VAT', detail: 'Nothing to keep this quarter', done: true };
+  if (!first) return { title: 'VAT', detail: 'Nothing to keep this quarter', done: true };
   const title = `${quarterWord(first)} VAT`;
   const open = ended.filter(({ kept, prepared }) => !kept && !prepared);
   if (open.length === 0) {
     const detail = ended.length > 1 ? `${ended.length} accounts` : 'Signed and with the accountant’s papers';
-    return { key: 'vat', title: `${title} kept`, detail, done: true };
+    return { title: `${title} kept`, detail, done: true };
   }
   const toCheck = sumBy(ended, (vat) => vat.toCheck);
   if (toCheck > 0) {
     const detail = `${plural(toCheck, 'document')} to check before it can be kept`;
-    return { key: 'vat', title, detail, done: false, action: 'Check' };
+    return { title, detail, done: false, action: 'Check' };
   }
   if (companies.some(({ vat, extra }) => vat && open.includes(vat) && isProfileToConfirm(extra))) {
-    return { key: 'vat', title, detail: 'Confirm the VAT profile before it is kept', done: false, action: 'Confirm' };
+    return { title, detail: 'Confirm the VAT profile before it is kept', done: false, action: 'Confirm' };
   }
   const detail = `Ready to keep · ${open.length} ${pluralWord(open.length, 'account')}`;
-  return { key: 'vat', title, detail, done: false, action: 'Keep' };
+  return { title, detail, done: false, action: 'Keep' };
 }

@@ -95,6 +95,9 @@ test('the lead names what is late', () => {
   expect(leadPhrases({ ...day, toPay: 0, crew: 0, vat: null, payrollDue: inDays(8) })).toEqual([
     { text: 'Nothing to pay' },
   ]);
+  const unread = { ...day, toPay: 0, crew: 0, vat: null, payrollDue: null, isUnread: true };
+  expect(leadPhrases(unread)).toEqual([{ text: 'To Pay not read yet' }]);
+  expect(leadPhrases({ ...unread, bills: 2 })).toEqual([{ text: '2 bills in To Pay' }]);
 });
 
 function day(fields: Partial<Parameters<typeof dayItems>[0][number]>[], toPay = {}) {

@@ -22,13 +22,13 @@ import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
 import { canSetUp } from '../company-cards/set-up';
-import { billsToPay } from '../fleet/figures';
 import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
 import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
+import { billsToPay } from '../frame/to-pay';
 import type { HomeContext } from '../registry';
 import { payrollDue } from '../rules/due';
 import { answeredWords } from '../rules/money';
@@ -43,14 +43,12 @@ import { openToPay, payCard } from './pay';
 import { type ApprovedPayment, type PayRow, payRows, SUPPLIER_NOT_READ, type TodayCompany } from './rows';
 
 /** What one drawing of the home knows. */
-interface Today extends HomeReading<TodayCompanyFacts> {
+interface Today extends HomeReading<TodayCompanyFacts>, Awaited<ReturnType<typeof billsToPay>> {
   context: HomeContext;
   rows: PayRow[];
   /** The company selected in the sidebar, else the first. */
   chosen: TodayCompany | undefined;
   redraw: () => Promise<void>;
-  /** Those that wait in To Pay. */
-  bills: Awaited<ReturnType<typeof billsToPay>>;
 }
 
 export async function drawTodayHome({ root }: Surface, context: HomeContext): Promise<void> {
@@ -63,7 +61,7 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
       return;
     }
     const { at, companies } = home;
-    const [bills, lists] = await Promise.all([
+    const [toPay, lists] = await Promise.all([
       billsToPay(companies.map(({ mcId }) => mcId)),
       Promise.all(companies.map(approvedToSend)),
     ]);
@@ -72,7 +70,7 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
     const selected = getSelectedManagedClient();
     const chosen = companies.find(({ mcId }) => mcId === selected) ?? companies[0];
     const rows = payRows(arrived(companies), approved, at, (mcId) => can(mcId, 'payments.execute'));
-    repaint(root, todayPage({ ...home, context, rows, chosen, redraw, bills }));
+    repaint(root, todayPage({ ...home, context, rows, chosen, redraw, ...toPay }));
   });
   followArrivals(root, signal, redraw);
   await redraw();
@@ -100,10 +98,7 @@ function todayPage(all: Today): HTMLElement {
   const runRow = (row: PayRow | undefined) => row && openPayment(today, row.sheetMc, row.sheet);
   const onAdd = () => openDocuments(chosen, 'library');
   const steps = (onPutAway?: () => unknown) => setupCard(setup.rows, companies.length, onPutAway);
-  const putAway = () => {
-    putSetupAway();
-    return redraw();
-  };
+  const putAway = () => putSetupAway(redraw);
   return el(
     'div',
     { class: 'rh-page' },
@@ -116,7 +111,7 @@ function todayPage(all: Today): HTMLElement {
       { class: 'th-top' },
       moneyCard(today),
       setup.isOn ? steps() : yourDay(today, runRow),
-      payCard(rows, { companies, money, runRow, onAdd, bills: today.bills }),
+      payCard(rows, { companies, money, runRow, onAdd, bills: today.bills, isUnread: today.isUnread }),
     ),
     setup.isLeft && steps(putAway),
     companiesSection({
@@ -178,7 +173,7 @@ function header(today: Today): HTMLElement {
   });
 }
 
-function lead({ at, companies, rows, setup, bills }: Today): Content {
+function lead({ at, companies, rows, setup, bills, isUnread }: Today): Content {
   if (setup.isOn) {
     const isBankIn = setup.rows.some(({ key, done }) => key === 'bank' && done);
     const left = setup.rows.filter(({ done }) => !done).length;
@@ -189,6 +184,7 @@ function lead({ at, companies, rows, setup, bills }: Today): Content {
   const phrases = leadPhrases({
     toPay: rows.length,
     bills: bills?.open,
+    isUnread,
     firstDue: firstDue(rows),
     crew: receipts.length,
     toMatch: receipts.filter(({ matched }) => !matched).length,
@@ -248,6 +244,7 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
     approved: rows.filter(({ action }) => action === 'send').length,
     firstDue: firstDue(rows),
     bills: today.bills?.open,
+    isUnread: today.isUnread,
   };
   const goTo: Record<DayItem['key'], () => unknown> = {
     pay: () => (rows.length > 0 || !today.bills ? runRow(rows[0]) : openToPay(today.bills)),

@@ -9,6 +9,7 @@ import { figureStrip } from '#pages/kit/card';
 import { el } from '#pages/kit/el';
 import { list, listRow } from '#pages/kit/list';
 import { navigate } from '#pages/navigation/routes';
+import { byLargest } from '#shared/balances';
 import { minBy } from '#shared/collections';
 import { dayStart } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
@@ -16,7 +17,8 @@ import { dayAndMonth } from '#shared/written-days';
 import { card, cardHead, chip, goLink } from '../blocks/pieces';
 import { homeButton } from '../frame/header';
 import { type HomeMoney, paidThisWeek } from '../rules/money';
-import { byLargest, sumByCurrency } from '../rules/words';
+import { sumByCurrency } from '../rules/words';
+import { TO_PAY_UNREAD } from '../signals/day';
 import type { PayRow, TodayCompany } from './rows';
 
 const SHOWN = 6;
@@ -39,6 +41,7 @@ interface PayOptions {
   runRow(row: PayRow): unknown;
   onAdd(): void;
   bills: ToPayBills | null;
+  isUnread: boolean;
 }
 
 /** The bills in To Pay, and the company that has most of them for the person. */
@@ -86,12 +89,13 @@ function payLine(row: PayRow, runRow: PayOptions['runRow']): HTMLElement {
   });
 }
 
-function calm({ companies, money, onAdd, bills }: PayOptions): HTMLElement {
+function calm({ companies, money, onAdd, bills, isUnread }: PayOptions): HTMLElement {
   const extras = companies.flatMap(({ extra }) => extra ?? []);
   const hasDocuments = extras.length === 0 || extras.some(({ invoicesEver }) => invoicesEver > 0);
+  const clear = isUnread ? TO_PAY_UNREAD : 'All clear';
   const [title, text] = hasDocuments
     ? [
-        bills?.open ? 'Nothing else to pay' : 'All clear',
+        bills?.open ? 'Nothing else to pay' : clear,
         'No invoice read here is due within 45 days, and no approved payment waits to be sent.',
       ]
     : [
@@ -101,7 +105,7 @@ function calm({ companies, money, onAdd, bills }: PayOptions): HTMLElement {
   return el(
     'div',
     { class: 'th-calm' },
-    hasDocuments ? iconTile(Check, { tone: 'ok', size: 40 }) : iconTile(FileText, { size: 40 }),
+    hasDocuments && !isUnread ? iconTile(Check, { tone: 'ok', size: 40 }) : iconTile(FileText, { size: 40 }),
     el('div', {}, el('b', {}, title), el('p', { class: 'k-muted' }, text)),
     figureStrip([paidFigure(extras, money), dueFigure(companies, hasDocuments)]),
     !hasDocuments && homeButton('Add the first invoices', { kind: 'pri', small: true, onClick: onAdd }),

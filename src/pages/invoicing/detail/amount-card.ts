@@ -7,7 +7,15 @@ import { joinPresent } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
-import { creditOf, endOfRequest, isLinked, isPaidByRequest, lastPaidOn, linkedPossessive } from '../derived-facts';
+import {
+  creditOf,
+  endOfRequest,
+  isLinked,
+  isNotAskedYet,
+  isPaidByRequest,
+  lastPaidOn,
+  linkedPossessive,
+} from '../derived-facts';
 import { fact } from '../marks';
 import { clientName } from '../words/invoice';
 import { isTaxed, rateWords } from './lines-card';
@@ -54,6 +62,8 @@ function amountSentence(ctx: InvoiceContext, invoice: SalesInvoice, order: Invoi
   const end = endOfRequest(invoice);
   if (end)
     return `Its pay request is ${end}, so ${name} is not asked for it any more. When the money reaches you, record it.`;
+  if (isNotAskedYet(invoice))
+    return `It went out without its pay request, so it is not in ${linkedPossessive(invoice)} To Pay yet. A request needs ${ctx.company}’s receiving account: publish it in Bank, under “Account holder”, then send this again.`;
   return openSentence(ctx, invoice, order);
 }
 

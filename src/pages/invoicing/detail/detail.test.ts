@@ -24,6 +24,12 @@ test.each<[string, Partial<SalesInvoice>, mayAll: string, mayOnlyRead: string]>(
     'PDF · Copy the pay link · Record a payment… · Cancel the invoice…',
     'PDF · Copy the pay link',
   ],
+  [
+    'sent without its pay request',
+    { client: linked },
+    'Send again… · PDF · Record a payment… · Cancel the invoice…',
+    'PDF',
+  ],
   ['part paid', { state: 'partial', paid_minor: 1 }, 'PDF · Record a payment… · Record a payment…', 'PDF'],
   ['paid', { state: 'paid', due_minor: 0 }, 'PDF', 'PDF'],
 ])('what may be done with one that is %s', (_name, more, mayAll, mayOnlyRead) => {
@@ -44,6 +50,12 @@ function story(more: Partial<SalesInvoice>, note = ''): string[] {
   const order = invoice.source?.type === 'order' ? shortOrder() : null;
   return timeline(ctx, invoice, order, null).map(({ when, what }) => `${when}: ${what}`);
 }
+
+test('an invoice without its pay request is not said to be in the client’s To Pay', () => {
+  expect(story({ client: linked })).toContainEqual(expect.stringMatching(/: Sent to Boreas$/));
+  const texts = textsIn(detailScreen(invoicing(), salesInvoice({ client: linked })));
+  expect(texts).toContainEqual(expect.stringContaining('it is not in Boreas’s To Pay yet'));
+});
 
 test('an order’s invoice tells its delivery, its approval and its payment', () => {
   const mirror = { company: 'M/Y Boreas', bill_state: 'approved' };

@@ -2,6 +2,7 @@
 import { btn, card, chip, kv, link, money, p, type Screen, span } from '#pages/kit/screens/nodes';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import {
+  canIssue,
   crumbsOf,
   footWords,
   type InvoiceContext,
@@ -10,7 +11,16 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import { effective, endOfRequest, headFigure, isApa, isLinked, isOpen, withServerActs } from '../derived-facts';
+import {
+  effective,
+  endOfRequest,
+  headFigure,
+  isApa,
+  isLinked,
+  isNotAskedYet,
+  isOpen,
+  withServerActs,
+} from '../derived-facts';
 import { fact, stateChip } from '../marks';
 import { iw } from '../words/fill';
 import { clientName, sourceWords } from '../words/invoice';
@@ -101,7 +111,7 @@ function actionsOf(ctx: InvoiceContext, invoice: SalesInvoice): InvoiceNodes {
   const { can, readOnly } = ctx;
   if (state === 'draft') {
     const isTheirs = invoice.source?.type !== 'apa_topup' || can.topup;
-    if (readOnly || !can.issue || !isTheirs) return [];
+    if (!canIssue(ctx) || !isTheirs) return [];
     return [
       btn(iw('send.send'), { a: 'sheet', kind: 'send' }, { primary: true }),
       menu(link('Edit', { a: 'edit', id }), link('Delete draft', { a: 'delete', id })),
@@ -112,7 +122,9 @@ function actionsOf(ctx: InvoiceContext, invoice: SalesInvoice): InvoiceNodes {
   const payment = { a: 'sheet', kind: 'payment' } as const;
   const mayRecord = !readOnly && can.record;
   const mayCancel = !readOnly && can.cancel && invoice.paid_minor === 0;
+  const again = canIssue(ctx) && isNotAskedYet(invoice);
   return [
+    again && btn('Send again…', { a: 'sheet', kind: 'send' }, { primary: true }),
     pdf,
     request?.pay_link && !endOfRequest(invoice) && btn(iw('send.copy_link'), { a: 'copy', link: request.pay_link }),
     mayRecord && !isLinked(invoice) && btn(iw('payment.menu'), payment),

@@ -167,14 +167,15 @@ function sendSheet(
   const { issue_date, due_date, source } = invoice;
   const client = clientName(invoice);
   const fromBills = source?.type === 'bills' && 'from bills';
+  const standing = invoice.state === 'draft' ? 'Draft' : 'Sent without its pay request';
   const isLater = due_date && due_date !== issue_date;
   const atCost = lines.map(({ name, amount_minor }) => `${shortName(name)} ${money2(amount_minor, currency)}`);
   const landing = `${client} is linked: sent, it lands in ${linkedPossessive(invoice)} To Pay with its pay request.`;
   return {
-    eyebrow: joinPresent(['Invoice', 'draft', fromBills]),
+    eyebrow: joinPresent(['Invoice', standing.toLowerCase(), fromBills]),
     title: [iw('send.send_number', { number }), ' ', money(total_minor, currency, true)],
     c: [
-      p(`Draft · ${number}`, 'lbl'),
+      p(`${standing} · ${number}`, 'lbl'),
       kv([
         fact('To', isLinked(invoice) ? [client, ' ', linkedChip()] : client),
         fact('E-mail', client_email),

@@ -15,6 +15,7 @@ import {
   differsFromOrder,
   firstAct,
   isLinked,
+  isNotAskedYet,
   lastPaidOn,
 } from '../derived-facts';
 import { iw } from '../words/fill';
@@ -88,7 +89,7 @@ function sent({ ctx, invoice }: Story): Entry[] {
   const isOneStep =
     made && /\bsent\b/i.test(made.note ?? '') && Math.abs(Date.parse(entry.at) - Date.parse(made.at)) < ONE_STEP_MS;
   if (isOneStep) return [];
-  if (!isLinked(invoice)) return [atTime(ctx, entry.at, `Sent to ${clientName(invoice)}`)];
+  if (!isLinked(invoice) || isNotAskedYet(invoice)) return [atTime(ctx, entry.at, `Sent to ${clientName(invoice)}`)];
   const qr = source?.type === 'order' ? ' and the QR' : '';
   const to = mirror?.company ?? clientName(invoice);
   return [atTime(ctx, entry.at, `Sent · a bill in ${to}’s To Pay with the pay request${qr}`)];

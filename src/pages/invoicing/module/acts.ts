@@ -1,5 +1,6 @@
 /** Carries out what the screens ask for. */
 
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { copyAndSay } from '#pages/kit/copy-button';
 import { toast } from '#pages/kit/toast';
@@ -10,7 +11,6 @@ import { plainHundredths } from '#shared/written-money';
 import type { InvoicesAct } from '../context';
 import type { InvoiceSheet } from '../detail/sheets';
 import { emptyLine } from '../new/form';
-import { answerOf } from './reading';
 import { askTopup, cancelInvoice, createFromForm, createFromOrder, recordPayment, sendInvoice } from './requests';
 import type { Frame } from './screen';
 import { newView, type ViewOf } from './state';
@@ -141,16 +141,16 @@ function openSheet({ state, paint }: Frame, kind: InvoiceSheet['kind']): void {
 
 async function copyLink(link: string): Promise<void> {
   if (!link.startsWith('https://')) return;
-  await copyAndSay(link, `Pay link copied · ${link}`).catch(() => fail('Could not copy the pay link'));
+  await copyAndSay(link, `Pay link copied · ${link}`, 'Could not copy the pay link');
 }
 
 async function openPdf(mcId: number, id: number): Promise<void> {
-  const answer = await answerOf(bridge.invPdf(mcId, id));
+  const answer = await orRefusal(bridge.invPdf(mcId, id));
   if (!answer.ok) fail(answer.error);
 }
 
 async function openEdit(mcId: number, id: number, what: 'change' | 'delete'): Promise<void> {
-  const answer = await answerOf(bridge.invEdit(mcId, id));
+  const answer = await orRefusal(bridge.invEdit(mcId, id));
   if (answer.ok) toast(`The draft opens on ${SERVICE_NAME}: ${what} it there, then Refresh.`);
   else fail(answer.error);
 }

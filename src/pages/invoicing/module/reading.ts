@@ -1,20 +1,10 @@
 /** Reads what the current view shows. */
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
-import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
 import { utcDay } from '#shared/days';
 import type { Frame } from './screen';
 import type { ViewOf } from './state';
-
-interface Refused {
-  ok: false;
-  error: string;
-}
-
-/** A call that fails is a refusal like any other. */
-export async function answerOf<Answer>(call: Promise<Answer>): Promise<Answer | Refused> {
-  return call.catch((error) => ({ ok: false, error: ipcErrorText(error) }));
-}
 
 export function reader(frame: Frame) {
   const { mcId, state, signal } = frame;
@@ -51,12 +41,12 @@ export function reader(frame: Frame) {
   async function readView(isWanted: () => boolean, force: boolean): Promise<string | null> {
     const { view } = state;
     if (view.v === 'detail') {
-      const answer = await answerOf(bridge.invShow(mcId, view.id, force));
+      const answer = await orRefusal(bridge.invShow(mcId, view.id, force));
       if (!answer.ok) return answer.error;
       const { invoice, readAt, offline, facts } = answer;
       if (isWanted()) Object.assign(state, { facts, detail: { invoice, readAt, offline } });
     } else if (view.v === 'topup') {
-      const answer = await answerOf(bridge.invTopupData(mcId, view.period));
+      const answer = await orRefusal(bridge.invTopupData(mcId, view.period));
       if (!answer.ok) return answer.error;
       if (isWanted()) Object.assign(state, { facts: answer.facts, topup: answer.data });
     } else if (view.v === 'new') {
@@ -66,7 +56,7 @@ export function reader(frame: Frame) {
   }
 
   async function readForm({ form }: ViewOf<'new'>, isWanted: () => boolean): Promise<string | null> {
-    const answer = await answerOf(bridge.invNewData(mcId, form.type));
+    const answer = await orRefusal(bridge.invNewData(mcId, form.type));
     if (!answer.ok) return answer.error;
     const { data, facts } = answer;
     if (!isWanted()) return null;
@@ -79,7 +69,7 @@ export function reader(frame: Frame) {
   async function readList(isWanted: () => boolean, force: boolean): Promise<void> {
     const ofOrder = state.view.v === 'from-order' ? state.view : null;
     const draft = ofOrder?.draft;
-    const answer = await answerOf(bridge.invRead(mcId, force));
+    const answer = await orRefusal(bridge.invRead(mcId, force));
     if (!isWanted()) return;
     refusal = answer.ok ? null : answer.error;
     if (answer.ok) {

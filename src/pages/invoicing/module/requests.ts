@@ -1,18 +1,19 @@
 /** What asks the service for something. A refusal stays in the screen that asked, with all that was typed. */
 
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { nowIso } from '#shared/clock';
 import type { InvoiceForm, SalesInvoice } from '#shared/invoicing/records';
 import { EXEMPT_148A } from '#shared/invoicing/records';
+import { payreqCodeSentence } from '#shared/payment-requests/words';
 import { joinPresent } from '#shared/text';
 import { type InvoiceSheet, paidMinor } from '../detail/sheets';
 import { chosenBills, createBodyOf } from '../new/form';
 import { invTopup } from '../new/top-up';
 import { iw } from '../words/fill';
 import { stateWord } from '../words/invoice';
-import { answerOf } from './reading';
 import type { Frame } from './screen';
 import { listView, type View } from './state';
 
@@ -31,7 +32,7 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
   const how = ways[type] ?? `by hand${by}`;
   // The same for every try of this form, so that a second try makes no second draft.
   const create = (told: string[]) =>
-    answerOf(bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`, told));
+    orRefusal(bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`, told));
   let answer = await create(chosenBills(view.form, newData.data).flatMap(({ invoiced }) => invoiced ?? []));
   if (!answer.ok && 'told' in answer && answer.told) {
     const question = { title: 'Invoice it again?', message: answer.error, confirmLabel: 'Invoice all the same' };
@@ -57,7 +58,7 @@ export async function createFromOrder({ mcId, state, paint, load }: Frame, id: s
   const from = as_received
     ? 'Orders to invoice · quantities as received'
     : 'Orders addressed to you · ordered quantities';
-  const answer = await answerOf(bridge.invCreate(mcId, `order:${id}`, body, `Created from ${from}`));
+  const answer = await orRefusal(bridge.invCreate(mcId, `order:${id}`, body, `Created from ${from}`));
   if (state.view !== view) return;
   if (!answer.ok) {
     view.error = answer.error;
@@ -94,10 +95,10 @@ export async function sendInvoice(frame: Frame): Promise<void> {
   const asked = confirmed(frame, 'send');
   if (!asked) return;
   const { view, sheet } = asked;
-  const answer = await answerOf(bridge.invSend(frame.mcId, asked.invoice.id, sheet.notify));
+  const answer = await orRefusal(bridge.invSend(frame.mcId, asked.invoice.id, sheet.notify));
   if (!answer.ok) return refuse(frame, view, sheet, answer.error);
   const { invoice, request_error } = answer;
-  const missing = request_error !== null && 'the pay request did not go yet — Refresh';
+  const missing = request_error !== null && `the pay request did not go yet: ${payreqCodeSentence(request_error, 0)}`;
   toast(joinPresent([`${invoice.number} sent`, invoice.request?.qz_ref, missing]));
   await keepAnswered(frame, view, invoice);
 }
@@ -109,7 +110,7 @@ export async function recordPayment(frame: Frame): Promise<void> {
   const { view, sheet } = asked;
   const { paid_on, method, reference } = sheet.form;
   const received = { amount_minor, paid_on, method, reference: reference.trim() || null };
-  const answer = await answerOf(bridge.invPayment(frame.mcId, asked.invoice.id, received));
+  const answer = await orRefusal(bridge.invPayment(frame.mcId, asked.invoice.id, received));
   if (!answer.ok) {
     const declined = 'canceled' in answer && answer.canceled;
     return refuse(frame, view, sheet, declined ? 'Not confirmed — nothing was recorded.' : answer.error);
@@ -124,7 +125,7 @@ export async function cancelInvoice(frame: Frame): Promise<void> {
   const asked = confirmed(frame, 'cancel');
   if (!asked) return;
   const { view, sheet } = asked;
-  const answer = await answerOf(bridge.invCancel(frame.mcId, asked.invoice.id, sheet.reason || null));
+  const answer = await orRefusal(bridge.invCancel(frame.mcId, asked.invoice.id, sheet.reason || null));
   if (!answer.ok) {
     const declined = 'canceled' in answer && answer.canceled;
     return refuse(frame, view, sheet, declined ? 'Not confirmed — the invoice stays as it is.' : answer.error);

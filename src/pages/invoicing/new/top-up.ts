@@ -5,6 +5,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { SalesInvoice } from '#shared/invoicing/records';
+import { joinPresent } from '#shared/text';
 
 /**
  * `invoice` is the one that was made and sent. A company that makes none gets a `text` to send to the broker instead,
@@ -29,12 +30,11 @@ export async function invTopup(mcId: number, period: string, amountMinor: number
     if (!answer.ok) return { ok: false, error: answer.error };
     const { invoice, text } = answer;
     if (invoice) {
-      const said = [`${invoice.number} sent with its pay request`, invoice.request?.qz_ref];
-      toast(said.filter(Boolean).join(' · '));
+      const how = invoice.request ? 'sent with its pay request' : 'sent — the pay request did not go yet';
+      toast(joinPresent([`${invoice.number} ${how}`, invoice.request?.qz_ref]));
     } else if (text) {
-      await copyAndSay(text, 'The top-up request is copied to send to the broker.').catch(() =>
-        toast('Could not copy the top-up request', { tone: 'error' }),
-      );
+      const done = 'The top-up request is copied to send to the broker.';
+      await copyAndSay(text, done, 'Could not copy the top-up request');
     }
     return { ok: true, invoice, text };
   } catch (error) {

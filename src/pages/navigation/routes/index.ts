@@ -79,6 +79,11 @@ export function restoredRoute(validIds: Iterable<number>): Route {
   return isValid ? last : HOME;
 }
 
+/** For somebody else, who begins at home. */
+export function forgetRoute(): void {
+  writeStored(ROUTE_KEY, 'null');
+}
+
 /** Answers whether this window had started before. */
 function markStarted(): boolean {
   try {

@@ -1,4 +1,5 @@
 /** One approval with its story and the buttons of the person who looks at it, and the owner's page of them. */
+import { orRefusal } from '#pages/kit/answers';
 import './approval-cards.css';
 import { Stamp } from 'lucide';
 import type { ApprovalItem } from '#core/payments/approval';
@@ -9,8 +10,7 @@ import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
-import { textArea } from '#pages/kit/field';
-import { swallow } from '#pages/kit/keys';
+import { onEscapeKey, textArea } from '#pages/kit/field';
 import { page, row, stack } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
 import { emptyState } from '#pages/kit/states';
@@ -41,6 +41,12 @@ interface CardOptions {
 }
 
 const PROOF_KINDS = '.pdf,.eml,.msg,.png,.jpg,.jpeg,.heic,.txt';
+const DECIDED: Record<DecisionWord, string> = {
+  approved: 'Approved — the operator can send it',
+  declined: 'Declined',
+  question: 'Question sent',
+  answer: 'Answer sent',
+};
 const MARKS: Partial<Record<Decision['decision'], StepState>> = { approved: 'done', declined: 'failed' };
 
 export function approvalCard(item: ApprovalItem, options: CardOptions): HTMLElement {
@@ -72,6 +78,16 @@ export function approvalCard(item: ApprovalItem, options: CardOptions): HTMLElem
   return element;
 }
 
+/** Says also what came of it. */
+export async function sendDecision(item: ApprovalItem, decision: DecisionWord, note?: string) {
+  const { managedClientId, paymentRecordId, version } = item;
+  const sent = bridge.approvalDecide(managedClientId, paymentRecordId, decision, note || undefined, version);
+  const answer = await orRefusal(sent);
+  if (answer.ok) toast(DECIDED[decision]);
+  else toast(answer.error || `${SERVICE_NAME} did not take the decision`, { tone: 'error' });
+  return answer;
+}
+
 function story(decisions: readonly Decision[]): HTMLElement {
   const steps = decisions.map((each) => ({
     label: storyLine(each),
@@ -87,41 +103,35 @@ function actionButtons(
   item: ApprovalItem,
   options: CardOptions,
 ): Record<ApprovalAction, HTMLElement> {
-  async function settle(
-    answer: { ok: boolean; error?: string; code?: string },
-    done: string,
-    failed: string,
-  ): Promise<boolean> {
-    if (answer.ok) toast(done);
-    else toast(answer.error || failed, { tone: 'error' });
+  const decide = (decision: DecisionWord) => async (note?: string) => {
+    const answer = await sendDecision(item, decision, note);
     if (answer.ok || answer.code === 'changed') await options.onChanged();
     return answer.ok;
-  }
-  const decide = (decision: DecisionWord, done: string) => async (note?: string) => {
-    const { managedClientId, paymentRecordId, version } = item;
-    const answer = await bridge.approvalDecide(managedClientId, paymentRecordId, decision, note || undefined, version);
-    return settle(answer, done, `${SERVICE_NAME} did not take the decision`);
   };
   const recordProof = (path: string) =>
     noteBox(element, 'How did the owner approve it? (e.g. email of 3 Oct)', 'Record approval', async (note) => {
       const answer = await bridge.paymentRecordApproval(item.paymentId, path, note || null);
-      return settle(answer, 'Approval recorded with its proof', 'Could not record the approval');
+      if (answer.ok) {
+        toast('Approval recorded with its proof');
+        await options.onChanged();
+      } else {
+        toast(answer.error || 'Could not record the approval', { tone: 'error' });
+      }
+      return answer.ok;
     });
   return {
     decline: button('Decline', {
-      onClick: () => noteBox(element, 'Why not? (optional)', 'Decline', decide('declined', 'Declined')),
+      onClick: () => noteBox(element, 'Why not? (optional)', 'Decline', decide('declined')),
     }),
     question: button('Ask a question', {
-      onClick: () =>
-        noteBox(element, 'Your question for the operator', 'Ask', decide('question', 'Question sent'), true),
+      onClick: () => noteBox(element, 'Your question for the operator', 'Ask', decide('question'), true),
     }),
     approve: button('Approve', {
       kind: 'primary',
-      onClick: () => decide('approved', 'Approved — the operator can send it')(),
+      onClick: () => decide('approved')(),
     }),
     answer: button('Answer', {
-      onClick: () =>
-        noteBox(element, 'Your answer for the owner', 'Send answer', decide('answer', 'Answer sent'), true),
+      onClick: () => noteBox(element, 'Your answer for the owner', 'Send answer', decide('answer'), true),
     }),
     record: button('Record approval with proof…', { onClick: () => chooseProof(element, recordProof) }),
     send: button('Send', { kind: 'primary', onClick: () => options.onSend?.(item) }),
@@ -165,11 +175,7 @@ export function noteBox(
       button(goLabel, { kind: 'primary', onClick: go }),
     ),
   );
-  note.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape') return;
-    swallow(event);
-    box.remove();
-  });
+  onEscapeKey(note, () => box.remove());
   element.querySelector('.pay-note-box')?.remove();
   element.append(box);
   note.focus();

@@ -2,6 +2,7 @@
 import { banner } from '#pages/kit/banner';
 import { linkButton } from '#pages/kit/button';
 import { card as box } from '#pages/kit/card';
+import { plainDot } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import { row, spacer, stack } from '#pages/kit/layout';
@@ -75,7 +76,7 @@ export function mainColumn(model: InboxModel, ways: Ways): Content[] {
     shown.banners && banners.map(budgetNote),
     titled(decide.title, shown.decide.length > 0 ? decide.right : null, toDecide),
     ...(shown.decide.length === 0 ? [decided, waits] : [waits, decided]),
-    row({ gap: 2 }, el('span', { class: 'k-dot', 'data-tone': 'ok' }), muted(model.footer)),
+    row({ gap: 2 }, plainDot('ok'), muted(model.footer)),
   ];
 }
 

@@ -185,12 +185,11 @@ export class Sending {
     switch (outcome.status) {
       case 'invalid':
         return this.#showProblem(outcome.problems.join(' '));
-      case 'paid_before':
-        if (
-          !(await this.#paysAgain(outcome, draft, isForRest(outcome, draft) ? 'Pay the rest' : 'Pay it all the same'))
-        )
-          return;
-        return this.#handle(await this.#execute(draft), draft);
+      case 'paid_before': {
+        const go = isForRest(outcome, draft) ? 'Pay the rest' : 'Pay it all the same';
+        if (await this.#paysAgain(outcome, draft, go)) await this.#handle(await this.#execute(draft), draft);
+        return;
+      }
       case 'failed':
         await this.#releaseIfFailed();
         return this.#alarm(`Payment failed: ${outcome.error}`);

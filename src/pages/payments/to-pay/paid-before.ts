@@ -1,5 +1,6 @@
-/** A bill that seems to be paid, wholly or in part. Whoever pays it decides what is meant. */
+/** The payments of bills. Where one seems to be paid, wholly or in part, whoever pays it decides what is meant. */
 
+import type { OutgoingPayment } from '#core/payments/records';
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
@@ -16,6 +17,12 @@ interface Refused {
 
 /** "left" when the bill is not to be paid so, and "rest" when its rest is being paid instead. */
 type Decision = { told: string[] } | 'left' | 'rest';
+
+/** Opens the payment that the service has ordered for a bill. */
+export function openOrdered(mcId: number, payment: OutgoingPayment, cautions: string[], told?: string[]): void {
+  const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions, told });
+}
 
 /** For a bill whose money came back. The service ordered it once, so the payment sheet opens on a payment of its own. */
 export async function payAgain(mcId: number, bill: string): Promise<void> {

@@ -79,6 +79,10 @@ export async function asItStands({ mcId }: Panel, contract: Contract): Promise<C
   return contracts.find(({ id }) => id === contract.id) ?? contract;
 }
 
+export async function editContract(panel: Panel, contract: Contract): Promise<void> {
+  openContractForm(panel, await asItStands(panel, contract), null);
+}
+
 export function openEndContractForm(panel: Panel, contract: Contract): void {
   const lastDay = plainInput(localDay(), { type: 'date' });
 

@@ -14,7 +14,7 @@ import { muted, truncated } from '#pages/kit/text';
 import type { Contract } from '#shared/payroll/records';
 import { CONTRACT_STATUS, fmt, isUnverified, type Payroll, packById, packTitle, providerById } from '../panel/model';
 import { chipOf, type Panel, rowActions, tabHead, withDetail } from '../panel/parts';
-import { asItStands, openContractForm, openEndContractForm } from './form';
+import { asItStands, editContract, openContractForm, openEndContractForm } from './form';
 
 async function readContract(panel: Panel): Promise<void> {
   const extraction = await bridge.payrollContractExtract(panel.mcId);
@@ -64,9 +64,8 @@ function periodCell({ startDate, endDate }: Contract): HTMLElement {
 function actionsCell(panel: Panel, contract: Contract): HTMLElement {
   const { status } = contract;
   const size = 'small';
-  const edit = async () => openContractForm(panel, await asItStands(panel, contract), null);
   return rowActions(
-    button('Edit', { size, onClick: edit }),
+    button('Edit', { size, onClick: () => editContract(panel, contract) }),
     status === 'active' && button('End…', { size, onClick: () => openEndContractForm(panel, contract) }),
     status === 'draft' && button('Activate', { size, kind: 'primary', onClick: () => activate(panel, contract) }),
     status !== 'active' && button('Delete', { size, kind: 'caution', onClick: () => remove(panel, contract) }),

@@ -1,9 +1,9 @@
 /** The payslip that a contract would give this month, as it is typed. */
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { figure } from '#pages/kit/card';
 import { type Content, el, fill } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { table } from '#pages/kit/table';
 import { eyebrow, muted } from '#pages/kit/text';
@@ -59,9 +59,7 @@ export function previewBox(mcId: number): HTMLElement & { preview(terms: Contrac
   async function preview(terms: ContractInput): Promise<void> {
     const turn = ++newest;
     if ((terms.monthlyAmount ?? 0) <= 0 || !terms.rulePack) return draw(muted(IDLE));
-    const answer = await bridge
-      .payrollPreview(mcId, terms, period)
-      .catch((error): PayslipPreview => ({ ok: false, error: ipcErrorText(error) }));
+    const answer = await orRefusal(bridge.payrollPreview(mcId, terms, period));
     if (turn === newest) draw(...answerView(answer));
   }
 

@@ -54,12 +54,14 @@ export function runFigures({
 const LACKING =
   'No payslip could be made yet. One that is made after the approval is paid to the person directly, and no longer through a payroll company.';
 
-/** Asked before a month is approved in which somebody has no payslip yet, or leaves without what is due to them for that. */
+/** Asked before a month is approved in which somebody has no payslip yet, or has a contract that ends, which a renewed one does too. */
 export function approvalQuestion(run: PayRun) {
   const { period, blocked } = run;
   const notAdded = openFinalPay(run).flatMap(({ employeeName, suggestions }) => {
     const due = suggestions.filter(({ amount }) => amount > 0).map(({ label }) => label);
-    return due.length > 0 ? `Suggested for ${employeeName}, who leaves, and not added: ${joinWords(due)}.` : [];
+    return due.length > 0
+      ? `Suggested for ${employeeName}, whose contract ends, and not added: ${joinWords(due)}.`
+      : [];
   });
   if (blocked.length + notAdded.length === 0) return null;
   const names = joinWords(blocked.map(({ employeeName }) => employeeName));

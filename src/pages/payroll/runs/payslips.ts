@@ -12,7 +12,7 @@ import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { periodLabel } from '#shared/payroll/periods';
 import type { BlockedContract, PayRun, PayrollDraft, Payslip, Settlement } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
-import { asItStands, openContractForm } from '../contracts/form';
+import { editContract } from '../contracts/form';
 import { fmt, providerById, withRun } from '../panel/model';
 import { chipOf, type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
@@ -113,8 +113,7 @@ function blockedAction(panel: Panel, { period }: PayRun, { contractId, reason, i
   }
   const contract = panel.state.contracts.find(({ id }) => id === contractId);
   if (!contract) return null;
-  const edit = async () => openContractForm(panel, await asItStands(panel, contract), null);
-  return button('Edit contract…', { size, onClick: edit });
+  return button('Edit contract…', { size, onClick: () => editContract(panel, contract) });
 }
 
 function blockedRow(panel: Panel, run: PayRun, blocked: BlockedContract): HTMLElement {

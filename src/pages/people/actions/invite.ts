@@ -1,9 +1,9 @@
 import { Link, Mail } from 'lucide';
 import { linkButton } from '#pages/kit/button';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
-import { stack } from '#pages/kit/layout';
+import { part } from '#pages/kit/layout';
 import { formSheet } from '#pages/kit/sheets/form';
-import { eyebrow, muted, strong } from '#pages/kit/text';
+import { muted, strong } from '#pages/kit/text';
 import { ROLES } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { hasEmailShape, joinPresent } from '#shared/text';
@@ -56,9 +56,8 @@ export function openInvite(context: PeopleContext, members: readonly Member[]): 
         strong('New to Tolvik. '),
         `They get an email to set a password, then sign in and find ${company} waiting.`,
       ),
-      stack(
-        { gap: 2 },
-        eyebrow('If the email already belongs to someone on Tolvik'),
+      part(
+        'If the email already belongs to someone on Tolvik',
         iconNote(
           Link,
           `They are linked straight away, under the Tolvik UID they already have, and see ${company} the next time they open Thistlecomb. Nothing to accept.`,

@@ -2,9 +2,9 @@ import { Check, Clock } from 'lucide';
 import type { AccessRecord } from '#core/identity/access';
 import { chip } from '#pages/kit/chip';
 import { radioGroup } from '#pages/kit/choice';
-import { stack } from '#pages/kit/layout';
+import { part, stack } from '#pages/kit/layout';
 import { formSheet } from '#pages/kit/sheets/form';
-import { eyebrow, muted } from '#pages/kit/text';
+import { muted } from '#pages/kit/text';
 import { nowIso } from '#shared/clock';
 import { joinPresent } from '#shared/text';
 import { type PeopleContext, peopleCall } from '../context';
@@ -59,7 +59,7 @@ export function openMove(context: PeopleContext, member: Member): void {
     note: `From ${joinPresent([company, role, member.title])}. The Tolvik UID, emails and history stay with ${first}.`,
     width: 560,
     body: [
-      stack({ gap: 2 }, eyebrow('To'), choice),
+      part('To', choice),
       stack(
         { gap: 2 },
         iconNote(Check, `Keeps the role (${role})`, member.title && ` and title (${member.title})`),

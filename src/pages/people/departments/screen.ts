@@ -5,7 +5,7 @@ import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { chip, plainDot } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { grid, row, spacer, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
@@ -109,7 +109,7 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
     const title = `${label} · ${people.length} people`;
     const cards = grid({ columns: 2, align: 'start' }, crewCard(crew), notesCard(people));
     fill(surface.root, stack({ gap: 4 }, card({ title, flush: true, footer: legend() }, matrix), cards));
-    const dot = el('span', { class: 'k-dot', 'data-tone': 'ok' });
+    const dot = plainDot('ok');
     const source = row({}, dot, muted(`From this Mac's log · ${status.textContent}`));
     fill(surface.footer, row({ gap: 4 }, source, listLink), spacer(), count, save);
   }

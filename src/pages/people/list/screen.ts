@@ -76,6 +76,9 @@ export async function mountPeople(surface: Surface, mount: MountContext): Promis
       return fill(surface.root, failedState(answer.error, { onRetry: reload }));
     }
     const list = peopleListOf(answer.data);
+    // They may just have switched something on for themselves.
+    const me = list.members.find(({ person }) => person.uid === context.viewerUid);
+    if (me) context.abilities = me.abilities;
     paintHeader(list);
     fill(surface.root, (list.canAdmin ? managersTable : membersTable)(context, list));
   }

@@ -19,6 +19,7 @@ import {
   CREW_MESS_LABEL,
   JOB,
   savedPurpose,
+  type Trip,
   tripOption,
   USUAL_WINDOW,
 } from './draft';
@@ -99,6 +100,44 @@ function supplierHint({ supplier }: Pick<Choices, 'supplier'>): string {
   return known || (hasChoice ? 'Its language and lead time come with it' : 'Its lead time comes with it');
 }
 
+type Order = NonNullable<BuilderFacts['cur']>['answer']['order'] | undefined;
+
+function purposeSelect(trips: readonly Trip[], today: string, value: string): HTMLSelectElement {
+  const choices = trips.map((trip) => ({ value: trip.qzid, label: tripOption(trip, today) }));
+  const others = [
+    { value: CREW_MESS, label: CREW_MESS_LABEL },
+    { value: JOB, label: 'A job…' },
+  ];
+  return select([{ value: '', label: 'Choose…' }, ...choices, ...others], { value });
+}
+
+/** The person's own comes first. */
+function departmentSelect(own: Department, value: Department): HTMLSelectElement {
+  const departments = [own, ...DEPARTMENTS.filter((each) => each !== own)];
+  return select(
+    departments.map((each) => ({ value: each, label: DEPT_WORDS[each] })),
+    { value },
+  );
+}
+
+function supplierSelect({ suppliers }: BuilderFacts, value: string): HTMLSelectElement {
+  const choices = suppliers.map(({ supplier, name }) => ({ value: supplier, label: name }));
+  return select([{ value: '', label: 'Choose a supplier' }, ...choices], { value });
+}
+
+function languageSelect(order: Order): HTMLSelectElement {
+  const choices = docLanguagesOn().map((language) => ({ value: language, label: LANGUAGE_WORDS[language] }));
+  const value = isKeyOf(order?.language, LANGUAGE_WORDS) ? order.language : '';
+  return select([{ value: '', label: 'The supplier’s language' }, ...choices], { value });
+}
+
+/** The yacht, or a charterer's advance. */
+function payerSelect(charters: readonly Trip[], order: Order): HTMLSelectElement {
+  const advances = charters.map((trip) => ({ value: trip.qzid, label: advanceOption(trip) }));
+  const value = order?.funding === 'apa' ? (order.for?.period ?? YACHT_PAYS) : YACHT_PAYS;
+  return select([{ value: YACHT_PAYS, label: 'The yacht (owner)' }, ...advances], { value });
+}
+
 /** `onChange` runs after every choice that bears on the lines or on the check. */
 export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSeed, onChange: () => void): OrderFields {
   const { cur, trips, suppliers } = facts;
@@ -106,45 +145,17 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
   const charters = trips.filter(({ kind }) => kind === 'charter');
   const own = startDepartment(ctx, { ...facts, cur: null });
 
-  const purpose = select(
-    [
-      { value: '', label: 'Choose…' },
-      ...trips.map((trip) => ({ value: trip.qzid, label: tripOption(trip, ctx.st.today) })),
-      { value: CREW_MESS, label: CREW_MESS_LABEL },
-      { value: JOB, label: 'A job…' },
-    ],
-    { value: startPurpose(facts, seed) },
-  );
-  const jobText = startPurpose(facts, seed) === JOB ? (order?.for?.label ?? '') : '';
+  const started = startPurpose(facts, seed);
+  const purpose = purposeSelect(trips, ctx.st.today, started);
+  const jobText = started === JOB ? (order?.for?.label ?? '') : '';
   const job = textInput({ placeholder: 'Gen 1 service due 14 Nov', value: jobText, label: 'The job' });
-  const dept = select(
-    [own, ...DEPARTMENTS.filter((each) => each !== own)].map((value) => ({ value, label: DEPT_WORDS[value] })),
-    { value: startDepartment(ctx, facts) },
-  );
-  const supplier = select(
-    [
-      { value: '', label: 'Choose a supplier' },
-      ...suppliers.map(({ supplier: value, name: label }) => ({ value, label })),
-    ],
-    { value: order ? (order.supplier ?? '') : (seed.supplier ?? '') },
-  );
-  const language = select(
-    [
-      { value: '', label: 'The supplier’s language' },
-      ...docLanguagesOn().map((value) => ({ value, label: LANGUAGE_WORDS[value] })),
-    ],
-    { value: isKeyOf(order?.language, LANGUAGE_WORDS) ? order.language : '' },
-  );
+  const dept = departmentSelect(own, startDepartment(ctx, facts));
+  const supplier = supplierSelect(facts, (order ? order.supplier : seed.supplier) ?? '');
+  const language = languageSelect(order);
   const window = windowFields(facts, ctx.st.today);
   const berth = textInput({ value: order?.deliver ? (order.deliver.berth ?? '') : (ctx.home?.berth ?? '') });
   const contact = contactSelect(ctx, facts);
-  const paidFrom = select(
-    [
-      { value: YACHT_PAYS, label: 'The yacht (owner)' },
-      ...charters.map((trip) => ({ value: trip.qzid, label: advanceOption(trip) })),
-    ],
-    { value: order?.funding === 'apa' ? (order.for?.period ?? YACHT_PAYS) : YACHT_PAYS },
-  );
+  const paidFrom = payerSelect(charters, order);
   let purposeBefore = purpose.value;
   const hint = el('span');
   const withoutDay = el('span', {}, 'Give a day: without one, the hours, berth and contact are not saved');

@@ -23,7 +23,7 @@ import { type Choices, currencyOfOrder, draftOf, feesOf, isPaidByAnother, type T
 import { type BuilderFacts, draftFacts, readFacts } from './facts';
 import { orderFields } from './fields';
 import { lineTable } from './line-table';
-import { estimateOf, priceIn, savedLines } from './lines';
+import { type BuilderLine, estimateOf, priceIn, savedLines } from './lines';
 import { orderSaver } from './saving';
 import { addPanel } from './sources';
 import { forgetEntered, keepEntered, startOfOrder, takeUp } from './start';
@@ -87,6 +87,25 @@ function toConfirmWords(count: number, supplier: string, currency: string): stri
   return `${count} ${lines} at ${money2(0, currency)} until ${supplier} confirms ${them}.`;
 }
 
+/** What follows from the choices and the lines, but for the lines themselves. */
+function standingOf({ st }: ProvContext, { cur, trips }: BuilderFacts, choices: Choices, lines: BuilderLine[]) {
+  const code = currencyOfOrder(choices, cur);
+  const fees = feesOf(choices, cur);
+  const unpriced = lines.filter((line) => priceIn(line, code) === null).length;
+  const isForCaptain = unpriced > 0 && fees === 0 && st.lead && st.role === 'crew';
+  const toConfirm = toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code);
+  const lacks = lackOf(choices, lines, trips);
+  const isUncounted = lines.some((line) => line.qty_milli === 0);
+  return {
+    code,
+    estimate: sumBy(lines, (line) => estimateOf(line, code)) + fees,
+    total: joinPresent(['Total', plural(lines.length, 'line'), fees > 0 && `with ${money2(fees, code)} of fees`]),
+    toConfirm: joinPresent([toConfirm, isForCaptain && `${pw('rules.order_unpriced')}.`], ' '),
+    whyNotSaved: lacks[0] ?? null,
+    whyNotSubmitted: lacks.at(-1) ?? (isUncounted ? 'Give every line a quantity' : null),
+  };
+}
+
 function setHead(ctx: ProvContext, { cur }: BuilderFacts, chips: HTMLElement[]): void {
   const number = cur && (cur.answer.order.number || 'Draft');
   const isSentBack = cur?.answer.order.state === 'submitted';
@@ -104,7 +123,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   const { cur, seed } = startOfOrder();
   const facts = await readFacts(ctx, cur);
   const { items, budget } = facts;
-  const table = lineTable(currency, show);
+  const table = lineTable(() => currencyOfOrder(fields.read(), cur), show);
   const fields = orderFields(ctx, facts, seed, () => {
     table.refresh();
     show();
@@ -126,35 +145,17 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   const apaChip = chip('Paid from the APA');
   const noLines = emptyState({ compact: true, title: 'No lines yet', text: NO_LINES });
 
-  function currency(): string {
-    return currencyOfOrder(fields.read(), cur);
-  }
-
-  /** Everything that follows from the choices and the lines, but for the lines themselves. */
   function show(): void {
     const choices = fields.read();
     const lines = table.lines();
-    const code = currency();
-    const fees = feesOf(choices, cur);
-    const estimate = sumBy(lines, (line) => estimateOf(line, code)) + fees;
-    const withFees = fees > 0 && `with ${money2(fees, code)} of fees`;
+    const { code, estimate, ...words } = standingOf(ctx, facts, choices, lines);
     title.textContent = `Lines · ${lines.length}`;
     table.element.hidden = lines.length === 0;
     noLines.hidden = lines.length > 0;
-    table.setTotal(joinPresent(['Total', plural(lines.length, 'line'), withFees]), money2(estimate, code));
-    const unpriced = lines.filter((line) => priceIn(line, code) === null).length;
-    const isForCaptain = unpriced > 0 && fees === 0 && ctx.st.lead && ctx.st.role === 'crew';
-    toConfirm.textContent = joinPresent(
-      [
-        toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code),
-        isForCaptain && `${pw('rules.order_unpriced')}.`,
-      ],
-      ' ',
-    );
-    const lacks = lackOf(choices, lines, facts.trips);
-    save.setReason(lacks[0] ?? null);
-    const isUncounted = lines.some((line) => line.qty_milli === 0);
-    submit.setReason(lacks.at(-1) ?? (isUncounted ? 'Give every line a quantity' : null));
+    table.setTotal(words.total, money2(estimate, code));
+    toConfirm.textContent = words.toConfirm;
+    save.setReason(words.whyNotSaved);
+    submit.setReason(words.whyNotSubmitted);
     deptChip.textContent = deptWord(choices.dept);
     apaChip.hidden = choices.advance === null;
     check.show(choices, lines, estimate, code);

@@ -1,5 +1,6 @@
 /** Asking the charterer for more: the sheet during the charter, and the page of one that spent more than it had. */
-import { charterNo, spanOf } from '#pages/budget/charter/advance/week-words';
+import { charterNo } from '#pages/budget/charter/advance/week-words';
+import { spanOf } from '#pages/budget/words/days';
 import { iw } from '#pages/invoicing/words/fill';
 import {
   acts,
@@ -19,7 +20,7 @@ import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
-import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
+import { dayLong, dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { dayOf } from '#shared/zones';
 import {
@@ -30,9 +31,9 @@ import {
   brokerOf,
   currencyOf,
   daysWords,
+  headOf,
   nameOf,
   nowWords,
-  sourceWords,
   statementOf,
   stepCard,
 } from './words';
@@ -234,8 +235,6 @@ export function topupPage(facts: ApaFacts, detail: CharterDetail): Screen<ApaAct
   const { period } = detail;
   const topup = topupOf(detail);
   const { due, received, received_minor, reached, currency } = topup;
-  const days = [period.starts_on, period.ends_on].map(dayAndMonth).join(' – ');
-  const source = sourceWords(facts);
   const steps = STEPS.map((s, index) => {
     const isDone = index < reached || received !== null;
     return { n: String(index + 1), s, state: isDone ? 'done' : index === reached ? 'now' : 'next' } as const;
@@ -250,11 +249,9 @@ export function topupPage(facts: ApaFacts, detail: CharterDetail): Screen<ApaAct
   ];
   const shown = money0(received_minor || due, currency);
   return {
-    crumbs: [`${facts.company} · Vessel`, 'Provisioning', 'Trips & APA', `${nameOf(period)} · ${days}`],
+    ...headOf(facts, detail),
     title: `APA top-up · ${nameOf(period, 'the charter')}`,
     chips: [chip(`Top-up due · ${money0(due, currency)}`, received ? 'ok' : 'warn'), nowWords(facts)],
-    actions: [link('‹ Trips & APA', { a: 'trips' })],
-    ...source,
     body: [
       p(
         joinPresent([

@@ -1,11 +1,12 @@
 /** The year's charters with their advances, and the cards of the one that is under way or next. */
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
-import { charterNo, spanOf, sumsOf } from '#pages/budget/charter/advance/week-words';
+import { charterNo, sumsOf } from '#pages/budget/charter/advance/week-words';
+import { spanOf } from '#pages/budget/words/days';
 import { acts, btn, card, chip, kv, type Nodes, p, type Screen, span } from '#pages/kit/screens/nodes';
 import { sumBy } from '#shared/collections';
 import { dayParts } from '#shared/days';
 import type { CharterDetail, CharterPeriod } from '#shared/provisioning/charter';
-import { compareText, joinPresent, pluralWord } from '#shared/text';
+import { joinPresent, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
@@ -20,6 +21,7 @@ import {
   daysWords,
   GROUP_SHORT,
   GROUPS,
+  inOrder,
   nameOf,
   nowWords,
   sourceWords,
@@ -230,7 +232,7 @@ export function tripsScreen(
   sheet: TopupSheet | null,
   earlier: readonly CharterCard[] = [],
 ): Screen<ApaAct> {
-  const charters = year.charters.toSorted((one, other) => compareText(one.period.starts_on, other.period.starts_on));
+  const charters = inOrder(year.charters);
   const shownYear = String(dayParts(charters[0]?.period.starts_on ?? facts.today).year);
   const topUps = withTopUps(charters);
   const more = topUps.length > 0 ? ` (top-ups ${sumsOf(topUps, (apa) => apa.topups_minor)})` : '';

@@ -1,7 +1,8 @@
 /** What the screens of a charter's advance (the APA) share: its states in words, the facts around it, and what they ask for. */
 
+import type { CharterCard } from '#core/budget/service/charters';
 import { termsShort } from '#pages/budget/charter/advance/week-words';
-import { card, type Nodes, type ScreenNode, span } from '#pages/kit/screens/nodes';
+import { card, link, type Nodes, type ScreenNode, span } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
 import {
   type Advance,
@@ -11,9 +12,9 @@ import {
   draftOf,
   type Statement,
 } from '#shared/provisioning/charter';
-import { capitalize } from '#shared/text';
+import { capitalize, compareText } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import { dateLong, dayLong, dayTime, upToDateWords } from '#shared/written-days';
+import { dateLong, dayAndMonth, dayLong, dayTime, upToDateWords } from '#shared/written-days';
 import { timeIn } from '#shared/zones';
 
 export interface ApaFacts {
@@ -79,6 +80,10 @@ export const GROUP_SHORT = {
   other: 'Other',
 };
 
+export function inOrder(charters: readonly CharterCard[]): CharterCard[] {
+  return charters.toSorted((one, other) => compareText(one.period.starts_on, other.period.starts_on));
+}
+
 /** The state of an advance. One that has no record yet is planned. */
 export function apaState(apa: { state: string } | null): string {
   return apa?.state || 'planned';
@@ -140,6 +145,16 @@ export function sourceWords({ readAt, offline, tz }: ApaFacts): { status: string
   const read = `as read ${dayTime(readAt, tz)}`;
   if (!offline) return { status: upToDateWords(readAt), foot: '' };
   return { status: capitalize(read), foot: `${SERVICE_NAME} cannot be reached: this is the APA ${read}.` };
+}
+
+/** What the head of a close and that of a top-up share. */
+export function headOf(facts: ApaFacts, { period }: CharterDetail) {
+  const days = [period.starts_on, period.ends_on].map(dayAndMonth).join(' – ');
+  return {
+    crumbs: [`${facts.company} · Vessel`, 'Provisioning', 'Trips & APA', `${nameOf(period)} · ${days}`],
+    actions: [link<ApaAct>('‹ Trips & APA', { a: 'trips' })],
+    ...sourceWords(facts),
+  };
 }
 
 /** One step of a close or of a top-up. */

@@ -1,4 +1,5 @@
 /** The line under the page: where the figures come from, how fresh they are, and what has not been synced yet. */
+import { plainDot } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
 import { logFreshness } from '#pages/sync/freshness';
@@ -29,8 +30,5 @@ export function footerWords(ctx: Sourced): string {
 export function footer(ctx: ProvContext): void {
   if (!isViewOnly(ctx)) setHeadRefreshNote(freshness(ctx));
   const tone = ctx.home?.pending.entries ? 'warn' : 'ok';
-  fill(
-    ctx.s.footer,
-    el('div', { class: 'k-row k-muted p6-foot' }, el('span', { class: 'k-dot', 'data-tone': tone }), footerWords(ctx)),
-  );
+  fill(ctx.s.footer, el('div', { class: 'k-row k-muted p6-foot' }, plainDot(tone), footerWords(ctx)));
 }

@@ -6,29 +6,34 @@ import type { Content } from '#pages/kit/el';
 import { type MenuItem, moreButton } from '#pages/kit/menu';
 import { promptText } from '#pages/kit/sheets/ask';
 import { RECEIVED, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { openNewOrder } from '../builder/start';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { openAskQuotes } from '../quotes/card';
 import { openReceiving } from '../receiving';
-import { asCounted, openLines } from '../receiving/model';
+import { asCounted, hasPaidBill, openLines } from '../receiving/model';
 import type { OrderActions } from './actions';
 import { openShare } from './share-sheets';
 import { openSupplierReply } from './supplier-reply';
 
 /** Throws a draft away, and cancels any other order. */
-async function cancelOrder(ctx: ProvContext, { answer: { order } }: OrderDetail): Promise<void> {
+async function cancelOrder(ctx: ProvContext, { answer: { order, bills } }: OrderDetail): Promise<void> {
   if (order.state === 'draft') {
     const answer = await bridge.provDiscardDraft(ctx.mcId, order.qzid);
     if (failed(answer, 'Not thrown away')) return;
     ctx.go('orders');
     return done(ctx, 'Draft thrown away');
   }
+  const toTell = [
+    isOneOf(order.state, ['sent', 'confirmed']) && 'Tell the supplier too — the order was sent.',
+    hasPaidBill({ bills }) && 'It was paid for: ask for the money back.',
+  ];
   await promptText({
     title: 'Cancel the order',
     label: 'Why',
-    message: isOneOf(order.state, ['sent', 'confirmed']) && 'Tell the supplier too — the order was sent.',
+    message: joinPresent(toTell, ' '),
     multiline: true,
     required: isOneOf(order.state, UNDELIVERED),
     confirmLabel: 'Cancel the order',

@@ -15,7 +15,7 @@ import { qtyWords } from '../words/amounts';
 import { jobOf } from '../words/order';
 import { nameOf } from '../words/people';
 import { allergenTag, allergenText } from '../words/preferences';
-import { differing, limit, sum } from './words/context';
+import { differing, isOfWine, limit, sum } from './words/context';
 
 interface AllergenChip {
   tag: string;
@@ -122,7 +122,6 @@ function allergenNotes({ answer }: OrderDetail): Note[] {
   const { lines, state } = order;
   const isForCrew = /crew mess/i.test(order.for?.label ?? '');
   const guestNotes = guestAllergyNotes({ answer });
-  const isWine = lines.length > 0 && lines.every((line) => line.allergens?.join() === 'sulphites');
   return [
     allergens.length > 0 &&
       isOneOf(state, UNSUBMITTED) &&
@@ -131,7 +130,7 @@ function allergenNotes({ answer }: OrderDetail): Note[] {
       }`,
     ...guestNotes,
     unreadAllergiesNote({ answer }),
-    isWine &&
+    isOfWine(order) &&
       knows_guests &&
       guestNotes.length === 0 &&
       'Every line carries sulphites (wine). No guest on the trip’s preference sheets is allergic to them.',

@@ -9,6 +9,7 @@ import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import type { Content } from '#pages/kit/el';
+import { select } from '#pages/kit/field';
 import { keepNumber } from '#pages/kit/format';
 import { row, stack, withAside } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
@@ -19,6 +20,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { money0 } from '#shared/written-money';
+import { tripOption } from '../builder/draft';
 import type { ProvContext } from '../frame/context';
 import { titleOf } from '../frame/words';
 import { part } from '../kit/marks';
@@ -105,10 +107,20 @@ function allergiesCard({ sheets, built }: Shown): HTMLElement {
   );
 }
 
+/** The next charter's sheets come in while one is still under way. */
+function otherTrips(ctx: ProvContext, shown: SheetsTrip): Content {
+  const trips = ctx.home?.trips ?? [];
+  const choices = trips.map((trip) => ({ value: trip.qzid, label: tripOption(trip, ctx.st.today) }));
+  const isAhead = choices.some(({ value }) => value === shown.period);
+  const onChange = (period: string) => ctx.go('prefs', { period });
+  return isAhead && select(choices, { value: shown.period, label: 'The trip', onChange });
+}
+
 function tripCard(ctx: ProvContext, { trip, sheets }: Shown): HTMLElement {
   const { words, label, sub, apa_left: left } = trip;
   return card(
     { title: 'The trip' },
+    otherTrips(ctx, trip),
     stack({ gap: 1 }, words ?? label, sub && muted(sub)),
     row(
       { wrap: true },

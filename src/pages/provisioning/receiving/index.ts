@@ -3,7 +3,7 @@ import './receiving.css';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
-import { el, fill } from '#pages/kit/el';
+import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { muted } from '#pages/kit/text';
 import { nowIso } from '#shared/clock';
@@ -75,6 +75,43 @@ function sentLine(line: OrderLine, row: LineRow): Difference | null {
   return { ...(difference ?? { n: line.n, outcome: 'ok', received_milli: line.qty_milli }), serials: [serial] };
 }
 
+const isToFollow = ({ outcome }: Difference) => outcome === 'to_follow';
+
+/** What is said below the lines, and over them, of what came and what that does to the money. */
+function outcomeWords(answer: OrderDetail['answer'], open: readonly OrderLine[]) {
+  const { order, supplier } = answer;
+  const { currency, funding } = order;
+  const countLine = muted();
+  const rest = { words: el('span'), state: el('span'), amount: el('span') };
+  const money = { title: el('span'), text: el('span') };
+  const all = open.length === 1 ? 'The line' : `All ${open.length} lines`;
+
+  function show(marked: readonly Difference[]): void {
+    const asOrdered = open.filter((line) => !marked.some(({ n }) => n === line.n));
+    const isSome = marked.length > 0 && asOrdered.length > 0;
+    const asOrderedMinor = sumBy(asOrdered, ({ est_minor }) => est_minor);
+    countLine.textContent = countWords(marked.length, open.length);
+    rest.words.textContent =
+      marked.length > 0
+        ? `${plural(asOrdered.length, 'line')} as ordered`
+        : `${all} as ordered · nothing short, no credit`;
+    rest.state.textContent = isSome ? 'As ordered' : '';
+    rest.amount.textContent = isSome ? money2(asOrderedMinor, currency) : '';
+    const figures = moneyOf(answer, marked);
+    const { credit_request_minor: credit_minor, committed_after_minor } = figures;
+    money.title.textContent = receiptWords({ credit_minor, committed_after_minor }, committedBefore(answer), currency);
+    money.text.textContent = billWords(figures, {
+      supplier: supplier?.name ?? 'the supplier',
+      currency,
+      funding,
+      isToFollow: marked.some(isToFollow),
+      isPriceOpen: hasPriceToConfirm(order),
+      isPaid: isPaidFor(answer),
+    });
+  }
+  return { countLine, rest, money: banner(money), show };
+}
+
 /**
  * Reads the order anew: more of it may have been received since its page was drawn. `isLate` is for what turns out to have
  * been missing from an order that was received.
@@ -86,21 +123,18 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
   const answer = isLate ? asCounted(page.answer) : page.answer;
   const open = openLines(answer);
   if (open.length === 0) return ctx.reload();
-  const { order, supplier, check } = answer;
-  const { currency, funding } = order;
-  const isPaid = isPaidFor(answer);
+  const { order, check } = answer;
   // What was missing after all is taken off the stock of the place where it was booked.
   const bookedAt = (isLate && answer.receipts.at(-1)?.locations?.default) || '';
   const [place, kept] = await Promise.all([placeSelect(mcId, order, bookedAt), keptItems(mcId, order)]);
-  const showsAllergens = funding === 'apa' || open.every(({ allergens }) => allergens?.length);
+  const showsAllergens = order.funding === 'apa' || open.every(({ allergens }) => allergens?.length);
 
   const photos = deliveryPhotos(mcId, order.qzid);
-  const countLine = muted();
-  const rest = { words: el('span'), state: el('span'), amount: el('span') };
+  const outcome = outcomeWords(answer, open);
+  const { rest } = outcome;
   const day = textInput({ type: 'date' });
   const time = textInput({ type: 'time' });
   const toFollow = fieldGrid(2, field('The rest to follow · day', day), field('Time', time));
-  const money = { title: el('span'), text: el('span') };
   const heads = [
     { title: '#' },
     { title: 'Line' },
@@ -122,32 +156,8 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
 
   function recount(): void {
     const marked = differences();
-    const isToFollow = marked.some(({ outcome }) => outcome === 'to_follow');
-    const asOrdered = rows.filter(({ row }) => !row.difference());
-    const figures = moneyOf(answer, marked);
-    const { credit_request_minor: credit_minor, committed_after_minor } = figures;
-    countLine.textContent = countWords(marked.length, open.length);
-    fill(
-      rest.words,
-      marked.length > 0
-        ? `${plural(asOrdered.length, 'line')} as ordered`
-        : `${open.length === 1 ? 'The line' : `All ${open.length} lines`} as ordered · nothing short, no credit`,
-    );
-    const isSome = marked.length > 0 && asOrdered.length > 0;
-    fill(rest.state, isSome && 'As ordered');
-    fill(
-      rest.amount,
-      isSome &&
-        money2(
-          sumBy(asOrdered, ({ line }) => line.est_minor),
-          currency,
-        ),
-    );
-    toFollow.hidden = !isToFollow;
-    money.title.textContent = receiptWords({ credit_minor, committed_after_minor }, committedBefore(answer), currency);
-    const isPriceOpen = hasPriceToConfirm(order);
-    const facts = { supplier: supplier?.name ?? 'the supplier', currency, funding, isToFollow, isPriceOpen, isPaid };
-    money.text.textContent = billWords(figures, facts);
+    toFollow.hidden = !marked.some(isToFollow);
+    outcome.show(marked);
   }
 
   function followUp(): string | null {
@@ -162,10 +172,10 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
     width: 900,
     fields: [
       fieldGrid(2, field('Received into', place), field('Delivery note', photos.element)),
-      countLine,
+      outcome.countLine,
       el('div', { class: 'p6-delivery' }, table.element),
       toFollow,
-      banner({ title: money.title, text: money.text }),
+      outcome.money,
       check && checkLine(check.label, check.level, shortNote(check)),
     ],
     primary: 'Finish receiving',
@@ -177,7 +187,7 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
       const options = { photos: await photos.documents(), location: place.value || null, to_follow_at: followUp() };
       const received = await bridge.provReceive(mcId, order.qzid, sent, options);
       if (!received.ok) return received.error;
-      void done(ctx, receivedWords(received, differences().length, currency, isPaid));
+      void done(ctx, receivedWords(received, differences().length, order.currency, isPaidFor(answer)));
       return null;
     },
   });

@@ -151,9 +151,20 @@ export function receiptWords(
   ]);
 }
 
+type Billed = Pick<OrderDetail['answer'], 'bills'>;
+
+function isPaid({ state }: Billed['bills'][number]): boolean {
+  return isOneOf(state, ['paid', 'filed']);
+}
+
 /** Nothing can be taken off a bill that is paid. */
-export function isPaidFor({ bills }: Pick<OrderDetail['answer'], 'bills'>): boolean {
-  return bills.length > 0 && bills.every(({ state }) => isOneOf(state, ['paid', 'filed']));
+export function isPaidFor({ bills }: Billed): boolean {
+  return bills.length > 0 && bills.every(isPaid);
+}
+
+/** Its bill, or the one for the deposit. */
+export function hasPaidBill({ bills }: Billed): boolean {
+  return bills.some(isPaid);
 }
 
 /** What is still to be paid once the delivery is received. */

@@ -25,9 +25,10 @@ import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { part } from '../kit/marks';
 import { ordersRows } from '../orders/read';
+import { languageWord } from '../words/order';
 import { type Counterparties, linkFields } from './link';
 import { openSupplierSheet } from './sheet';
-import { deliveriesWords, languageWord, type SupplierRow, termsWords, typeWord } from './words';
+import { deliveriesWords, type SupplierRow, termsWords, typeWord } from './words';
 
 const NEWEST_ORDERS = 8;
 

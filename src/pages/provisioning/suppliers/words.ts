@@ -6,7 +6,7 @@ import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
-import { LANGUAGE_WORDS } from '../words/tables';
+import { languageWord } from '../words/order';
 
 export type SupplierRow = Awaited<ReturnType<typeof bridge.provSuppliers>>['suppliers'][number];
 
@@ -29,10 +29,6 @@ export const TERMS_WORDS = { on_account: 'On account', card: 'Card', cash: 'Cash
 
 export function typeWord(type: string): string {
   return isKeyOf(type, TYPE_WORDS) ? TYPE_WORDS[type] : type.replaceAll('_', ' ');
-}
-
-export function languageWord(language: string): string {
-  return isKeyOf(language, LANGUAGE_WORDS) ? LANGUAGE_WORDS[language] : language;
 }
 
 /** "on account, 30 days" */

@@ -116,10 +116,13 @@ export function typeWords(type: string): string {
   return isKeyOf(type, TYPE_WORDS) ? TYPE_WORDS[type] : type.replaceAll('_', ' ');
 }
 
+export function languageWord(language: string): string {
+  return isKeyOf(language, LANGUAGE_WORDS) ? LANGUAGE_WORDS[language] : language;
+}
+
 /** "provisioner · France · French" */
 export function kindWords({ types, country, language }: Pick<SupplierBody, 'types' | 'country' | 'language'>): string {
-  const spoken = isKeyOf(language, LANGUAGE_WORDS) ? LANGUAGE_WORDS[language] : language;
-  return joinPresent([...(types ?? []).map(typeWords), country, spoken]);
+  return joinPresent([...(types ?? []).map(typeWords), country, language && languageWord(language)]);
 }
 
 function payWord(payBy: string): string {

@@ -68,7 +68,7 @@ export function initHeadFit(): void {
   const head = region('tc-head');
   const isCut = (selector: string) =>
     [head, ...head.querySelectorAll(selector)].some((part) => part.scrollWidth > part.clientWidth + 1);
-  const fit = () => {
+  const fitHead = () => {
     if (!isShown(head)) return;
     head.classList.remove('tc-tight', 'tc-brief', 'tc-wrap');
     head.classList.toggle('tc-tight', isCut(`${TITLE_PARTS}, #tc-head-line`));
@@ -77,9 +77,19 @@ export function initHeadFit(): void {
     head.classList.toggle('tc-brief', isStub || isCut(TITLE_PARTS));
     head.classList.toggle('tc-wrap', isCut(TITLE_PARTS));
   };
+  let isWaiting = false;
+  // To measure lays the whole page out, which the next frame does in any case.
+  const fitInNextFrame = () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    requestAnimationFrame(() => {
+      isWaiting = false;
+      fitHead();
+    });
+  };
   // The panel is watched, not the head, whose own height changes with the wrap.
-  new ResizeObserver(fit).observe(region('tc-panel'));
-  new MutationObserver(fit).observe(head, {
+  new ResizeObserver(fitHead).observe(region('tc-panel'));
+  new MutationObserver(fitInNextFrame).observe(head, {
     subtree: true,
     childList: true,
     characterData: true,

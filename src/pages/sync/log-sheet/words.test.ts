@@ -41,6 +41,11 @@ test('a change that gave way says what it was, and what stands', () => {
   expect(lostLines(layout)).toEqual([expect.stringContaining('on another computer first')]);
   const leftOut = { type: 'payroll_pay_items', wasDeleted: false, fields: [] };
   expect(lostLines(leftOut)).toEqual([expect.stringContaining('approved or issued before this arrived')]);
+  const raise = { path: ['net_cents'], yours: 500_000, stands: 450_000 };
+  expect(lostLines({ ...leftOut, type: 'payroll_payslips', fields: [raise] })).toEqual([
+    ...lostLines(leftOut),
+    'Net: you put 5,000.00, it says 4,500.00',
+  ]);
 });
 
 test('a broken chain hides what cannot be brought, and troubled companies come first', () => {

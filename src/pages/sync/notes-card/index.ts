@@ -2,7 +2,7 @@
 import './notes-card.css';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, linkButton } from '#pages/kit/button';
-import { countBadge } from '#pages/kit/chip';
+import { countBadge, plainDot } from '#pages/kit/chip';
 import { type Content, el, fill, flag } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { row, spacer } from '#pages/kit/layout';
@@ -108,7 +108,7 @@ class NotesCard {
       el('h4', {}, 'Notes'),
       notes.length > 0 && countBadge(notes.length, 'neutral'),
       spacer(),
-      el('span', { class: 'notes-sync k-muted', title: sync.title }, dot(sync.tone), sync.text),
+      el('span', { class: 'notes-sync k-muted', title: sync.title }, plainDot(sync.tone), sync.text),
     );
     fill(
       this.body,
@@ -201,15 +201,11 @@ class NotesCard {
   }
 }
 
-function dot(tone: TonedWords['tone']): HTMLElement {
-  return el('span', { class: 'k-dot', 'data-tone': tone });
-}
-
 function eventView({ line, time, unread }: EventWords): HTMLElement {
   return el(
     'li',
     { 'data-unread': flag(unread) },
-    dot(unread ? 'accent' : 'neutral'),
+    plainDot(unread ? 'accent' : 'neutral'),
     truncated(line),
     el('span', { class: 'notes-time' }, time),
   );

@@ -1,5 +1,6 @@
 import type { TaxPack, TaxPackCountry } from '#core/statements/tax-pack/records';
 import type { VatReturnWorksheet } from '#core/statements/vat-return';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card, figure } from '#pages/kit/card';
@@ -7,7 +8,7 @@ import { type Child, classes, el, flag } from '#pages/kit/el';
 import { headingRow, row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { answered, tellUnlessCancelled } from '../calls';
+import { tellUnlessCancelled } from '../calls';
 import type { TaxCompany } from '../company';
 import { fileNameOf } from '../words';
 import { flagMark } from './flag';
@@ -22,7 +23,7 @@ export function requestOf({ clientLabel, accountHolder }: TaxCompany, { from, to
 
 async function savePack(company: TaxCompany, pack: TaxPack, entry: TaxPackCountry): Promise<void> {
   const { from, to, kbVersion, kbAsOf } = pack;
-  const answer = await answered(
+  const answer = await orRefusal(
     bridge.exportHistory({
       ...requestOf(company, pack),
       managedClientId: company.managedClientId,

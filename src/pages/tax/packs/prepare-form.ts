@@ -8,7 +8,7 @@ import { chip } from '#pages/kit/chip';
 import { checkbox } from '#pages/kit/choice';
 import { type Child, fill } from '#pages/kit/el';
 import { periodWords } from '#pages/kit/format';
-import { row, spacer, stack } from '#pages/kit/layout';
+import { part, row, spacer, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
@@ -78,9 +78,8 @@ export function openPrepareForm(company: TaxCompany, pack: TaxPack, accountant: 
   const body = stack(
     { gap: 4 },
     stack({ gap: 1 }, eyebrow('Period'), `${pack.rangeLabel} · ${periodWords(pack.from, pack.to)}`),
-    stack(
-      { gap: 2 },
-      eyebrow('Jurisdictions'),
+    part(
+      'Jurisdictions',
       choices.map(({ element }) => element),
     ),
     muted(

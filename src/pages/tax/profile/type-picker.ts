@@ -1,9 +1,9 @@
 import type { TxnVatReading } from '#core/vat/bank-rows/record';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { select } from '#pages/kit/field';
 import { toast, toastError } from '#pages/kit/toast';
 import { VAT_TYPE_LABELS, type VatType } from '#shared/vat-words';
-import { answered } from '../calls';
 import { choicesOf, DASH } from '../words';
 
 /** Lets a person say what a bank movement is for VAT. The choice counts from the next preparation of a run. */
@@ -18,7 +18,7 @@ export function typePicker({ mcId, transferId, type, source }: TxnVatReading): H
   });
 
   async function save(chosen: VatType | ''): Promise<void> {
-    const answer = await answered(bridge.vatTxnTypeSet(mcId, transferId, chosen || null, null));
+    const answer = await orRefusal(bridge.vatTxnTypeSet(mcId, transferId, chosen || null, null));
     if (!answer.ok) {
       picker.value = saved;
       return toastError(answer.error, 'Could not save');

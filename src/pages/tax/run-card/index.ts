@@ -1,6 +1,7 @@
 /** The last step before the accountant: prepare a period's run, keep it signed, save its files. */
 import type { FrozenRunSummary } from '#core/vat/frozen-runs';
 import type { ShownVatRun } from '#core/vat/runs/record';
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -13,7 +14,7 @@ import { loadingState } from '#pages/kit/states';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { answered, freezeRun, keptRuns, saveFiles } from '../calls';
+import { freezeRun, keptRuns, saveFiles } from '../calls';
 import { subhead, titledTable } from '../parts';
 import { DASH } from '../words';
 import { previewBlocks } from './preview';
@@ -73,7 +74,7 @@ export function vatRunCard(companyId: number, period: () => DatePreset): HTMLEle
         `Bringing every document and payment of ${label} up to date${askVies ? ', checking VAT numbers with VIES' : ''}…`,
       ),
     );
-    const answer = await answered(bridge.vatRunPrepare(companyId, from, to, { askVies }));
+    const answer = await orRefusal(bridge.vatRunPrepare(companyId, from, to, { askVies }));
     if (answer.ok) paintPreview(answer.preview);
     else show(banner({ tone: 'bad', text: answer.error || 'The run could not be prepared' }));
   }

@@ -3,7 +3,7 @@ import type { Movements, ReturnDraft, ShownDocument, ShownVatRun, VatRunSummary 
 import { amountText } from '#pages/kit/amount';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip, statusDot } from '#pages/kit/chip';
+import { chip, plainDot, statusDot } from '#pages/kit/chip';
 import { type Child, el } from '#pages/kit/el';
 import { row, spacer, stack, withAside } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
@@ -38,7 +38,7 @@ type Documents = ReadonlyMap<number, ShownDocument>;
 
 function readinessCard({ items, actions }: RunView): HTMLElement {
   const entries = items.map(({ text, tone, action }) => {
-    const start = el('span', { class: 'k-dot', 'data-tone': tone });
+    const start = plainDot(tone);
     return listRow({ start, title: text, wrap: true, key: action, onOpen: action && (() => void actions[action]()) });
   });
   return card({ title: 'Before it goes', flush: true, class: 'tax-ready' }, list(entries));

@@ -2,9 +2,11 @@
 import type { DeterminationWithHistory } from '#core/vat/assess';
 import type { VatDetermination } from '#core/vat/determinations';
 import type { ShownDocument } from '#core/vat/runs/record';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
+import { copyAndSay } from '#pages/kit/copy-button';
 import type { Child } from '#pages/kit/el';
 import { type Choice, select } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
@@ -14,7 +16,6 @@ import { toast, toastError } from '#pages/kit/toast';
 import { vatSuggestBox } from '#pages/ledger/vat-suggestion';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
-import { answered } from '../calls';
 import type { TaxCompany } from '../company';
 import { noted, subhead } from '../parts';
 import { choicesOf, countryName, money } from '../words';
@@ -66,12 +67,10 @@ function lawOf({ answer, company }: OpenDocument): HTMLElement {
   );
 }
 
-async function copyRequest({ answer, listed, company }: OpenDocument): Promise<void> {
+function copyRequest({ answer, listed, company }: OpenDocument): Promise<void> {
   const addressee = company.accountHolder?.name || company.clientLabel;
-  await navigator.clipboard.writeText(
-    correctionRequest(answer, { vendor: listed?.vendor, number: listed?.number, addressee }),
-  );
-  toast('The request is copied — paste it into an email to the supplier');
+  const request = correctionRequest(answer, { vendor: listed?.vendor, number: listed?.number, addressee });
+  return copyAndSay(request, 'The request is copied — paste it into an email to the supplier');
 }
 
 async function saveOverride(
@@ -79,7 +78,7 @@ async function saveOverride(
   patch: Parameters<typeof bridge.vatDocOverrideSet>[1],
   list: HTMLSelectElement,
 ): Promise<void> {
-  const saved = await answered(bridge.vatDocOverrideSet(answer.invoiceId, { ...patch, reason: 'Set in the VAT tab' }));
+  const saved = await orRefusal(bridge.vatDocOverrideSet(answer.invoiceId, { ...patch, reason: 'Set in the VAT tab' }));
   if (!saved.ok) {
     list.value = '';
     return toastError(saved.error, 'Could not save');

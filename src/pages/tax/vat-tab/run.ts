@@ -1,12 +1,13 @@
 /** The run that the VAT tab shows: preparing it, keeping it and saving its files. */
 import type { FrozenRunSummary } from '#core/vat/frozen-runs';
 import type { ShownVatRun } from '#core/vat/runs/record';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { singleFlight } from '#shared/async';
 import { now } from '#shared/clock';
-import { answered, freezeRun, saveFiles } from '../calls';
+import { freezeRun, saveFiles } from '../calls';
 import { countSupplierNumbers, type TabPeriod } from './model';
 
 export interface PreparedRun {
@@ -80,7 +81,7 @@ export class TabRun {
     const { from, to } = period;
     this.period = period;
     this.#enter({ phase: 'preparing', askVies });
-    const answer = await answered(bridge.vatRunPrepare(this.#mcId, from, to, { askVies }));
+    const answer = await orRefusal(bridge.vatRunPrepare(this.#mcId, from, to, { askVies }));
     if (!answer.ok) return this.#enter({ phase: 'failed', error: answer.error });
     const { preview, kept } = answer;
     if (askVies) this.viesNumbers = countSupplierNumbers(preview);

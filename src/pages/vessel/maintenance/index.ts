@@ -1,9 +1,9 @@
 /** The yacht › Maintenance. */
 import { header, splitAct, type Viewer, viewerOf } from '#pages/budget/report/frame';
 import { readWords, ZONE } from '#pages/budget/report/words';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import { coalesced, until } from '#pages/kit/lifetime';
 import type { DrawContext, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { drawPage, openBlockSheet } from '#pages/kit/screens/hosts';
@@ -133,7 +133,7 @@ export async function mountMaintenance(
   }
 
   const reload = coalesced(async () => {
-    const result = await bridge.p3Maint(mcId).catch((error) => ({ ok: false as const, error: ipcErrorText(error) }));
+    const result = await orRefusal(bridge.p3Maint(mcId));
     if (signal.aborted) return;
     if (result.ok)
       return draw({ mcId, answer: result.data, viewer, signal, reload }, readWords(result.at, result.offline));

@@ -1,7 +1,7 @@
 /** The maintenance page as blocks: the jobs due, the meters, the budget, the jobs done and the chosen job's sheet. */
 
 import type { Viewer } from '#pages/budget/report/frame';
-import { m0, m2 } from '#pages/budget/report/words';
+import { m0, m2, note } from '#pages/budget/report/words';
 import { keepNumber } from '#pages/kit/format';
 import type { CellDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { say0250 } from '#shared/budget/words/screen-formats';
@@ -35,8 +35,9 @@ import {
 
 const METERED_SYSTEMS = { power: 'Generators', propulsion: 'Main engines' };
 
-export function note(text: string): ScreenBlock {
-  return { k: 'note', text };
+/** A fact without a value is left out. */
+export function factRows(facts: Record<string, string | null>): ScreenBlock {
+  return { k: 'kv', rows: Object.entries(facts).flatMap(([k, v]) => (v ? { k, v } : [])) };
 }
 
 export function orderLink({ order }: JobOrder, text: string) {
@@ -180,7 +181,7 @@ function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
     Estimate: estimateSentence(job, answer.currency),
     'Budget line': lineUse(answer, job),
   };
-  return { k: 'kv', rows: Object.entries(facts).flatMap(([k, v]) => (v ? { k, v } : [])) };
+  return factRows(facts);
 }
 
 function partsKit(order: JobOrder, currency: string): ScreenBlock[] {

@@ -1,6 +1,6 @@
 /** The sheets for marking a job done and for asking suppliers for quotes, as blocks. */
 import type { Viewer } from '#pages/budget/report/frame';
-import { m0, m2 } from '#pages/budget/report/words';
+import { m0, m2, note } from '#pages/budget/report/words';
 import type { DrawContext, FieldDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { daysBetween, hasDayShape } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
@@ -14,7 +14,7 @@ import {
   type MaintJob,
 } from '#shared/vessel/maintenance';
 import { dayLong } from '#shared/written-days';
-import { note, orderLink } from './page';
+import { factRows, orderLink } from './page';
 import {
   dueDay,
   dueOn,
@@ -49,7 +49,7 @@ function sheetFacts(job: MaintJob): ScreenBlock {
     'Last done': lastDone(job),
     'Budget line': lineWords(job),
   };
-  return { k: 'kv', rows: Object.entries(facts).flatMap(([k, v]) => (v ? { k, v } : [])) };
+  return factRows(facts);
 }
 
 /** What the sheet would send, or why it cannot yet. */

@@ -1,9 +1,8 @@
 /** What the ledger, the documents and the public registers already know of a counterparty. */
 import type { DocumentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
-import { companyIbans, companyOf, isIssuedByCompany, type KnownParties } from '#core/vat/company-identity';
-import { partyOf } from '#core/vat/stored-reading';
-import { countBy, getOrCreate, uniqueBy } from '#shared/collections';
+import { ownSaleFinder } from '#core/vat/company-identity';
+import { countBy, uniqueBy } from '#shared/collections';
 import { collapseSpaces } from '#shared/text';
 import { numberOrNull, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type GeoHit, geocode, type ViesResult, viesLookup } from '../../lookups';
@@ -102,21 +101,6 @@ function documentsWithIban(iban: string): DocumentRow[] {
     WHERE iif(json_valid(parsed_json), upper(replace(parsed_json ->> '$.vendor.iban', ' ', '')), NULL) = ?
     ORDER BY issue_date DESC LIMIT ${MAX_DOCUMENTS_BY_IBAN}
   `).all(iban);
-}
-
-/** Tells what the company itself issued: that names it as the vendor, and not the customer who paid. */
-function ownSaleFinder(): (document: PaidDocument) => boolean {
-  const companies = new Map<number, KnownParties>();
-  return ({ managed_client_id: mcId, document_type: type, parsed_json, direction }) => {
-    const known = getOrCreate(companies, mcId, () => ({
-      company: companyOf(mcId),
-      ibans: companyIbans(mcId),
-      group: [],
-      matched: new Map(),
-    }));
-    const { vendor, buyer } = record(parseJson(parsed_json));
-    return isIssuedByCompany({ type, vendor: partyOf(vendor), buyer: partyOf(buyer), direction }, known);
-  };
 }
 
 function invoicesFor(row: CounterpartyRow): DossierDocument[] {

@@ -1,9 +1,10 @@
 /** What the last answers said of a company's To Pay, kept so that the sidebar and the homes need no call. */
 import { hasFeature } from '#core/identity/features';
+import { currentPersonUid } from '#core/identity/session-store';
 import { bestEffort, textSetting } from '#core/store/settings';
 import { countsOf } from '#shared/bills/row';
 import type { BillCounts } from '#shared/bills/vocabulary';
-import { parseJson } from '#shared/values';
+import { parseJson, record } from '#shared/values';
 import { billsChanged } from '../../change-notices';
 
 function setting(name: 'on' | 'counts', mcId: number) {
@@ -28,10 +29,12 @@ export function rememberOn(mcId: number, on: boolean): void {
   remember('on', mcId, on ? '1' : '0');
 }
 
-export function lastCounts(mcId: number): BillCounts {
-  return countsOf(parseJson(setting('counts', mcId).get()));
+/** Some are of what waits for the person, so they are told to nobody else. Null until the service has told this one. */
+export function lastCounts(mcId: number): BillCounts | null {
+  const { person, ...counts } = record(parseJson(setting('counts', mcId).get()));
+  return person && person === currentPersonUid() ? countsOf(counts) : null;
 }
 
 export function rememberCounts(mcId: number, counts: BillCounts): void {
-  remember('counts', mcId, JSON.stringify(counts));
+  remember('counts', mcId, JSON.stringify({ person: currentPersonUid(), ...counts }));
 }

@@ -1,5 +1,6 @@
 /** Keeps the To Pay counts of many companies known, asking about only a few at a time. */
 import { perRun } from '#core/base/lifecycle';
+import { mayRead } from '#core/identity/access';
 import { hasFeature } from '#core/identity/features';
 import { uidOf } from '#core/network/company-calls';
 import { type BillCounts, NO_COUNTS } from '#shared/bills/vocabulary';
@@ -58,14 +59,20 @@ async function probe(probes: Probes, mcId: number): Promise<void> {
   }
 }
 
-/** Without `all`, only a company whose To Pay state is unknown is due. */
+/** Without `all`, only a company is due of whose To Pay nothing is known, or not what waits there for this person. */
 export function probeDue(mcId: number, all = false): boolean {
   if (state().inFlight.has(mcId) || isBackingOff(mcId)) return false;
-  return all || (toPayOn(mcId) === null && !wasJustHeard(mcId));
+  const on = toPayOn(mcId);
+  if (all) return true;
+  return on === null ? !wasJustHeard(mcId) : on && lastCounts(mcId) === null && mayRead(mcId, 'member');
 }
 
 export function summaryRows(mcIds: number[]): SummaryRow[] {
-  return mcIds.map((mcId) => ({ mcId, on: toPayOn(mcId), counts: countedAnew(mcId, lastCounts(mcId)) }));
+  return mcIds.map((mcId) => {
+    // A company that is only on this Mac has no To Pay, and nobody is asked about it.
+    const [on, counts] = [uidOf(mcId) ? toPayOn(mcId) : false, lastCounts(mcId)];
+    return { mcId, on: on && !counts ? null : on, counts: countedAnew(mcId, counts ?? NO_COUNTS) };
+  });
 }
 
 /** Answers once the probes that are due or under way have ended. */

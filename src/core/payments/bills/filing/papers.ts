@@ -12,6 +12,7 @@ import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
+import { bareBill } from '#shared/provisioning/ids';
 import { isOneOf, type JsonRecord, record, records, text } from '#shared/values';
 import { mainFileOf } from './documents';
 
@@ -77,7 +78,7 @@ export const billsOfDocuments = untilWritten((primary: number): ReadonlyMap<numb
   const named = papersOf(
     primary,
     bills.map(({ object, state }) => ({
-      bill: object.replace('qz:bill:', ''),
+      bill: bareBill(object),
       docs: records(state.docs),
       payee: payeeOf(record(state.payee)),
       money: moneyOf(record(state.money)),
@@ -106,14 +107,16 @@ export function documentOfBill(primary: number, bill: BillFacts): number | null 
 /** The bills that were paid outside the app, as somebody has told To Pay: they have no payment here, and often no document yet. */
 export const billsPaidOutside = untilWritten((primary: number) => {
   const uid = companyUidOf(primary);
-  return (uid ? keptStates(uid, 'bill') : []).flatMap(({ state }) => {
+  return (uid ? keptStates(uid, 'bill') : []).flatMap(({ object, state }) => {
     const { name, iban } = payeeOf(record(state.payee));
-    const { amount, currency } = moneyOf(record(state.money));
+    const { amount, currency, invoiceNumber } = moneyOf(record(state.money));
     const { method, paid_at: paidAt } = record(state.payment);
     const isOutside = isPaid(state.state) && isOneOf(method, ['card', 'outside']);
     if (!isOutside || !amount || !currency) return [];
     const markedOn = text(paidAt).slice(0, 10) || utcDay();
-    return { amount: majorOf(amount) ?? 0, currency, beneficiaryName: name, beneficiaryIban: iban, markedOn };
+    const payee = { beneficiaryName: name, beneficiaryIban: iban };
+    const sum = { amount: majorOf(amount) ?? 0, currency, invoiceNumber };
+    return { bill: bareBill(object), isProforma: state.kind === 'proforma', ...payee, ...sum, markedOn };
   });
 });
 

@@ -94,9 +94,9 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   const amountMinor = minorOf(money.amount);
   if (amountMinor === null) return NO_FACTS;
   const order = budget?.order ?? null;
+  if (!order && isWithoutOrder(data.mcId, bill.bill)) return NO_FACTS;
   const asked = { order, payee: payee.name, amountMinor, currency: money.currency, date: billDay(bill) };
   const found = billOrderIn(data, { ...asked, landed: budget?.landed });
-  const isProposable = !order && !isWithoutOrder(data.mcId, bill.bill);
   const { result, words } = found.tolerance ?? {};
   const { linked } = found;
   const currency = money.currency?.toUpperCase() ?? linked?.currency;
@@ -105,7 +105,7 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
     isAcross &&
     aboveAcross(data, { minor: amountMinor, currency }, { minor: linked.est_minor, currency: linked.currency });
   return {
-    proposed: (isProposable && found.proposed?.row.order) || null,
+    proposed: found.proposed?.row.order ?? null,
     tolerance: result && words ? { result, words } : across || null,
     credit: found.credit_words,
   };

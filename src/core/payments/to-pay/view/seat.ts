@@ -37,7 +37,7 @@ function keyVia(): ConfirmationWay {
 
 /** The owner also may, but is not whom the others turn to. */
 function colleagues(people: readonly CompanyPerson[], me: string | null): CompanyPerson[] {
-  return people.filter(({ uid, isMe, role }) => !isMe && uid !== me && role !== 'owner');
+  return people.filter(({ uid, role }) => uid !== me && role !== 'owner');
 }
 
 /** Of somebody of whom nothing is known. */

@@ -123,12 +123,9 @@ export function budgetRecordId(companyUid: string, fiscalYear: number): string {
   return budgetQzid(companyUid, fiscalYear).slice('qz:rec:'.length);
 }
 
-/** Shares a year's plan of the first format. */
-export function queueBudget(mcId: number, plan: BudgetPlanToShare, rev: number, offline: boolean): number | null {
-  const companyUid = sharingCompany(mcId);
-  if (!companyUid) return null;
-  const state = {
-    record_id: budgetRecordId(companyUid, plan.fiscalYear),
+/** A year's plan of the first format, as the network service takes it. */
+export function sharedPlan(plan: BudgetPlanToShare, rev: number, offline: boolean) {
+  return {
     fiscal_year: plan.fiscalYear,
     currency: plan.currency,
     start_month: plan.startMonth,
@@ -137,6 +134,13 @@ export function queueBudget(mcId: number, plan: BudgetPlanToShare, rev: number, 
     client_updated_at: nowIso(),
     offline,
   };
+}
+
+/** Shares a year's plan of the first format. */
+export function queueBudget(mcId: number, plan: BudgetPlanToShare, rev: number, offline: boolean): number | null {
+  const companyUid = sharingCompany(mcId);
+  if (!companyUid) return null;
+  const state = { record_id: budgetRecordId(companyUid, plan.fiscalYear), ...sharedPlan(plan, rev, offline) };
   return queueEntry({ mcId, object: recQzid(state.record_id), type: 'rec.budget', rev, state, offline });
 }
 

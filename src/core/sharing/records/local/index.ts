@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { emit } from '#bridge/events';
 import { signals } from '#core/base/signals';
-import { assertCan } from '#core/identity/access';
+import { assertCan, mayStillRead } from '#core/identity/access';
 import { currentPersonUid } from '#core/identity/session-store';
 import { deviceLabel, isOnline } from '#core/network/installation';
 import { recordIdFor } from '#core/network/keys';
@@ -125,10 +125,12 @@ export function listRecords(mcId: number, kind: string): NetworkRecord[] {
   return shownRecords(mcId, kind, 'client_created_at, rowid');
 }
 
+/** Of the companies in which the person has a part: a colleague who uses this Mac may have others. */
 export function listAllRecords(kind: string): NetworkRecord[] {
   return sql<number>('SELECT DISTINCT managed_client_id FROM records WHERE kind = ? ORDER BY 1')
     .pluck()
     .all(kind)
+    .filter((mcId) => mayStillRead(mcId, 'member'))
     .flatMap((mcId) => listRecords(mcId, kind));
 }
 

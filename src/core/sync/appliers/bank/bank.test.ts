@@ -3,6 +3,7 @@ import { bankAnswered } from '#core/bank/entity/answered';
 import { recordLeaseState } from '#core/bank/lease/state';
 import { backgroundIdle } from '#core/base/background';
 import { listLinksForTransfer } from '#core/documents/links/lists';
+import { balanceAtEndOf } from '#core/ledger/figures';
 import { categoryOf, countStored, getStoredOne, keyOf, upsertTransactions } from '#core/ledger/transactions';
 import { cardsWithBalances, loadWalletAccounts, onReadsBankHere } from '#core/ledger/wallets';
 import { listNotes } from '#core/reconcile/notes';
@@ -98,6 +99,29 @@ test('a balance that another Mac read is shown as the network’s copy, of the t
   const at = '2026-06-15T10:00:00.000Z';
   receive('account', 'qz:account:1', { ...BANK, account: walletAccount(), as_of: at });
   expect(bankAnswered(mcId)).toEqual({ at, here: false, network: true });
+});
+
+test('a past day keeps its balance, whichever of a balance and its movement comes first', async () => {
+  const { mcId, receive } = await startWithLog();
+  const account = (amount: number) => {
+    const settled = { day: '2026-03-31', amount: 500 };
+    receive('account', 'qz:account:1', { ...BANK, account: walletAccount({ amount, settled }) });
+  };
+  const row = (id: string, date: string, amount: number) => {
+    receive('txn', `qz:txn:${id}`, { ...BANK, transfer_id: id, data: bankTransaction({ id, date, amount }) });
+  };
+  const endOfMay = () => {
+    const [known = expect.unreachable()] = loadWalletAccounts(mcId) ?? [];
+    return balanceAtEndOf(mcId, known, '2026-05-31');
+  };
+  row('may', '2026-05-20', -100);
+  account(400);
+  expect(endOfMay()).toBe(400);
+  account(50_400);
+  expect(endOfMay()).toBe(400);
+  row('sale', '2026-06-14', 50_000);
+  row('fuel', '2026-06-15', -900);
+  expect(endOfMay()).toBe(400);
 });
 
 test('a row of the new holder that cannot be stored holds up no other', async () => {

@@ -7,6 +7,7 @@ import { priorState } from '#core/sharing/objects';
 import type { BankTransaction, WalletAccount } from '#shared/bank-records';
 import { type JsonRecord, numberOrNull, text, trimmedOrNull } from '#shared/values';
 import { KEPT } from '../../apply/result';
+import { NO_DESCRIPTION } from '../../older-road/snapshot/records';
 
 /** A transaction of which nothing is known, its fields in the order in which the ledger stores them. */
 const blankTransaction = perRun(() => normalizeTransaction({}));
@@ -45,6 +46,29 @@ function walletFields(state: JsonRecord, account: JsonRecord, currency: string):
   };
 }
 
+interface ColumnMoney {
+  amount: number;
+  currency: string;
+  balance: number | null;
+  isIncoming: boolean;
+}
+
+/** What the service's columns tell of a transaction. */
+export function txnOfColumns(row: JsonRecord, { amount, currency, balance, isIncoming }: ColumnMoney) {
+  const title = text(row.title) || null;
+  return {
+    date: text(row.transaction_date).slice(0, 10) || null,
+    typeLabel: isIncoming ? 'Incoming' : 'Outgoing',
+    role: isIncoming ? 'RECIPIENT' : 'SENDER',
+    direction: isIncoming ? 'in' : 'out',
+    amount: isIncoming ? Math.abs(amount) : -Math.abs(amount),
+    currency,
+    partnerName: title === NO_DESCRIPTION ? null : title,
+    narrative: text(row.memo) || title,
+    balanceAfter: balance === null ? null : { amount: balance, currency },
+  } satisfies Partial<BankTransaction>;
+}
+
 export function txnFromBridge(companyUid: string, state: JsonRecord): BankTransaction | null {
   const id = text(state.external_ref);
   const amount = numberOrNull(state.amount);
@@ -52,21 +76,11 @@ export function txnFromBridge(companyUid: string, state: JsonRecord): BankTransa
   const currency = text(state.currency) || text(account.currency_code);
   if (!id || id.startsWith('x:') || amount === null || !currency) return null;
 
-  const incoming = state.type === 'Cr' || state.direction === 'in';
-  const title = text(state.title) || null;
-  const balance = numberOrNull(state.bank_balance);
+  const isIncoming = state.type === 'Cr' || state.direction === 'in';
   return {
     ...blankTransaction(),
     id,
-    date: text(state.transaction_date).slice(0, 10) || null,
-    typeLabel: incoming ? 'Incoming' : 'Outgoing',
-    role: incoming ? 'RECIPIENT' : 'SENDER',
-    direction: incoming ? 'in' : 'out',
-    amount: incoming ? Math.abs(amount) : -Math.abs(amount),
-    currency,
-    partnerName: title === '(no description)' ? null : title,
-    narrative: text(state.memo) || title,
-    balanceAfter: balance === null ? null : { amount: balance, currency },
+    ...txnOfColumns(state, { amount, currency, balance: numberOrNull(state.bank_balance), isIncoming }),
     ...walletFields(state, account, currency),
     restoredFromColumns: true,
   };

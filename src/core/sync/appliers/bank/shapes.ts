@@ -1,10 +1,16 @@
 /** The bank's records as an entry carries them. Whoever wrote it, only well-typed fields reach the ledger. */
 import type { BankDocument, BankMoney, BankTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
+import { isDay } from '#shared/days';
 import { flag, listOf, optional, shaped, shapedOrNull } from '#shared/shapes';
-import { numberOr, numberOrNull, oneOf, text, textOrNull, texts } from '#shared/values';
+import { numberOr, numberOrNull, oneOf, record, text, textOrNull, texts } from '#shared/values';
 
 function bankId(value: unknown): string | number | null {
   return typeof value === 'number' ? numberOrNull(value) : textOrNull(value);
+}
+
+function settledBalance(value: unknown): WalletAccount['settled'] {
+  const { day, amount: held } = record(value);
+  return isDay(day) ? { day, amount: amount(held) } : undefined;
 }
 
 const requiredId = (value: unknown) => bankId(value) ?? '';
@@ -73,6 +79,7 @@ export const carriedAccount = shaped<WalletAccount>({
   master: flag,
   raw,
   readAt: optional(text),
+  settled: settledBalance,
   aliases: optional(texts),
 });
 

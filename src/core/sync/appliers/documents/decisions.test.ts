@@ -3,12 +3,13 @@ import { consolidateNow } from '#core/documents/consolidate';
 import { dismissDocument, linkDocument, unlinkAllForInvoice } from '#core/documents/links';
 import { listLinksForInvoice } from '#core/documents/links/lists';
 import { documentRow } from '#core/documents/rows';
+import { rememberServerDevice } from '#core/network/registry';
 import { docState } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
 import { addDocument } from '#testing/fixtures/documents';
 import { startWithLog } from '#testing/fixtures/log';
-import { addBank, column } from '#testing/fixtures/store';
+import { addBank, column, insertRow } from '#testing/fixtures/store';
 
 /** The lowest hash stays when two papers are folded. */
 const KEPT = { file_hash: '0'.repeat(64), content_sha256: '0'.repeat(64) };
@@ -86,6 +87,26 @@ test.each([
     expect(rows).toEqual(keys.map((key, index) => ({ key, read: readings[index] })));
   },
 );
+
+test('a device that joined the company after a fold gets the paper that a colleague then separates', async () => {
+  const { mcId, receive } = await startWithLog();
+  rememberServerDevice({ qzid: `qz:device:${'5'.repeat(64)}`, pubkey: 'k'.repeat(43) });
+  const kept = addDocument(mcId, KEPT);
+  const sha256 = 'a'.repeat(64);
+  // The vault brings what a paper is called, and not the fold.
+  insertRow('document_aliases', { managed_client_id: mcId, ref: `qz:doc:${sha256}`, invoice_id: kept, reason: '' });
+  const told = (key: string, state: object) => receive('doc', `qz:doc:${key}`, { sha256: key, links: [], ...state });
+  const links = [{ transfer_id: 't', role: 'invoice', by: 'manual' }];
+  told(sha256, { links });
+  told(KEPT.file_hash, { links });
+  expect([column('SELECT id FROM parsed_invoices'), paymentsOf(kept)]).toEqual([[kept], ['t']]);
+
+  told(KEPT.file_hash, {});
+  told(sha256, { links, decisions: [{ transfer_id: null, decision: 'separate' }] });
+  const [, other = 0] = column('SELECT id FROM parsed_invoices ORDER BY id').map(Number);
+  expect([documentRow(other)?.file_hash, paymentsOf(other), paymentsOf(kept)]).toEqual([sha256, ['t'], []]);
+  expect(column('SELECT invoice_id FROM document_decisions')).toEqual([other]);
+});
 
 test('neither a pass on another device nor an earlier release takes back what was decided', async () => {
   const { mcId, receive } = await startWithLog();

@@ -1,74 +1,30 @@
 /** Documents from other devices. The row arrives here; its file is fetched later, and its reading has its own entry. */
 
-import { validate } from '#core/ai/reading/validate';
 import { defer } from '#core/base/background';
-import { scheduleConsolidate } from '#core/documents/consolidate';
 import { programIdsOf } from '#core/documents/consolidate/identity';
 import { undoFoldOf } from '#core/documents/consolidate/separate';
-import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
-import { serveBase } from '#core/documents/hosting/config';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
-import { mayBeService, serverDevice } from '#core/network/registry';
+import { mayBeService } from '#core/network/registry';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
 import { lastOwnBody } from '#core/sharing/outbox';
 import { docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { rowNow } from '#core/sharing/outbox/overtaken';
-import { databaseNow, placeholders, sql } from '#core/store/db';
-import { clientFolder } from '#core/store/managed-clients';
+import { sql } from '#core/store/db';
 import { uniqueBy } from '#shared/collections';
 import { docQzid } from '#shared/doc-qzid';
-import { isOneOf, type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
+import { isOneOf, type JsonRecord, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { receiptDocArrived } from '../../consumers/filed-receipts';
-import { isReceiptDoc, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
+import { serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { bankAccountFor } from '../bank';
-import { adoptEarlierReading } from '../readings';
 import { mayMatch, onlySendsReceipts } from '../signer';
+import { addDocument, blobOnNetwork, capabilityIdOf, linkOf } from './add';
 import { applyDocDecisions, isNamedSeparate } from './decisions';
 import { addDocLinksOnly, applyDocLinks } from './links';
-import { docKeyOfEntry, docRowOf, hasExternalRef, keeperOf } from './rows';
-
-const EXTENSIONS = new Map([
-  ['image/jpeg', '.jpg'],
-  ['image/png', '.png'],
-  ['image/webp', '.webp'],
-  ['image/heic', '.heic'],
-]);
-
-function extOf(mime: string, name: string): string {
-  return /\.[a-z0-9]{2,5}$/i.exec(name)?.[0].toLowerCase() ?? EXTENSIONS.get(mime) ?? '.pdf';
-}
-
-/** With a `dest`, the file is fetched to that place, also when an earlier copy has left this Mac with its company. */
-function blobOnNetwork(companyUid: string, sha: string, object: string, dest: string | null): void {
-  sql(
-    `INSERT INTO sync_blobs (company_uid, sha256, object, kind, dest, uploaded_at)
-     VALUES (?, ?, ?, 'file', ?, CURRENT_TIMESTAMP)
-     ON CONFLICT (company_uid, sha256) DO UPDATE SET
-       uploaded_at = coalesce(uploaded_at, excluded.uploaded_at), dest = coalesce(excluded.dest, dest),
-       fetched_at = iif(excluded.dest IS NULL, fetched_at, NULL), next_at = iif(excluded.dest IS NULL, next_at, NULL)`,
-  ).run(companyUid, sha, object, dest);
-}
-
-/** Null when the bank already has a document of that receipt. */
-function receiptRef(mcId: number, state: JsonRecord): string | null {
-  const receiptId = text(state.receipt_id).trim().toLowerCase();
-  const reference = `varnholt:${receiptId}`;
-  return /^[0-9a-f-]{8,64}$/.test(receiptId) && !hasExternalRef(mcId, reference) ? reference : null;
-}
-
-function capabilityIdOf(state: JsonRecord): string | null {
-  const vaultUid = text(state.vault_uid);
-  const named = /^[\w-]+$/.exec(text(state.capability_id))?.[0];
-  return named ?? (vaultUid ? capabilityIdFor(vaultUid) : null);
-}
-
-/** Papers print it, so an entry never gives the address itself. */
-function linkOf(capabilityId: string | null): string | null {
-  return capabilityId && capabilityUrlFor(serveBase(), capabilityId);
-}
+import { adoptEarlierReading } from './readings';
+import { docKeyOfEntry, docRowOf, keeperOf } from './rows';
 
 function markPublished(document: DocumentRow, state: JsonRecord): void {
   const capabilityId = document.capability_id ?? capabilityIdOf(state);
@@ -83,77 +39,6 @@ function markPublished(document: DocumentRow, state: JsonRecord): void {
     `UPDATE hosted_documents SET uploaded = 1, uploaded_at = coalesce(uploaded_at, CURRENT_TIMESTAMP), last_error = NULL
      WHERE invoice_id = ?`,
   ).run(document.id);
-}
-
-/** A document that collides with another row on one of its unique keys is left out. */
-function insertPending(mcId: number, key: string, path: string, state: JsonRecord, reading: object): void {
-  const isReceipt = isReceiptDoc(state) && serverFilesReceipts();
-  const capabilityId = capabilityIdOf(state);
-  sql(
-    `INSERT OR IGNORE INTO parsed_invoices
-       (managed_client_id, file_path, file_hash, content_sha256, file_name, mime_type, parsed_json, vendor_name,
-        invoice_number, issue_date, total, currency, confidence, document_type, source, download_status, vault_uid,
-        capability_id, capability_url, host_status, external_ref, parsed_at)
-     VALUES
-       (@mcId, @path, @key, @key, @name, @mime, @parsed, @vendor,
-        @number, @issueDate, @total, @currency, @confidence, @type, @source, 'pending', @vaultUid,
-        @capabilityId, @url, @hostStatus, @reference, min(coalesce(datetime(@storedAt), @now), @now))`,
-  ).run({
-    mcId,
-    path,
-    key,
-    name: text(state.name) || null,
-    mime: text(state.mime) || null,
-    parsed: JSON.stringify(reading),
-    vendor: text(state.vendor) || null,
-    number: text(state.invoice_number) || null,
-    issueDate: text(state.issue_date) || null,
-    total: numberOrNull(state.total),
-    currency: text(state.currency) || null,
-    confidence: numberOrNull(state.confidence),
-    type: text(state.document_type) || (isReceipt ? 'receipt' : 'unknown'),
-    source: isReceipt ? 'varnholt' : 'network',
-    vaultUid: text(state.vault_uid) || null,
-    capabilityId,
-    url: linkOf(capabilityId),
-    hostStatus: state.published === true ? 'uploaded' : 'pending',
-    reference: (isReceipt && receiptRef(mcId, state)) || `sync:${key}`,
-    storedAt: text(state.parsed_at),
-    now: databaseNow(),
-  });
-}
-
-/** A document that was imported without a file has come by the vault, and in the log since it has one. */
-function fillIn({ mcIds }: CompanyContext, key: string, path: string, state: JsonRecord): number | undefined {
-  const query = `
-    UPDATE parsed_invoices SET content_sha256 = ?, file_path = ?, file_name = ?, mime_type = ?, download_status = 'pending'
-    WHERE vault_uid = ? AND managed_client_id IN (${placeholders(mcIds)})
-      AND coalesce(content_sha256, '') = '' AND instr(file_hash, ':') AND file_path = '' RETURNING id`;
-  const file = [key, path, text(state.name) || null, text(state.mime) || null];
-  return sql<number>(query).pluck().get(file, text(state.vault_uid), mcIds);
-}
-
-/** Anyone may send a document, and with it could name the account that it is paid to. Only the service is believed unread. */
-function readingOf({ device }: LogEntry, { parsed }: JsonRecord): object {
-  const isService = device === serverDevice()?.qzid;
-  return isService && Object.keys(record(parsed)).length > 0 ? validate(parsed) : {};
-}
-
-function addDocument(
-  ctx: CompanyContext,
-  mcId: number,
-  key: string,
-  entry: LogEntry,
-  state: JsonRecord,
-): number | null {
-  const path = clientFolder(mcId, 'documents', `${key}${extOf(text(state.mime), text(state.name))}`);
-  const known = fillIn(ctx, key, path, state);
-  if (known === undefined) insertPending(mcId, key, path, state, readingOf(entry, state));
-  blobOnNetwork(ctx.companyUid, key, entry.object, path);
-  // It may be a copy of what is here, and not every document has a reading that arrives and would tell.
-  scheduleConsolidate(mcId);
-  const query = 'SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND file_hash = ?';
-  return known ?? sql<number>(query).pluck().get(mcId, key) ?? null;
 }
 
 function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {
@@ -194,6 +79,25 @@ function applyMatches(
   applyDocLinks(ctx, document.id, now, before);
 }
 
+/** The entry is of a copy that this device has folded into the keeper. */
+function applyToKeeper(ctx: CompanyContext, keeper: DocumentRow, entry: LogEntry, state: JsonRecord): void {
+  applyMatches(ctx, keeper, entry, state, priorState(ctx.companyUid, entry.object));
+  // What this device has said of the document, or is about to say, may still name a link that the copy has lost.
+  if (lastOwnBody(ctx.companyUid, docQzid(docKeyOf(keeper))) === null) return;
+  defer('[sync] a folded copy was changed', () => queueDoc(keeper.id));
+}
+
+/**
+ * A device that joined the company after a fold has heard by the vault what the folded paper is called, and nothing more. The
+ * invoice keeps the links that its own entry names.
+ */
+function forgetAlias(ctx: CompanyContext, key: string, { object }: LogEntry): void {
+  const keeper = docRowOf(ctx, key) ? null : keeperOf(ctx, key);
+  if (!keeper) return;
+  sql('DELETE FROM document_aliases WHERE invoice_id = ? AND ref = ?').run(keeper.id, docQzid(key));
+  applyDocLinks(ctx, keeper.id, rowNow(ctx.companyUid, docQzid(docKeyOf(keeper))), priorState(ctx.companyUid, object));
+}
+
 /** Of a document that is here, only the hosting and the links follow the entry: never its reading or amounts. */
 export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
   const key = docKeyOfEntry(entry, state);
@@ -201,15 +105,12 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   const isReceiptOnly = onlySendsReceipts(ctx, entry);
   if (isNamedSeparate(state) && !isReceiptOnly) {
     for (const id of undoFoldOf(ctx.mcIds, key)) adoptEarlierReading(ctx, docKeyOf(documentRow(id) ?? {}), id);
+    forgetAlias(ctx, key, entry);
   }
   const existing = docRowOf(ctx, key);
   const keeper = existing || isReceiptOnly || mayBeService(entry) ? null : keeperOf(ctx, key);
   if (keeper) {
-    applyMatches(ctx, keeper, entry, state, priorState(ctx.companyUid, entry.object));
-    // What this device has said of the document, or is about to say, may still name a link that the copy has lost.
-    if (lastOwnBody(ctx.companyUid, docQzid(docKeyOf(keeper))) !== null) {
-      defer('[sync] a folded copy was changed', () => queueDoc(keeper.id));
-    }
+    applyToKeeper(ctx, keeper, entry, state);
     return null;
   }
   if (existing && state.published === true) markPublished(existing, state);

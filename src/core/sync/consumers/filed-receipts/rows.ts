@@ -1,6 +1,6 @@
 /** The rows of `external_receipts` while they are in the service's hands. */
 
-import { paidWithCash } from '#core/reconcile/receipt-match';
+import { paidWithCash, REVIEW_REASONS } from '#core/reconcile/receipt-match';
 import { type LocalTransfer, networkTransferId } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
@@ -35,13 +35,10 @@ const HANDED_OVER = `status = 'pending' AND next_attempt_at IS NULL AND invoice_
 const AWAITS_MATCH = `status = 'imported' AND match_status = 'review' AND match_code = '${SERVER_MATCH_CODE}'`;
 
 export function waiting(docType: string | null, method: string | null): Wait {
-  if (paidWithCash(method)) {
-    return { code: 'paid-with-cash', reason: 'paid with cash — it is in the cash book, not on a bank line' };
-  }
-  if (docType === 'credit_note') return { code: 'credit-note', reason: 'credit note — link it in the invoice library' };
-  if (!isOneOf(docType || 'receipt', ['receipt', 'invoice', 'proforma'])) {
-    return { code: 'not-linkable', reason: 'not a receipt or invoice — left in the library for review' };
-  }
+  const withoutPayment = (code: keyof typeof REVIEW_REASONS) => ({ code, reason: REVIEW_REASONS[code] });
+  if (paidWithCash(method)) return withoutPayment('paid-with-cash');
+  if (docType === 'credit_note') return withoutPayment('credit-note');
+  if (!isOneOf(docType || 'receipt', ['receipt', 'invoice', 'proforma'])) return withoutPayment('not-linkable');
   return { code: SERVER_MATCH_CODE, reason: WAITING_REASON };
 }
 
@@ -106,7 +103,7 @@ export function returnToImporter(): number[] {
   return transaction(() =>
     unique([
       ...change('next_attempt_at = CURRENT_TIMESTAMP', HANDED_OVER),
-      ...change("match_code = 'no-match', reason = 'no bank transaction with this amount yet'", AWAITS_MATCH),
+      ...change(`match_code = 'no-match', reason = '${REVIEW_REASONS['no-match']}'`, AWAITS_MATCH),
     ]),
   );
 }

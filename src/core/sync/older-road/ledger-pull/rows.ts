@@ -4,7 +4,7 @@ import { normalizePulledRow } from '#core/identity/pulled-rows';
 import { keyOf } from '#core/ledger/transactions';
 import type { BankTransaction } from '#shared/bank-records';
 import { isOneOf, type JsonRecord, record, text, textOrNull } from '#shared/values';
-import { NO_DESCRIPTION } from '../snapshot/records';
+import { txnOfColumns } from '../../appliers/bank/older-form';
 
 export interface PulledTransaction {
   txn: BankTransaction;
@@ -33,22 +33,11 @@ function txnFromColumns(row: JsonRecord, accounts: Map<string, JsonRecord>): Ban
   const currency = text(account?.currency_code);
   if (!id || id.startsWith('x:') || amount === null || !account || !currency) return null;
 
-  const isIncoming = row.type === 'Cr';
-  const title = text(row.title) || null;
-  const balance = toNum(row.bank_balance);
   const accountName = text(account.account_name) || null;
   return {
     ...blankTxn(),
     id,
-    date: text(row.transaction_date).slice(0, 10) || null,
-    typeLabel: isIncoming ? 'Incoming' : 'Outgoing',
-    role: isIncoming ? 'RECIPIENT' : 'SENDER',
-    direction: isIncoming ? 'in' : 'out',
-    amount: isIncoming ? Math.abs(amount) : -Math.abs(amount),
-    currency,
-    partnerName: title === NO_DESCRIPTION ? null : title,
-    narrative: text(row.memo) || title,
-    balanceAfter: balance === null ? null : { amount: balance, currency },
+    ...txnOfColumns(row, { amount, currency, balance: toNum(row.bank_balance), isIncoming: row.type === 'Cr' }),
     accountName,
     accountType: account.type === 'credit_card' ? 'card' : 'account',
     walletKind: null,

@@ -129,18 +129,20 @@ export async function sendTables(): Promise<void> {
   await Promise.all(unsentTables().map((primaryId) => areasPool().push(primaryId)));
 }
 
-function clearRefusal(areas: Areas): void {
+/** The service may answer this person where it refused the last one, and with tables that the last one could not see. */
+function startAnew(areas: Areas): void {
   areas.refusedUntil = 0;
   areas.failures = 0;
+  areas.lastPullAt = Number.NEGATIVE_INFINITY;
 }
 
-export function clearAreasRefusals(): void {
-  for (const areas of companies().values()) clearRefusal(areas);
+export function startAreasAnew(): void {
+  for (const areas of companies().values()) startAnew(areas);
 }
 
 /** The person has got access, perhaps once more. */
 export function areasOpened(mcId: number): void {
-  clearRefusal(areasOf(primaryOf(mcId)));
+  startAnew(areasOf(primaryOf(mcId)));
 }
 
 /** Varied, so that the Macs which failed together do not come back together. */

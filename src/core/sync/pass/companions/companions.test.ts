@@ -8,7 +8,7 @@ import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
-import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
 import { checkHeads } from '../../engine/heads';
 import { markDirty } from '../dirty';
@@ -65,6 +65,17 @@ test('a history that nobody was signed in to fetch comes after the sign-in', asy
   resumeAfterSignIn();
   await clock.advance(10 * MINUTE_MS);
   expect(historyState(AURELIA)).toBe('empty');
+});
+
+test('who signs in next is brought at once what the last person could not see', async () => {
+  const core = await startCompanions();
+  const { clock, sandbox } = core;
+  await clock.run(historyFirst([AURELIA]));
+  await clock.advance(6 * MINUTE_MS);
+  const before = sandbox.requests(LATEST).length;
+  await clock.run(signIn(core, sandbox, 'manager'));
+  await clock.advance(5 * SECOND_MS);
+  expect(sandbox.requests(LATEST).length).toBeGreaterThan(before);
 });
 
 test('an answer that the clock is off does not pause the tables for hours', async () => {

@@ -37,15 +37,17 @@ function tell(merge: Merge, { table: kind }: TableSpec, object: string, change: 
   tellLost({ companyUid: merge.ctx.uid, kind, object, stands: change.row, wished: change.wished });
 }
 
-/** What others left out of the pay that they closed. Whom that leaves without a payslip is only known once all is merged. */
+/** What others left out of the pay that they closed. What that leaves unpaid is only known once all is merged. */
 export function tellLeftOut(
   merge: Merge,
   spec: TableSpec,
   key: string,
   change: Pick<JoinedRow, 'row' | 'wished'>,
 ): void {
+  const payslip = change.wished ?? { ...change.row, gross_cents: 0, net_cents: 0 };
+  const isTheirs = whosePay(merge.closedPay, spec.table, payslip) === 'theirs';
   if (isTyped(spec.table)) tell(merge, spec, key, change);
-  else if (spec.table === 'payroll_payslips' && change.wished && !change.row) merge.leftOut.set(key, change.wished);
+  else if (spec.table === 'payroll_payslips' && isTheirs) merge.leftOut.set(key, payslip);
 }
 
 /** Where both sides computed a month's pay, neither did so from all that was typed. */
@@ -76,9 +78,12 @@ interface Agreed {
 
 /** Whoever closed the month's pay had not seen what was changed here, though the vault had it already. */
 function tellIfTakenBack(merge: Merge, spec: TableSpec, key: string, { ours, incoming, shadow }: Agreed): void {
-  if (!shadow.madeOn || !isTyped(spec.table) || whosePay(merge.closedPay, spec.table, incoming) !== 'theirs') return;
-  const { wished } = joinTyped(spec.table, { seen: shadow.madeOn, mine: ours, theirs: incoming });
-  if (typedDifferences(spec.table, incoming, wished).length > 0) tell(merge, spec, key, { row: incoming, wished });
+  if (!shadow.madeOn || whosePay(merge.closedPay, spec.table, incoming) !== 'theirs') return;
+  const { wished } = isTyped(spec.table)
+    ? joinTyped(spec.table, { seen: shadow.madeOn, mine: ours, theirs: incoming })
+    : { wished: ours };
+  const isLost = typedDifferences(spec.table, incoming, wished).length > 0;
+  if (isLost) tellLeftOut(merge, spec, key, { row: incoming, wished });
 }
 
 function decide(
@@ -165,6 +170,7 @@ export function write(
     noteWritten(merge, origin, { ...values, id: writeRow(origin, values, local) }, came);
     if (local && spec.conflict === 'payroll') followDocument(local.row, values);
     if (local && spec.table === 'payroll_employees') merge.paidPeople.push({ before: local.row, after: values });
+    if (local && spec.table === 'payroll_contracts') merge.theirContracts.add(local.row.id);
   } catch (error) {
     if (isRefusedRow(error)) return errorText(error, 200);
     throw error;
@@ -179,7 +185,7 @@ function tellUndeleted(merge: Merge, spec: TableSpec, key: string, incoming: Jso
   const wasSent = shadow.hash === DEL;
   if (wasSent && (!shadow.isSentHere || isChoice(spec.table))) return;
   noteBothChanged(merge, spec, incoming);
-  if (isTyped(spec.table)) tell(merge, spec, key, { row: incoming, wished: null });
+  tellLeftOut(merge, spec, key, { row: incoming, wished: null });
 }
 
 /** Answers why the row has to be set aside, or null when it is settled. */

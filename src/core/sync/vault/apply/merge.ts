@@ -52,6 +52,8 @@ export interface Merge {
   closedPay: ClosedPay;
   /** The employees who were written, whose accounts may have changed. */
   paidPeople: { before: JsonRecord; after: JsonRecord }[];
+  /** The ids of the contracts that others changed. */
+  theirContracts: Set<unknown>;
   /** The months of pay that both sides have changed. */
   toCompute: Set<string>;
   /** The payslips from here that the others' closed pay lacks, by their keys. */
@@ -89,6 +91,7 @@ export function startMerge(ctx: VaultContext): Merge {
     arriving: new Map(),
     closedPay,
     paidPeople: [],
+    theirContracts: new Set(),
     toCompute: new Set(),
     leftOut: new Map(),
   };

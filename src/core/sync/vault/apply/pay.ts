@@ -1,16 +1,18 @@
 /** Brings the months of pay in order once all that people typed is merged. */
 
+import { isDeepStrictEqual } from 'node:util';
 import { log } from '#core/base/log';
 import { atOnce } from '#core/base/steps';
 import { followAccount } from '#core/payroll/employees';
-import { computeRun, lackedIn, runOfPeriod } from '#core/payroll/runs';
+import { computeRun, lackedIn, payslipNow, runOfPeriod } from '#core/payroll/runs';
 import { recomputeSettlements } from '#core/payroll/settlements/recompute';
 import { tellLost } from '#core/sharing/lost-changes';
 import { sql } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
+import { periodLabel } from '#shared/payroll/periods';
 import { idOf, isPresent, type JsonRecord, text, textOrNull } from '#shared/values';
-import { agreedRow, shadowsOf, wasKept } from '../shadow';
+import { agreedRow, shadowOf, shadowsOf, wasKept } from '../shadow';
 import { specOf } from '../tables';
 import type { TableSpec } from '../tables/specs';
 import { crossedMonths, isIssued, PAY_TABLES, whosePay } from './closed-pay';
@@ -18,7 +20,10 @@ import { portableForm, tellLeftOut, write } from './entries';
 import { toLocal } from './local-values';
 import { type Merge, type Origin, originOf, type TouchedRecord } from './merge';
 import { deleteRow, type LocalRow, rowsWhere } from './rows';
-import { hasChanged } from './typed-rows';
+import { hasChanged, typedDifferences } from './typed-rows';
+
+/** The fields of a contract from which pay is computed. */
+const TERMS = /^(basis|monthly_amount|currency|start_date|end_date|status|allowances|deductions|rule_)/;
 
 /** Puts the vault's row in place of ours, without which others closed the month's pay. */
 function leaveOut(merge: Merge, origin: Origin, key: string, local: LocalRow | null, agreed: JsonRecord | null): void {
@@ -93,13 +98,56 @@ export function computeAgain(merge: Merge): void {
   }
 }
 
-/** Whoever made a payslip hears that its month was closed without it, and so pays somebody nothing. */
-export function tellOfUnpaid({ ctx: { uid, primaryId }, maps, leftOut }: Merge): void {
+/**
+ * Terms that were changed here, and are unsent, while others closed a month. It may be new here. Where others changed the
+ * contract too, the difference may be theirs, for the months to come.
+ */
+function noteUnsentTerms(merge: Merge): void {
+  const { ctx, closedPay, leftOut, theirContracts } = merge;
+  const spec = specOf('payroll_contracts');
+  if (!spec || closedPay.there.size === 0) return;
+  const payslips = sql<JsonRecord>('SELECT vault_uid, period FROM payroll_payslips WHERE contract_id = ?');
+  for (const local of rowsWhere(merge, spec, 'true', [])) {
+    if (theirContracts.has(local.row.id)) continue;
+    const contract_id = text(local.row.vault_uid);
+    const shadow = shadowOf(ctx.uid, spec.table, contract_id);
+    const [agreed, ours] = [agreedRow(shadow), portableForm(merge, spec, local, shadow)];
+    if (!agreed || !typedDifferences(spec.table, agreed, ours).some(({ path }) => TERMS.test(path.join()))) continue;
+    for (const { vault_uid, period } of payslips.all(local.row.id)) {
+      const payslip = { period, contract_id };
+      if (whosePay(closedPay, 'payroll_payslips', payslip) === 'theirs') leftOut.set(text(vault_uid), payslip);
+    }
+  }
+}
+
+/** A month that was closed without a raise, or the end of a contract, keeps its figures. */
+function closedOtherwise(mcId: number, contractId: number, ours: JsonRecord) {
+  const period = text(ours.period);
+  try {
+    const payslip = payslipNow(mcId, period, contractId);
+    if (!payslip || isDeepStrictEqual(payslip.says, payslip.would)) return null;
+    const { employee_name, says, would } = payslip;
+    // Others may have changed the terms since, for the months to come.
+    const { gross_cents, net_cents } = { ...would, ...ours };
+    if (gross_cents !== would.gross_cents || net_cents !== would.net_cents) return null;
+    const name = { employee_name: `${employee_name}, ${periodLabel(period)}` };
+    return { stands: { ...name, ...says }, wished: { ...name, ...would } };
+  } catch {
+    // The terms of now give no payslip to hold it against.
+    return null;
+  }
+}
+
+/** Whoever made a payslip hears that its month was closed without it, and so pays somebody nothing, or another sum. */
+export function tellOfUnpaid(merge: Merge): void {
+  noteUnsentTerms(merge);
+  const { ctx, maps, leftOut } = merge;
   for (const [object, payslip] of leftOut) {
-    const contract = maps.idOf('payroll_contracts', payslip.contract_id);
-    const unpaid = lackedIn(primaryId, text(payslip.period)).find(({ contractId }) => contractId === contract);
-    if (!unpaid) continue;
-    const wished = { ...payslip, employee_name: unpaid.employeeName };
-    tellLost({ companyUid: uid, kind: 'payroll_payslips', object, stands: null, wished });
+    const contract = maps.idOf('payroll_contracts', payslip.contract_id) ?? 0;
+    const unpaid = lackedIn(ctx.primaryId, text(payslip.period)).find(({ contractId }) => contractId === contract);
+    const told = unpaid
+      ? { stands: null, wished: { ...payslip, employee_name: unpaid.employeeName } }
+      : closedOtherwise(ctx.primaryId, contract, payslip);
+    if (told) tellLost({ companyUid: ctx.uid, kind: 'payroll_payslips', object, ...told });
   }
 }

@@ -41,39 +41,53 @@ async function readUnchanged({ path, sha256 }: BuiltFile): Promise<Buffer | null
   return bytes && sha256Hex(bytes) === sha256 ? bytes : null;
 }
 
-export async function upload(transport: VaultTransport, built: BuiltVersion, draft: Manifest): Promise<Upload> {
-  const digests = unique([...draft.parts, ...draft.files].map(({ sha256 }) => sha256));
-  const lacking = new Set(await transport.have(digests));
-  const uploaded = { parts: 0, files: 0 };
-
-  for (const { sha256, area, body } of built.parts) {
+/** Answers how many. */
+async function sendParts(transport: VaultTransport, { parts }: BuiltVersion, lacking: Set<string>): Promise<number> {
+  let sent = 0;
+  for (const { sha256, area, body } of parts) {
     if (!lacking.delete(sha256)) continue;
     await transport.put(sha256, 'part', area, body);
-    uploaded.parts += 1;
+    sent += 1;
   }
-  // One file that is refused, or stands still on its way, must not hold back the version and the smaller files.
-  let hasFailed = false;
+  return sent;
+}
+
+/** Leaves a file alone that did not go up, and answers whether the service refused it. Any other failure is the push's own. */
+function postpone(error: unknown, companyUid: string, sha256: string): boolean {
+  const isRefused = error instanceof VaultError && REFUSED_FILE.includes(error.status);
+  if (!isRefused && !isTimeout(error)) throw error;
+  log.warn(`[vault] ${companyUid}: file ${sha256.slice(0, 12)} not uploaded — ${errorText(error, 120)}`);
+  postponed().set(sha256, isRefused ? Number.POSITIVE_INFINITY : steadyNow() + HOUR_MS);
+  return isRefused;
+}
+
+/** One that is refused, or stands still on its way, must not hold back the version and the smaller files. */
+async function sendFiles(transport: VaultTransport, companyUid: string, files: BuiltFile[], lacking: Set<string>) {
   const deadline = now() + FILES_MS;
-  for (const file of built.files.toSorted((left, right) => left.bytes - right.bytes)) {
-    if (uploaded.files >= filesPerPass() || now() >= deadline) break;
+  let sent = 0;
+  let hasFailed = false;
+  for (const file of files.toSorted((left, right) => left.bytes - right.bytes)) {
+    if (sent >= filesPerPass() || now() >= deadline) break;
     const bytes = lacking.has(file.sha256) && !isPostponed(file.sha256) ? await readUnchanged(file) : null;
     if (!bytes) continue;
     try {
       await transport.put(file.sha256, 'file', file.area, bytes);
     } catch (error) {
-      const isRefused = error instanceof VaultError && REFUSED_FILE.includes(error.status);
-      if (!isRefused && !isTimeout(error)) throw error;
-      log.warn(
-        `[vault] ${draft.company_uid}: file ${file.sha256.slice(0, 12)} not uploaded — ${errorText(error, 120)}`,
-      );
-      postponed().set(file.sha256, isRefused ? Number.POSITIVE_INFINITY : steadyNow() + HOUR_MS);
       hasFailed = true;
-      if (isRefused) continue;
+      if (postpone(error, companyUid, file.sha256)) continue;
       break;
     }
     lacking.delete(file.sha256);
-    uploaded.files += 1;
+    sent += 1;
   }
+  return { sent, hasFailed };
+}
+
+export async function upload(transport: VaultTransport, built: BuiltVersion, draft: Manifest): Promise<Upload> {
+  const digests = unique([...draft.parts, ...draft.files].map(({ sha256 }) => sha256));
+  const lacking = new Set(await transport.have(digests));
+  const parts = await sendParts(transport, built, lacking);
+  const { sent, hasFailed } = await sendFiles(transport, draft.company_uid, built.files, lacking);
 
   const pending = new Set(built.files.map(({ sha256 }) => sha256)).intersection(lacking);
   const leftOut = draft.files
@@ -86,5 +100,5 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
   const files = draft.files.filter(({ sha256 }) => !lacking.has(sha256));
   const manifest = { ...draft, files, skipped: [...draft.skipped, ...leftOut] };
   const due = [...pending].filter((sha256) => !isPostponed(sha256));
-  return { manifest, uploaded, pending: hasFailed && uploaded.files === 0 ? 0 : due.length };
+  return { manifest, uploaded: { parts, files: sent }, pending: hasFailed && sent === 0 ? 0 : due.length };
 }

@@ -37,7 +37,7 @@ export function takeWelcomedNewAccount(): boolean {
 }
 
 /** Answers the action that opens the first step with an address filled in. */
-export function signUpSteps(sheet: SignInSheet, backToSignIn: () => void): (address: string) => void {
+export function signUpSteps(sheet: SignInSheet, backToSignIn: (address: string) => void): (address: string) => void {
   let sent = { challenge: '', email: '' };
   const email = emailField('email');
   const emailError = errorBox(sheet);
@@ -49,7 +49,7 @@ export function signUpSteps(sheet: SignInSheet, backToSignIn: () => void): (addr
     field('Email', email),
     emailError,
     primary('Send me a code', sendFirstCode, { busyLabel: SENDING, fields: [email] }),
-    links(linkButton('‹ Back to sign in', backToSignIn)),
+    links(linkButton('‹ Back to sign in', () => backToSignIn(email.value.trim()))),
     note('We send a 6-digit code to this address to make sure it is yours.'),
   );
 

@@ -5,9 +5,9 @@ import { chip, choicePill } from '#pages/kit/chip';
 import { checkbox, radioGroup } from '#pages/kit/choice';
 import { type Content, el, fill } from '#pages/kit/el';
 import { textInput } from '#pages/kit/field';
-import { row, stack } from '#pages/kit/layout';
+import { part, row, stack } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
-import { eyebrow, muted } from '#pages/kit/text';
+import { muted } from '#pages/kit/text';
 import { localDay } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { countUndocumented } from '../reads';
@@ -94,10 +94,6 @@ function head(surface: Surface, { clientLabel, walletLabel }: ExportArguments, t
   }
   surface.setTitle('Statements', null, capitalize(title.replace(/^Export /, '')));
   surface.setHeader?.({ chips: walletLabel.split(' · ').map((words) => chip(words)) });
-}
-
-function part(title: string, ...content: Content[]): HTMLElement {
-  return stack({ gap: 2 }, eyebrow(title), ...content);
 }
 
 function loadedLine(given: ExportArguments): HTMLElement {

@@ -2,13 +2,14 @@
 
 import { Check, Copy } from 'lucide';
 import type { IssuedDocument } from '#core/archive/statements';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el } from '#pages/kit/el';
-import { fileNameOf, ipcErrorText } from '#pages/kit/format';
+import { fileNameOf } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { page, pageHeader, row, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
@@ -46,9 +47,7 @@ export function issuedCard(desk: Desk, limit: number): HTMLElement {
 
 export function revealButtons({ facts }: Desk, hash: string): HTMLElement {
   const reveal = async (how: 'open' | 'show') => {
-    const answer = await bridge
-      .statementsReveal(facts.companyId, hash, how)
-      .catch((error) => ({ ok: false, error: ipcErrorText(error, '') }));
+    const answer = await orRefusal(bridge.statementsReveal(facts.companyId, hash, how));
     if (!answer.ok) toast(answer.error || 'Could not open it', { tone: 'error' });
   };
   return row(
@@ -59,8 +58,7 @@ export function revealButtons({ facts }: Desk, hash: string): HTMLElement {
 }
 
 export function copyLinkButton(link: string): HTMLElement {
-  const onClick = () =>
-    copyAndSay(link, 'The check link is copied').catch(() => toast('Could not copy the link', { tone: 'error' }));
+  const onClick = () => copyAndSay(link, 'The check link is copied', 'Could not copy the link');
   return button('Copy the check link', { icon: Copy, onClick });
 }
 

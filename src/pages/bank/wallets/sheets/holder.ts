@@ -83,7 +83,7 @@ function companyCardPointer(company: number, close: () => void): HTMLElement {
 }
 
 function uidRows(company: number, uid: string): Content {
-  const copy = () => copyAndSay(uid, 'Tolvik UID copied').catch(() => toast('Could not copy', { tone: 'error' }));
+  const copy = () => copyAndSay(uid, 'Tolvik UID copied', 'Could not copy');
   const code = el('div', { class: 'wallet-qr' });
   void qrPicture(uid).then((picture) => fill(code, picture));
   const share =

@@ -1,8 +1,8 @@
 /** What the owner sent when they asked for changes. */
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
-import { type Content, el, fill } from '#pages/kit/el';
-import { row, stack } from '#pages/kit/layout';
+import { el, fill } from '#pages/kit/el';
+import { part, row } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { roleWord } from '#shared/role-words';
@@ -10,22 +10,16 @@ import { joinPresent } from '#shared/text';
 import { openAside, pills } from '../../frame/side-panel';
 import { note } from '../../parts/text';
 import { screenMoney0 } from '../../words/money';
-import { firstName } from '../../words/people';
+import { firstName, readersOf } from '../../words/people';
 import { commentCounts } from '../comments';
 import type { Scene } from './words';
 
 const WHOLE_BUDGET = '';
 
-function part(title: string, ...content: Content[]): HTMLElement {
-  return stack({ gap: 2 }, eyebrow(title), ...content);
-}
-
 export function askSheet({ ctx, request, fy, ccy, version, Owner, requester, time }: Scene): void {
   if (!request) return;
   const at = time(request);
-  const told = Object.values(ctx.people).flatMap(({ name, role }) =>
-    name && (role === 'captain' || role === 'manager') ? { name, role } : [],
-  );
+  const told = readersOf(ctx);
   const readers = told.map(({ name }) => firstName(name)).join(' and ');
   const counts = commentCounts(ctx);
   const { lines } = ctx.report;

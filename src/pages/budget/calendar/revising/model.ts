@@ -11,9 +11,9 @@ import { getOrCreate, indexBy, sum, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { monthName } from '#shared/written-days';
 import type { PlanDetail } from '../../frame/context';
-import { fiscalMonthName } from '../../words/days';
+import { fiscalMonthName, nightsOf, spanOf } from '../../words/days';
 import { screenMoney0, screenMoney2, sgn } from '../../words/money';
-import { kindInSentence, nightsOf, spanOf } from '../periods';
+import { kindInSentence } from '../periods';
 
 export type MovedRow = Pick<ShapeRow, 'line' | 'head' | 'name' | 'before_minor' | 'after_minor' | 'months_moved'>;
 

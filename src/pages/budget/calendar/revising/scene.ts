@@ -8,6 +8,7 @@ import { dayOf, timeIn } from '#shared/zones';
 import { openRequest } from '../../banners';
 import type { YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
+import { versionsOf } from '../../versions/history';
 import { ownerName, personName } from '../../words/people';
 import { revisingVersion } from '../../words/sentences';
 import { type Held, heldRead } from '../held-read';
@@ -59,7 +60,7 @@ export function sceneOf(ctx: YearContext): Scene {
   const months = monthsOf(ctx);
   const changes = changesOf(months.answer?.revision?.changed);
   const opened = detail?.plan.body.revision;
-  const versions = (detail?.versions ?? []).map(({ body }) => body).sort((one, other) => one.version - other.version);
+  const versions = versionsOf(ctx);
   const [inForce, base] = [versions.at(-1), versions.findLast(({ kind }) => kind === 'approved')];
   const bodies = detail?.lines.map(({ body }) => body) ?? [];
   const isPastThresholds = base !== undefined && revisionNeedsOwner(base, bodies).needs_owner;

@@ -1,12 +1,12 @@
 /** A charter week as it is served with the year: whether it is over, and what is said of it. */
 import type { CharterCard } from '#core/budget/service/charters';
 import { rhu } from '#shared/budget/engine/exact';
-import { span0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { CharterPeriod } from '#shared/provisioning/charter';
 import { joinWords } from '#shared/text';
 import { money0 } from '#shared/written-money';
+import { spanOf } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
 
 /** How long after its last day a charter still leads the page. */
@@ -30,12 +30,6 @@ const GUEST_DAY_CHIPS: Partial<Record<string, Chip>> = {
   over_apa: { word: 'over the APA rate', tone: 'warn' },
 };
 
-type Span = Pick<CharterPeriod, 'starts_on' | 'ends_on'>;
-
-export function nights({ starts_on, ends_on }: Span): number {
-  return daysBetween(starts_on, ends_on);
-}
-
 export function isOpen({ period }: CharterCard, day: string): boolean {
   return period.status !== 'closed' && period.ends_on >= day;
 }
@@ -52,11 +46,6 @@ export function justEnded(card: CharterCard, day: string): boolean {
 /** "20.0%" */
 export function pct1(bp: number): string {
   return `${(rhu(bp, 10) / 10).toFixed(1)}%`;
-}
-
-/** "3–9 Jun" */
-export function spanOf({ starts_on, ends_on }: Span): string {
-  return span0250(starts_on, ends_on);
 }
 
 export function weekName({ period }: CharterCard, otherwise = 'Charter'): string {

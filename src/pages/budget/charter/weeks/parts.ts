@@ -10,8 +10,9 @@ import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
+import { nightsOf } from '../../words/days';
 import { screenMoney0 } from '../../words/money';
-import { nights, weekWords } from '../advance/week-words';
+import { weekWords } from '../advance/week-words';
 import { rateWords } from './figures';
 
 export type Facts = Parameters<typeof keyValues>[0];
@@ -46,7 +47,7 @@ export function daysWords({ period }: CharterCard): string {
 }
 
 export function datesFact(each: CharterCard): Facts[number] {
-  return ['Dates', `${daysWords(each)} · ${plural(nights(each.period), 'night')}`];
+  return ['Dates', `${daysWords(each)} · ${plural(nightsOf(each.period), 'night')}`];
 }
 
 export function guestsAndCrew({ guests, crew }: CharterCard['period']): (string | false)[] {

@@ -2,22 +2,23 @@
 import type { CharterCard } from '#core/budget/service/charters';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { chip, plainDot } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
-import { toneOf } from '#pages/kit/tone';
+import { type Tone, toneOf } from '#pages/kit/tone';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { isViewOnly } from '../../frame/context';
 import { sideways } from '../../lines/rows';
 import { note } from '../../parts/text';
+import { spanOf } from '../../words/days';
 import { screenMoney0, screenMoney2 } from '../../words/money';
 import { waitingLateBill } from '../advance/after';
 import { apaCell } from '../advance/after-words';
-import { apaState, guestDayChip, isOpen, justEnded, pct1, spanOf, weekName, weekWords } from '../advance/week-words';
+import { apaState, guestDayChip, isOpen, justEnded, pct1, weekName, weekWords } from '../advance/week-words';
 import { afterOf, type ChartersContext, detailOf, openApa, referenceDay, refundsWords } from './model';
 
 const NOT_WORKED_OUT = '—';
@@ -92,8 +93,7 @@ function advanceCell(ctx: ChartersContext, each: CharterCard, full: boolean): Co
 }
 
 function legend(ctx: ChartersContext, shown: CharterCard | null, full: boolean): HTMLElement {
-  const key = (tone: string, words: string) =>
-    el('span', { class: 'k-row' }, el('span', { class: 'k-dot', 'data-tone': tone }), words);
+  const key = (tone: Tone, words: string) => el('span', { class: 'k-row' }, plainDot(tone), words);
   const word = shown && afterOf(ctx, shown)?.word;
   return el(
     'span',

@@ -6,14 +6,16 @@ import { button } from '#pages/kit/button';
 import { type Child, type Content, el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
-import { row, stack } from '#pages/kit/layout';
+import { part, row, stack } from '#pages/kit/layout';
 import { errorLine } from '#pages/kit/sheets/card';
 import { loadInto, loadingState } from '#pages/kit/states';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { say0250 } from '#shared/budget/words/screen-formats';
+import { addMonths, makeDay } from '#shared/days';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { compareRows, compareTable } from '../../approval/market-table';
+import { keptRead } from '../../frame/kept-reads';
 import { pills } from '../../frame/side-panel';
 import { pctOn } from '../../lines/planning';
 import { saved } from '../../lines/saving';
@@ -21,7 +23,6 @@ import { bigMoney } from '../../parts/figures';
 import { note } from '../../parts/text';
 import { screenMoney0 } from '../../words/money';
 import { profileWords } from '../../words/profile';
-import { nextYearGate } from '../next-year-gate';
 import { lead } from '../parts';
 import { MONTHS_NEEDED, startOf, type Wizard } from './model';
 
@@ -31,6 +32,17 @@ const SHORE_STARTS = [
   ['last12', 'Last 12 months of spending'],
   ['market', 'An empty draft'],
 ] as const;
+
+/** The day from which a coming year's draft may be made: the service's, else three months before the year starts. */
+const nextYearGate = keptRead(async ({ mcId, fy, st }) => {
+  if (fy <= st.currentFy) return null;
+  const answer = await bridge.b0250Facts(mcId, fy - 1).catch(() => null);
+  const served = answer?.ok ? answer.facts.next_year : null;
+  if (served?.fiscal_year === fy) return served;
+  const before = await bridge.budget2Plan(mcId, fy - 1).catch(() => null);
+  const start = makeDay(fy, before?.plan.body.start_month ?? 1, 1);
+  return { fiscal_year: fy, opens_on: addMonths(start, -3) };
+});
 
 type Gate = Awaited<ReturnType<typeof nextYearGate>>;
 type YearBefore = NonNullable<Awaited<ReturnType<typeof approvedYearToCome>>>;
@@ -87,7 +99,7 @@ function shoreStart(wizard: Wizard): HTMLElement {
     },
     (from) => from === 'last12' && wizard.monthsOfHistory < MONTHS_NEEDED,
   );
-  return stack({ gap: 2 }, eyebrow('Start from'), starts);
+  return part('Start from', starts);
 }
 
 /** A yacht's year before, when it is approved but has no outturn yet to compare with. */
@@ -154,9 +166,8 @@ function comparison(wizard: Wizard, result: SeedResult, { report, facts, market 
     ctx.paint();
   }
   return [
-    stack(
-      { gap: 2 },
-      eyebrow('Yacht · Use'),
+    part(
+      'Yacht · Use',
       keyValues([
         ['Length', words.length],
         ['Use', words.use],

@@ -3,6 +3,7 @@ import type { SeedResult } from '#core/budget/seeding/records';
 import { banner } from '#pages/kit/banner';
 import type { Content } from '#pages/kit/el';
 import { strong } from '#pages/kit/text';
+import { headNamesOf } from '#shared/budget/report/changes';
 import { how, howFacts } from '#shared/budget/words/how';
 import type { BudgetContext } from '../../frame/context';
 import { type PlanningRow, planningHeader, planningTable } from '../../lines/planning';
@@ -15,12 +16,6 @@ export function previewView(ctx: BudgetContext): Content {
   const tab = ctx.view === 'operational' ? 'operational' : 'planned';
   const bucket = isYacht ? tab : 'single';
   const { totals, previous } = preview;
-  const sums = {
-    planned: totals.planned_minor,
-    operational: totals.operational_minor,
-    total: totals.total_minor,
-    hasBegun: fy <= ctx.st.currentFy,
-  };
   const lastYear = previous && {
     fy: previous.fiscal_year,
     budget: previous.budget_minor,
@@ -33,16 +28,23 @@ export function previewView(ctx: BudgetContext): Content {
   return [
     asOfLine(ctx),
     banner({ tone: 'busy', text }),
-    planningHeader('EUR', fy, 'draft', sums, lastYear, isYacht),
+    planningHeader({
+      ccy: 'EUR',
+      fy,
+      status: 'draft',
+      isVessel: isYacht,
+      planned: totals.planned_minor,
+      operational: totals.operational_minor,
+      total: totals.total_minor,
+      hasBegun: fy <= ctx.st.currentFy,
+      previous: lastYear,
+    }),
     planningTable(ctx, bucket, rowsOf(preview, bucket)),
   ];
 }
 
 function rowsOf({ plan, lines, rows }: SeedResult, bucket: string): PlanningRow[] {
-  // Reversed, so that the first line of each head gives it its name.
-  const names = Object.fromEntries(
-    lines.toReversed().flatMap(({ body }) => (body.head ? [[body.head, body.name]] : [])),
-  );
+  const names = headNamesOf(lines);
   return lines
     .filter(({ body }) => (bucket === 'single' ? !['reserve', 'apa'].includes(body.bucket) : body.bucket === bucket))
     .map(({ qzid, body }) => {

@@ -5,11 +5,10 @@ import { chip } from '#pages/kit/chip';
 import { radioGroup } from '#pages/kit/choice';
 import { type Content, el, fill } from '#pages/kit/el';
 import { affixed, amountInput, field, fieldGrid, select } from '#pages/kit/field';
-import { row, stack } from '#pages/kit/layout';
+import { part, row } from '#pages/kit/layout';
 import { redraw } from '#pages/kit/screens/redraw';
 import { whenLanded } from '#pages/kit/screens/timing';
 import { failedState, loadingState } from '#pages/kit/states';
-import { eyebrow } from '#pages/kit/text';
 import type { PlanProfile } from '#shared/budget/plan/records';
 import { plural } from '#shared/text';
 import { pills } from '../../frame/side-panel';
@@ -86,13 +85,8 @@ export function yachtStep(wizard: Wizard, signal: AbortSignal): Content {
   void readMarket();
   return [
     field('Length · from the yacht', row({}, affixed(lengthInput(profile, change), { end: 'm' }), band)),
-    stack({ gap: 2 }, eyebrow('Use'), choiceRow('use', profile, change)),
-    stack(
-      { gap: 2 },
-      eyebrow('Hull · programme'),
-      choiceRow('hull', profile, change),
-      choiceRow('programme', profile, change),
-    ),
+    part('Use', choiceRow('use', profile, change)),
+    part('Hull · programme', choiceRow('hull', profile, change), choiceRow('programme', profile, change)),
     fieldGrid(
       2,
       field('Age', select(AGES, { value: profile.age ?? '6-10', onChange: (age) => change({ age }) })),
@@ -151,5 +145,5 @@ function startChoice(wizard: Wizard): HTMLElement {
     months === 0
       ? 'No spending found on this Mac yet: the market fills every line.'
       : `${plural(months, 'month')} of spending found: ${MONTHS_NEEDED} are needed before last year counts.`;
-  return stack({ gap: 2 }, eyebrow(label), starts, isShort && note(found));
+  return part(label, starts, isShort && note(found));
 }

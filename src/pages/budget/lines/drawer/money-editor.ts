@@ -42,6 +42,16 @@ function fieldsRow(fields: HTMLElement[], action: HTMLButtonElement): HTMLElemen
   return row({ align: 'end', class: 'b2-money-row' }, fields, action);
 }
 
+/** Saves a change of the line as the person has seen it. After a refusal, that is how it stands by then. */
+function lineSaver(ctx: YearContext, { qzid }: ReportLine, body: LineBody) {
+  let opened = body;
+  return async (save: (opened: LineBody) => Parameters<typeof saved>[0]): Promise<boolean> => {
+    if (await saved(save(opened))) return true;
+    opened = bodyOf(ctx, qzid) ?? opened;
+    return false;
+  };
+}
+
 function componentRow(
   ctx: YearContext,
   line: ReportLine,
@@ -49,7 +59,7 @@ function componentRow(
   component: DriverComponent,
   place: number,
 ): HTMLElement {
-  let opened = body;
+  const save = lineSaver(ctx, line, body);
   const { key, sub, unit, factor_milli = 1000 } = component;
   const ccy = ctx.ccy();
   const counted = key ? driverKeyWords(key) : '';
@@ -60,12 +70,12 @@ function componentRow(
     if (qty === null || rate_minor === null) {
       return toast(refusalOfAmount('Whole quantities and a rate of zero or more', rate.value));
     }
-    const components = opened.driver?.components ?? [];
-    const changed = components.map((each, index) => (index === place ? { ...each, qty, rate_minor } : each));
-    if (!(await saved(saveComponents(ctx, line.qzid, changed, opened)))) {
-      opened = bodyOf(ctx, line.qzid) ?? opened;
-      return;
-    }
+    const isSaved = await save((opened) => {
+      const components = opened.driver?.components ?? [];
+      const changed = components.map((each, index) => (index === place ? { ...each, qty, rate_minor } : each));
+      return saveComponents(ctx, line.qzid, changed, opened);
+    });
+    if (!isSaved) return;
     await sayAndReload(
       ctx,
       `${line.name}: ${joinPresent([formatCount(qty), counted], ' ')} × ${screenMoney2(rate_minor, ccy)}`,
@@ -86,7 +96,7 @@ export function ownMonthsNote({ method, dated }: Pick<LineBody, 'method' | 'date
 
 function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Content {
   const ccy = ctx.ccy();
-  let opened = body;
+  const save = lineSaver(ctx, line, body);
   const ownMonths = ownMonthsNote(body);
   const whole = Math.round(body.annual_minor / 100);
   const year = amountInput({ value: String(whole), label: `Yearly budget of ${line.name}` });
@@ -97,10 +107,7 @@ function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Conte
     if (annual_minor === null) return toast(refusalOfAmount('A yearly figure of zero or more', year.value));
     const method = ownMonths ? body.method : (SPREADS[spread.selectedIndex]?.value ?? 'annual_spread');
     const change = { annual_minor, method, source: 'person' };
-    if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change, opened)))) {
-      opened = bodyOf(ctx, line.qzid) ?? opened;
-      return;
-    }
+    if (!(await save((opened) => bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change, opened)))) return;
     await sayAndReload(ctx, `${line.name} set to ${screenMoney0(annual_minor, ccy)}`);
   }
   const action = button('Set the budget', { onClick: set });

@@ -1,12 +1,11 @@
 /** A month laid out in ISO weeks, and what there is to say of its days. */
 
 import { span0250 } from '#shared/budget/words/screen-formats';
-import { sumBy } from '#shared/collections';
 import { addDays, dayParts, dayRange, isoWeek, mondayOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { dayIn, dayLong, monthName } from '#shared/written-days';
 import { screenMoney0, screenMoney2 } from '../../words/money';
-import { committedRows, figuresOver, spanOfRows, type Zoom } from '../zoom/model';
+import { committedOf, committedRows, figuresOver, spanOfRows, type Zoom } from '../zoom/model';
 
 export interface Week {
   n: number;
@@ -72,11 +71,7 @@ export function monthNotes(month: GridMonth): string {
   const { view, from, to, today, ccy } = month;
   const name = monthName(from);
   const { runs, others } = committedRows({ days: month.days?.filter(({ on }) => on <= to) ?? null });
-  const committedOf = (rows: typeof runs) =>
-    screenMoney2(
-      sumBy(rows, (row) => row.committed_minor),
-      ccy,
-    );
+  const committed = (rows: typeof runs) => screenMoney2(committedOf(rows), ccy);
   const plans = dayRange(from, to).map((day) => figuresOver(view, day).plan);
   const planRange = [...new Set([Math.min(...plans), Math.max(...plans)])]
     .map((plan) => screenMoney2(plan, ccy))
@@ -84,9 +79,9 @@ export function monthNotes(month: GridMonth): string {
   const sentences = [
     `Paid in ${name}: ${screenMoney2(figuresOver(view, from, today).paid, ccy)} so far.`,
     others.length > 0 &&
-      `Committed ${spanOfRows(others)}: ${committedOf(others)} (hatched, approved bills and orders under their dates).`,
+      `Committed ${spanOfRows(others)}: ${committed(others)} (hatched, approved bills and orders under their dates).`,
     ...[...Map.groupBy(runs, ({ on }) => on)].map(
-      ([day, rows]) => `${dayLong(day)}: the ${name} payroll run, ${committedOf(rows)} (committed).`,
+      ([day, rows]) => `${dayLong(day)}: the ${name} payroll run, ${committed(rows)} (committed).`,
     ),
     `Each day’s plan in ${name} is ${planRange}.`,
     partWeekWords(month),

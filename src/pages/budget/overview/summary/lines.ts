@@ -2,6 +2,7 @@
 
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
+import { plainDot } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { muted, strong, truncated } from '#pages/kit/text';
 import type { MarketReference } from '#shared/budget/plan/records';
@@ -135,7 +136,7 @@ export function unbudgetedCard({ plan, totals, unbudgeted }: BudgetReport): HTML
       el(
         'div',
         { class: 'b2-unplaced' },
-        el('span', { class: 'k-dot', 'data-tone': 'warn' }),
+        plainDot('warn'),
         truncated(what),
         muted(shortDayText(on)),
         el('span', { class: 'k-amount' }, screenMoney2(minor, plan.currency)),

@@ -62,6 +62,10 @@ export function committedRows({ days }: Pick<Zoom, 'days'>): { runs: DayRow[]; o
   return { runs: committed.filter(isPayrollRun), others: committed.filter((row) => !isPayrollRun(row)) };
 }
 
+export function committedOf(rows: readonly DayRow[]): number {
+  return sumBy(rows, (row) => row.committed_minor);
+}
+
 /** From the first row's day to the last's; empty for none. */
 export function spanOfRows(rows: readonly DayRow[]): string {
   const [first, last] = [rows[0], rows.at(-1)];

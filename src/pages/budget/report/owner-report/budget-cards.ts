@@ -16,13 +16,9 @@ import { joinPresent } from '#shared/text';
 import { dateLong, shortMonthName } from '#shared/written-days';
 import { grouped, MINUS } from '#shared/written-money';
 import { dayOf } from '#shared/zones';
-import { m0, momentWords, mx, s0, sx, ZONE } from '../words';
+import { m0, momentWords, mx, note, s0, sx, ZONE } from '../words';
 
 export type OwnersLine = Pick<ReportLine, 'qzid' | 'paid_minor' | 'committed_minor' | 'projected_minor'>;
-
-export function note(text: string): ScreenBlock {
-  return { k: 'note', text };
-}
 
 export function approvedWords({ approved, approved_version, version }: ApprovedPlan): string {
   const day = approved?.at && dateLong(dayOf(approved.at, ZONE));

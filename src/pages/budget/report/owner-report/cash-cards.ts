@@ -15,8 +15,7 @@ import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth, dayLong, monthName } from '#shared/written-days';
 import { dayOf } from '#shared/zones';
-import { m0, m2, momentWords, ZONE } from '../words';
-import { note } from './budget-cards';
+import { m0, m2, momentWords, note, ZONE } from '../words';
 
 const APA_COSTS_LEAD = /^Charter costs from the APAs.*?= /;
 

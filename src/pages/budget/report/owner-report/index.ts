@@ -1,8 +1,8 @@
 /** The year's report to a yacht's owner: read here, sent by the manager, and saved by anyone. */
+import { orRefusal } from '#pages/kit/answers';
 import { VAT_WORDS } from '#shared/budget/words/states';
 import './owner-report.css';
 import { bridge } from '#pages/kit/bridge';
-import { ipcErrorText } from '#pages/kit/format';
 import type { ActDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { drawPage } from '#pages/kit/screens/hosts';
 import { loadingState } from '#pages/kit/states';
@@ -21,8 +21,8 @@ import { isViewOnly, type YearContext } from '../../frame/context';
 import { back, backButton, setAside } from '../../frame/set-aside';
 import { firstName, nameInRole } from '../../words/people';
 import { actButton, header, splitAct, type Viewer, viewerOf } from '../frame';
-import { m0, momentWords, readWords, ZONE } from '../words';
-import { marketCard, monthsCard, movesCard, note, type OwnersLine, overCard, yearCard } from './budget-cards';
+import { m0, momentWords, note, readWords, ZONE } from '../words';
+import { marketCard, monthsCard, movesCard, type OwnersLine, overCard, yearCard } from './budget-cards';
 import { apaCard, cashCard, chartersCard, reconciliationCard } from './cash-cards';
 
 const PLACE = ZONE.split('/')[1];
@@ -178,10 +178,7 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
   }
 
   async function load(): Promise<void> {
-    const [viewer, answer] = await Promise.all([
-      viewerOf(mcId),
-      bridge.p3Report(mcId, fy).catch((error) => ({ ok: false as const, error: ipcErrorText(error) })),
-    ]);
+    const [viewer, answer] = await Promise.all([viewerOf(mcId), orRefusal(bridge.p3Report(mcId, fy))]);
     const lines = answer.ok && isOwner ? await ownersLines(answer.data) : null;
     if (!host.isConnected) return;
     if (answer.ok) return draw(answer.data, viewer, readWords(answer.at, answer.offline), lines);

@@ -14,7 +14,7 @@ import { capitalize, compareText, joinPresent, joinWords } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dateLong, dayLong } from '#shared/written-days';
 import type { Viewer } from '../frame';
-import { m0, m2, mx, s0, s2 } from '../words';
+import { m0, m2, mx, note, s0, s2 } from '../words';
 import {
   bookedNote,
   calJob,
@@ -33,10 +33,6 @@ import {
 const ROUTINE_HEAD = 'P09';
 const OUTSIDE_STATE: Partial<Record<string, string>> = { awaiting: 'waiting for approval' };
 const OUTSIDE_TONE: Partial<Record<string, string>> = { paid: 'good', awaiting: 'warn' };
-
-function note(text: string): ScreenBlock {
-  return { k: 'note', text };
-}
 
 export function versionWords(plan: Omit<PricedMaintenance['plan'], 'dept' | 'heads'>): string {
   const { status, version, approved_version } = plan;

@@ -1,10 +1,10 @@
 /** The maintenance jobs priced against the budget: in the budget itself, and on the yacht's own page. */
 
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { fill } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import type { ScreenRecord } from '#pages/kit/screens/blocks';
 import { drawPage } from '#pages/kit/screens/hosts';
 import { navigate } from '#pages/navigation/routes';
@@ -31,7 +31,7 @@ type Drawn = { screen: ScreenRecord; read: string } | null;
 export async function pricedInto(host: HTMLElement, mcId: number, fy: number, options: PricedOptions): Promise<Drawn> {
   const { line = null, signal, foot, onYachtMaint } = options;
   const [answer, viewer] = await Promise.all([
-    bridge.p3Priced(mcId, fy, line).catch((error) => ({ ok: false as const, error: ipcErrorText(error), code: null })),
+    orRefusal(bridge.p3Priced(mcId, fy, line)),
     options.viewer ?? viewerOf(mcId),
   ]);
   if (signal.aborted) return null;

@@ -1,10 +1,11 @@
 /** Who the company or the person is, and how they are reached. */
 import { linkButton } from '#pages/kit/button';
+import { copyAndSay } from '#pages/kit/copy-button';
 import { dayWord } from '#pages/kit/format';
 import { section } from '#pages/kit/layout';
 import { mono } from '#pages/kit/text';
 import { isPersonalCard } from '#shared/company/card/paths';
-import { copyText, labelled, valueRow } from '../../parts';
+import { labelled, valueRow } from '../../parts';
 import type { CardContext } from '../context';
 import { fieldLine } from '../lines';
 
@@ -36,7 +37,7 @@ export function identity(context: CardContext): HTMLElement {
 }
 
 function uidLine(uid: string): HTMLElement {
-  const copy = linkButton('Copy', () => copyText(uid, 'Tolvik UID copied'));
+  const copy = linkButton('Copy', () => copyAndSay(uid, 'Tolvik UID copied', 'Could not copy'));
   return labelled('Tolvik UID', valueRow(mono(uid), copy));
 }
 

@@ -1,14 +1,27 @@
 /** The end of the card: a personal account's own settings, or the ways to a company's other screens. */
 import { personalSummaryOf } from '#pages/companies/personal-state';
+import { avatar } from '#pages/kit/avatar';
 import type { Content } from '#pages/kit/el';
 import { section, stack } from '#pages/kit/layout';
+import { list, listRow } from '#pages/kit/list';
+import { muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { isPersonalCard } from '#shared/company/card/paths';
-import { accessList } from '../../personal-account/access-list';
+import type { PersonalAccessRow } from '#shared/personal-account';
+import { accessLines } from '../../kind/words';
 import { personalDangerZone } from '../../personal-account/danger-zone';
 import { personalTabsBlock } from '../../personal-account/tabs';
 import type { CardContext } from '../context';
 import { pointer } from '../lines';
+
+function accessList(rows: readonly PersonalAccessRow[]): HTMLElement {
+  if (rows.length === 0) return muted('Nobody else — only you.');
+  return list(
+    accessLines(rows).map(({ name, role, initials }) =>
+      listRow({ start: avatar(name, { letters: initials }), title: name, end: muted(role) }),
+    ),
+  );
+}
 
 export function accessSection(context: CardContext): Content {
   const { view } = context;

@@ -18,7 +18,7 @@ import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { byMagnitude, countryName, money } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
-import { amountFigure, cashCount, figure, li, line, owned, ph, rows, sub } from './pieces';
+import { amountFigure, cashCount, figure, li, line, notSharedYet, owned, ph, rows, sub } from './pieces';
 
 /** The choices made on the charts of one company last as long as the page. */
 function chartOptions({ mcId, ledger }: DashboardView, facts: ChartFacts): MoneyCardOptions {
@@ -93,10 +93,7 @@ export function cashBody(view: DashboardView, size: WidgetSize): Content {
 }
 
 function noBalances(): Content {
-  if (pageEdition() === 'lanternwick') {
-    const how = 'The operator’s app adds them to the company view each time it connects to the bank.';
-    return [ph('No balances shared yet'), line(how)];
-  }
+  if (pageEdition() === 'lanternwick') return notSharedYet('balances');
   const how = 'Open Banking to connect this account — the Overview reads the local mirror only.';
   return [ph('No balances on this Mac yet'), line(how)];
 }

@@ -47,6 +47,12 @@ export function ph(text: string): HTMLElement {
   return el('p', { class: 'db-ph' }, text);
 }
 
+/** For an owner's app, which has no bank of its own. */
+export function notSharedYet(what: string): Content {
+  const how = 'The operator’s app adds them to the company view each time it connects to the bank.';
+  return [ph(`No ${what} shared yet`), line(how)];
+}
+
 /** The line under a figure. */
 export function sub(...parts: Content[]): HTMLElement {
   return el('p', { class: 'k-muted' }, ...parts);

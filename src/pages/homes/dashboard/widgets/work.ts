@@ -29,6 +29,7 @@ import {
   li,
   line,
   linkButton,
+  notSharedYet,
   owned,
   ph,
   placesFor,
@@ -249,10 +250,7 @@ export function documentationBody(view: DashboardView, size: WidgetSize): Conten
 }
 
 function noDocumentation(): Content {
-  if (pageEdition() === 'lanternwick') {
-    const how = 'The operator’s app adds them to the company view each time it connects to the bank.';
-    return [ph('No documentation figures shared yet'), line(how)];
-  }
+  if (pageEdition() === 'lanternwick') return notSharedYet('documentation figures');
   return [
     ph('No transactions in the local ledger yet'),
     line('Documents are matched as transactions arrive from the bank.'),

@@ -1,11 +1,12 @@
 /** The money in the banks of the owner's companies, and how fresh the figures are. */
 import type { OwnerCompanyFacts } from '#core/homes/records';
 import type { Balances } from '#shared/balances';
+import { byLargest } from '#shared/balances';
 import { minBy } from '#shared/collections';
 import { parseStamp } from '#shared/stamps';
 import { compareText } from '#shared/text';
 import { cashTotals } from '../../rules/cash';
-import { byLargest, isToday, relativeDay } from '../../rules/words';
+import { isToday, relativeDay } from '../../rules/words';
 
 const AT_UNKNOWN_TIME = 'at an unknown time';
 

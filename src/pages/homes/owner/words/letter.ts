@@ -2,12 +2,13 @@
 import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { SERVICE_NAME } from '#shared/addresses';
+import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { addMonths, dayParts, endOfMonth, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { compareText, joinWords, pluralWord } from '#shared/text';
 import { longDayText, monthName } from '#shared/written-days';
-import { byLargest, categoryWords, firstNameOf } from '../../rules/words';
+import { categoryWords, firstNameOf } from '../../rules/words';
 import { isCrewPay, isSpending, largeReceipts, moneyOf, movingIn, sumsOf } from './movements';
 import { vatSentence } from './vat';
 

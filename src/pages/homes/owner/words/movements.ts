@@ -1,11 +1,10 @@
 /** The companies' movements as the owner's sentences count them. */
 import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
-import { type Balances, sumBalances } from '#shared/balances';
+import { type Balances, byLargest, sumBalances } from '#shared/balances';
 import { FUNDING_CATEGORIES } from '#shared/categories';
 import { sumBy } from '#shared/collections';
 import { isOwnMove, OWN_MOVE_CATEGORIES } from '#shared/spending';
-import { byLargest } from '../../rules/words';
 
 export const CREW_PAY = 'Payroll & crew';
 

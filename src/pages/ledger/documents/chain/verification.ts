@@ -6,11 +6,12 @@ import type { DocumentLinkDto } from '#core/documents/links/lists';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
+import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { row } from '#pages/kit/layout';
 import { muted, strong, toned } from '#pages/kit/text';
-import { toast, toastError } from '#pages/kit/toast';
+import { toastError } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { roleCaption } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
@@ -53,10 +54,7 @@ export function verificationColumn(ctx: ChainContext, record: TxnCompliance, mod
 }
 
 function verifyPanel({ invoiceId, role, doc }: DocumentLinkDto): Content {
-  const copyLink = async () => {
-    await navigator.clipboard.writeText(doc.capabilityUrl ?? '');
-    toast('Document link copied');
-  };
+  const copyLink = () => copyAndSay(doc.capabilityUrl ?? '', 'Document link copied');
   return [
     qrBox(invoiceId),
     toned('ok', icon(Check, { size: 12 }), 'Hosted · scan to verify'),

@@ -1,9 +1,9 @@
 import { FileText } from 'lucide';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { dataUrlToBlobUrl } from '#pages/kit/data-url';
 import { el, fill } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import { until } from '#pages/kit/lifetime';
 import { pdfPage } from '#pages/kit/pdf-page';
 import { openSheet } from '#pages/kit/sheets';
@@ -19,9 +19,7 @@ export async function openDocument(mcId: number, document: string, title: string
   const footer = button('Done', { kind: 'primary', onClick: close });
   const sheet = openSheet({ card: sheetCard({ title, body: view, footer, width: 640 }), onDismiss: close });
 
-  const answer = await bridge
-    .payreqDocument(mcId, document)
-    .catch((error) => ({ ok: false, error: ipcErrorText(error) }) as const);
+  const answer = await orRefusal(bridge.payreqDocument(mcId, document));
   if (!answer.ok) return fill(view, failedState(answer.error));
   if (!answer.dataUrl) return fill(view, emptyState({ icon: FileText, text: CANNOT_SHOW }));
   const address = dataUrlToBlobUrl(answer.dataUrl);

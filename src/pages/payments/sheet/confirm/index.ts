@@ -9,7 +9,7 @@ import { type Content, el } from '#pages/kit/el';
 import { amountInput, codeInput, field, textArea } from '#pages/kit/field';
 import { fmtMoney } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
-import { row, stack } from '#pages/kit/layout';
+import { part, row, stack } from '#pages/kit/layout';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { stepper } from '#pages/kit/steps';
 import { eyebrow, mono, muted } from '#pages/kit/text';
@@ -210,7 +210,7 @@ export function askOwnerInPanel(card: HTMLElement, facts: PaymentFacts): Promise
       'The payment is saved and waits for the owner’s decision in Tolvik. Nothing goes to the bank until it is approved and you send it.',
     );
     return {
-      body: [stack({ gap: 2 }, eyebrow('Ask the owner'), explanation, note)],
+      body: [part('Ask the owner', explanation, note)],
       go: button('Ask the owner', { kind: 'primary', onClick: () => answer(note.value.trim()) }),
       focus: note,
     };

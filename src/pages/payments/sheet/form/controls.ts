@@ -2,10 +2,9 @@
 import { Paperclip } from 'lucide';
 import { button } from '#pages/kit/button';
 import { checkbox } from '#pages/kit/choice';
-import { type Content, el, flag } from '#pages/kit/el';
+import { el, flag } from '#pages/kit/el';
 import { amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
-import { row, stack } from '#pages/kit/layout';
-import { eyebrow } from '#pages/kit/text';
+import { part, row, stack } from '#pages/kit/layout';
 import type { PaymentType } from '#shared/payment-draft';
 import { joinPresent } from '#shared/text';
 import {
@@ -103,10 +102,6 @@ export function makeControls(opening: Opening) {
       quote: noteLine(),
     },
   };
-}
-
-function part(heading: string, ...content: Content[]): HTMLElement {
-  return stack({ gap: 2 }, eyebrow(heading), ...content);
 }
 
 function beneficiaryPart(controls: Controls, bic: HTMLElement): HTMLElement {

@@ -1,5 +1,6 @@
 /** One bill in full, beside the board. */
 import { Check, OctagonX, TriangleAlert } from 'lucide';
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -24,7 +25,7 @@ import { closeAside, refill, showInAside } from './aside';
 import { paintBudget } from './budget';
 import { approvalWords, billFacts, headWords, historyLines, requestNote, unreviewedWords } from './model';
 import { paintOrder } from './orders';
-import { answerOf, asideHead, chipOf, factList, ivyMoney } from './parts';
+import { asideHead, chipOf, factList, ivyMoney } from './parts';
 import { preview } from './preview';
 import { type OpenBill, type Screen, takeTurn } from './screen';
 
@@ -45,7 +46,7 @@ export async function openBill(screen: Screen, id: string, { scroll = true } = {
   screen.paintMain();
   if (screen.open?.id !== id) showInAside(screen, bareHead(), loadingState('Opening the bill…'));
   const isWanted = takeTurn(screen, 'bill');
-  const answer = await answerOf(bridge.billGet(screen.mcId, id));
+  const answer = await orRefusal(bridge.billGet(screen.mcId, id));
   if (!isWanted()) return;
   if (!answer.ok) return showInAside(screen, bareHead(), failedState(answer.error));
   paintBill(screen, screen.open ?? layOut(screen, id, answer.bill), answer);

@@ -1,4 +1,5 @@
 /** The main side: the drop zone, the pills that choose a list, and the bills in their lanes. */
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import type { Content } from '#pages/kit/el';
 import { repaint } from '#pages/kit/repaint';
@@ -16,7 +17,7 @@ import { setMode } from './aside';
 import { openBill } from './bill';
 import { flagOf } from './budget';
 import { expectedList, loadExpected } from './orders';
-import { answerOf, boardRow, listing } from './parts';
+import { boardRow, listing } from './parts';
 import { loadRequests, requestList } from './requests';
 import { type Screen, takeTurn } from './screen';
 
@@ -40,11 +41,11 @@ async function loadBills(screen: Screen, more = false): Promise<void> {
   const { mcId, bills, filter } = screen;
   const isWanted = takeTurn(screen, 'list');
   paintMain(screen);
-  const answer = await answerOf(bridge.billsList(mcId, { ...filter.query, cursor: more ? bills.cursor : null }));
+  const answer = await orRefusal(bridge.billsList(mcId, { ...filter.query, cursor: more ? bills.cursor : null }));
   if (!isWanted()) return;
   bills.loading = false;
   if (!answer.ok) {
-    bills.error = answer.off ? 'To Pay is not on for this company yet.' : answer.error;
+    bills.error = 'off' in answer ? 'To Pay is not on for this company yet.' : answer.error;
     return paintMain(screen);
   }
   bills.error = null;

@@ -62,8 +62,12 @@ export function expectedList({ expected }: Screen): Content {
   ];
 }
 
-function toleranceLine({ tolerance }: BillOrder): HTMLElement | null {
-  return tolerance && muted(tolerance.result === 'reapprove' ? toned('warn', tolerance.words) : tolerance.words);
+/** How the bill stands to its order. */
+function comparedLines({ tolerance, credit_words }: BillOrder) {
+  return [
+    tolerance && muted(tolerance.result === 'reapprove' ? toned('warn', tolerance.words) : tolerance.words),
+    credit_words && muted(toned('warn', credit_words)),
+  ];
 }
 
 function linkButton(screen: Screen, bill: BillDetail, order: OrderListRow): HTMLElement {
@@ -81,17 +85,17 @@ function linkButton(screen: Screen, bill: BillDetail, order: OrderListRow): HTML
 }
 
 function orderBlock(screen: Screen, bill: BillDetail, answer: BillOrder): Content {
-  const { linked, proposed, credit_words } = answer;
+  const { linked, proposed } = answer;
   if (linked) {
     const facts = { number: linked.number ?? 'an order', est_minor: linked.est_minor };
     const from = chip(keepNumber(pw('bill.from_order', facts, linked.currency)), 'accent');
-    return [eyebrow('Provisioning'), from, toleranceLine(answer), credit_words && muted(toned('warn', credit_words))];
+    return [eyebrow('Provisioning'), from, ...comparedLines(answer)];
   }
   if (!proposed || !bill.can.edit) return null;
   return [
     eyebrow('Provisioning'),
     muted(`Looks like ${proposed.row.number ?? 'an order'} · ${proposed.why}`),
-    toleranceLine(answer),
+    ...comparedLines(answer),
     row({}, linkButton(screen, bill, proposed.row)),
   ];
 }

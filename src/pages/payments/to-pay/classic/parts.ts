@@ -1,12 +1,10 @@
 /** The pieces that the board of bills and that of requests share. */
 import { X } from 'lucide';
-import type { Result } from '#core/payments/bills/client/transport';
 import { amountText, headlineAmount } from '#pages/kit/amount';
 import { type Action, button, iconButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip, countBadge } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
@@ -36,11 +34,6 @@ interface Listing<Row> {
   reading: string;
   failed: string;
   empty: { title: string; text: string };
-}
-
-/** A call that fails counts as a refusal. */
-export function answerOf<Data>(call: Promise<Result<Data>>): Promise<Result<Data>> {
-  return call.catch((error: unknown) => ({ ok: false, code: null, error: ipcErrorText(error) }));
 }
 
 export function chipOf({ text, tone, dot, hint }: Chip): HTMLElement {

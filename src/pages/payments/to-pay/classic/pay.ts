@@ -1,7 +1,7 @@
 /** Paying a bill through a bank, and recording one that was paid another way. */
 import type { Failure } from '#core/payments/bills/client/transport';
-import type { OutgoingPayment } from '#core/payments/records';
 import { openSettingsModal } from '#pages/account/settings/window';
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -11,18 +11,17 @@ import { stack } from '#pages/kit/layout';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { formSheet, STAY_OPEN } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
-import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillDetail } from '#shared/bills/detail';
 import { CHANGED_AFTER_APPROVAL, payeeWaitOf } from '#shared/bills/words';
 import { joinPresent } from '#shared/text';
 import { payreqAssurance } from '../lanes';
-import { decideOnPaid } from '../paid-before';
+import { decideOnPaid, openOrdered } from '../paid-before';
 import { askHowPaid } from '../paid-otherwise';
 import { payNoteWords, payRefusedWords, qrLimitRemedy } from '../words/offer';
 import { rememberPayeeWait } from '../words/payee-waits';
 import { type AccountChoice, accountChoices } from './model';
-import { answerOf, ivyMoney } from './parts';
+import { ivyMoney } from './parts';
 import type { Screen } from './screen';
 
 /** Whoever pays must not take a failed read for a bill with nothing against it. */
@@ -43,15 +42,10 @@ export async function payFlow(screen: Screen, bill: BillDetail): Promise<void> {
 }
 
 async function reopenPayment(screen: Screen, { bill }: BillDetail, cautions: string[]): Promise<void> {
-  const answer = await answerOf(bridge.billPay(screen.mcId, bill, { method: 'bank' }));
+  const answer = await orRefusal(bridge.billPay(screen.mcId, bill, { method: 'bank' }));
   if (screen.signal.aborted) return;
-  if (answer.ok && answer.payment) openLocked(screen, answer.payment, cautions);
+  if (answer.ok && answer.payment) openOrdered(screen.mcId, answer.payment, cautions);
   else toast('This bill’s payment is on its way — see it in the bank’s payments.');
-}
-
-function openLocked({ mcId }: Screen, payment: OutgoingPayment, cautions: string[], told?: string[]): void {
-  const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
-  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions, told });
 }
 
 function payeeLine(bill: BillDetail): HTMLElement {
@@ -83,7 +77,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
     async onSubmit() {
       const account = choices[from.selectedIndex];
       const order = { method: 'bank', fromAccount: account?.number, bankMc: account?.mc };
-      const pay = (told?: string[]) => answerOf(bridge.billPay(screen.mcId, bill.bill, { ...order, told }));
+      const pay = (told?: string[]) => orRefusal(bridge.billPay(screen.mcId, bill.bill, { ...order, told }));
       let answer = await pay();
       const decided = answer.ok ? null : await decideOnPaid(screen.mcId, answer);
       if (decided === 'rest') return null;
@@ -96,7 +90,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
       }
       form.close();
       void screen.reload();
-      if (answer.payment) openLocked(screen, answer.payment, cautions, decided?.told);
+      if (answer.payment) openOrdered(screen.mcId, answer.payment, cautions, decided?.told);
       else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
       return null;
     },
@@ -118,7 +112,7 @@ export async function payWith(
   method: 'cash' | 'card' | 'outside',
   proofPath: string | null = null,
 ): Promise<void> {
-  const answer = await answerOf(bridge.billPay(screen.mcId, bill, { method, proofPath }));
+  const answer = await orRefusal(bridge.billPay(screen.mcId, bill, { method, proofPath }));
   if (!answer.ok) return toast(answer.error, { tone: 'error' });
   toast(method === 'cash' ? 'Paid with cash — it is in the cash book' : 'Marked as paid');
   await screen.reload();

@@ -1,4 +1,5 @@
 /** The company's own payment requests on the board, and one of them in the aside. */
+import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
@@ -19,7 +20,7 @@ import type { Payreq } from '#shared/payment-requests/records';
 import { dayWords } from '../words';
 import { closeAside, hideAside, setMode, showInAside } from './aside';
 import { payerLine, requestFacts, requestTitle } from './model';
-import { answerOf, asideHead, boardRow, factList, listing } from './parts';
+import { asideHead, boardRow, factList, listing } from './parts';
 import { type Screen, takeTurn } from './screen';
 
 export async function requestPayment(screen: Screen): Promise<void> {
@@ -41,11 +42,11 @@ export async function loadRequests(screen: Screen, more = false): Promise<void> 
   const { mcId, requests } = screen;
   const isWanted = takeTurn(screen, 'list');
   screen.paintMain();
-  const answer = await answerOf(bridge.payreqsList(mcId, { state: 'all', cursor: more ? requests.cursor : null }));
+  const answer = await orRefusal(bridge.payreqsList(mcId, { state: 'all', cursor: more ? requests.cursor : null }));
   if (!isWanted()) return;
   requests.loading = false;
   if (!answer.ok) {
-    requests.error = answer.off ? 'QR pay is not on for this company yet.' : answer.error;
+    requests.error = 'off' in answer ? 'QR pay is not on for this company yet.' : answer.error;
     return screen.paintMain();
   }
   requests.error = null;

@@ -66,9 +66,7 @@ export function paintOrder(screen: Screen, live: Live, id: string, focus: string
   const order = bills[0]?.order;
   if (!order) return false;
   const { chip, context, head, lead, title, rows, foot } = orderBillsModel(order, bills, live.seat, focus);
-  const drawn = rows.map((listed) =>
-    billRow(listed, { selected: listed.bill === screen.selected, onOpen: () => select(screen, listed.bill) }),
-  );
+  const drawn = rows.map((listed) => billRow(listed, screen));
   const open = () => screen.open('provisioning', { order: order.order });
   repaint(
     screen.slots.main,

@@ -11,7 +11,7 @@ import { eyebrow, muted } from '#pages/kit/text';
 import { type SupplierModel, supplierModel } from './models/supplier';
 import { paintBill } from './screen/bill';
 import { amountEl, billRow, billsCard, factsEl, logLine, paintHead } from './screen/parts';
-import { type Live, type Screen, select } from './screen/state';
+import type { Live, Screen } from './screen/state';
 
 function paintIncoming({ slots, classic }: Screen, detail: SupplierModel['detail']): void {
   if (!detail) {
@@ -46,9 +46,7 @@ export function paintSupplier(screen: Screen, live: Live): void {
   const { seat, open } = live;
   const model = supplierModel(open, screen.incoming, seat);
   const { upToDate, chip: company, dateChip, context, toPay, incoming, detail } = model;
-  const bills = toPay.rows.map((listed) =>
-    billRow(listed, { selected: listed.bill === screen.selected, onOpen: () => select(screen, listed.bill) }),
-  );
+  const bills = toPay.rows.map((listed) => billRow(listed, screen));
   const none = { title: 'Nothing to pay', text: `Bills ${seat.company} has to pay arrive here. There are none.` };
   paintHead(screen, seat, upToDate, { text: company, tone: 'line' }, { text: dateChip, tone: 'line' });
   repaint(

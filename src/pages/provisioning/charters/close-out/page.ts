@@ -2,7 +2,7 @@
 import { servedTrueUps } from '#pages/budget/charter/advance/after';
 import { trueUpApprovedWords } from '#pages/budget/charter/advance/after-words';
 import { charterNo } from '#pages/budget/charter/advance/week-words';
-import { acts, btn, card, chip, link, type Nodes, p, type Screen } from '#pages/kit/screens/nodes';
+import { acts, btn, card, chip, type Nodes, p, type Screen } from '#pages/kit/screens/nodes';
 import {
   type ApaRefund,
   type ApaState,
@@ -24,11 +24,11 @@ import {
   brokerOf,
   currencyOf,
   daysWords,
+  headOf,
   isMyba,
   nameOf,
   nowWords,
   STATE_WORDS,
-  sourceWords,
   statementOf,
   stateTone,
   stateWords,
@@ -304,13 +304,10 @@ export function closeScreen(facts: ApaFacts, detail: CharterDetail, sheet: Close
     state: apaState(detail.apa),
     money: (minor) => money2(minor, currency),
   };
-  const days = [period.starts_on, period.ends_on].map(dayAndMonth).join(' – ');
   return {
-    crumbs: [`${facts.company} · Vessel`, 'Provisioning', 'Trips & APA', `${nameOf(period)} · ${days}`],
+    ...headOf(facts, detail),
     title: `Close APA · ${nameOf(period, 'the charter')}`,
     chips: chipsOf(close),
-    actions: [link('‹ Trips & APA', { a: 'trips' })],
-    ...sourceWords(facts),
     body: [
       chainSteps(close.state),
       p(subWords(close), 'sub'),

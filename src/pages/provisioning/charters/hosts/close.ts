@@ -1,7 +1,7 @@
 /** The close of one charter's advance, and the steps that are taken there. */
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
-import { ipcErrorText } from '#pages/kit/format';
 import type { Handlers, Screen } from '#pages/kit/screens/nodes';
 import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
@@ -92,7 +92,7 @@ function closeView(context: ApaContext, period: string) {
   ): Promise<void> {
     if (isBusy) return;
     isBusy = true;
-    const answer = await work().catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error) }));
+    const answer = await orRefusal(work());
     if (answer.ok) {
       await tellDone(words, answer.data?.ack_link);
       sheet = null;

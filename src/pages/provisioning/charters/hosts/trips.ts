@@ -9,11 +9,10 @@ import { toast } from '#pages/kit/toast';
 import { nowIso } from '#shared/clock';
 import { dayParts } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
-import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import type { TopupSheet } from '../top-up';
 import { tripsScreen } from '../trips';
-import { type ApaAct, apaState } from '../words';
+import { type ApaAct, apaState, inOrder } from '../words';
 import { type ApaContext, factsOf, openModule } from './context';
 import { drawAdvance } from './draw';
 
@@ -22,20 +21,18 @@ const UNDER_WAY = ['open', 'planned', 'statement_sent', 'acknowledged', 'settlin
 
 /** The charter under way, else the next, else the last. */
 export function chosenCharter({ charters }: Pick<CharterYear, 'charters'>, today: string) {
-  const inOrder = charters.toSorted((one, other) => compareText(one.period.starts_on, other.period.starts_on));
+  const listed = inOrder(charters);
   return (
-    inOrder.find(({ apa, period }) => isOneOf(apaState(apa), UNDER_WAY) && period.ends_on >= today) ??
-    inOrder.find(({ period }) => period.starts_on >= today) ??
-    inOrder.at(-1) ??
+    listed.find(({ apa, period }) => isOneOf(apaState(apa), UNDER_WAY) && period.ends_on >= today) ??
+    listed.find(({ period }) => period.starts_on >= today) ??
+    listed.at(-1) ??
     null
   );
 }
 
 /** Those whose advance has begun and is still to close. Without this list, one that ended in December would be found nowhere. */
 export function stillToClose({ charters }: Pick<CharterYear, 'charters'>): CharterCard[] {
-  return charters
-    .filter(({ apa }) => !isOneOf(apaState(apa), ['planned', 'closed']))
-    .sort((one, other) => compareText(one.period.starts_on, other.period.starts_on));
+  return inOrder(charters.filter(({ apa }) => !isOneOf(apaState(apa), ['planned', 'closed'])));
 }
 
 interface Shown {

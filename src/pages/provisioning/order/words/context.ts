@@ -40,6 +40,11 @@ export function notSentWords({ answer: { send_on_approve, supplier } }: OrderDet
 }
 
 /** An amount in the order's currency. */
+/** Beside the e-mail with its PDF, a person can send an order so. */
+export function byWhatsApp({ answer: { order, supplier } }: OrderDetail): string {
+  return supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
+}
+
 export function sum({ answer }: OrderDetail, minor: number): string {
   return money2(minor, answer.order.currency);
 }
@@ -50,6 +55,11 @@ export function planCurrency({ answer: { order, check } }: OrderDetail): string 
 }
 
 /** The limits up to which people approve are in euros, whatever the order is in. */
+/** Whether an order is of wines alone. */
+export function isOfWine({ lines }: Pick<OrderBody, 'lines'>): boolean {
+  return lines.length > 0 && lines.every(({ allergens }) => allergens?.join() === 'sulphites');
+}
+
 export function limit(minor: number | null | undefined): string {
   return money0(minor ?? 0, 'EUR');
 }

@@ -14,6 +14,7 @@ import { deliveryWindow, expectedBillWords, linesCount, viaWords } from '../../w
 import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { LANGUAGE_WORDS } from '../../words/tables';
 import {
+  byWhatsApp,
   clock,
   comparedWords,
   differing,
@@ -110,13 +111,12 @@ function isAuthorsOwn(approval: Approval, page: OrderDetail, context: WordsConte
 }
 
 const approvedByItsAuthor: Tell = (page, context) => {
-  const { order, supplier } = page.answer;
+  const { order } = page.answer;
   const [first] = order.approvals ?? [];
   if (order.state !== 'approved' || !first || !isAuthorsOwn(first, page, context)) return null;
-  const byWhatsApp = supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
   const notSent = notSentWords(page);
   const then = notSent
-    ? `${notSent}: you send it to ${supplierName(page)} yourself${byWhatsApp}.`
+    ? `${notSent}: you send it to ${supplierName(page)} yourself${byWhatsApp(page)}.`
     : `It goes to ${supplierName(page)} by e-mail with the PDF.`;
   return {
     title: joinPresent(['Submitted and approved', clock(first.at, context)]),

@@ -1,5 +1,6 @@
 /** The money that was moved so that an order could be approved. */
 
+import { MINUTE_MS } from '#shared/days';
 import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, isPresent, type JsonRecord, record, textOrNull } from '#shared/values';
@@ -136,8 +137,20 @@ interface MoveCard {
   note: string | null;
 }
 
-function oneMinuteBefore(time: string): string {
-  return new Date(Date.parse(time) - 60_000).toISOString();
+/** "14:05 → 16:29": from the approval until the minute before the move was applied. */
+function spanUntilMove(approvedAt: string | null, movedAt: string | null, context: WordsContext): string {
+  const last = movedAt && new Date(Date.parse(movedAt) - MINUTE_MS).toISOString();
+  const hasLasted = last && approvedAt && Date.parse(last) > Date.parse(approvedAt);
+  return joinPresent([clock(approvedAt, context), hasLasted && laterWords(last, approvedAt, context)], ' → ');
+}
+
+function sumsWords(page: OrderDetail, isMoved: boolean): string | null {
+  if (!page.line) return null;
+  const { paid_minor, committed_minor, budget_minor } = page.line;
+  const [paid, committed, budget] = [paid_minor, committed_minor, budget_minor].map((minor) =>
+    money0(minor, planCurrency(page)),
+  );
+  return `Paid ${paid} + committed ${committed} on a budget of ${budget}${isMoved ? ' after the move' : ''}.`;
 }
 
 /** How the budget line stood at the approval, and how it stands since the move. */
@@ -150,27 +163,22 @@ export function moveLineWords(page: OrderDetail, context: WordsContext): MoveCar
   const { decided, state } = approved.move;
   const since = state === 'applied' && decided ? decidedAt(decided) : null;
   const line = now?.line_name || was?.line_name || 'The line';
-  const money = (minor: number) => money0(minor, planCurrency(page));
   const rows: MoveCard['rows'] = [];
   if (was && isPresent(was.pct_after)) {
-    const last = since && oneMinuteBefore(since);
-    const hasLasted = last && approved.at && Date.parse(last) > Date.parse(approved.at);
-    const span = joinPresent([clock(approved.at, context), hasLasted && laterWords(last, approved.at, context)], ' → ');
+    const span = spanUntilMove(approved.at, since, context);
     const over = was.over_by_minor > 0 && `${money2(was.over_by_minor, planCurrency(page))} over`;
     const text = joinPresent([span, `${line} at ${was.pct_after}% after this order`, over, 'until the move']);
     rows.push({ label: was.label || 'Over plan', text, tone: over ? 'over' : 'amber' });
   }
   if (since && now) {
-    const budget = page.line && `the line’s budget ${money(page.line.budget_minor)} after the move`;
+    const budget =
+      page.line && `the line’s budget ${money0(page.line.budget_minor, planCurrency(page))} after the move`;
     const text = joinPresent([`from ${clock(since, context)}`, `${line} at ${now.pct_after ?? 0}%`, budget]);
     rows.push({ label: now.label, text, tone: now.level === 'ok' || now.level === 'amber' ? now.level : 'over' });
   }
-  const sums =
-    page.line &&
-    `Paid ${money(page.line.paid_minor)} + committed ${money(page.line.committed_minor)} on a budget of ${money(page.line.budget_minor)}`;
   return {
     title: `${line} · now ${(now ?? was)?.pct_after ?? 0}%`,
     rows,
-    note: sums && `${sums}${since ? ' after the move' : ''}.`,
+    note: sumsWords(page, since !== null),
   };
 }

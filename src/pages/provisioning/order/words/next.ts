@@ -12,7 +12,9 @@ import { deliveryWindow, deliveryWords, lineWords, overWords } from '../../words
 import { nameOf } from '../../words/people';
 import { RANK, STEP_LIST } from '../../words/tables';
 import {
+  byWhatsApp,
   isMine,
+  isOfWine,
   isToday,
   limit,
   limitOfDepartment,
@@ -42,7 +44,7 @@ function countsWords(page: OrderDetail): string {
 
 /** For the author, whose order is approved and not sent yet. */
 function howItGoesOn(page: OrderDetail, context: WordsContext): NextCard | null {
-  const { order, supplier } = page.answer;
+  const { order } = page.answer;
   const [first] = order.approvals ?? [];
   if (order.state !== 'approved' || !first || !isMine(page, context)) return null;
   const own = first.limit_minor ?? limitOfDepartment(page, context);
@@ -50,14 +52,16 @@ function howItGoesOn(page: OrderDetail, context: WordsContext): NextCard | null 
     first.at && dayTime(first.at, context.tz),
     first.rule === 'hod' && `within your ${limit(own)} limit`,
   ]);
-  const byWhatsApp = supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
   const delivery = deliveryWords(order.deliver, context.tz);
   const to = supplierName(page);
   return {
     title: 'How it goes on',
     rows: [
       ['Submitted and approved', approved],
-      [notSentWords(page) ? `You send it to ${to}${byWhatsApp}` : `It goes to ${to} by e-mail with the PDF`, null],
+      [
+        notSentWords(page) ? `You send it to ${to}${byWhatsApp(page)}` : `It goes to ${to} by e-mail with the PDF`,
+        null,
+      ],
       ['Waiting for the supplier’s invoice', countsWords(page)],
       ['Received', delivery ? `Delivery ${delivery}` : 'When it comes on board'],
     ],
@@ -98,13 +102,6 @@ interface AdvanceCard {
   note: string;
 }
 
-/** An order of wines alone is on the bar's account. */
-function isBar({ lines }: Pick<OrderDetail['answer']['order'], 'lines'>): boolean {
-  return (
-    lines.length > 0 && lines.every(({ allergens = [] }) => allergens.length === 1 && allergens[0] === 'sulphites')
-  );
-}
-
 /** The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. */
 export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null): AdvanceCard | null {
   const { order, check, receipts, received } = answer;
@@ -131,7 +128,7 @@ export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null): A
     rows: rows.filter(isPresent),
     link: `Trips & APA · ${name}`,
     note: `APA money is the charterer’s: this order never counts in the budget. At the close it is the statement’s ${
-      isBar(order) ? 'bar' : 'provisions'
+      isOfWine(order) ? 'bar' : 'provisions'
     } estimate until its invoice comes.`,
   };
 }

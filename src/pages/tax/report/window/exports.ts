@@ -1,5 +1,6 @@
 import type { StatementRequest } from '#core/statements/records';
 import type { VatReport } from '#core/vat/summary/compute';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { downloadCsv } from '#pages/kit/download';
@@ -8,7 +9,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { toast, toastError } from '#pages/kit/toast';
 import { storedLedger } from '#pages/navigation/stored';
-import { answered, tellUnlessCancelled } from '../../calls';
+import { tellUnlessCancelled } from '../../calls';
 import type { TaxCompany } from '../../company';
 import { choicesOf, EU_STATES, fileNameOf } from '../../words';
 import { vatCsv } from '../body/csv';
@@ -42,7 +43,7 @@ async function exportPdf(
     const transactions = source.transactions ?? (await storedLedger(managedClientId, { period }));
     return bridge.exportHistory({ ...request, transactions, format: 'pdf' });
   };
-  const answer = await answered(save());
+  const answer = await orRefusal(save());
   if (!answer.ok) return tellUnlessCancelled('Export failed', answer.error);
   toast(`${saved} to ${fileNameOf(answer.savedTo)}${answer.notCertified ? `. ${answer.notCertified}` : ''}`);
 }

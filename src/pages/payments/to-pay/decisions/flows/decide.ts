@@ -7,7 +7,6 @@ import { textArea } from '#pages/kit/field';
 import { eyebrow, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { navigate } from '#pages/navigation/routes';
-import type { BillAction } from '#shared/bills/vocabulary';
 import { CHANGED_AFTER_APPROVAL, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
@@ -19,7 +18,7 @@ import type { Bill, Seat } from '../models/records';
 import { approveSheet, askSheet, rejectSheet } from '../models/sheets';
 import { amountOf, isApa } from '../models/words';
 import { billIn, liveView, type Screen } from '../screen/state';
-import { fail, openStep } from './sheet';
+import { fail, openStep, takeStep } from './sheet';
 
 interface Refused {
   error: string;
@@ -103,24 +102,13 @@ export async function fillInFlow(screen: Screen, { bill }: Bill): Promise<void> 
   });
 }
 
-async function takeStep(screen: Screen, { bill }: Bill, action: BillAction, done: string): Promise<void> {
-  screen.busy = true;
-  try {
-    const answer = await orRefusal(bridge.billAct(screen.mcId, bill, action));
-    if (!answer.ok) return void fail(answer);
-    toast(done);
-    await screen.reload();
-  } finally {
-    screen.busy = false;
-  }
+export async function mailFlow(screen: Screen, { bill }: Bill, action: 'accept' | 'discard'): Promise<void> {
+  if (action === 'discard' && !(await confirmDiscard())) return;
+  await takeStep(screen, bridge.billAct(screen.mcId, bill, action), MAIL_DONE[action]);
 }
 
-export async function mailFlow(screen: Screen, bill: Bill, action: 'accept' | 'discard'): Promise<void> {
-  if (action === 'accept' || (await confirmDiscard())) await takeStep(screen, bill, action, MAIL_DONE[action]);
-}
-
-export function reopenFlow(screen: Screen, bill: Bill): Promise<void> {
-  return takeStep(screen, bill, 'reopen', REOPENED);
+export function reopenFlow(screen: Screen, { bill }: Bill): Promise<void> {
+  return takeStep(screen, bridge.billAct(screen.mcId, bill, 'reopen'), REOPENED);
 }
 
 export function askFlow(screen: Screen, bill: Bill, seat: Seat): void {

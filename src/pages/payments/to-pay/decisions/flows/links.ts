@@ -1,28 +1,17 @@
-/** Saying which order a bill belongs to. */
-import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { radioGroup } from '#pages/kit/choice';
 import { el } from '#pages/kit/el';
-import { toast } from '#pages/kit/toast';
 import { chooserModel, type OrderChoice } from '../models/order-links';
 import type { Bill, Seat } from '../models/records';
 import { chipEl } from '../screen/parts';
 import type { Screen } from '../screen/state';
-import { fail, openStep } from './sheet';
+import { openStep, takeStep } from './sheet';
 
 const NONE = '-';
 
 /** Null for a bill that is from no order. */
-export async function linkTo(screen: Screen, { bill }: Bill, order: string | null, words: string): Promise<void> {
-  screen.busy = true;
-  try {
-    const answer = await orRefusal(bridge.toPayLink(screen.mcId, bill, order));
-    if (!answer.ok) return void fail(answer);
-    toast(words);
-    await screen.reload();
-  } finally {
-    screen.busy = false;
-  }
+export function linkTo(screen: Screen, { bill }: Bill, order: string | null, words: string): Promise<void> {
+  return takeStep(screen, bridge.toPayLink(screen.mcId, bill, order), words);
 }
 
 export async function chooserFlow(screen: Screen, bill: Bill, seat: Seat): Promise<void> {

@@ -1,6 +1,5 @@
 /** Paying a bill. The payment is only prepared here; the payment sheet sends it. */
 
-import type { OutgoingPayment } from '#core/payments/records';
 import type { PayFromAccount } from '#core/payments/to-pay/records';
 import { openSettingsModal } from '#pages/account/settings/window';
 import { orNull, orRefusal } from '#pages/kit/answers';
@@ -9,11 +8,10 @@ import { el, fill } from '#pages/kit/el';
 import { field, select } from '#pages/kit/field';
 import { toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
 import { cautionsOf } from '#shared/bills/cautions';
 import { payeeWaitOf } from '#shared/bills/words';
-import { decideOnPaid, payAgain } from '../../paid-before';
+import { decideOnPaid, openOrdered, payAgain } from '../../paid-before';
 import { askHowPaid } from '../../paid-otherwise';
 import type { Bill, Seat } from '../models/records';
 import { accountsFor, paySheet } from '../models/sheets';
@@ -23,16 +21,10 @@ import type { Live, Screen } from '../screen/state';
 import { refusedStep } from './decide';
 import { fail, openStep } from './sheet';
 
-function openPayment({ mcId }: Screen, payment: OutgoingPayment, bill: Bill, told?: string[]): void {
-  const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
-  const cautions = cautionsOf(bill);
-  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions, told });
-}
-
 async function reopenPayment(screen: Screen, bill: Bill): Promise<void> {
   const answer = await orNull(bridge.toPayPay(screen.mcId, bill.bill, { method: 'bank', what: 'open the payment' }));
   if (screen.signal.aborted) return;
-  if (answer?.ok && answer.payment) openPayment(screen, answer.payment, bill);
+  if (answer?.ok && answer.payment) openOrdered(screen.mcId, answer.payment, cautionsOf(bill));
   else toast('This bill’s payment is on its way — see it in the bank’s payments.');
 }
 
@@ -102,7 +94,7 @@ async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): 
   // The banner of its approval says that it is still to pay.
   screen.done = null;
   await screen.reload();
-  if (answer.payment) openPayment(screen, answer.payment, bill, decided?.told);
+  if (answer.payment) openOrdered(screen.mcId, answer.payment, cautionsOf(bill), decided?.told);
   else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
   return true;
 }

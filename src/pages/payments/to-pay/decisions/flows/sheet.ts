@@ -1,6 +1,6 @@
 /** The sheet in which a step is decided, and what is said when the step is refused. */
 import { Fingerprint } from 'lucide';
-import { refusalWords } from '#pages/kit/answers';
+import { orRefusal, refusalWords } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { setButtonLabel } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
@@ -30,6 +30,23 @@ export function fail(answer: { error: string }): false {
   const words = refusalWords(answer);
   if (words) toast(words, { tone: 'error' });
   return false;
+}
+
+/** A step that needs no sheet. */
+export async function takeStep(
+  screen: Screen,
+  step: Promise<{ ok: true } | { ok: false; error: string }>,
+  done: string,
+): Promise<void> {
+  screen.busy = true;
+  try {
+    const answer = await orRefusal(step);
+    if (!answer.ok) return void fail(answer);
+    toast(done);
+    await screen.reload();
+  } finally {
+    screen.busy = false;
+  }
 }
 
 function keyBanner({ key }: Pick<SheetModel, 'key'>): Content {

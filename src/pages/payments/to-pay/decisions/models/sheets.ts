@@ -101,11 +101,10 @@ function approveRefund(bill: Bill, seat: Seat): SheetModel {
 
 export function approveSheet(bill: Bill, seat: Seat): SheetModel {
   if (isApa(bill)) return approveRefund(bill, seat);
-  const { onTolvik, invoice, issueDate, channel, receivedAt, order, due } = bill;
+  const { onTolvik, invoice, issueDate, order, due } = bill;
   const { me, now, tz } = seat;
   const amount = amountOf(bill);
   const withKey = `Approve with ${keyName(seat)}`;
-  const arrived = channel === 'mail' && receivedAt && `mail-in ${dayTime(receivedAt, seat.tz)}`;
   return {
     ...PLAIN,
     label: joinPresent([billLabel(bill), timeIn(now, tz)]),
@@ -115,7 +114,7 @@ export function approveSheet(bill: Bill, seat: Seat): SheetModel {
     rows: factsOf(
       ['Payee', `${payeeOf(bill, 'The payee')} · ${onTolvik ? 'on Tolvik' : 'not on Tolvik'}`],
       ['Amount', joinPresent([amount, invoice])],
-      [onTolvik ? 'Issued' : 'Dated', issueDate && joinPresent([dayLong(issueDate), arrived])],
+      [onTolvik ? 'Issued' : 'Dated', issueDate && joinPresent([dayLong(issueDate), arrivedWords(bill, seat)])],
       ['Line', lineWords(bill)],
       ['Order', order && linkWords(bill)],
       ['Budget', checkSentence(bill)],

@@ -16,7 +16,7 @@ import { joinPresent } from '#shared/text';
 import { lwFundingAlone, lwFundingRow } from '../funding';
 import { type ListModel, listModel } from '../models/list';
 import { billRow, billsCard, factsEl, logLine, paintHead } from './parts';
-import { allBills, billIn, type Live, type Screen, select } from './state';
+import { allBills, billIn, type Live, type Screen } from './state';
 
 type Group = ListModel['groups'][number];
 
@@ -57,9 +57,7 @@ function asShown({ seat, ...live }: Live, group: Group): Group {
 }
 
 function groupCard(screen: Screen, { title, right, sub, rows }: Group): HTMLElement {
-  const drawn = rows.map((listed) =>
-    billRow(listed, { selected: listed.bill === screen.selected, onOpen: () => select(screen, listed.bill) }),
-  );
+  const drawn = rows.map((listed) => billRow(listed, screen));
   return billsCard(title, { subtitle: sub, actions: right && muted(right) }, list(drawn));
 }
 

@@ -2,8 +2,8 @@
 import { amountText, headlineAmount } from '#pages/kit/amount';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
-import { type Content, el } from '#pages/kit/el';
+import { chip, plainDot } from '#pages/kit/chip';
+import type { Content } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import { row, stack } from '#pages/kit/layout';
 import { listRow } from '#pages/kit/list';
@@ -13,7 +13,7 @@ import { toneOf } from '#pages/kit/tone';
 import { money2 } from '#shared/written-money';
 import type { Chip, Fact, Seat } from '../models/records';
 import type { ToPayRow } from '../models/row';
-import type { Screen } from './state';
+import { type Screen, select } from './state';
 
 /** Bills count hundredths in every currency. */
 export function amountEl({ amountMinor, currency }: Pick<ToPayRow, 'amountMinor' | 'currency'>): HTMLElement | null {
@@ -29,14 +29,12 @@ export function factsEl(facts: readonly Fact[]): HTMLElement | null {
   return keyValues(facts.map(({ label, value, mono: isMono }) => [label, isMono ? mono(value) : value]));
 }
 
-/** A row that opens its bill beside the list, or only tells of it. */
-export function billRow(
-  { bill, title, sub, chips, amountMinor, currency }: ToPayRow,
-  { selected, onOpen }: { selected?: boolean; onOpen?: () => void } = {},
-): HTMLElement {
+/** A row that opens its bill beside the list. Without a screen it only tells of it. */
+export function billRow({ bill, title, sub, chips, amountMinor, currency }: ToPayRow, screen?: Screen): HTMLElement {
   const amount = amountMinor !== null && amountText(money2(amountMinor, currency));
   const end = stack({ gap: 1, align: 'end' }, amount, row({ gap: 1, wrap: true, justify: 'end' }, chips.map(chipEl)));
-  return listRow({ title, subtitle: sub, end, selected, onOpen, key: bill, wrap: true });
+  const opening = screen && { selected: bill === screen.selected, onOpen: () => select(screen, bill) };
+  return listRow({ title, subtitle: sub, end, ...opening, key: bill, wrap: true });
 }
 
 /** Bills under a title, as a region of the page. */
@@ -68,5 +66,5 @@ export function paintHead({ surface }: Screen, { offline }: Seat, upToDate: stri
 
 /** Where the figures come from. */
 export function logLine({ offline }: Seat, words: string): HTMLElement {
-  return row({ gap: 2 }, el('span', { class: 'k-dot', 'data-tone': offline ? 'warn' : 'ok' }), muted(words));
+  return row({ gap: 2 }, plainDot(offline ? 'warn' : 'ok'), muted(words));
 }

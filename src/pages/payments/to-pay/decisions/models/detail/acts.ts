@@ -58,21 +58,21 @@ function correctActs(bill: Bill): Act[] {
   return bill.canCorrect && !isApa(bill) ? [act('fill-in', 'Correct it…')] : [];
 }
 
+function lackOf({ iban, canFillIn }: Bill): string | null {
+  if (wrongIban(iban)) return CORRECT_IBAN;
+  return canFillIn ? NOT_FILLED_IN : null;
+}
+
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
 function reviewActs(bill: Bill, lock: string | null, notTheirs: string | null): Act[] {
-  const { can, canFillIn, iban } = bill;
+  const { can, canFillIn } = bill;
   const reason = lock ?? notTheirs;
   const acts = [
     can.ask || notTheirs ? act('ask', 'Ask…', can.ask ? null : reason) : null,
     can.deny || notTheirs ? act('reject', decideWord('reject'), can.deny ? lock : reason) : null,
     ...correctActs(bill),
     can.approve || notTheirs
-      ? act(
-          'approve',
-          'Approve',
-          can.approve ? (lock ?? (wrongIban(iban) ? CORRECT_IBAN : canFillIn ? NOT_FILLED_IN : null)) : reason,
-          !canFillIn,
-        )
+      ? act('approve', 'Approve', can.approve ? (lock ?? lackOf(bill)) : reason, !canFillIn)
       : null,
   ];
   return acts.filter((each) => each !== null);

@@ -84,6 +84,7 @@ function proposedSection(bill: Bill, order: Order, seat: Seat): Section {
     lines: [
       linkWords(bill),
       'Proposed by Tolvik: same supplier, same amount. A person confirms; Tolvik never links it alone.',
+      order.creditWords,
       toleranceWords(order),
       landedMinor !== null &&
         `The landed costs of ${number ?? 'the order'} are separate bills: they roll into its landed cost, ${money2(landedMinor, currency)}.`,

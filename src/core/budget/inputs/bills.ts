@@ -1,7 +1,6 @@
-/** The bills and the cash moves. The network service holds both; this Mac has the last state that the log told of each. */
+/** The bills. The network service holds them; this Mac has the last state that the log told of each. */
+
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
-import { programIdsOf } from '#core/documents/consolidate/identity';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { matchedTo, withoutOwn } from '#core/payments/earlier/ledger';
 import { type PaymentRow, wasReturned } from '#core/payments/records';
@@ -13,19 +12,19 @@ import { sql } from '#core/store/db';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
-import { billDayOf, billForDate, concerns } from '#shared/budget/report/placement';
+import { billForDate, concerns } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
-import { minorToHundredths, toCents } from '#shared/money';
+import { toCents } from '#shared/money';
+import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent } from '#shared/text';
 import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { periodsOf } from '../store';
 import type { MoneyWindow } from './money';
 
-const STATES_PER_STEP = 500;
-const BILL = 'qz:bill:';
+export const STATES_PER_STEP = 500;
 
 /** Null for an order that this Mac has not. */
 type DayOfOrder = (order: string) => string | null;
@@ -89,7 +88,7 @@ function billItem(
     order,
     landed,
     invoice_number: money.invoiceNumber,
-    open: { bill: target.replace(BILL, '') },
+    open: { bill: bareBill(target) },
   };
   return inPlan(item, money.currency, window.currency);
 }
@@ -138,7 +137,7 @@ export function* billsOf(
   const rests = restsOf(
     primary,
     logged.map(({ object, state }) => ({
-      bill: object.replace(BILL, ''),
+      bill: bareBill(object),
       state: text(state.state),
       money: moneyOf(record(state.money)),
     })),
@@ -147,7 +146,7 @@ export function* billsOf(
   yield* eachInSteps(logged, STATES_PER_STEP, ({ object, state }) => {
     const bill = billItem(object, state, window, periodStarts, dayOfOrder);
     if (!bill) return;
-    const id = object.replace(BILL, '');
+    const id = bareBill(object);
     // The service may not know yet of what paid it, nor of a discount or a credit note.
     const rest = rests.get(id);
     if (COUNTED_BILLS.has(bill.state) && rest !== undefined) bill.state = rest === 0 ? 'paid' : 'approved';
@@ -169,53 +168,4 @@ export function* billsOf(
     if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
   });
   return { bills, billPaidBy };
-}
-
-/** By document, the bill that a cash move with this receipt pays, although it names only the receipt. */
-function billsOfPapers(primary: number): Map<string, string> {
-  const billOf = billsOfDocuments(primary);
-  return new Map(programIdsOf([...billOf.keys()]).map(({ id, qzid }) => [qzid, `${BILL}${billOf.get(id)}`]));
-}
-
-/** A move is signed as it changes the box. What left the box is spending; a count that found more is spending undone. */
-function spentBy({ kind, amountMinor }: LoggedMove): number {
-  return kind === 'expense' || kind === 'adjust' ? -amountMinor : Math.abs(amountMinor);
-}
-
-/** What the boxes cost, and the bank lines whose cash went into a box: it is spent there, and not by being drawn. */
-export function* cashMovesOf(
-  primary: number,
-  window: MoneyWindow,
-  billPaidBy: BillPaidBy,
-): Steps<{ moves: MoneyItem[]; boxed: Set<string> }> {
-  const moves: MoneyItem[] = [];
-  const boxed = new Set<string>();
-  const uid = companyUidOf(primary);
-  const boxes = uid ? keptStates(uid, 'cash.box') : [];
-  const charterers = new Set(boxes.filter(({ state }) => state.kind === 'charter_apa').map(({ object }) => object));
-  const papers = billsOfPapers(primary);
-  yield* eachInSteps(postedMoves(primary), STATES_PER_STEP, (move) => {
-    const { id, kind, date, what, bill, txn, order, doc } = move;
-    if (kind === 'top_up' && txn) boxed.add(txn.toLowerCase());
-    // What a sale brings in is income, and no cost of any line.
-    if (kind === 'sale' || move.amountMinor === 0 || !isDay(date)) return;
-    const ownBill = bill && `${BILL}${bill.replace(BILL, '')}`;
-    if (order && !ownBill) billPaidBy.settledOrders.add(order);
-    const item: MoneyItem = {
-      kind: 'cash_move',
-      type: 'cash.move',
-      target: id,
-      date,
-      amount_minor: minorToHundredths(spentBy(move), move.currency),
-      category: move.category,
-      text: what,
-      what,
-      settles: ownBill ?? order ?? billPaidBy.cashMove.get(id) ?? papers.get(text(doc)) ?? null,
-      move: kind,
-      apa_box: charterers.has(move.box),
-    };
-    item.for_date = billDayOf(item, billPaidBy.billDays);
-    if (concerns(window, item)) moves.push(inPlan(item, move.currency, window.currency));
-  });
-  return { moves, boxed };
 }

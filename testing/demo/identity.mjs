@@ -1,6 +1,7 @@
 /**
  * Gives this process the names of a demo person's computer, in place of those of the machine that runs the demo.
- * It is loaded before the app with `node --import`, so it imports nothing of ours.
+ * It is loaded before the app with `node --import`, so it imports nothing of ours, and is no TypeScript: Node would read
+ * its whole compiler for that at every start.
  */
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
