@@ -106,6 +106,12 @@ test('with an expired sign-in the person reads on, and an order they write outli
 test('signing out closes the import, and its menu entry leads back to the sign-in', async ({ openDemo }) => {
   const { app } = await openDemo({ empty: true });
   await openImport(app);
+  // At sea nobody could come back.
+  app.setUnplugged(true);
+  await chooseInMenu(app.page, 'Sign out…');
+  await expect(app.page.getByText('Nobody can sign in on it again until it has a connection')).toBeVisible();
+  await press(app.page, 'Cancel');
+  app.setUnplugged(false);
   await chooseInMenu(app.page, 'Sign out…');
   await press(app.page, 'Sign out this Mac');
   await expect(app.page.getByText('Your data on this Mac is locked until you sign in again.')).toBeVisible();

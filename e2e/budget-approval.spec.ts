@@ -1,17 +1,12 @@
-import { expect, type Page } from '@playwright/test';
+import { expect } from '@playwright/test';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { spreadBy, twelve } from '#shared/budget/engine/spreads';
 import { linesFingerprint } from '#shared/budget/plan/versions';
-import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
-import { openBudget } from '#testing/window/budget';
-
-const thisYear = () => dayParts(localDay()).year;
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const tab = (page: Page, name: string) => page.locator('.b2').getByRole('tab', { name });
-const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
+import { budgetTab, openBudget, thisYear } from '#testing/window/budget';
+import { button, toast } from '#testing/window/controls';
 
 /** Another device raises Aurelia's first operational line, and the first planned one, each by a share of its bucket. */
 async function raise({ sandbox, bridge }: AppWindow, fy: number, share: number): Promise<void> {
@@ -71,7 +66,7 @@ test('the owner comments, sends a budget back and approves the next proposal; re
   await expect(page.locator('.b2-changes')).toBeHidden();
   await expect(seen).toHaveText(proposedTotal);
 
-  await tab(page, 'Overview').click();
+  await budgetTab(page, 'Overview').click();
   budget.as(AURELIA, fy, DEMO_PEOPLE.captain.uid).propose('The refit waits a year');
   const card = page.getByRole('region', { name: 'Waiting for your approval' });
   await expect(card).toContainText('“The refit waits a year” · Callum Reid');
@@ -86,7 +81,7 @@ test('the owner comments, sends a budget back and approves the next proposal; re
   await button(page, 'Approve budget').click();
   await expect(toast(page, 'Approved — version 1 is the baseline from now on')).toBeVisible();
 
-  await tab(page, 'Versions').click();
+  await budgetTab(page, 'Versions').click();
   const steps = page.locator('.b2 .k-list-title');
   await expect(steps).toContainText(['Proposed v1', 'Changes asked', 'Proposed again', 'Approved v1']);
   await expect(
@@ -106,7 +101,7 @@ test('the owner comments, sends a budget back and approves the next proposal; re
     await panel.getByLabel('Reason').fill('Dearer berths');
     await button(page, 'Open the revision').click();
     await expect(panel).toBeHidden();
-    await tab(page, 'Planned').click();
+    await budgetTab(page, 'Planned').click();
     await expect(button(page, '+ Add line')).toBeVisible();
     await expect(button(page, 'Change the curve')).toBeVisible();
     await raise(app, fy - 1, share);
@@ -119,7 +114,7 @@ test('the owner comments, sends a budget back and approves the next proposal; re
   await expect(page.getByText('Version 3 is in force · told to Helena')).toBeVisible();
   await expect(page.locator('.b2')).not.toContainText(/Every line keeps its year|moved months only/);
   await revise(0.02, /Needs the owner’s approval.*on v1: the total moves more than 5%\./);
-  await tab(page, 'Overview').click();
+  await budgetTab(page, 'Overview').click();
   await expect(card).toContainText('version 4 proposed');
 });
 

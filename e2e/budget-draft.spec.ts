@@ -5,10 +5,9 @@ import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { budgetDrawn, openBudget } from '#testing/window/budget';
+import { button, toast } from '#testing/window/controls';
 
 const yearAhead = (years: number) => dayParts(localDay()).year + years;
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
 const lineRow = (page: Page, head: string) => page.locator('.b2 tr[tabindex]').getByText(head, { exact: true });
 
 test('the captain starts a year, works on its draft, and answers the owner’s request for less', async ({

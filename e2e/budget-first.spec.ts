@@ -1,13 +1,12 @@
 import { expect, type Page } from '@playwright/test';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
-import { dayParts, localDay } from '#shared/days';
+import { localDay } from '#shared/days';
 import { test } from '#testing/window';
-import { budgetDrawn, openOwnersBudget } from '#testing/window/budget';
+import { budgetDrawn, openOwnersBudget, thisYear } from '#testing/window/budget';
+import { button } from '#testing/window/controls';
 
 const [RENT, FEES] = ['Other', 'Banking fees'];
 
-const thisYear = () => dayParts(localDay()).year;
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const annual = (page: Page, category: string) => page.getByLabel(`Annual budget for ${category}`);
 const status = (page: Page) => page.locator('.tc-foot [role="status"]');
 

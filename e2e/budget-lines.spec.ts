@@ -1,13 +1,9 @@
 import { expect, type Page } from '@playwright/test';
 
-import { dayParts, localDay } from '#shared/days';
 import { test } from '#testing/window';
-import { draftBoreasYear, openBudget } from '#testing/window/budget';
+import { budgetTab, draftBoreasYear, openBudget, thisYear } from '#testing/window/budget';
+import { button, toast } from '#testing/window/controls';
 
-const thisYear = () => dayParts(localDay()).year;
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const tab = (page: Page, name: string) => page.locator('.b2').getByRole('tab', { name });
-const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
 const lineRow = (page: Page, words: string) => page.locator('.b2 tr[aria-expanded]', { hasText: words });
 
 test('a draft’s lines are set, added and removed, and follow its use and curve', async ({ openDemo }) => {
@@ -45,7 +41,7 @@ test('a draft’s lines are set, added and removed, and follow its use and curve
   await button(page, 'Save the curve').click();
   await expect(page.getByRole('heading', { name: /^Phasing · person/ })).toBeVisible();
 
-  await tab(page, 'Operational').click();
+  await budgetTab(page, 'Operational').click();
   await lineRow(page, 'O01').click();
   await page.getByLabel('Quantity').first().fill('350');
   await button(page, 'Set').first().click();
@@ -80,7 +76,7 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
     await button(page, 'Save the note').click();
     await expect(cards).toHaveCount(needing - 1);
   }
-  await tab(page, 'Operational').click();
+  await budgetTab(page, 'Operational').click();
   await button(page, 'Type the hours run and nights so far').click();
   await page.getByLabel('Nights in marinas so far').fill('41');
   await button(page, 'Save').click();
@@ -93,7 +89,7 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
   await expect(page.getByRole('heading', { name: 'Move money between lines' })).toBeVisible();
   await button(page, 'Cancel').click();
 
-  await tab(page, 'Overview').click();
+  await budgetTab(page, 'Overview').click();
   await button(page, /^Maintenance & repairs/).click();
   await expect(page.getByText(/^Unplanned repairs is \d+% of /)).toBeVisible();
   await expect(page.locator('#b2-depts')).toContainText('Maintenance & repairs sits in Engineering');

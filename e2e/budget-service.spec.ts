@@ -5,8 +5,7 @@ import { sum, sumBy } from '#shared/collections';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
-
-const thisYear = () => dayParts(localDay()).year;
+import { thisYear } from '#testing/window/budget';
 
 function answered<Answer extends { ok: boolean }>(answer: Answer): Extract<Answer, { ok: true }> {
   expect(answer).toMatchObject({ ok: true });

@@ -5,13 +5,10 @@ import { maxBy, sum } from '#shared/collections';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
-import { openBudget, reviseAfterCharter } from '#testing/window/budget';
+import { budgetTab, openBudget, reviseAfterCharter, thisYear } from '#testing/window/budget';
+import { button, toast } from '#testing/window/controls';
 
-const thisYear = () => dayParts(localDay()).year;
 const heading = (page: Page, name: string | RegExp) => page.getByRole('heading', { name });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const tab = (page: Page, name: string) => page.locator('.b2').getByRole('tab', { name });
-const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
 
 test('the year zooms down to a January day and up again, and the grid leads to its lines and days', async ({
   openDemo,
@@ -42,7 +39,7 @@ test('the year zooms down to a January day and up again, and the grid leads to i
   await button(page, 'Half').click();
   await expect(page.getByText(/^H\d \w+–\w+: budget €/)).toBeVisible();
 
-  await tab(page, 'Grid').click();
+  await budgetTab(page, 'Grid').click();
   await expect(page.locator('.b2-heat [data-now]').first()).toHaveText('—');
   await button(page, 'Day × week').click();
   await expect(page.locator('.b2-days [aria-selected="true"]')).toContainText('today');
@@ -54,7 +51,7 @@ test('the year zooms down to a January day and up again, and the grid leads to i
   await cell.click();
   await expect(heading(page, /^Selected · .* · January$/)).toBeVisible();
   await page.keyboard.press('Enter');
-  await expect(tab(page, 'Planned')).toHaveAttribute('aria-selected', 'true');
+  await expect(budgetTab(page, 'Planned')).toHaveAttribute('aria-selected', 'true');
 });
 
 test('a move above the captain’s limit waits for the manager, and a small one applies at once', async ({
@@ -108,7 +105,7 @@ test('the calendar keeps seasons and a pattern, shapes a draft, and revises an a
   const { page, bridge } = app;
   const next = thisYear() + 1;
   await openBudget(app, { company: 'boreas', params: { fy: String(next) } });
-  await tab(page, 'Calendar').click();
+  await budgetTab(page, 'Calendar').click();
 
   await button(page, 'Seasons…').click();
   for (const [field, day] of Object.entries({

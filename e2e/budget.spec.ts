@@ -1,11 +1,8 @@
 import { expect, type Page } from '@playwright/test';
-import { dayParts, localDay } from '#shared/days';
 import { money0, money2 } from '#shared/written-money';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
-import { openBudget } from '#testing/window/budget';
-
-const thisYear = () => dayParts(localDay()).year;
+import { openBudget, thisYear } from '#testing/window/budget';
 
 const figure = (page: Page, label: string | RegExp) =>
   page.locator('.b2-figures > .k-figure', { has: page.locator('> .k-muted', { hasText: label }) });

@@ -6,7 +6,7 @@ import { formatNumber } from '#shared/written-money';
 import { readPdf } from '#testing/pdf';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { press } from '#testing/window/controls';
+import { chooseMore, press, told } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 
 const AURELIA = DEMO_COMPANIES.aurelia.uid;
@@ -14,12 +14,6 @@ const AURELIA = DEMO_COMPANIES.aurelia.uid;
 const sheet = (page: Page) => page.getByRole('dialog');
 const entry = (page: Page, words: string) => page.locator('.cb-ledger tr', { hasText: words }).first();
 const summary = (page: Page) => page.getByRole('region', { name: / balance$/ });
-const told = (page: Page, words: string | RegExp) => expect(page.getByText(words).first()).toBeVisible();
-
-async function more(page: Page, item: string): Promise<void> {
-  await press(page, 'More');
-  await page.getByRole('menuitem', { name: item }).click();
-}
 
 async function submit(page: Page, fields: Record<string, string>, confirm: string): Promise<void> {
   for (const [label, value] of Object.entries(fields)) await sheet(page).getByLabel(label, { exact: true }).fill(value);
@@ -51,7 +45,7 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
   await expect(sheet(page)).toContainText('This day is still to come');
   await submit(page, { Date: localDay() }, 'Spend');
   await expect(entry(page, 'Ice')).toContainText('−€12.50');
-  await more(page, 'Advance to crew…');
+  await chooseMore(page, 'Advance to crew…');
   await sheet(page).getByLabel('Crew member').selectOption('Luka Peric');
   await submit(page, { 'Amount · EUR': '200' }, 'Give the advance');
   await expect(entry(page, 'Luka Peric')).toContainText('−€200.00');
@@ -67,7 +61,7 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
 
   const path = app.file('month.pdf');
   app.desktop.answerDialog(path);
-  await more(page, 'Month-end PDF…');
+  await chooseMore(page, 'Month-end PDF…');
   await sheet(page).getByLabel('Month').selectOption({ index: 0 });
   await press(sheet(page), 'Save the PDF');
   await told(page, /^Saved · \d+ entries$/);
@@ -80,14 +74,14 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
   await press(page, 'Decline');
   await submit(page, { Why: 'Count it again' }, 'Decline');
   await expect(entry(page, 'Count difference')).toContainText('Void — Count it again');
-  await more(page, 'Rename the box…');
+  await chooseMore(page, 'Rename the box…');
   await submit(page, { Name: 'Tender float' }, 'Save');
   await expect(page.getByRole('tab', { name: /Tender float/ })).toBeVisible();
-  await more(page, 'Hand over to…');
+  await chooseMore(page, 'Hand over to…');
   await sheet(page).getByLabel('New keeper').selectOption('Odile Ferrand');
   await press(sheet(page), 'Hand over');
   await expect(summary(page)).toContainText('kept by Odile Ferrand');
-  await more(page, 'Close the box…');
+  await chooseMore(page, 'Close the box…');
   await press(sheet(page), 'Close the box');
   await expect(summary(page)).toContainText('closed');
   await expect(page.getByRole('button', { name: 'Spend' })).toBeHidden();

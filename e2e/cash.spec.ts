@@ -7,7 +7,7 @@ import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openBudget } from '#testing/window/budget';
 import { openAtmYear, openCash } from '#testing/window/cash';
-import { listRow, press } from '#testing/window/controls';
+import { listRow, press, told } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { confirmAmount, enterBankCode } from '#testing/window/payments';
 import { billAside } from '#testing/window/to-pay';
@@ -18,7 +18,6 @@ const sheet = (page: Page) => page.getByRole('dialog').last();
 const region = (page: Page, name: string | RegExp) => page.getByRole('region', { name });
 const tile = (page: Page, label: string | RegExp) => page.locator('.cf-figures .k-figure', { hasText: label }).first();
 const figure = (page: Page, label: string | RegExp) => tile(page, label).locator('> .k-figure-value');
-const told = (page: Page, words: string | RegExp) => expect(page.getByText(words).first()).toBeVisible();
 const zoom = (page: Page, name: string) => press(page.getByRole('group', { name: 'Zoom' }).first(), name);
 const cell = (page: Page, row: 'tfoot tr' | 'tbody tr', column: number) =>
   page.locator(`.cf-table ${row}`).first().locator('td').nth(column);

@@ -1,4 +1,4 @@
-import { expect, type Page } from '@playwright/test';
+import { expect } from '@playwright/test';
 import { invoicingState } from '#sandbox/network/invoicing/store';
 import { NETWORK_URL } from '#shared/addresses';
 import { dayParts, localDay } from '#shared/days';
@@ -7,13 +7,11 @@ import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openBudget, proposeFirstTime } from '#testing/window/budget';
 import { endLately, onlyOverNewYear, openCharter } from '#testing/window/charters';
+import { button, toast } from '#testing/window/controls';
 import { openProvisioning } from '#testing/window/provisioning';
 
 /** How far a charter is overspent depends on what was paid on its days. */
 const TOP_UP = /^Ask for €[\d,]+$/;
-
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
 
 test('a charter’s advance is closed: statement, acknowledgement and a refund in To Pay', async ({ openDemo }) => {
   const { app } = await openDemo({ as: 'captain', blank: true });

@@ -10,7 +10,7 @@ import type { AppWindow } from '#testing/window/app';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
-import { importWindows, openImport, readExport, startImport } from '#testing/window/import';
+import { dropExport, importWindows, openImport, readExport, startImport } from '#testing/window/import';
 
 const AURELIA = DEMO_COMPANIES.aurelia.uid;
 
@@ -85,7 +85,7 @@ test('a plain file asks how its dates are written, and the next one is read as b
   await page.getByRole('dialog').getByRole('button', { name: 'Discard' }).click();
   await expect(page.getByText('Continue where you left off')).toBeHidden();
 
-  await app.drop(page.getByRole('button', { name: 'Drop the export here, or choose it' }), app.file('empty.csv', ''));
+  await dropExport(app, page, 'empty.csv', '');
   await expect(page.getByText('That file is empty.').first()).toBeVisible();
   await expect(page.getByText('Read as before')).toBeVisible();
 });
@@ -102,10 +102,7 @@ test('a file asks what its few minuses mean, and a line for the date that cannot
     rows.join('\r\n').replace(/[čČć]/g, (letter) => ({ č: '\xe8', Č: '\xc8' })[letter] ?? '\xe6'),
     'latin1',
   );
-  await app.drop(
-    page.getByRole('button', { name: 'Drop the export here, or choose it' }),
-    app.file('troškovi.csv', bytes),
-  );
+  await dropExport(app, page, 'troškovi.csv', bytes);
   await expect(page.getByText('What does the minus mean?')).toBeVisible();
   await press(page, 'Invoices (money spent)');
   await expect(page.getByRole('cell', { name: 'Credit note' })).toHaveCount(0);

@@ -5,19 +5,13 @@ import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { listRow, press } from '#testing/window/controls';
+import { chooseMore, listRow, press, told } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 
 const sheet = (page: Page) => page.getByRole('dialog').last();
 const heading = (page: Page, name: string | RegExp) =>
   expect(page.getByRole('heading', { level: 1, name })).toBeVisible();
-const told = (page: Page, words: string | RegExp) => expect(page.getByText(words).first()).toBeVisible();
 const region = (page: Page, name: string | RegExp) => page.getByRole('region', { name });
-
-async function choose(page: Page, item: string): Promise<void> {
-  await press(page, 'More');
-  await page.getByRole('menuitem', { name: item }).click();
-}
 
 /** What a window says of itself when the person comes back to it. */
 async function comeBack(page: Page): Promise<void> {
@@ -112,7 +106,7 @@ test('a supplier invoices a short order as it was received, and again after canc
   await told(page, /^MAR-0002 sent · QZ-/);
   await expect(region(page, 'Amount due')).toContainText('€143.20');
 
-  await choose(page, 'Cancel the invoice…');
+  await chooseMore(page, 'Cancel the invoice…');
   await sheet(page).getByLabel('Why it is cancelled').pressSequentially('Wrong delivery date');
   await press(sheet(page), 'Cancel the invoice');
   await told(page, 'MAR-0002 cancelled');
@@ -161,7 +155,7 @@ test('bills are invoiced on at cost, and a draft deleted at the service leaves t
   await press(page, 'Refresh');
   await expect(page.getByRole('button', { name: 'Refresh', exact: true })).toBeEnabled();
   await expect(region(page, 'Lines · 2')).toBeVisible();
-  await choose(page, 'Delete draft');
+  await chooseMore(page, 'Delete draft');
   await told(page, 'The draft opens on Tolvik Online: delete it there, then Refresh.');
   const address = await expect
     .poll(() => app.desktop.opened().at(-1))

@@ -1,7 +1,8 @@
-import { expect, type Locator, type Page } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 import { galleryTest as test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { button } from '#testing/window/controls';
 
 test.describe.configure({ mode: 'default' });
 
@@ -9,10 +10,6 @@ async function gallery(app: AppWindow, section: string): Promise<Page> {
   await app.open('gallery', { section });
   await app.page.getByRole('main').waitFor();
   return app.page;
-}
-
-function button(within: Page | Locator, name: string): Locator {
-  return within.getByRole('button', { name, exact: true });
 }
 
 test('with two sheets open, Escape closes only the newer, Tab stays inside and the focus returns', async ({ app }) => {

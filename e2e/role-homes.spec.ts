@@ -1,13 +1,11 @@
-import { expect, type Locator, type Page } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { press } from '#testing/window/controls';
+import { button, press, toast } from '#testing/window/controls';
 import { companyId, openTab, signInToDemo } from '#testing/window/demo';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
 import { withoutBudget } from '#testing/window/to-pay';
 
-const button = (page: Page | Locator, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
 const card = (page: Page, name: string) => page.getByRole('region', { name, exact: true });
 
 test('the owner approves from their home, and the operator sends it from theirs', async ({ openDemo }) => {

@@ -2,6 +2,7 @@ import { expect, type Page } from '@playwright/test';
 import { galleryTest as test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { button } from '#testing/window/controls';
 
 test.describe.configure({ mode: 'default' });
 
@@ -9,8 +10,6 @@ async function gallery(app: AppWindow, section: string): Promise<Page> {
   await app.open('gallery', { section });
   return app.page;
 }
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** As long as a person's press, so that a redraw has the time to come between its two halves. */
 const SLOW_PRESS = { delay: 80 };

@@ -1,4 +1,4 @@
-/** `npm run build [-- --packaged]` writes the app into `dist/`, which `node dist/main.js` runs. */
+/** `npm run build [-- --packaged]` writes the app into `dist/`, which `npx node dist/main.js` runs. */
 import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { bundleForThisRun, ROOT } from './lib/bundle';

@@ -12,7 +12,7 @@ import type { DemoPersonName } from '#sandbox/demo/people';
 import { seedDemo } from '#sandbox/demo/seed';
 import { startSandbox } from '#sandbox/sandbox';
 import { errorText } from '#shared/errors';
-import { keepRunsTime, leadMs } from '#testing/as-of';
+import { keepDayOfTheChecks, keepRunsTime, leadMs } from '#testing/as-of';
 import { loadDemo } from '#testing/demo/open';
 import { AppWindow, LARGEST_VIEW, SMALLEST_VIEW } from '#testing/window/app';
 import { skipIntro } from '#testing/window/demo';
@@ -144,6 +144,8 @@ async function walk(stops: Stop[]): Promise<string[]> {
   return failures;
 }
 
+// On other days the demo's orders can stand elsewhere than its stops expect.
+keepDayOfTheChecks();
 keepRunsTime();
 const stops = await loadStops();
 const unmatched = filters.filter((filter) => !stops.some(({ name }) => name.startsWith(filter)));

@@ -34,6 +34,9 @@ interface Shown {
   printed: Desktop.PrintJob[];
 }
 
+/** The hosts of a process share its browser, which takes longer to start than to print, and ends with the process. */
+let printer: Promise<Printer> | undefined;
+
 export class TestHost implements Desktop.Host {
   readonly answers: Answers = { openFiles: [], saveFile: [], chooseFolder: [], message: [], touchId: [] };
   readonly shown: Shown = {
@@ -57,7 +60,7 @@ export class TestHost implements Desktop.Host {
   readonly secureStorage: Desktop.SecureStorage;
   readonly partition: Desktop.Host['partition'];
   readonly #events = new EventEmitter().setMaxListeners(0);
-  #printer: Promise<Printer> | undefined;
+  readonly #prints: Promise<unknown>[] = [];
 
   /** Everything it keeps lies under `folder`, from which the keychain's key is derived too. */
   constructor(folder: string) {
@@ -129,14 +132,17 @@ export class TestHost implements Desktop.Host {
   }
 
   /** Prints for real, with a browser that is started on first use. */
-  async printToPdf(job: Desktop.PrintJob): Promise<Uint8Array> {
+  printToPdf(job: Desktop.PrintJob): Promise<Uint8Array> {
     this.shown.printed.push(job);
-    this.#printer ??= import('#host/chromium/printer').then(({ createPrinter }) => createPrinter());
-    return (await this.#printer).print(job);
+    printer ??= import('#host/chromium/printer').then(({ createPrinter }) => createPrinter());
+    const print = printer.then((shared) => shared.print(job));
+    this.#prints.push(print);
+    return print;
   }
 
+  /** What this host still prints must not be told to the next one's core. */
   async dispose(): Promise<void> {
-    await (await this.#printer)?.close();
+    await Promise.allSettled(this.#prints);
   }
 
   #createSecureStorage(key: Uint8Array): Desktop.SecureStorage {

@@ -6,6 +6,7 @@ import { totalOf } from '#sandbox/network/invoicing/invoices';
 import type { Invoice } from '#sandbox/network/invoicing/store';
 import type { Sandbox } from '#sandbox/sandbox';
 import { addDays, localDay } from '#shared/days';
+import { EXEMPT_148A } from '#shared/invoicing/records';
 import { ACCOUNTS } from './books/accounts';
 import { CHARTERERS } from './books/traders';
 import { at } from './funding';
@@ -13,7 +14,6 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from './people';
 
 const { aurelia, boreas, holding, management, personal, supplier } = DEMO_COMPANIES;
 const { manager } = DEMO_PEOPLE;
-const EXEMPT = 'Exempt, art. 148(a) — supplies to a vessel used for commercial navigation';
 const TAXED = { tax_id: 1 };
 const TERMS_DAYS = 30;
 
@@ -157,7 +157,7 @@ async function invoicesOfTheSupplier(sandbox: Sandbox): Promise<void> {
   await write(sandbox, supplier.uid, DEMO_PEOPLE.supplier, {
     client: yacht,
     daysAgo: 15,
-    lines: [{ name: 'Provisions, week 2', amount_minor: 238_450, exempt_note: EXEMPT }],
+    lines: [{ name: 'Provisions, week 2', amount_minor: 238_450, exempt_note: EXEMPT_148A }],
     later: (invoice) => invoicing.payByLink(invoice),
   });
 }

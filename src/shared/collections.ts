@@ -59,6 +59,11 @@ export function minBy<Item>(items: Iterable<Item>, scoreOf: (item: Item) => numb
   return maxBy(items, (item) => -scoreOf(item));
 }
 
+/** The item of a list that has no other. */
+export function onlyOne<Item>(items: readonly Item[]): Item | undefined {
+  return items.length === 1 ? items[0] : undefined;
+}
+
 /** Consecutive pieces of at most `size` items. */
 export function chunk<Item>(items: readonly Item[], size: number): Item[][] {
   return range(Math.ceil(items.length / size)).map((index) => items.slice(index * size, (index + 1) * size));

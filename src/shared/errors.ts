@@ -6,6 +6,9 @@ const OF_DISK: [codes: RegExp, words: string][] = [
   [/^(SQLITE_READONLY|EROFS)/, 'The disk takes no changes. Check that it is not locked, then try again.'],
 ];
 
+export const NO_INTERNET = 'No internet — try again when this Mac is back online.';
+export const READING_NOT_SET_UP = 'Reading documents is set up by Tolvik — ask Tolvik to switch it on';
+
 /** Whether `errorText` said this of the disk. */
 export function isOfDisk(words: string | null): words is string {
   return OF_DISK.some(([, ofDisk]) => ofDisk === words);

@@ -59,6 +59,18 @@ export interface PersonalState {
   byMc: Record<number, string>;
 }
 
+type KnownAccounts = Pick<PersonalState, 'mine' | 'accounts' | 'summaries'>;
+
+/** Null until the account has been read. */
+export function summaryOfAccount({ mine, summaries }: KnownAccounts, uid: string): PersonalSummary | null {
+  return summaries[uid] ?? (mine?.uid === uid ? mine : null);
+}
+
+/** The tabs that the network service gives a personal account; null when it named none. */
+export function tabsOfAccount(known: KnownAccounts, uid: string): string[] | null {
+  return [summaryOfAccount(known, uid)?.tabs, known.accounts[uid]?.tabs].find((tabs) => tabs?.length) ?? null;
+}
+
 export interface PersonalFailure {
   ok: false;
   error: string;

@@ -3,6 +3,18 @@ export function txnKey(mcId: number, transferId: string | number | null | undefi
   return `${mcId}:${transferId ?? ''}`;
 }
 
+interface Linked {
+  managedClientId: number;
+  linkedTransferId: string | null;
+  /** The payment's bank; null for the document's own. */
+  linkedTransferMc: number | null;
+}
+
+/** Names the payment that a document is linked to; null for one without. */
+export function linkedTxnKey({ managedClientId, linkedTransferId, linkedTransferMc }: Linked): string | null {
+  return linkedTransferId ? txnKey(linkedTransferMc ?? managedClientId, linkedTransferId) : null;
+}
+
 export function parseTxnKey(key: string): { mcId: number; transferId: string } | null {
   const colon = key.indexOf(':');
   if (colon < 1) return null;

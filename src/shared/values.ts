@@ -52,6 +52,11 @@ export function trimmedOrNull(value: unknown): string | null {
   return text(value).trim() || null;
 }
 
+/** The first that is not blank, trimmed. */
+export function firstFilled(...values: unknown[]): string | undefined {
+  return values.map(trimmedOrNull).find(isPresent);
+}
+
 /** A text, trimmed and cut to at most `max` characters; null when it is empty or no text. */
 export function clippedOrNull(value: unknown, max: number): string | null {
   return textOrNull(value)?.trim().slice(0, max).trimEnd() || null;
@@ -94,6 +99,13 @@ export function isKeyOf<Table extends object>(value: unknown, table: Table): val
 /** Neither null nor undefined; for `filter`. */
 export function isPresent<Value>(value: Value | null | undefined): value is Value {
   return value !== null && value !== undefined;
+}
+
+/** Without the fields that say nothing. */
+export function presentFields<Value>(fields: Record<string, Value | null | undefined>): Record<string, Value> {
+  return Object.fromEntries(
+    Object.entries(fields).flatMap(([name, value]) => (isPresent(value) ? [[name, value] as const] : [])),
+  );
 }
 
 export function isUuid(value: unknown): value is string {

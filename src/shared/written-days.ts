@@ -109,8 +109,8 @@ export function longWeekdayText(day: string): string {
 }
 
 /** "Thursday 5 March", with the year when it is not this one. */
-export function nearWeekdayText(day: string, today = localDay()): string {
-  return day.slice(0, 4) === today.slice(0, 4) ? longWeekdayText(day) : `${weekdayName(day)} ${longDayText(day)}`;
+export function nearWeekdayText(day: string): string {
+  return day.slice(0, 4) === localDay().slice(0, 4) ? longWeekdayText(day) : `${weekdayName(day)} ${longDayText(day)}`;
 }
 
 /** "5 Mar" on a time zone's calendar, or with the short months of another language. */

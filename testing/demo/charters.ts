@@ -12,7 +12,11 @@ export async function chargeCharters({ bridge, clock, mcIdOf }: Visit): Promise<
     const { charters } = await bridge.budget2Charters(mcId, fy);
     for (const { period } of charters) {
       const costs = await bridge.budget2AdvanceCosts(mcId, fy, period.qzid);
-      const targets = costs.map(({ target }) => target);
+      // An invoice says itself whether it was for the guests.
+      const theirs = costs.filter(
+        ({ target, on }) => !target.startsWith('qz:bill:') && period.starts_on <= on && on <= period.ends_on,
+      );
+      const targets = theirs.map(({ target }) => target);
       if (targets.length > 0) await bridge.budget2ChargeAdvance(mcId, fy, period.qzid, targets, true);
     }
   }

@@ -1,5 +1,5 @@
 /** Brings the demo's invoices and receipts into the app, has them read, and links them to their payments. */
-import { allStoredCompany } from '#core/ledger/transactions';
+import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { demoPaperwork, type Paperwork } from '#sandbox/demo/banks';
 import { invoicePdf, receiptPhoto } from '#sandbox/model/samples';
 import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';

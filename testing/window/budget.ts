@@ -1,8 +1,18 @@
+import type { Locator, Page } from '@playwright/test';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '../sync-log';
 import type { AppWindow } from './app';
 import { companyId, loadNextAs, openTab, type Place } from './demo';
+
+export function thisYear(): number {
+  return dayParts(localDay()).year;
+}
+
+/** A tab of the budget's own page. */
+export function budgetTab(page: Page, name: string): Locator {
+  return page.locator('.b2').getByRole('tab', { name });
+}
 
 /** Opens a company's budget, and waits until its page and the cards that read for themselves have drawn. */
 export async function openBudget(app: AppWindow, place: Omit<Place, 'tab'> = {}): Promise<void> {
@@ -21,10 +31,7 @@ export async function budgetDrawn(app: AppWindow): Promise<void> {
 }
 
 /** Adds a charter to Aurelia's calendar, and opens a revision of that year. A year still to come is approved first. */
-export async function reviseAfterCharter(
-  { bridge, sandbox }: AppWindow,
-  fy = dayParts(localDay()).year,
-): Promise<void> {
+export async function reviseAfterCharter({ bridge, sandbox }: AppWindow, fy = thisYear()): Promise<void> {
   const { budget } = sandbox.network;
   if (budget.year(AURELIA, fy).plan.body.status === 'proposed') budget.ownersPhone(AURELIA, fy).approve();
   const days = { starts_on: `${fy}-12-20`, ends_on: `${fy}-12-27` };

@@ -1,8 +1,27 @@
 /** Controls that every screen has. */
-import type { Locator, Page } from '@playwright/test';
+import { expect, type Locator, type Page } from '@playwright/test';
+
+export function button(within: Page | Locator, name: string | RegExp): Locator {
+  return within.getByRole('button', { name, exact: true });
+}
 
 export function press(within: Page | Locator, name: string): Promise<void> {
-  return within.getByRole('button', { name, exact: true }).click();
+  return button(within, name).click();
+}
+
+/** Expects the page to say so, at least once. */
+export function told(page: Page, words: string | RegExp): Promise<void> {
+  return expect(page.getByText(words).first()).toBeVisible();
+}
+
+/** Chooses from the menu at the end of the page's heading. */
+export async function chooseMore(page: Page, item: string): Promise<void> {
+  await press(page, 'More');
+  await page.getByRole('menuitem', { name: item }).click();
+}
+
+export function toast(page: Page, words: string | RegExp): Locator {
+  return page.locator('.toast').getByText(words);
 }
 
 export function listRow(within: Page | Locator, words: string): Locator {

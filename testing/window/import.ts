@@ -21,13 +21,15 @@ export async function openImport(app: AppWindow): Promise<Page> {
   return page;
 }
 
-/** Drops one of the demo's exports on the first step, and waits until it has been read. */
+/** Drops a file on the first step. */
+export function dropExport(app: AppWindow, page: Page, name: string, content: string | Uint8Array): Promise<void> {
+  return app.drop(page.getByRole('button', { name: 'Drop the export here, or choose it' }), app.file(name, content));
+}
+
+/** Drops one of the demo's exports, and waits until it has been read. */
 export async function readExport(app: AppWindow, page: Page, name: ExportName): Promise<void> {
   const file = (await todaysExports())[name];
-  await app.drop(
-    page.getByRole('button', { name: 'Drop the export here, or choose it' }),
-    app.file(file.name, file.bytes),
-  );
+  await dropExport(app, page, file.name, file.bytes);
   await page.getByText('The first lines, as read').waitFor();
 }
 

@@ -1,13 +1,12 @@
 /** The bills that the service holds. Each change is a new revision, announced in the company's log. */
 import { randomUUID } from 'node:crypto';
-import type { BillState, BillVerdict } from '#shared/bills/vocabulary';
+import { type BillState, type BillVerdict, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import type { JsonRecord } from '#shared/values';
 import { hashHex } from '../crypto';
 import type { Network } from '../network';
 
 export const IN_REVIEW: readonly BillState[] = ['to_review', 'needs_info'];
-export const UNDECIDED: readonly BillState[] = ['received', 'reading', ...IN_REVIEW];
-export const OPEN: readonly BillState[] = [...UNDECIDED, 'approved', 'paying'];
+export const OPEN: readonly BillState[] = [...UNDECIDED_BILLS, 'approved', 'paying'];
 
 type Fields<Name extends string> = Partial<Record<Name, string | null>>;
 

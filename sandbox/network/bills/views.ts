@@ -1,5 +1,11 @@
 /** A bill as one person is shown it. */
-import { type BillCan, type BillCounts, type BillState, DROPPED_BILLS } from '#shared/bills/vocabulary';
+import {
+  type BillCan,
+  type BillCounts,
+  type BillState,
+  DROPPED_BILLS,
+  UNDECIDED_BILLS,
+} from '#shared/bills/vocabulary';
 import { maskIban } from '#shared/iban';
 import { isOneOf, type JsonRecord } from '#shared/values';
 import { isLocked, lockedThrough } from '../budget/locks';
@@ -7,7 +13,7 @@ import { reinvoicedAs } from '../invoicing/store';
 import type { CompanyCall } from '../network';
 import type { Desk } from './actions';
 import { askToOf } from './asking';
-import { type Bill, dayOf, fingerprintOf, IN_REVIEW, isPayable, OPEN, UNDECIDED } from './bills';
+import { type Bill, dayOf, fingerprintOf, IN_REVIEW, isPayable, OPEN } from './bills';
 
 export type Viewer = Pick<CompanyCall, 'person' | 'can'>;
 
@@ -35,7 +41,7 @@ export function canOf(bill: Bill, viewer: Viewer): BillCan {
   const prepares = approves || viewer.can('payments.draft');
   const handles = prepares || bill.createdBy?.uid === viewer.person.uid;
   const inReview = IN_REVIEW.includes(bill.state);
-  const isUnpaid = UNDECIDED.includes(bill.state) || bill.state === 'approved';
+  const isUnpaid = isOneOf(bill.state, UNDECIDED_BILLS) || bill.state === 'approved';
   const isRequest = bill.body.payreq !== undefined;
   return {
     edit: handles && isUnpaid && !isFromUnknownSender(bill),
@@ -105,7 +111,7 @@ export function rowOf(desk: Desk, bill: Bill, viewer: Viewer): JsonRecord {
 /** With the check of its order's budget line, which is worked out for as long as nobody has decided. */
 function bodyOf({ bills }: Desk, bill: Bill): Bill['body'] {
   const { review } = bill.body;
-  const budget = UNDECIDED.includes(bill.state) && bills.budgetChecks.map((judge) => judge(bill)).find(Boolean);
+  const budget = isOneOf(bill.state, UNDECIDED_BILLS) && bills.budgetChecks.map((judge) => judge(bill)).find(Boolean);
   if (!budget) return bill.body;
   const isOver = budget.level === 'over' || budget.level === 'unbudgeted';
   const check = { check: 'budget', verdict: isOver ? 'check' : 'fine', note: '', budget } as const;

@@ -1,7 +1,9 @@
 /** What the jobs of a maintenance line cost against its plan: overruns, jobs that nobody planned, and jobs put off. */
 import { isPayment, WAITING_BILLS } from '#shared/budget/engine/figures';
 import { HEADS } from '#shared/budget/heads';
-import { belongsToYear, netParts, placeMoney, settledOf } from '#shared/budget/report/placement';
+import { netParts, settledOf } from '#shared/budget/report/counting';
+import { belongsToYear } from '#shared/budget/report/days';
+import { placeMoney } from '#shared/budget/report/placement';
 import type { BudgetReport, MoneyItem } from '#shared/budget/report/records';
 import type {
   Deferral,

@@ -2,7 +2,9 @@
 import { WAITING_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { LineRow, PlanBody, ReserveBody } from '#shared/budget/plan/records';
-import { belongsToYear, netParts, placeMoney, settledOf } from '#shared/budget/report/placement';
+import { netParts, settledOf } from '#shared/budget/report/counting';
+import { belongsToYear } from '#shared/budget/report/days';
+import { placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem, MoneyKind } from '#shared/budget/report/records';
 import type { CashItem, NextYearBasis } from '#shared/cash/forecast';
 import { groupsOf, sumBy, unique } from '#shared/collections';

@@ -1,5 +1,7 @@
 /** What the bill of an order does to the budget line that the order is on. */
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { budgetCheck } from '#shared/budget/rules/approvals';
+import { sumBy } from '#shared/collections';
 import { orderLine, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import { ORDER_ENDS } from '#shared/provisioning/order/states';
 import { isOneOf, text } from '#shared/values';
@@ -7,10 +9,14 @@ import type { Bill, BudgetFacts } from '../bills/bills';
 import { billDayIn, inCurrency } from '../budget/money';
 import { yearOn } from '../cash-forecast/flows';
 import { Books, type Office } from '../provisioning/books';
+import { areForPart } from '../provisioning/orders/delivery';
 import { routingDataOf } from '../provisioning/orders/judging';
 
-/** The order's own money is on the line already, unless it was called off, so only what the bill asks above it is added. */
-export function budgetCheckOf(office: Office, { companyUid, body }: Bill): BudgetFacts | null {
+/**
+ * Until its bills stand for the whole of it, the order's own money is on the line already, unless it was called off. So only
+ * what the bill asks above what the order's other bills have left of it is added.
+ */
+export function budgetCheckOf(office: Office, { id, companyUid, body }: Bill): BudgetFacts | null {
   const { budget, money } = body;
   if (!budget?.order || !office.pilot.isOn(companyUid)) return null;
   const books = new Books(office, companyUid);
@@ -25,9 +31,11 @@ export function budgetCheckOf(office: Office, { companyUid, body }: Bill): Budge
   const placed = orderLine(orderPlacement(order, planLookups(lines, routingDataOf(books))));
   const line = lines.find(({ qzid }) => qzid === placed);
   if (!line || money.currency !== order.currency) return null;
-  const isOnLine = !budget.landed && !isOneOf(order.state, ORDER_ENDS);
-  const added = Math.max(0, Number(money.amount) - (isOnLine ? order.est_minor : 0));
-  const adds_minor = inCurrency(added, order.currency, plan.currency, issued);
+  const others = books.billsOf(text(budget.order)).filter((bill) => bill.id !== id && COUNTED_BILLS.has(bill.state));
+  const awaitsBills = !isOneOf(order.state, ORDER_ENDS) && (others.length === 0 || areForPart(others, order));
+  const left = order.est_minor - sumBy(others, (bill) => Number(bill.body.money.amount));
+  const added = Number(money.amount) - (awaitsBills && !budget.landed ? Math.max(0, left) : 0);
+  const adds_minor = inCurrency(Math.max(0, added), order.currency, plan.currency, issued);
   if (adds_minor === null) return null;
   const { level, pct_after, over_by_minor } = budgetCheck({ ...line, amount_minor: adds_minor });
   const isOver = level === 'over' || level === 'unbudgeted';

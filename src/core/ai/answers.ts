@@ -12,3 +12,10 @@ export function objectIn(answer: string): JsonRecord | null {
 export function fencedObjectIn(answer: string): JsonRecord | null {
   return objectIn(/```(?:json)?([\s\S]*?)```/.exec(answer)?.[1] ?? answer);
 }
+
+/** `fencedObjectIn` an answer that is worth nothing without one: then throws `withoutOne`. */
+export function neededObjectIn(answer: string, withoutOne: string): JsonRecord {
+  const found = fencedObjectIn(answer);
+  if (!found) throw new Error(withoutOne);
+  return found;
+}

@@ -118,5 +118,3 @@ export class AiWaiting extends Error {
     this.why = why;
   }
 }
-
-export const READING_NOT_SET_UP = 'Reading documents is set up by Tolvik — ask Tolvik to switch it on';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { readsBankHere } from '#core/ledger/repairs/reads-here';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { sql } from '#core/store/db';
 import { startSyncLog } from '#core/sync/engine';
 import { MINUTE_MS } from '#shared/days';

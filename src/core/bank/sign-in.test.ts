@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { getOrThrow } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { SECOND_MS } from '#shared/days';

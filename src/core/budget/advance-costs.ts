@@ -2,17 +2,25 @@
  * What the yacht spent while a charter was aboard. The charterer's advance pays only for what a person has put there; the
  * rest is offered.
  */
-import { isPayment, signedAmount } from '#shared/budget/engine/figures';
-import { APA_HEADS } from '#shared/budget/heads';
-import { belongsToYear, type PlacedPart, type Placement } from '#shared/budget/report/placement';
+import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
+import { APA_HEADS, headOfCategory } from '#shared/budget/heads';
+import { belongsToYear } from '#shared/budget/report/days';
+import type { PlacedPart, Placement } from '#shared/budget/report/placement';
+import type { MoneyItem } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
+import { addDays } from '#shared/days';
 import { compareText } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import { attempt } from './edits/gates';
 import { notInBudget } from './edits/save';
 import { windowOf } from './inputs';
 import { yearAsItStands } from './service/report';
-import { placeByHand } from './store/writers';
+import { placeByHand, writeAlloc } from './store/writers';
+
+/** Provisions are bought before the guests come, and their fuel is replaced, or a card charged, after they leave. */
+const PAID_WITHIN_DAYS = 7;
+/** Their invoices may come this much later. */
+const BILLS_COME_WITHIN_DAYS = 60;
 
 export interface AdvanceCost {
   target: string;
@@ -23,24 +31,38 @@ export interface AdvanceCost {
 }
 
 type Year = NonNullable<Awaited<ReturnType<typeof yearAsItStands>>>;
-
-/** The charter's year, and the next one where she is aboard over the turn of it. */
-async function yearsOf(mcId: number, fiscalYear: number, period: string): Promise<Year[]> {
-  const year = await yearAsItStands(mcId, fiscalYear);
-  if (!year) return [];
-  const charter = year.input.periods.find(({ qzid }) => qzid === period)?.body;
-  const goesOn = (charter?.ends_on ?? '') > windowOf(year.input.plan.body).to;
-  return [year, goesOn ? await yearAsItStands(mcId, fiscalYear + 1) : null].filter(isPresent);
-}
+type Charter = Year['input']['periods'][number]['body'];
 
 /** An order says itself who pays for it, and a payment of a bill follows the bill. */
-function costsIn({ input, placements }: Year, period: string): Placement[] {
+function standsAlone(m: MoneyItem): boolean {
+  if (m.kind === 'bill') return COUNTED_BILLS.has(m.state) && m.amount_minor > 0 && !m.order;
+  return isPayment(m) && !m.settles && !m.apa_box;
+}
+
+/** What no advance pays yet goes by its day, and what lies on no line by its category if it has one. */
+function costsIn({ input, placements }: Year, period: string, { starts_on, ends_on }: Charter): Placement[] {
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
-  const isOffered = ({ line, period: of, funding }: PlacedPart) =>
-    of === period && funding !== 'reserve' && isOneOf(heads.get(line ?? ''), APA_HEADS);
+  const isNear = (day: string, later: number) =>
+    addDays(starts_on, -PAID_WITHIN_DAYS) <= day && day <= addDays(ends_on, later);
+  const isOffered = ({ kind, date, category }: MoneyItem, { line, period: of, funding }: PlacedPart) => {
+    const head = line ? heads.get(line) : headOfCategory(category);
+    const isFree = funding === 'owner' && isNear(date, kind === 'bill' ? BILLS_COME_WITHIN_DAYS : PAID_WITHIN_DAYS);
+    return (of === period || isFree) && funding !== 'reserve' && (isOneOf(head, APA_HEADS) || !(line || head));
+  };
   return placements.filter(
-    ({ m, parts }) =>
-      isPayment(m) && !m.settles && !m.apa_box && belongsToYear(input.plan.body, m) && parts.some(isOffered),
+    ({ m, parts }) => standsAlone(m) && belongsToYear(input.plan.body, m) && parts.some((part) => isOffered(m, part)),
+  );
+}
+
+/** Those of the charter's year, and of the next one where they may come over the turn of it. */
+async function costsOf(mcId: number, fiscalYear: number, period: string) {
+  const year = await yearAsItStands(mcId, fiscalYear);
+  const charter = year?.input.periods.find(({ qzid }) => qzid === period)?.body;
+  if (!year || !charter) return [];
+  const goesOn = addDays(charter.ends_on, BILLS_COME_WITHIN_DAYS) > windowOf(year.input.plan.body).to;
+  const years = [year, goesOn ? await yearAsItStands(mcId, fiscalYear + 1) : null].filter(isPresent);
+  return years.flatMap((each) =>
+    costsIn(each, period, charter).map((placement) => ({ ...placement, charter, input: each.input })),
   );
 }
 
@@ -59,8 +81,7 @@ function costOf({ m, parts }: Placement): AdvanceCost {
 
 /** The latest first. */
 export async function advanceCosts(mcId: number, fiscalYear: number, period: string): Promise<AdvanceCost[]> {
-  const years = await yearsOf(mcId, fiscalYear, period);
-  const costs = years.flatMap((year) => costsIn(year, period).map(costOf));
+  const costs = (await costsOf(mcId, fiscalYear, period)).map(costOf);
   return costs.sort((one, other) => compareText(other.on, one.on) || compareText(one.target, other.target));
 }
 
@@ -72,20 +93,24 @@ export async function chargeAdvance(
   targets: readonly string[],
   charged: boolean,
 ) {
-  const costs = (await yearsOf(mcId, fiscalYear, period)).flatMap(({ input, ...year }) => {
-    const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
-    const chosen = costsIn({ input, ...year }, period).filter(({ m }) => targets.includes(m.target));
-    return chosen.map(({ m, parts }) => ({ m, parts, heads, currency: input.plan.body.currency }));
-  });
+  const costs = (await costsOf(mcId, fiscalYear, period)).filter(({ m }) => targets.includes(m.target));
   if (costs.length === 0) return notInBudget();
   const funding = charged ? 'apa' : 'owner';
   return attempt(() => {
-    for (const { m, parts, heads, currency } of costs) {
+    for (const { m, parts, charter, input } of costs) {
+      // It finds its line by itself once there is one, or it has a category.
+      if (!charged && parts.every(({ line }) => !line)) {
+        writeAlloc(mcId, m.target, null);
+        continue;
+      }
+      const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
+      const isDuring = charter.starts_on <= m.date && m.date <= charter.ends_on;
+      const common = { funding, period: charged || isDuring ? period : null } as const;
       placeByHand(
         mcId,
-        { target: m.target, currency, amount_minor: m.amount_minor },
+        { target: m.target, currency: input.plan.body.currency, amount_minor: m.amount_minor },
         parts.map(({ line, amount }) => {
-          return { line, head: heads.get(line ?? '') ?? null, funding, period, amount_minor: amount };
+          return { ...common, line, head: heads.get(line ?? '') ?? null, amount_minor: amount };
         }),
       );
     }

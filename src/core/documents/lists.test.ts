@@ -4,7 +4,8 @@ import { range } from '#shared/collections';
 import { expectedPaymentDirection } from '#shared/document-kinds';
 import { startOfflineCore } from '#testing/core';
 import { addBank, insertRow } from '#testing/fixtures/store';
-import { collapseSameDocuments, listBriefs, listInvoicesCompany, newestBriefs, recordFacts } from './lists';
+import { collapseSameDocuments, listBriefs, listInvoicesCompany, newestBriefs } from './lists';
+import { recordFacts } from './record-facts';
 
 const SHA = 'a'.repeat(64);
 

@@ -8,19 +8,11 @@ import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { chunk, getOrCreate, sumBy } from '#shared/collections';
 import { toMinor } from '#shared/money';
 import { compareText } from '#shared/text';
-import { isOneOf } from '#shared/values';
 import { BRIEF_CHECKS, BRIEF_COLUMNS, type BriefRow, type DocumentBrief, rowToBrief } from './briefs';
 import { rowToStored, type StoredDocument } from './ingest/stored';
 import { RETIRED_DOCUMENTS } from './links/lists';
+import { type RecordFacts, recordFacts } from './record-facts';
 import type { DocumentRow } from './rows';
-
-const VAT_DIRECTIONS = ['sale', 'purchase'] as const;
-
-export interface RecordFacts {
-  vatDirection: (typeof VAT_DIRECTIONS)[number] | null;
-  /** The uid of the To Pay bill that the document belongs to; "bill" when that has none. */
-  bill: string | null;
-}
 
 /** What a company's list adds to a document. */
 interface ListFacts {
@@ -118,7 +110,7 @@ export function invoicesOfDays(
   const ids = (company ? oneOfEach(copies, primaryOf(mcId)) : copies)
     .filter(({ doc: { id, issueDate } }) => !issueDate || (issueDate >= from && issueDate <= to) || also.has(id))
     .map(({ doc }) => doc.id);
-  return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE id IN ${WANTED}`)
+  return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))`)
     .all(JSON.stringify(ids))
     .map(rowToStored);
 }
@@ -277,39 +269,4 @@ const RICHNESS: [points: number, has: (doc: DocumentBrief) => unknown][] = [
 
 export function recordRichness(doc: DocumentBrief, capabilityUrl: string | null): number {
   return sumBy(RICHNESS, ([points, has]) => (has(doc) ? points : 0)) + (capabilityUrl ? 1 : 0);
-}
-
-/** The ids travel as one JSON list, so that a lookup is one statement however many there are. */
-const WANTED = '(SELECT value FROM json_each(?))';
-
-/** In each list, a later lookup overrules an earlier one. */
-const DIRECTION_LOOKUPS = [
-  `SELECT id, parsed_json ->> '$.import.side' AS fact FROM parsed_invoices
-   WHERE id IN ${WANTED} AND json_valid(parsed_json)`,
-  `SELECT invoice_id AS id, body ->> '$.direction' AS fact FROM vat_determinations
-   WHERE invoice_id IN ${WANTED} AND json_valid(body)`,
-];
-const FILED_BILL_LOOKUP = `SELECT invoice_id AS id, bill_uid AS fact FROM bill_documents WHERE invoice_id IN ${WANTED}`;
-const PAID_BILL_LOOKUP = `SELECT id, external_ref AS fact FROM parsed_invoices
-  WHERE id IN ${WANTED} AND source = 'bill' AND id IN (SELECT source_invoice_id FROM outgoing_payments)`;
-
-/** The table is made when the first bill is filed. */
-export function hasFiledBills(): boolean {
-  return sql("SELECT 1 FROM sqlite_schema WHERE name = 'bill_documents'").get() !== undefined;
-}
-
-/** Documents without any fact are absent. */
-export function recordFacts(ids: readonly number[]): Map<number, RecordFacts> {
-  if (ids.length === 0) return new Map();
-  const wanted = JSON.stringify(ids);
-  const lookUp = (query: string) => sql<{ id: number; fact: string | null }>(query).all(wanted);
-  const facts = new Map<number, RecordFacts>();
-  const factsOf = (id: number) => getOrCreate(facts, id, (): RecordFacts => ({ vatDirection: null, bill: null }));
-
-  for (const { id, fact } of DIRECTION_LOOKUPS.flatMap(lookUp)) {
-    if (isOneOf(fact, VAT_DIRECTIONS)) factsOf(id).vatDirection = fact;
-  }
-  const billLookups = hasFiledBills() ? [FILED_BILL_LOOKUP, PAID_BILL_LOOKUP] : [PAID_BILL_LOOKUP];
-  for (const { id, fact } of billLookups.flatMap(lookUp)) factsOf(id).bill = fact || 'bill';
-  return facts;
 }

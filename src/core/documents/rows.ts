@@ -21,6 +21,9 @@ export const PRIMARY_ROLES = ['invoice', 'receipt', 'payslip'] as const;
 /** The document types that can be a valid VAT invoice. */
 export const FISCAL_TYPES = ['invoice', 'receipt', 'credit_note'] as const;
 
+/** What the check of an invoice's form makes of a document. */
+export const FISCAL_VERDICTS = ['valid', 'invalid', 'review'] as const;
+
 /** A person, the system, the network service's receipt filing, the old single-link columns, or a restore. */
 export const LINK_CREATORS = ['manual', 'auto', 'tolvik', 'migration', 'network'] as const;
 export type LinkCreator = (typeof LINK_CREATORS)[number];

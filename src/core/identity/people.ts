@@ -5,12 +5,12 @@ import { apiRootBase } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
 import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import { appDisplayName, isThistlecomb } from '#shared/edition';
+import { NO_INTERNET } from '#shared/errors';
 import { mailtoLink } from '#shared/mailto';
 import { isKeyOf, isUuid, type JsonRecord, list, record, text, textOrNull } from '#shared/values';
 
 const REASON_MAX = 1000;
 const INVALID_ID = 'That is not a valid id.';
-export const NO_INTERNET = 'No internet — try again when this Mac is back online.';
 const DELETION_WORDS =
   'Tolvik has your request. Your login and personal data are deleted within 30 days; records your companies must keep by law stay with them.';
 /** The routes that every edition may call. */

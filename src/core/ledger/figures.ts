@@ -2,21 +2,28 @@
 import { scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import { hasLeftSql } from '#core/store/has-left';
-import { get } from '#core/store/managed-clients';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
-import type { Direction, StoredDay, TransactionFilter, WalletAccount } from '#shared/bank-records';
+import type { StoredDay } from '#shared/bank-records';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
-import { CARD_SETTLEMENT, isOwnMove, MARKED_OWN } from '#shared/spending';
+import { isOwnMove, MARKED_OWN } from '#shared/spending';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { list, records, text } from '#shared/values';
+import {
+  accountMovements,
+  currencyCode,
+  DEFAULT_CURRENCY,
+  historyFrom,
+  type Movement,
+  movementsOf,
+  signedSize,
+} from './movements';
 import { buildFilter } from './transaction-filter';
 import type { TransactionRow } from './transactions';
 import { lastFourDigits } from './wallet-identity';
-import { loadWalletAccounts } from './wallets';
 
 export interface WalletStatsQuery {
   today?: string;
@@ -62,40 +69,11 @@ export interface CounterpartyHistory {
   totals: Balances;
 }
 
-interface Movement extends Pick<TransactionRow, 'currency' | 'category'> {
-  day: string;
-  direction: Direction;
-  /** Never negative. */
-  size: number;
-}
-
-type AccountName = Pick<WalletAccount, 'number' | 'currency'>;
-type HeldAccount = AccountName & Pick<WalletAccount, 'amount' | 'settled'>;
-
 const MAX_WALLETS = 40;
 const WINDOW_DAYS = 90;
-const DEFAULT_CURRENCY = 'EUR';
-const BY_DEBIT_CARD = `${CARD_SETTLEMENT} = 'debit'`;
 const UNSORTED = 'Not sorted yet';
 
 const totalOf = (movements: Movement[]) => roundMoney(sumBy(movements, ({ size }) => size));
-const currencyCode = (written: unknown) => text(written).trim().toUpperCase();
-
-/** `condition` is our own SQL over the rows that the filter leaves. */
-function movementsOf(mcId: number, filter: TransactionFilter, condition = 'TRUE'): Movement[] {
-  const { where, params } = buildFilter(mcId, filter);
-  return sql<Movement>(`
-    SELECT substr(date, 1, 10) AS day, abs(amount) AS size, currency, category,
-      coalesce(nullif(direction, ''), iif(amount > 0, 'in', iif(amount < 0, 'out', 'neutral'))) AS direction
-    FROM bank_transactions WHERE ${where} AND amount IS NOT NULL AND ${condition}${hasLeftSql([mcId])}
-  `).all(params);
-}
-
-function historyFrom(mcId: number, scope: string): string | null {
-  const { where, params } = buildFilter(mcId, { accountNumber: scope });
-  const query = `SELECT substr(date, 1, 10) FROM bank_transactions WHERE ${where} AND date > '' ORDER BY date LIMIT 1`;
-  return sql<string>(query).pluck().get(params) ?? null;
-}
 
 /** On an account, whatever is not money in counts as money out. */
 function flowOf(movements: Movement[]): { moneyIn: number; moneyOut: number } {
@@ -103,109 +81,6 @@ function flowOf(movements: Movement[]): { moneyIn: number; moneyOut: number } {
     moneyIn: totalOf(movements.filter(({ direction }) => direction === 'in')),
     moneyOut: totalOf(movements.filter(({ direction }) => direction !== 'in')),
   };
-}
-
-/** A debit card has no money of its own: its payments leave the main account of their currency, or the only one. */
-function bearsDebitCards(mcId: number, scope: string): string | null {
-  const accounts = loadWalletAccounts(mcId) ?? [];
-  const account = accounts.find(({ number, currency }) => scope === number || scope === `${number} - ${currency}`);
-  const alike = accounts.filter(({ currency }) => currency === account?.currency);
-  const bearer = alike.find(({ master }) => master) ?? (alike.length === 1 ? alike[0] : undefined);
-  return account && bearer === account ? account.currency : null;
-}
-
-/** All that changed an account's balance: its own rows, and what was paid with the debit cards that draw on it. */
-function accountMovements(
-  mcId: number,
-  scope: string,
-  days: Pick<TransactionFilter, 'dateFrom' | 'dateTo'>,
-): Movement[] {
-  const own = movementsOf(mcId, { accountNumber: scope, ...days });
-  const bears = bearsDebitCards(mcId, scope);
-  if (!bears) return own;
-  const byCard = movementsOf(mcId, { walletKind: 'card', ...days }, BY_DEBIT_CARD);
-  return [...own, ...byCard.filter(({ currency }) => currencyCode(currency) === currencyCode(bears))];
-}
-
-const signedSize = ({ direction, size }: Movement) => (direction === 'in' ? size : -size);
-
-/** Revolut takes its fee beside the amount that it books, and other banks within it. */
-function feesBeside(mcId: number, filter: TransactionFilter): number {
-  if (get(mcId)?.bank_kind !== 'revolut') return 0;
-  const { where, params } = buildFilter(mcId, filter);
-  const fees = sql<number>(
-    `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND json_valid(data)`,
-  );
-  return fees.pluck().get(params) ?? 0;
-}
-
-interface ChangeBeside {
-  managed_client_id: number;
-  day: string;
-  currency: string;
-  change: number;
-}
-
-/** Several pockets of other currencies can share one number. */
-function scopeOf(mcId: number, { number, currency }: AccountName): string {
-  const alike = (loadWalletAccounts(mcId) ?? []).filter((each) => each.number === number);
-  return alike.length > 1 ? `${number} - ${currency}` : number;
-}
-
-/** By how much its movements have changed an account after a day. */
-export function changeAfter(mcId: number, account: AccountName, day: string): number {
-  const scope = scopeOf(mcId, account);
-  const later = { dateFrom: addDays(day, 1) };
-  const change = sumBy(accountMovements(mcId, scope, later), signedSize);
-  return change - feesBeside(mcId, { accountNumber: scope, ...later });
-}
-
-/** What an account holds by its movements. Its newest balance may be older or newer than they are. */
-function heldByMovements(mcId: number, account: HeldAccount): number {
-  const { amount, settled } = account;
-  return settled ? settled.amount + changeAfter(mcId, account, settled.day) : amount;
-}
-
-/** What the newest balances have that no movement tells of yet, or the other way round. */
-function changesUntold(mcIds: readonly number[]): ChangeBeside[] {
-  const day = localDay();
-  const changes = mcIds.flatMap((mcId) =>
-    (loadWalletAccounts(mcId) ?? []).map((account) => {
-      const change = roundMoney(account.amount - heldByMovements(mcId, account), account.currency);
-      return { managed_client_id: mcId, day, currency: account.currency, change };
-    }),
-  );
-  return changes.filter(({ change }) => change !== 0);
-}
-
-/**
- * By how much accounts changed otherwise than their banks' rows add up to: a prepaid card pays with money that has left them
- * before, and Revolut takes its fee beside the amount. What the newest balances have beyond the known movements is today's. The days
- * are from the first to before the last.
- */
-export function changesBeside(mcIds: readonly number[], from: string, until: string): ChangeBeside[] {
-  // The plus keeps SQLite from walking through all moves for the few of prepaid cards, which have an index of their own.
-  const changes = (change: string, of: readonly number[], condition: string) =>
-    sql<ChangeBeside>(`
-      SELECT managed_client_id, substr(date, 1, 10) AS day, coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency,
-        total(${change}) AS change
-      FROM bank_transactions
-      WHERE managed_client_id IN (${placeholders(of)}) AND +direction IN ('in', 'out') AND date >= ? AND date < ? AND ${condition}
-      GROUP BY 1, 2, 3
-    `).all(...of, from, until);
-  const atRevolut = mcIds.filter((id) => get(id)?.bank_kind === 'revolut');
-  return [
-    ...changes("iif(direction = 'in', -abs(amount), abs(amount))", mcIds, `${CARD_SETTLEMENT} = 'prepaid'`),
-    ...(atRevolut.length > 0 ? changes("-(data ->> '$.fee.amount')", atRevolut, 'json_valid(data)') : []),
-    ...changesUntold(mcIds).filter(({ day }) => day >= from && day < until),
-  ];
-}
-
-/** An account's balance at the end of a day. Null before the stored history. */
-export function balanceAtEndOf(mcId: number, account: HeldAccount, day: string): number | null {
-  const since = historyFrom(mcId, scopeOf(mcId, account));
-  if (since !== null && since > day) return null;
-  return roundMoney(heldByMovements(mcId, account) - changeAfter(mcId, account, day));
 }
 
 function accountStats(mcId: number, scope: string, today: string): AccountStats {

@@ -13,9 +13,10 @@ import {
   type WalletStatsQuery,
   walletStats,
 } from './figures';
+import { getSyncState } from './history-state';
 import { pairInternalTransfers } from './internal-transfers';
 import { internalTransferFor, internalTransferStats } from './internal-transfers/pairs';
-import { getStored, getStoredCompany, getSyncState } from './transactions';
+import { getStored, getStoredCompany } from './transaction-lists';
 import { cardsWithBalances, loadWalletAccounts } from './wallets';
 
 const startOfUtcYear = () => makeDay(dayParts(utcDay()).year, 1, 1);

@@ -8,7 +8,7 @@ import type { WalletAccount } from '#shared/bank-records';
 import { isRecent } from '#shared/clock';
 import { addDays, MINUTE_MS, startOfMonth, utcDay } from '#shared/days';
 import { roundMoney } from '#shared/money';
-import { changeAfter } from './figures';
+import { changeAfter } from './past-balances';
 import { loadWalletAccounts, saveWalletAccounts } from './wallets';
 
 /** Banks no longer list new movements of days that are further back. */

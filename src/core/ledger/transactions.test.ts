@@ -9,18 +9,10 @@ import { cashSeries } from '#shared/chart-series/cash';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
-import { balanceAtEndOf, flowSince } from './figures';
-import {
-  clearCategory,
-  countStored,
-  getStored,
-  getStoredOne,
-  keyOf,
-  mergeDetail,
-  setCategory,
-  storedPage,
-  upsertTransactions,
-} from './transactions';
+import { flowSince } from './figures';
+import { balanceAtEndOf } from './past-balances';
+import { countStored, getStored, getStoredOne, storedPage } from './transaction-lists';
+import { clearCategory, keyOf, mergeDetail, setCategory, upsertTransactions } from './transactions';
 import {
   loadWalletAccounts,
   onReadsBankHere,

@@ -1,30 +1,12 @@
 /** The stored transactions of each managed client. Nothing here sends an event: the caller knows what to tell the pages. */
 
 import { txnQzid } from '#core/sharing/program-ids';
-import { scopeIds } from '#core/store/companies';
-import { reportedKind } from '#core/store/companies/connections';
 import { databaseNow, sql, transaction } from '#core/store/db';
-import * as managed from '#core/store/managed-clients';
-import { bankName } from '#shared/bank-kinds';
-import {
-  type BankTransaction,
-  type CategoryShare,
-  type CompanyTransaction,
-  type ComplianceStatus,
-  type Direction,
-  isSettledState,
-  type StoredQuery,
-  type StoredTransaction,
-  type TransactionFilter,
-  type TransactionPage,
-  type WalletKind,
-} from '#shared/bank-records';
+import type { BankTransaction, ComplianceStatus, Direction, StoredTransaction, WalletKind } from '#shared/bank-records';
 import type { CategorySource } from '#shared/categories';
-import { getOrCreate } from '#shared/collections';
 import { DETAIL_FIELDS } from '#shared/transfer-detail';
-import { integerOrNull, isPresent, isRecord, type JsonRecord, list, parseJson, recordOrNull } from '#shared/values';
+import { isPresent, isRecord, type JsonRecord, list, parseJson, recordOrNull } from '#shared/values';
 import { bankQzidOf } from './bank-ids';
-import { buildFilter, searchTerms } from './transaction-filter';
 import { giveNotice, wantsNotices } from './write-notices';
 
 /** A row of `bank_transactions`. */
@@ -57,25 +39,8 @@ export interface KeyedTransaction {
   txn: BankTransaction;
 }
 
-type DecoratedRow = Pick<
-  TransactionRow,
-  'managed_client_id' | 'data' | 'category' | 'category_source' | 'first_seen_at' | 'updated_at'
-> & { split: string };
-
-const DEFAULT_PAGE_SIZE = 100;
-const WHOLE_LEDGER = 1_000_000;
 const KEY_NARRATIVE_LENGTH = 60;
-const ONE_ROW = 'managed_client_id = ? AND transfer_id = ?';
-const NEWEST_FIRST = 'date DESC, time DESC, managed_client_id, transfer_id DESC';
-
-const DECORATED_COLUMNS = `managed_client_id, data, category, category_source, first_seen_at, updated_at, (
-  SELECT json_group_array(
-    json_object('category', part.category, 'cents', part.amount_cents, 'share', part.share)
-    ORDER BY part.amount_cents DESC, part.category
-  )
-  FROM category_allocations AS part
-  WHERE part.managed_client_id = txn.managed_client_id AND part.transfer_id = txn.transfer_id AND part.category <> ''
-) AS split`;
+export const ONE_ROW = 'managed_client_id = ? AND transfer_id = ?';
 
 /** A row that comes again as it is stored is not written, which spares every index on the table. */
 const UPSERT = `
@@ -216,128 +181,6 @@ export function confirmTransaction(mcId: number, key: string): void {
   sql(`UPDATE bank_transactions SET unconfirmed = 0 WHERE ${ONE_ROW} AND unconfirmed`).run(mcId, key);
 }
 
-export function countStored(mcIds: number | readonly number[], filter?: TransactionFilter | null): number {
-  const { where, params } = buildFilter(mcIds, filter);
-  return sql<number>(`SELECT count(*) FROM bank_transactions WHERE ${where}`).pluck().get(params) ?? 0;
-}
-
-function decorate(row: DecoratedRow): StoredTransaction {
-  const split: CategoryShare[] = JSON.parse(row.split);
-  return Object.assign(parseStored(row.data), {
-    category: row.category,
-    categorySource: row.category_source,
-    categorySplit: split.length > 0 ? split : null,
-    firstSeenAt: row.first_seen_at,
-    updatedAt: row.updated_at,
-  });
-}
-
-/** Each bank's newest rows come off its own index. One query over several banks would sort all of their rows. */
-function newestRowIds(mcIds: number[], filter: TransactionFilter | undefined, offset: number, limit: number): number[] {
-  if (mcIds.length === 0) return [];
-  const banks = mcIds.map((mcId) => buildFilter(mcId, filter));
-  const newestOfEach = banks.map(
-    ({ where }) => `SELECT * FROM (
-      SELECT rowid AS id, date, time, managed_client_id, transfer_id FROM bank_transactions
-      WHERE ${where} ORDER BY ${NEWEST_FIRST} LIMIT @end
-    )`,
-  );
-  const query = `SELECT id FROM (${newestOfEach.join(' UNION ALL ')}) ORDER BY ${NEWEST_FIRST} LIMIT @limit OFFSET @offset`;
-  const params = banks.flatMap((bank) => bank.params);
-  return sql<number>(query)
-    .pluck()
-    .all(params, { limit, offset, end: offset + limit });
-}
-
-/** The row ids of one page, and how many rows match in all. */
-function findPage(mcIds: number[], filter: TransactionFilter | undefined, offset: number, limit: number) {
-  if (searchTerms(filter).length === 0) {
-    return { rowIds: newestRowIds(mcIds, filter, offset, limit), total: countStored(mcIds, filter) };
-  }
-  // A search reads every record, and counting apart would read them all a second time.
-  const { where, params } = buildFilter(mcIds, filter);
-  const all = sql<number>(`SELECT rowid FROM bank_transactions WHERE ${where} ORDER BY ${NEWEST_FIRST}`)
-    .pluck()
-    .all(params);
-  return { rowIds: all.slice(offset, offset + limit), total: all.length };
-}
-
-function readPage<Row extends StoredTransaction>(
-  mcIds: number[],
-  query: StoredQuery,
-  toRecord: (row: DecoratedRow) => Row,
-): TransactionPage<Row> {
-  const page = Math.max(1, integerOrNull(query.page) ?? 1);
-  const limit = Math.max(0, integerOrNull(query.limit) ?? DEFAULT_PAGE_SIZE);
-  const { rowIds, total } = findPage(mcIds, query.filter, (page - 1) * limit, limit);
-  const transfers = sql<DecoratedRow>(`
-    SELECT ${DECORATED_COLUMNS}
-    FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value
-    ORDER BY wanted.key
-  `)
-    .all(JSON.stringify(rowIds))
-    .map(toRecord);
-  return { transfers, records: transfers.length, total, page, limit };
-}
-
-/** One page of one bank's transactions, newest first. */
-export function getStored(mcId: number, query: StoredQuery = {}): TransactionPage<StoredTransaction> {
-  return readPage([mcId], query, decorate);
-}
-
-/** All of one bank's transactions, newest first, each read only as it is taken. */
-export function* eachStored(mcId: number): Generator<StoredTransaction> {
-  const query = `SELECT ${DECORATED_COLUMNS} FROM bank_transactions AS txn WHERE managed_client_id = ? ORDER BY ${NEWEST_FIRST}`;
-  for (const row of sql<DecoratedRow>(query).iterate(mcId)) yield decorate(row);
-}
-
-/** All of the company's transactions, bank after bank, each read only as it is taken. */
-export function* eachStoredCompany(mcId: number): Generator<CompanyTransaction> {
-  for (const bankMc of scopeIds(mcId)) {
-    const bank = ownBankOf(bankMc);
-    for (const txn of eachStored(bankMc)) yield Object.assign(txn, bank);
-  }
-}
-
-/** The page to show in place of a late bank's. An empty first page is no copy at all. */
-export function storedPage(
-  mcId: number,
-  params?: Pick<StoredQuery, 'page' | 'limit'> | null,
-  filter?: TransactionFilter,
-): TransactionPage<StoredTransaction> | null {
-  const stored = getStored(mcId, { page: params?.page, limit: params?.limit, filter });
-  return stored.total > 0 || stored.page > 1 ? stored : null;
-}
-
-type OwnBank = Pick<CompanyTransaction, 'bankMc' | 'bankKind' | 'ownBankName'>;
-
-function ownBankOf(bankMc: number): OwnBank {
-  const client = managed.get(bankMc);
-  const bankKind = client ? reportedKind(client) : 'tolvik';
-  return { bankMc, bankKind, ownBankName: bankName(bankKind) };
-}
-
-/** One page over all the banks of the managed client's company. */
-export function getStoredCompany(mcId: number, query: StoredQuery = {}): TransactionPage<CompanyTransaction> {
-  const onlyBank = query.filter?.bankMc;
-  const mcIds = scopeIds(mcId).filter((id) => !isPresent(onlyBank) || id === Number(onlyBank));
-  const banks = new Map<number, OwnBank>();
-  return readPage(mcIds, query, (row) => {
-    const bank = getOrCreate(banks, row.managed_client_id, () => ownBankOf(row.managed_client_id));
-    return Object.assign(decorate(row), bank);
-  });
-}
-
-export function allStoredCompany(mcId: number, filter?: TransactionFilter): CompanyTransaction[] {
-  return getStoredCompany(mcId, { limit: WHOLE_LEDGER, filter }).transfers;
-}
-
-export function getStoredOne(mcId: number, transferId: string | number): StoredTransaction | null {
-  const query = `SELECT ${DECORATED_COLUMNS} FROM bank_transactions AS txn WHERE ${ONE_ROW}`;
-  const row = sql<DecoratedRow>(query).get(mcId, String(transferId));
-  return row ? decorate(row) : null;
-}
-
 /** Oldest first, after as many as `offset`. */
 export function getUncategorized(mcId: number, limit = 5000, offset = 0): KeyedTransaction[] {
   // For the order alone, SQLite would rather walk through the whole bank.
@@ -404,39 +247,6 @@ export function clearCategory(mcId: number, key: string): void {
 /** For writers that changed categories or splits by their own SQL. */
 export function categoriesWritten(mcId: number, keys: string[]): void {
   if (keys.length > 0) transaction(() => giveNotice(mcId, { kind: 'category', keys }));
-}
-
-export interface BankSyncState {
-  /** When the last history sync ended, on the database's clock. */
-  syncedAt: string | null;
-  /** The transactions stored right after it. */
-  count: number;
-}
-
-export function getSyncState(mcId: number): BankSyncState {
-  const state = sql<BankSyncState>(`
-    SELECT synced_at AS syncedAt, coalesce(txn_count, 0) AS count FROM bank_sync_state WHERE managed_client_id = ?
-  `).get(mcId);
-  return state ?? { syncedAt: null, count: 0 };
-}
-
-/** The first day from `from` until `before` with money that was still on its way when it was last read. */
-export function firstUnsettledDay(mcId: number, from: string, before: string): string | null {
-  // Looking for the usual state first spares parsing nearly all of the rows.
-  const rows = sql<{ date: string; data: string }>(`
-    SELECT date, data FROM bank_transactions
-    WHERE managed_client_id = ? AND date >= ? AND date < ? AND amount <> 0 AND NOT instr(data, '"state":"COMPLETED"')
-    ORDER BY date
-  `).all(mcId, from, before);
-  const isOnItsWay = (state: string | null | undefined) => Boolean(state) && !isSettledState(state);
-  return rows.find(({ data }) => isOnItsWay(parseStoredOrNull(data)?.state))?.date ?? null;
-}
-
-export function setSyncState(mcId: number, count: number): void {
-  sql(`
-    INSERT INTO bank_sync_state (managed_client_id, synced_at, txn_count) VALUES (?, CURRENT_TIMESTAMP, ?)
-    ON CONFLICT (managed_client_id) DO UPDATE SET synced_at = excluded.synced_at, txn_count = excluded.txn_count
-  `).run(mcId, count);
 }
 
 /** Forgets everything that was read from the managed client's bank. */

@@ -15,6 +15,7 @@ import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
+import { startPaying } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addBank } from '#testing/fixtures/store';
@@ -27,11 +28,6 @@ import { markInDoubt, paymentRowOfKey, recordIntent } from './intents';
 const CREATE = 'POST /v2/transfer/outgoing';
 const CHALLENGE = 'GET /request-challenge';
 const AUTHORISE = 'PATCH /authorize';
-
-async function startPaying(options: Parameters<typeof startSignedIn>[0] = {}) {
-  const core = await startSignedIn({ companies: ['aurelia', 'boreas'], ...options });
-  return { core, ...(await connectBank(core)) };
-}
 
 function expectPaidOnce(holder: Holder): void {
   expect(holder.state.transfers).toMatchObject([
@@ -208,7 +204,7 @@ describe('exactly once', () => {
   });
 
   test('only a pending payment goes to the bank again, unchanged and from its own bank', async () => {
-    const { core, id, holder } = await startPaying();
+    const { core, id, holder } = await startPaying({ companies: ['aurelia', 'boreas'] });
     const outcomes = {
       executed: 'executed',
       posted: 'executed',

@@ -9,7 +9,7 @@ import { upsertTransactions } from '#core/ledger/transactions';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
-import { netParts, settledBySpending } from '#shared/budget/report/placement';
+import { netParts, settledBySpending } from '#shared/budget/report/counting';
 import { range, sum, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { round2 } from '#shared/money';

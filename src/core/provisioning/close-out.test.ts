@@ -13,6 +13,7 @@ import type { Bill } from '#sandbox/network/bills/bills';
 import { advanceIdOf } from '#sandbox/network/provisioning/charters/account';
 import type { Category } from '#shared/categories';
 import { unique } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
 import { type CharterAccount, checklistOf, draftOf } from '#shared/provisioning/charter';
 import { ORDER_ENDS, ORDER_STATES } from '#shared/provisioning/order/states';
 import { text } from '#shared/values';
@@ -129,6 +130,55 @@ test.each([
   });
 });
 
+test('an invoice without an order can be put on the advance for which its money was held back', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  const { bills, provisioning } = sandbox.network;
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  captain.tickChecklist(TRIP);
+  const { ack_link = '' } = captain.close(TRIP, 'send', { email: 'broker@example.com', holdback_minor: 70_000 });
+  provisioning.acknowledge(ack_link);
+  const money = { amount: '62000', currency: 'EUR', issue_date: '2026-06-14', invoice_number: 'BP-88' };
+  const laundry = bills.create(AURELIA, { source: { channel: 'mail' }, money, payee: { name: 'Laundry' } }, null);
+  bills.move(laundry, 'decide', 'approved', DEMO_PEOPLE.manager);
+  await sync();
+  const [cost] = await clock.run(bridge.budget2AdvanceCosts(mcId, 2026, TRIP));
+  expect(cost).toMatchObject({ amount_minor: 62_000, charged: false });
+  const charge = bridge.budget2ChargeAdvance(mcId, 2026, TRIP, [cost?.target ?? ''], true);
+  expect(await clock.run(charge)).toEqual({ ok: true });
+  await sync();
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  expect(detail.apa).toMatchObject({ late_bills: [{ minor: 62_000 }], true_up_due: { refund_minor: 8000 } });
+});
+
+test('an order with a deposit stands in the statement as a whole, and its last bill settles it', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, order, sync } = await startProvisioning('captain');
+  const { bills, provisioning } = sandbox.network;
+  const captain = aboard('captain');
+  captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  captain.tickChecklist(TRIP);
+  await sync();
+  const wine = await order(100_000, { funding: 'apa', for: { period: TRIP } });
+  const pay = (amount: string) => {
+    const bill = { source: { channel: 'api' }, money: { amount, currency: 'EUR' }, budget: { order: wine } };
+    bills.move(bills.create(AURELIA, bill, null), 'pay', 'paid', DEMO_PEOPLE.manager);
+  };
+  const read = async () => succeeded(await clock.run(bridge.provCharter(mcId, TRIP))).detail;
+  pay('30000');
+  captain.receive(wine);
+  await clock.advance(MINUTE_MS);
+  const sent = await clock.run(bridge.provApaStep(mcId, TRIP, 'send', { email: 'broker@example.com' }));
+  provisioning.acknowledge(text(succeeded(sent).data.ack_link));
+  expect(await read()).toMatchObject({ statement: { refund_now_minor: 900_000 }, apa: { true_up_due: null } });
+  await clock.advance(MINUTE_MS);
+  pay('75000');
+  expect(await read()).toMatchObject({
+    apa: { true_up_due: { actual_minor: 105_000, due_from_charterer_minor: 5000 } },
+  });
+});
+
 test('a credit note and the charterers’ cash leave the same of an advance here and in its statement', async () => {
   const { bridge, mcId, clock, sandbox, lines, aboard, sync } = await startProvisioning('manager');
   const captain = aboard('captain');
@@ -160,23 +210,34 @@ test('a credit note and the charterers’ cash leave the same of an advance here
   expect((await clock.run(bridge.provHome(mcId))).next_trip).toMatchObject({ apa: { left_minor: 925_000 } });
 });
 
-test('what was bought in January during a charter over New Year can be put on its advance', async () => {
+test('what was bought for a charter over New Year, shortly before it or after it can be put on its advance', async () => {
   const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
   logPlan(sandbox, { O03: { annual_minor: 1_000_000 } }, { fiscal_year: 2025 });
   aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2025-12-27', ends_on: '2026-01-03' });
   await sync();
   const wise = addBankConnection(mcId, 'wise');
-  for (const date of ['2025-12-28', '2026-01-02']) {
+  const days = ['2026-01-04', '2026-01-02', '2025-12-28', '2025-12-26'];
+  for (const date of [...days, '2026-01-12', '2025-12-12']) {
     upsertTransactions(wise.id, [bankTransaction({ id: date, date, amount: -500 })]);
     setCategory(wise.id, date, 'Provisions & supplies', 'manual');
   }
   const costs = () => clock.run(bridge.budget2AdvanceCosts(mcId, 2025, TRIP));
   const targets = (await costs()).map(({ target }) => target);
-  expect(await clock.run(bridge.budget2ChargeAdvance(mcId, 2025, TRIP, targets, true))).toEqual({ ok: true });
-  expect(await costs()).toMatchObject([
-    { on: '2026-01-02', charged: true },
-    { on: '2025-12-28', charged: true },
-  ]);
+  const charge = (charged: boolean, ...chosen: string[]) =>
+    clock.run(bridge.budget2ChargeAdvance(mcId, 2025, TRIP, chosen, charged));
+  expect(await charge(true, ...targets)).toEqual({ ok: true });
+  expect(await costs()).toMatchObject(days.map((on) => ({ on, charged: true })));
+  await charge(false, ...targets);
+  expect(await costs()).toMatchObject(days.map((on) => ({ on, charged: false })));
+});
+
+test('a charter names the year of the budget in which its costs lie, which may begin in July', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
+  for (const fiscal_year of [2025, 2026]) logPlan(sandbox, {}, { fiscal_year, start_month: 7 });
+  aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
+  await sync();
+  const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
+  expect(detail.fiscal_year).toBe(2025);
 });
 
 test('what a supplier gives back in January of a December charter goes to the charterer', async () => {

@@ -1,10 +1,13 @@
 /** One charter and the steps that close its advance. The service keeps both; this Mac keeps a copy to read offline. */
+import { oldestBankAnswered } from '#core/bank/entity/answered';
+import { runningYear } from '#core/budget/running-year';
 import { companyUidOf } from '#core/sharing/outbox';
+import { scopeIds } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
 import { bareBill } from '#shared/provisioning/ids';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
-import { isPresent, isRecord, type JsonRecord, record, recordOrNull, records } from '#shared/values';
+import { isPresent, isRecord, type JsonRecord, record, recordOrNull, records, text } from '#shared/values';
 import { billsOf, isLive } from './bills/rows';
 import { charter as readCharter } from './client/routes';
 
@@ -48,7 +51,12 @@ function detailOf(primary: number, answer: JsonRecord, keptAt: string | null) {
   const detail = charterOf(answer);
   return {
     ok: true,
-    detail: { ...detail, dropped_refund: droppedRefund(primary, detail) },
+    detail: {
+      ...detail,
+      dropped_refund: droppedRefund(primary, detail),
+      bank_at: oldestBankAnswered(scopeIds(primary)),
+      fiscal_year: runningYear(primary, text(detail.period.starts_on)),
+    },
     kept_at: keptAt,
   } as const;
 }

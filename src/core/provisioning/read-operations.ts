@@ -25,6 +25,7 @@ const orderFilter = shaped<OrderFilter>({ dept: given, group: given, period: giv
 const itemQuery = shaped<ItemQuery>({ dept: given, cat: given, q: given, filter: given });
 const stockQuery = shaped<StockQuery>({ location: given, dept: given });
 const billToMatch = shaped<BillToMatch>({
+  bill: given,
   order: given,
   payee: given,
   amountMinor: integerOrNull,

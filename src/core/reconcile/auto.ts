@@ -7,7 +7,7 @@ import { dismissDocument } from '#core/documents/links';
 import { unlinkedPayments } from '#core/documents/links/decisions';
 import { RETIRED_DOCUMENTS } from '#core/documents/links/lists';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
-import { eachStoredCompany } from '#core/ledger/transactions';
+import { eachStoredCompany } from '#core/ledger/transaction-lists';
 import { scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import type { CompanyTransaction } from '#shared/bank-records';

@@ -1,7 +1,7 @@
 /** The double-check: the model compares facts that came with a document against the document's own file. */
 
 import { emit } from '#bridge/events';
-import { fencedObjectIn } from '#core/ai/answers';
+import { neededObjectIn } from '#core/ai/answers';
 import { isConfigured } from '#core/ai/credentials';
 import type { WaitReason } from '#core/ai/errors';
 import { docSubject } from '#core/ai/results/jobs';
@@ -108,9 +108,7 @@ async function checkOne(row: DocumentRow): Promise<Findings> {
 
 ${INSTRUCTIONS}`;
   const question = { system: SYSTEM, userText, files: [row.file_path], maxTokens: MAX_TOKENS, timeoutMs: TIMEOUT_MS };
-  const found = fencedObjectIn(await askReader(question));
-  if (!found) throw new Error('no JSON in response');
-  return findingsIn(found);
+  return findingsIn(neededObjectIn(await askReader(question), 'no JSON in response'));
 }
 
 /** Documents that the gate gave up on wait for a forced check, and must not keep the others from their turn. */

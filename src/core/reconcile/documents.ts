@@ -1,5 +1,5 @@
 import { rowAsRead, type StoredDocument } from '#core/documents/ingest/stored';
-import { recordFacts } from '#core/documents/lists';
+import { recordFacts } from '#core/documents/record-facts';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import type { RecordTraits } from '#shared/document-kinds';
 

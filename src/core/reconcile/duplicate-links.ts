@@ -5,7 +5,7 @@ import { demoteDuplicateBankPrimaries } from '#core/documents/bank-attachments/r
 import { rowAsRead } from '#core/documents/ingest/stored';
 import { unlinkDocument } from '#core/documents/links';
 import { type DocumentRow, documentRow, type LinkCreator, type LinkRow } from '#core/documents/rows';
-import { getStoredOne } from '#core/ledger/transactions';
+import { getStoredOne } from '#core/ledger/transaction-lists';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { isKeyOf } from '#shared/values';

@@ -94,7 +94,7 @@ describe('the inbox', () => {
     const { bridge, host } = await startOfflineCore();
     await bridge.setSettings(NEVER_QUIET);
     const mcId = addBank();
-    applyEvent(mcId, event(1, { entity_id: 'n' }), true, false);
+    applyEvent(mcId, event(1, { entity_id: 'n' }), true);
     const items = [
       { event: event(2), same: [{ sql: 'entity_id = ?', args: ['n'] }] },
       { event: event(3, { actor_kind: 'quendrill' }), same: [] },
@@ -128,7 +128,7 @@ describe('the inbox', () => {
     const second = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
     ensureConnectionUid(second);
     const note = { transfer_id: networkTransferId(second, '1234567890'), payload: { body: 'Why?' }, offline: true };
-    applyEvent(primary, event(1), true, false);
+    applyEvent(primary, event(1), true);
     mirrorLogEvents(primary, [{ event: event(2, note), same: [] }]);
 
     const [shown] = core.host.shown.notifications;
@@ -165,7 +165,7 @@ describe('the inbox', () => {
     const { bridge } = await startOfflineCore();
     const mcId = addBank();
     const receipt = event(1, { kind: 'document.added', payload: { kind: 'varnholt.receipt' } });
-    applyEvent(mcId, receipt, false, false);
+    applyEvent(mcId, receipt, false);
     expect(await bridge.networkEvents(mcId)).toMatchObject([{ receipt: null }]);
     enqueueReceiptsVisibly(mcId, [receipt]);
     expect(await bridge.networkEvents(mcId)).toMatchObject([

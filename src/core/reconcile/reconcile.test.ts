@@ -3,7 +3,7 @@ import { keep } from '#core/budget/network/rates';
 import { linkDocument, unlinkDocument } from '#core/documents/links';
 import { listLinksForInvoice, listLinksForTransfer } from '#core/documents/links/lists';
 import { type DocumentColumns, documentRow } from '#core/documents/rows';
-import { allStoredCompany } from '#core/ledger/transactions';
+import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { invoicePdf } from '#sandbox/model/samples';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';

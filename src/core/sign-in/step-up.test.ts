@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { signedCall } from '#core/network/company-calls';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { tickStepUp } from './step-up';
 
 const { admin } = DEMO_PEOPLE;
@@ -41,7 +41,7 @@ test('the pass warns before it ends, pauses the companies, and a code brings the
   expect((await ping()).status).toBe(200);
 });
 
-test('a pause away from the app is told on the desktop once', async () => {
+test('a pause away from the app is told on the desktop once, and not to whoever signs in next', async () => {
   const { core, ping } = await startAsAdmin();
   core.host.windows.hasFocus = false;
   await core.clock.jump(13 * HOUR_MS);
@@ -52,6 +52,9 @@ test('a pause away from the app is told on the desktop once', async () => {
   expect(core.host.shown.notifications).toMatchObject([
     { title: 'Sync paused — Tolvik needs your code', body: expect.stringContaining('2 companies.') },
   ]);
+  await signIn(core, core.sandbox, 'captain');
+  tickStepUp();
+  expect(core.host.shown.notifications).toHaveLength(1);
 });
 
 test('a pass that was renewed elsewhere releases the companies after the next refresh', async () => {

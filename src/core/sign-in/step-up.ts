@@ -98,7 +98,7 @@ export function stepUpStatus(): StepUpStatus {
   const until = timeOf(session?.godmodeUntil);
   const opened = session?.godmode ? adminCompanies().map(({ uid }) => uid) : [];
   const lapsed = session?.godmodeReady === false || (until !== null && now() >= until);
-  const waiting = unique([...(session ? paused.keys() : []), ...(lapsed ? opened : [])]);
+  const waiting = unique([...(session?.godmode ? paused.keys() : []), ...(lapsed ? opened : [])]);
   const ending = opened.length > 0 && until !== null && until - now() <= NOTICE_BEFORE_MS;
   const calmState = ending ? 'ending' : 'ok';
   return {

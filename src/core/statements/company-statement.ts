@@ -1,5 +1,5 @@
 /** One statement over all the banks of a company, from what this computer holds. No bank is asked. */
-import { allStoredCompany, countStored } from '#core/ledger/transactions';
+import { allStoredCompany, countStored } from '#core/ledger/transaction-lists';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { companyBanks, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';

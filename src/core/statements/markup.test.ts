@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import ExcelJS from 'exceljs';
 import { expect, test } from 'vitest';
-import { allStoredCompany } from '#core/ledger/transactions';
+import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { csvEscape } from '#shared/csv';
 import { addPayment } from '#testing/fixtures/documents';
 import { statementRequest } from '#testing/fixtures/statements';

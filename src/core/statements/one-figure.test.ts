@@ -3,7 +3,7 @@ import { contextOf } from '#core/ask/records';
 import { aggregate } from '#core/ask/tools/ledger';
 import { atOnce } from '#core/base/steps';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
-import { allStoredCompany } from '#core/ledger/transactions';
+import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { update } from '#core/store/managed-clients';
 import { freezeVatRun } from '#core/vat/frozen-runs';

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { allStoredCompany } from '#core/ledger/transactions';
+import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { forgetHistoryEmpty } from '#core/sharing/arrival';
 import { db } from '#core/store/db';

@@ -2,7 +2,7 @@
 import { KeyRound } from 'lucide';
 import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
 import type { SignInChallenge } from '#core/sign-in/password-sign-in';
-import { CHALLENGE_EXPIRED, NO_INTERNET, orRefusal, refusalWords } from '#pages/kit/answers';
+import { CHALLENGE_EXPIRED, orRefusal, refusalWords } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -12,6 +12,7 @@ import { until } from '#pages/kit/lifetime';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
+import { NO_INTERNET } from '#shared/errors';
 import { CODE_LENGTH, codeField, selectAll } from './controls';
 import { handoffLine, withLine } from './handoff-line';
 import { getStatus, reloadIdentity } from './identity';

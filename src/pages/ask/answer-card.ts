@@ -28,8 +28,8 @@ function barsEl(bars: readonly Bar[], currency: string, label: string): HTMLElem
     const amount = money(bar.value, currency, { whole: true });
     return el(
       'div',
-      { class: 'ask-bar' },
-      el('span', { class: 'ask-bar-value', title: amount }, amount),
+      { class: 'ask-bar', title: amount },
+      el('span', { class: 'ask-bar-value' }, amount),
       column,
       el('span', { class: 'ask-bar-label', title: bar.label }, bar.label),
     );

@@ -14,7 +14,7 @@ import { closePopover, isPopoverOpen } from '#pages/kit/popover';
 import { emptyState } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import type { MountContext } from '#pages/navigation/modules';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { DOCUMENT_QUESTION, WENT_WRONG } from '#shared/ask-words';
@@ -209,7 +209,7 @@ class AskScreen {
 
 async function renderCopilot(surface: Surface, mcId: number, firstQuestion = ''): Promise<void> {
   surface.setTitle(TITLE, TITLE_CHIP);
-  if (pageEdition() === 'lanternwick') return fill(surface.root, emptyState({ text: EDITION_NOTICE }));
+  if (isViewOnlyEdition()) return fill(surface.root, emptyState({ text: EDITION_NOTICE }));
   const screen = new AskScreen(surface, mcId);
   await screen.showWelcome();
   if (!surface.signal.aborted) void screen.ask(firstQuestion);

@@ -2,7 +2,6 @@
 import type { AnswerBlock, AskAnswer, Bar } from '#core/ask/answer/record';
 import type { AskDisplayRow } from '#core/ask/display';
 import { chartLine, money, totalLine } from '#shared/ask-words';
-import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -25,11 +24,11 @@ export function shortDate(day: string | null): string {
   return day ? dayAndMonth(day) : '—';
 }
 
-export function lastUsedWords(at: string, moment = now()): string {
+export function lastUsedWords(at: string): string {
   const used = Date.parse(at);
   if (Number.isNaN(used)) return '';
   const day = localDay(used);
-  const recent = ['today', 'yesterday'][daysBetween(day, localDay(moment))];
+  const recent = ['today', 'yesterday'][daysBetween(day, localDay())];
   return recent ? `${recent} ${localTime(used)}` : dayLong(day);
 }
 

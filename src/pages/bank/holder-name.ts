@@ -5,7 +5,7 @@ import type { WalletAccount } from '#shared/bank-records';
 import { NAMELESS } from '#shared/holder-name';
 import { hasIbanShape } from '#shared/iban';
 import type { ManagedClient } from '#shared/managed-client';
-import { trimmedOrNull } from '#shared/values';
+import { firstFilled } from '#shared/values';
 import { bankKindOf, bankState } from './state';
 
 const MIN_HOLDER_LENGTH = 4;
@@ -38,13 +38,12 @@ export function bankTrueHolderName({ beneficiaryName, accountNames = [], company
 }
 
 /** The holder of the accounts on screen. */
-export function panelHolderName({ beneficiaryName, companyName }: HolderSources = {}): string {
+export function panelHolderName(): string {
   const { cachedAccounts, holderIdentity, currentClientMeta: client } = bankState;
   const telling = cachedAccounts.filter((account) => isNamedByHolder(account, bankKindOf(account.bankMc)));
   return firstName(
-    beneficiaryName,
     deriveAccountHolder(telling.map(({ name }) => name)),
-    companyName ?? holderIdentity?.companyName,
+    holderIdentity?.companyName,
     client?.legal_name,
     client?.label,
   );
@@ -56,5 +55,5 @@ function looksLikeNumber(name: string): boolean {
 }
 
 function firstName(...names: Name[]): string {
-  return names.map(trimmedOrNull).find(Boolean) ?? NAMELESS;
+  return firstFilled(...names) ?? NAMELESS;
 }

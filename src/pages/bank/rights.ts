@@ -1,10 +1,5 @@
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { region } from '#pages/navigation/frame';
-
-/** The owner's edition, which reads banks only from the network's copy. */
-export function isViewOnlyEdition(): boolean {
-  return pageEdition() === 'lanternwick';
-}
 
 /** The shell marks the panel when the person may look at this company's banks but not act on them. */
 function isViewOnlyPerson(): boolean {

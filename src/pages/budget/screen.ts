@@ -12,6 +12,7 @@ import { region } from '#pages/navigation/frame';
 import { openBanking } from '#pages/navigation/ledger-link';
 import type { AppFlavor } from '#shared/edition';
 import { integerOrNull, oneOf } from '#shared/values';
+import { openShownCosts } from './charter/weeks/costs-sheet';
 import {
   BUDGET_VIEWS,
   type BudgetContext,
@@ -36,6 +37,10 @@ export interface BudgetOpening {
   view?: string;
   fy?: number;
   dept?: string;
+  /** The charter that the Charters tab shows first. */
+  charter?: string;
+  /** Opens what that charter's advance pays. */
+  costs?: boolean;
   /** The module is drawn anew where the person is, as after the head's Refresh. */
   isRedrawn?: boolean;
 }
@@ -71,7 +76,9 @@ export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): 
     bridge.onSyncLogChanged(({ pending }) => pending === 0 && ctx.report?.pending.entries && void follow()),
   );
   await ctx.reload();
-  if (hasReport(ctx)) await ctx.aside?.(ctx);
+  if (!hasReport(ctx)) return;
+  await ctx.aside?.(ctx);
+  if (opening.costs && !isRedrawn) await openShownCosts(ctx);
 }
 
 function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reload: () => Promise<void>): BudgetContext {
@@ -104,7 +111,7 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
     period: null,
     preview: null,
     aside: null,
-    ui: { baseCrumb, bands: [] },
+    ui: { baseCrumb, bands: [], charter: opening.charter },
     report: null,
     failure: null,
     detail: null,

@@ -34,6 +34,13 @@ export function can(mcId: number | null, ability: Ability): boolean {
   return !grant || (grant.state !== 'frozen' && effectiveAbilities(grant).includes(ability));
 }
 
+/** An administrator's pass and an older key open companies without making anyone a member of them. */
+export function activeMemberships<Grant extends Pick<AccessRecord, 'via' | 'state'>>(
+  grants: readonly Grant[],
+): Grant[] {
+  return grants.filter(({ via, state }) => via === 'member' && state === 'active');
+}
+
 /** The companies that an administrator may open and that are not on this Mac yet. */
 export function lazyCompanies(): AccessRecord[] {
   return access.filter(({ state }) => state === 'lazy');

@@ -1,7 +1,7 @@
 /** The page's copy of what the core knows about personal accounts. */
 import { bridge } from '#pages/kit/bridge';
 import { listeners } from '#pages/kit/listeners';
-import type { PersonalState, PersonalSummary } from '#shared/personal-account';
+import { type PersonalState, type PersonalSummary, summaryOfAccount, tabsOfAccount } from '#shared/personal-account';
 
 let state: PersonalState = { on: false, mine: null, accounts: {}, summaries: {}, byMc: {} };
 const personalListeners = listeners();
@@ -41,13 +41,10 @@ export function myPersonalCompany(): number | null {
 /** Null until the account has been read. */
 export function personalSummaryOf(company: number | null): PersonalSummary | null {
   const uid = company === null ? undefined : state.byMc[company];
-  if (!uid) return null;
-  return state.summaries[uid] ?? (state.mine?.uid === uid ? state.mine : null);
+  return uid ? summaryOfAccount(state, uid) : null;
 }
 
-/** The tabs that the network service gives a personal account; null when it named none. */
 export function personalTabsOf(company: number | null): string[] | null {
   const uid = company === null ? undefined : state.byMc[company];
-  if (!uid) return null;
-  return [personalSummaryOf(company)?.tabs, state.accounts[uid]?.tabs].find((tabs) => tabs?.length) ?? null;
+  return uid ? tabsOfAccount(state, uid) : null;
 }

@@ -45,7 +45,7 @@ export function statusNote(words = ''): HTMLElement {
  * Draws a host anew, where some of the old elements move into the new drawing. The focus stays on its element if that
  * is one of them, and else goes to the control with the same `data-key`.
  */
-export function redraw(host: HTMLElement, draw: () => Content): void {
+export function fillKeepingFocus(host: HTMLElement, draw: () => Content): void {
   const focused = host.contains(document.activeElement) ? document.activeElement : null;
   const key = focused?.closest('[data-key]')?.getAttribute('data-key');
   fill(host, draw());

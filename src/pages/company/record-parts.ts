@@ -5,7 +5,7 @@ import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
-import { type Content, el, fill, flag } from '#pages/kit/el';
+import { type Content, el, fill } from '#pages/kit/el';
 import { markInvalid, onEnterKey } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
@@ -188,6 +188,4 @@ export function recordForm<Form, Field extends string>(
 }
 
 /** The attribute of the control that takes the focus when its form opens. */
-export function focusedFirst(isFirst = true) {
-  return { 'data-first': flag(isFirst) };
-}
+export const FOCUSED_FIRST = { 'data-first': '' };

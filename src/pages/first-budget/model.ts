@@ -6,7 +6,7 @@ import { evenSplit, type Pace, UNCATEGORIZED } from '#shared/budget/by-category'
 import { SPENDING_CATEGORIES } from '#shared/budget/heads';
 import type { Category } from '#shared/categories';
 import { range, sum } from '#shared/collections';
-import { asPlainCell } from '#shared/csv';
+import { quotedCell } from '#shared/csv';
 import { addMonths, makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
@@ -175,14 +175,13 @@ export function startingSplit({ monthlyCents, annualCents }: Pick<Line, 'monthly
 }
 
 export function budgetCsv({ plan, categories, totals, periods }: Report): string {
-  const quoted = (name: string) => `"${asPlainCell(name).replaceAll('"', '""')}"`;
   const line = (
     name: string,
     pace: string,
     figures: Omit<Report['totals'], 'unbudgetedCents' | 'uncategorizedCents'>,
     of: readonly PeriodFigures[],
   ) => [
-    quoted(name),
+    quotedCell(name),
     ...[figures.annualCents, figures.actualYtdCents, figures.expectedYtdCents, figures.varianceCents].map(
       plainHundredths,
     ),

@@ -1,5 +1,6 @@
 /** Which home a person sees, over which companies, and under which role. */
 import type { AccessRecord } from '#core/identity/access';
+import { activeMemberships } from '#pages/companies/access';
 import { pageEdition } from '#pages/navigation/edition';
 import { countBy, unique } from '#shared/collections';
 import type { AppFlavor } from '#shared/edition';
@@ -23,11 +24,6 @@ interface OwnerPointer {
   title: string;
   text: string;
   action: string;
-}
-
-/** An administrator's pass and an older key open companies without making anyone a member of them. */
-export function activeMemberships<One extends Grant>(access: readonly One[]): One[] {
-  return access.filter(({ via, state }) => via === 'member' && state === 'active');
 }
 
 function rolesIn(access: readonly Grant[]): string[] {

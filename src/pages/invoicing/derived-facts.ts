@@ -1,21 +1,11 @@
-/** What several invoice screens tell from the records: who did what, an older invoice's source, what is due. */
-import { viaWords } from '#pages/provisioning/words/order';
+/** What several invoice screens tell of an invoice: its charter, its payments, what is due, who cancelled it. */
 import { maxBy } from '#shared/collections';
-import type {
-  InvoiceCharter,
-  InvoiceJournalEntry,
-  InvoiceOrder,
-  InvoiceOrderLine,
-  InvoicePayment,
-  SalesInvoice,
-} from '#shared/invoicing/records';
+import type { InvoiceCharter, SalesInvoice } from '#shared/invoicing/records';
 import { requestNamedIn } from '#shared/payment-requests/reference';
-import { joinPresent } from '#shared/text';
 import { oneOf } from '#shared/values';
-import { dayLong, dayTime } from '#shared/written-days';
+import { dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext } from './context';
-import { timeOf } from './words/fill';
 import { clientName } from './words/invoice';
 
 /** Sent, and not yet paid in full. */
@@ -36,50 +26,6 @@ export function isNotAskedYet(invoice: Pick<SalesInvoice, 'state' | 'client' | '
 /** What became of a pay request by which nobody is asked for the money any more. */
 export function endOfRequest({ request }: Pick<SalesInvoice, 'request'>): string | null {
   return oneOf(request?.state, ['cancelled', 'declined', 'expired']);
-}
-
-type PaymentEntry = Extract<InvoiceJournalEntry, { act: 'payment' }>;
-type ActEntry = Exclude<InvoiceJournalEntry, PaymentEntry>;
-
-function isEntryOf(entry: InvoiceJournalEntry, payment: InvoicePayment): entry is PaymentEntry {
-  return entry.act === 'payment' && entry.paid_on === payment.paid_on && entry.amount_minor === payment.amount_minor;
-}
-
-function entryOfPayment(ids: { id: number; number: string }, payment: InvoicePayment): PaymentEntry {
-  const { at, by_label: by, gateway, amount_minor, paid_on, reference } = payment;
-  const method = gateway && gateway !== 'Offline' ? gateway : 'bank transfer';
-  return { ...ids, act: 'payment', at: at ?? `${paid_on}T12:00:00Z`, by, amount_minor, paid_on, method, reference };
-}
-
-/** Adds what the service reports to the acts done on this Mac, which keep their place before it. */
-function withActsOf(invoice: SalesInvoice, known: readonly InvoiceJournalEntry[]): InvoiceJournalEntry[] {
-  const { id, number, created, sent_act, payments = [] } = invoice;
-  const entries = [...known];
-  for (const [act, reported] of [['created', created] as const, ['sent', sent_act] as const]) {
-    if (reported?.at && !entries.some((entry) => entry.act === act))
-      entries.push({ id, number, act, at: reported.at, by: reported.by_label, note: null });
-  }
-  for (const payment of payments) {
-    const isByHand = !payment.tolvik && payment.by_label && payment.paid_on;
-    if (isByHand && !entries.some((entry) => isEntryOf(entry, payment)))
-      entries.push(entryOfPayment({ id, number }, payment));
-  }
-  return entries;
-}
-
-export function withServerActs(ctx: InvoiceContext, invoices: readonly SalesInvoice[]): InvoiceContext {
-  const journal = new Map(ctx.journal);
-  for (const invoice of invoices) journal.set(invoice.id, withActsOf(invoice, journal.get(invoice.id) ?? []));
-  return { ...ctx, journal };
-}
-
-export function firstAct(ctx: InvoiceContext, id: number, act: 'created' | 'sent'): ActEntry | undefined {
-  return ctx.journal.get(id)?.find((entry): entry is ActEntry => entry.act === act);
-}
-
-/** The act that recorded a payment by hand. */
-export function actOfPayment(ctx: InvoiceContext, id: number, payment: InvoicePayment): PaymentEntry | undefined {
-  return ctx.journal.get(id)?.find((entry): entry is PaymentEntry => isEntryOf(entry, payment));
 }
 
 function chartersNumber({ charters }: InvoiceContext, name: string): string | undefined {
@@ -181,30 +127,6 @@ export function prefixOf(number: string | null | undefined): string {
   return (number ?? '').replace(/\d+$/, '');
 }
 
-export function nameOfOrder({ number }: Pick<InvoiceOrder, 'number'>): string {
-  return number || 'An order';
-}
-
-export function orderTitle({ title }: Pick<InvoiceOrder, 'title'>): string {
-  return title?.trim() ?? '';
-}
-
-/** How the order came: "sent Mon 12 Oct 08:30 by e-mail". */
-export function sentWords({ tz }: InvoiceContext, { sent }: Pick<InvoiceOrder, 'sent'>): string {
-  if (!sent?.at) return '';
-  return `sent ${dayTime(sent.at, tz)}${sent.via.length > 0 ? ` by ${viaWords(sent.via)}` : ''}`;
-}
-
-/** "Mon 19 Oct 08:00–10:00, quay 12" */
-export function deliveryWords({ tz }: InvoiceContext, { deliver }: Pick<InvoiceOrder, 'deliver'>): string {
-  const { from, to, place, berth } = deliver ?? {};
-  if (!from) return '';
-  const start = timeOf(from, tz);
-  const end = start && to ? timeOf(to, tz) : '';
-  const window = joinPresent([dayLong(from, tz), start && (end ? `${start}–${end}` : start)], ' ');
-  return joinPresent([window, joinPresent([place, berth], ' ')], ', ');
-}
-
 /** The part of a line's name before its details. */
 export function shortName(name: string): string {
   return name.split(' · ', 1)[0] ?? name;
@@ -213,19 +135,4 @@ export function shortName(name: string): string {
 /** "Aurelia Holding’s" */
 export function linkedPossessive(invoice: Pick<SalesInvoice, 'client'>): string {
   return `${clientName(invoice)}’s`;
-}
-
-/** What was not delivered of an order, and is therefore not invoiced. */
-export function creditOf(order: InvoiceOrder, invoiced: number): number {
-  return order.as_received ? Math.max(0, order.est_minor - invoiced) : 0;
-}
-
-/** Whether something else came on board than was ordered. */
-export function differsFromOrder({
-  substitution,
-  received_milli,
-  qty_milli,
-  ordered_milli,
-}: InvoiceOrderLine): boolean {
-  return Boolean(substitution) || (received_milli ?? qty_milli) !== ordered_milli;
 }

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 import type { InvoicePayment } from '#shared/invoicing/records';
 import { invoiceLine, invoicing, salesInvoice } from '#testing/fixtures/invoice-screens';
 import { ctxOf, statusWords } from './context';
-import { apaFacts, cancelOf, deliveryWords, effective, firstAct, numberAfter, withServerActs } from './derived-facts';
+import { apaFacts, cancelOf, effective, numberAfter } from './derived-facts';
+import { firstAct, withServerActs } from './journal';
+import { deliveryWords } from './orders/facts';
 
 test.each([
   ['2026-10-20T08:00:00Z', false, 'Up to date · 08:00 · Tue 20 Oct'],

@@ -3,7 +3,6 @@ import type { Refusal } from '#core/base/refusal';
 import { ipcErrorText } from '#pages/kit/format';
 import { record } from '#shared/values';
 
-export const NO_INTERNET = 'No internet — try again when this Mac is back online.';
 export const CHALLENGE_EXPIRED = 2016;
 
 /** Turns a failed call into a refusal: with this sentence, or else with the failure's own. */

@@ -5,6 +5,13 @@ import { type Icon, icon } from './icon';
 import { splitSign } from './sign';
 import type { Tone } from './tone';
 
+/** What a chip says, where a model chooses it. */
+export interface ChipWords {
+  text: string;
+  tone: Tone;
+  title?: string;
+}
+
 interface ChipOptions {
   icon?: Icon;
   dot?: boolean;

@@ -51,6 +51,11 @@ export function isShown(element: Element): boolean {
   return element.getClientRects().length > 0;
 }
 
+/** Whether the event came up through such an element, even if that has been replaced since, as by its own click. */
+export function cameThrough(event: Event, selector: string): boolean {
+  return event.composedPath().some((node) => node instanceof Element && node.matches(selector));
+}
+
 let lastId = 0;
 
 /** An id that no other element of the page has. */

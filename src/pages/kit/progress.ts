@@ -30,9 +30,9 @@ export function spinner(): HTMLElement {
 const LINE_WIDTHS = [34, 48, 27, 41, 31];
 
 /** The outline of a list that is still being read. */
-export function skeletonRows(count = 5, label = 'Loading…'): HTMLElement {
+export function skeletonRows(count = 5): HTMLElement {
   const rows = Array.from({ length: count }, (_, index) =>
     el('div', {}, el('i'), el('i', { style: `width: ${LINE_WIDTHS[index % LINE_WIDTHS.length]}%` }), el('i')),
   );
-  return el('div', { class: 'k-skeleton', role: 'status' }, el('span', { class: 'sr-only' }, label), rows);
+  return el('div', { class: 'k-skeleton', role: 'status' }, el('span', { class: 'sr-only' }, 'Loading…'), rows);
 }

@@ -5,6 +5,9 @@ import { spinner } from './progress';
 
 export type StepState = 'todo' | 'current' | 'running' | 'done' | 'failed';
 
+/** Those of a step by the words of a story's data. */
+export const STEP_STATES = { done: 'done', now: 'current', next: 'todo' } as const;
+
 export interface Step {
   label: Content;
   state: StepState;

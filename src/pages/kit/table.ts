@@ -1,6 +1,6 @@
 import { ArrowDown, ArrowUp } from 'lucide';
 import { runAction } from './button';
-import { type Attributes, type Content, el, fill, flag } from './el';
+import { type Attributes, type Content, cameThrough, el, fill, flag } from './el';
 import { icon } from './icon';
 import { truncated } from './text';
 
@@ -154,8 +154,7 @@ function bodyRow<Row>(row: Row, columns: Column<Row>[], options: TableOptions<Ro
 
 function makeOpenable(line: HTMLElement, open: () => void): void {
   line.addEventListener('click', (event) => {
-    const isOwnClick = event.composedPath().some((node) => node instanceof Element && node.matches(OWN_CLICKS));
-    if (!isOwnClick) open();
+    if (!cameThrough(event, OWN_CLICKS)) open();
   });
   line.addEventListener('keydown', (event) => {
     if (event.target !== line || !['Enter', ' ', 'ArrowDown', 'ArrowUp'].includes(event.key)) return;

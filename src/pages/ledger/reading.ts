@@ -7,7 +7,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { ledgerRead } from '#pages/navigation/routes/ledger-rows';
 import type { StoredTransaction, TransactionFilter, TransactionPage } from '#shared/bank-records';
 import { countBy } from '#shared/collections';
-import { txnKey } from '#shared/txn-key';
+import { linkedTxnKey } from '#shared/txn-key';
 import { buildVatByTransfer } from './facts/line-vat';
 import { storeFilter } from './list/filters';
 
@@ -80,9 +80,6 @@ export function readDocuments(company: number): Promise<Documents> {
 
 /** Keeps, for each transaction, how many of the company's documents are linked to it and their VAT. */
 export function takeDocuments(documents: Documents): void {
-  const keys = documents.flatMap(({ linkedTransferId, linkedTransferMc, managedClientId }) =>
-    linkedTransferId ? [txnKey(linkedTransferMc ?? managedClientId, linkedTransferId)] : [],
-  );
-  bankState.linkedInvoiceCounts = countBy(keys);
+  bankState.linkedInvoiceCounts = countBy(documents.flatMap((document) => linkedTxnKey(document) ?? []));
   bankState.vatByTransfer = buildVatByTransfer(documents);
 }

@@ -6,3 +6,8 @@ import { oneOf } from '#shared/values';
 export function pageEdition(): AppFlavor {
   return oneOf(bridge.capabilities.app, APP_FLAVORS) ?? 'thistlecomb';
 }
+
+/** The owner's edition, which reads banks only from the network's copy. */
+export function isViewOnlyEdition(): boolean {
+  return pageEdition() === 'lanternwick';
+}

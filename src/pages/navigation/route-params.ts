@@ -11,5 +11,6 @@ export function bankOnScreen({ mcId, params }: Opened): number | undefined {
 
 /** Where the budget opens. A head of department starts on their own. */
 export function budgetOpening({ params }: Opened, seatDept: string | null) {
-  return { view: params.view, fy: Number(params.fy) || undefined, dept: params.dept ?? seatDept ?? undefined };
+  const { view, fy, dept = seatDept ?? undefined, charter, costs } = params;
+  return { view, fy: Number(fy) || undefined, dept, charter, costs: costs !== undefined };
 }

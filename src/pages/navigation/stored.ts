@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import type { StoredTransaction } from '#shared/bank-records';
 import { NAMELESS } from '#shared/holder-name';
-import { trimmedOrNull } from '#shared/values';
+import { firstFilled } from '#shared/values';
 
 export interface AccountHolder {
   name: string;
@@ -23,13 +23,12 @@ export async function storedHolder(mcId: number): Promise<AccountHolder> {
   const [clients, card] = await Promise.all([bridge.listManagedClients().catch(() => []), readCompanyCard(mcId)]);
   const client = clients.find(({ id }) => id === mcId);
   const profile = card?.profile;
-  const first = (...values: unknown[]) => values.map(trimmedOrNull).find(Boolean) ?? undefined;
   return {
-    name: first(profile?.legalName, client?.legal_name) ?? NAMELESS,
-    address: first(profile?.registeredAddress),
-    registrationNumber: first(client?.registration_number, profile?.registrationNumber),
-    vatNumber: first(client?.vat_number, profile?.vatNumber),
-    tolvikUid: first(client?.tolvik_uid),
+    name: firstFilled(profile?.legalName, client?.legal_name) ?? NAMELESS,
+    address: firstFilled(profile?.registeredAddress),
+    registrationNumber: firstFilled(client?.registration_number, profile?.registrationNumber),
+    vatNumber: firstFilled(client?.vat_number, profile?.vatNumber),
+    tolvikUid: firstFilled(client?.tolvik_uid),
   };
 }
 

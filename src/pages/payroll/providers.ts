@@ -16,7 +16,6 @@ import { joinPresent } from '#shared/text';
 import {
   group,
   hasUnreadAmount,
-  lineList,
   numberIn,
   numberInput,
   openForm,
@@ -24,6 +23,7 @@ import {
   saveButton,
   textFields,
 } from './panel/forms';
+import { lineList } from './panel/line-list';
 import { fmt, packTitle } from './panel/model';
 import { type Panel, tabHead } from './panel/parts';
 

@@ -9,11 +9,11 @@ import { fieldGrid, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { table } from '#pages/kit/table';
 import { eyebrow, mono, muted, prose, toned } from '#pages/kit/text';
-import { toast, toastError } from '#pages/kit/toast';
+import { toast } from '#pages/kit/toast';
 import type { RulePackInfo } from '#shared/payroll/records';
 import { plural } from '#shared/text';
 import { figureFields } from './panel/figures';
-import { group } from './panel/forms';
+import { askForFigures, group } from './panel/forms';
 import { usesOfPack } from './panel/model';
 import { type Panel, tabHead } from './panel/parts';
 
@@ -88,10 +88,7 @@ function verificationSection(
     kind: verified ? undefined : 'primary',
     async onClick() {
       const unread = figures.unread();
-      if (unread) {
-        toastError('Type the amount in figures, for example 1,250.50.');
-        return unread.focus();
-      }
+      if (unread) return askForFigures(unread);
       if (!by.value.trim()) return by.focus();
       show({
         packsOfRun: await bridge.payrollVerifyPack(mcId, id, version, by.value, note.value, figures.changed()),

@@ -1,8 +1,9 @@
 /** What the people screens share while a company's list is open. */
 import type { AccessRecord } from '#core/identity/access';
 import type { PeopleOperation, PeopleResult } from '#core/identity/people';
-import { NO_INTERNET, orRefusal } from '#pages/kit/answers';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
+import { NO_INTERNET } from '#shared/errors';
 
 export interface PeopleContext {
   mcId: number;

@@ -1,6 +1,7 @@
 /** One member of a company: who they are, where else they work, and the ways to change their access. */
 
 import { qrPicture } from '#pages/account/controls';
+import { activeMemberships } from '#pages/companies/access';
 import { personKycLine } from '#pages/company/checks/person-line';
 import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
@@ -133,13 +134,11 @@ function companiesTable(rows: CompanyRow[]) {
 }
 
 async function otherCompanies({ elsewhere }: PeopleContext, uid: string): Promise<CompanyRow[]> {
-  const asked = elsewhere
-    .filter(({ via, state }) => via === 'member' && state === 'active')
-    .map(async ({ companyUid, companyName }) => {
-      const answer = await peopleCall('list', companyUid);
-      const member = answer.ok && peopleListOf(answer.data).members.find(({ person }) => person.uid === uid);
-      return member ? [{ company: companyName || companyUid, member, isHere: false }] : [];
-    });
+  const asked = activeMemberships(elsewhere).map(async ({ companyUid, companyName }) => {
+    const answer = await peopleCall('list', companyUid);
+    const member = answer.ok && peopleListOf(answer.data).members.find(({ person }) => person.uid === uid);
+    return member ? [{ company: companyName || companyUid, member, isHere: false }] : [];
+  });
   return (await Promise.all(asked)).flat();
 }
 
@@ -177,14 +176,12 @@ export function openPersonCard(context: PeopleContext, member: Member): void {
   const { company, mcId } = context;
   const { uid } = member.person;
   const name = displayName(member);
-  const opener = document.activeElement;
   const subtitle = joinPresent([
     `${roleLabel(member.role)} on ${company}`,
     member.since && `since ${dayLabel(member.since)}`,
   ]);
   const sheet = sheetSurface({ title: name, subtitle, width: 880, className: 'pp-card' });
   sheet.actions.parentElement?.prepend(personAvatar(member, { big: true }));
-  sheet.onClose(() => opener instanceof HTMLElement && opener.focus());
 
   const here = { company, member, isHere: true };
   const companies = companiesTable([here]);

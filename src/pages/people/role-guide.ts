@@ -11,7 +11,6 @@ function roleColumn(role: Role): Column<AbilitySwitch> {
 }
 
 export function openRoleGuide(): void {
-  const opener = document.activeElement;
   const sheet = sheetSurface({
     title: 'What each role can see and do',
     subtitle: 'The same for every company on Tolvik · a manager can switch single abilities on or off for one person',
@@ -24,6 +23,5 @@ export function openRoleGuide(): void {
   sheet.root.tabIndex = 0;
   sheet.root.append(table({ label: 'Abilities by role', columns, rows: ABILITIES, dense: true }));
   sheet.footer.append(done);
-  sheet.onClose(() => opener instanceof HTMLElement && opener.focus());
   done.focus();
 }

@@ -21,6 +21,7 @@ import { initCashSwitches, readSwitches } from '#pages/cash/book/switches';
 import { initPersonalState } from '#pages/companies/personal-state';
 import { keepRosterFresh, refreshRoster } from '#pages/companies/roster';
 import { bridge } from '#pages/kit/bridge';
+import { initCutWords } from '#pages/kit/cut-words';
 import { runApart } from '#pages/kit/listeners';
 import { initModalKeys } from '#pages/kit/modal-keys';
 import { initTheme } from '#pages/kit/theme';
@@ -81,6 +82,7 @@ export async function boot(): Promise<void> {
   drawFrame();
   registerScreens();
   initModalKeys();
+  initCutWords();
   initIdentity();
   bridge.onStepUpOpen(openStepUpSheet);
   bridge.onPaymentKeyWanted(openPaymentKeySheet);
@@ -129,9 +131,11 @@ async function signInAgain(email?: string, reason?: string): Promise<void> {
   if (result.outcome !== 'signed-in') return;
   const { person } = result.verified.status;
   const isTheirPage = hasLapsed(before) && before?.person?.uid === person?.uid;
-  // The address is that of whoever was signed in last.
-  if (!person?.emails.some((own) => own.email === email)) forgetRoute();
-  if (!isTheirPage) return location.reload();
+  if (!isTheirPage) {
+    // The address is that of whoever was signed in last.
+    if (!person?.emails.some((own) => own.email === email)) forgetRoute();
+    return location.reload();
+  }
   await readTabRules();
   await refreshRoster();
   redrawUnlessWriting();

@@ -1,4 +1,4 @@
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 
 /** The view-only edition's own window, whose page says so with `<html data-view-only>`. */
 export function isViewerWindow(): boolean {
@@ -7,5 +7,5 @@ export function isViewerWindow(): boolean {
 
 /** Such a page shows every state and offers no action that changes anything. */
 export function isViewer(): boolean {
-  return isViewerWindow() || pageEdition() === 'lanternwick';
+  return isViewerWindow() || isViewOnlyEdition();
 }

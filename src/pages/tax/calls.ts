@@ -3,6 +3,7 @@ import type { FrozenRunSummary } from '#core/vat/frozen-runs';
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { toast, toastError } from '#pages/kit/toast';
+import { plural } from '#shared/text';
 
 /** Says why a save failed; a dialog that the person closed needs no word. */
 export function tellUnlessCancelled(lead: string, error: string): void {
@@ -23,6 +24,6 @@ export async function freezeRun(mcId: number, inputsHash: string): Promise<Froze
 
 export async function saveFiles(runId: string): Promise<void> {
   const answer = await orRefusal(bridge.vatRunExport(runId));
-  if (answer.ok) toast(`Saved ${answer.paths.length} files for the accountant`);
+  if (answer.ok) toast(`Saved ${plural(answer.paths.length, 'file')} for the accountant`);
   else tellUnlessCancelled('Could not save', answer.error);
 }

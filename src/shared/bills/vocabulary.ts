@@ -16,6 +16,9 @@ export const BILL_STATES = [
 ] as const;
 export type BillState = (typeof BILL_STATES)[number];
 
+/** A bill in one of these states still has to be approved or rejected. */
+export const UNDECIDED_BILLS = ['received', 'reading', 'to_review', 'needs_info'] as const;
+
 /** A bill in one of these states will never be paid. */
 export const DROPPED_BILLS = ['denied', 'withdrawn', 'duplicate'] as const;
 

@@ -1,4 +1,5 @@
 /** The bars of a category chart, on screen and on paper. */
+import { onlyOne } from '#shared/collections';
 import { roundMoney } from '#shared/money';
 
 /** Names the colour of a series: the total, one of the six fixed colours (2 to 7), or the rest. */
@@ -67,7 +68,7 @@ export function foldCategories(
 }
 
 function foldedRow(members: CategoryMember[], prev: number | null): CategoryRow {
-  const only = members.length === 1 ? members[0] : undefined;
+  const only = onlyOne(members);
   return {
     key: OTHER_KEY,
     label: only?.category ?? `Other · ${members.length} categories`,

@@ -206,6 +206,10 @@ export type CharterDetail = CharterAccount & {
   refund: ApaRefund | null;
   /** The bill of a refund that was rejected or withdrawn in To Pay, where no list has it any more. */
   dropped_refund?: string | null;
+  /** When the stalest of the company's banks last answered. */
+  bank_at?: string | null;
+  /** Of the budget in which it begins. */
+  fiscal_year?: number;
   /** The first one sent. */
   statement: Statement | null;
   statements: Statement[];

@@ -20,7 +20,7 @@ import { orderDay } from '#shared/provisioning/order/budget-money';
 import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText, joinPresent } from '#shared/text';
-import { isOneOf, isPresent } from '#shared/values';
+import { isOneOf, isPresent, text } from '#shared/values';
 import type { Bill } from '../../bills/bills';
 import { daysOf } from '../../budget/budgets';
 import { inCurrency } from '../../budget/money';
@@ -28,6 +28,7 @@ import { placementsOf } from '../../budget/report';
 import { hashHex } from '../../crypto';
 import { refuse } from '../../refusals';
 import type { Books } from '../books';
+import { areForPart } from '../orders/delivery';
 
 const GROUP_OF_HEAD: Record<string, string> = { O01: 'fuel', O02: 'berthing', O03: 'food', O04: 'bar', O10: 'agents' };
 const GROUP_OF_DEPARTMENT: Record<string, string> = { galley: 'food', interior: 'bar' };
@@ -76,13 +77,13 @@ function reckoner(books: Books, wanted = planCurrencyOf(books)) {
 
 type Reckon = ReturnType<typeof reckoner>;
 
-/** A delivered order is its bills, and until they come an estimate. */
+/** A delivered order is its bills. Until they stand for all of it, it is an estimate, of which a deposit is a part. */
 function linesOfOrder(books: Books, order: OrderRow, reckon: Reckon): SpendLine[] {
   const { qzid, body } = order;
   const what = joinPresent([body.number, supplierOf(books, body)]);
   const common = { what, group: GROUP_OF_DEPARTMENT[body.dept] ?? 'other', target: qzid, alloc: allocOf(qzid) };
   const bills = books.billsOf(qzid).filter(({ state }) => COUNTED_BILLS.has(state));
-  if (bills.length > 0) {
+  if (bills.length > 0 && !areForPart(bills, body)) {
     return bills.map(({ body: { money }, createdAt }) => {
       const on = money.issue_date ?? books.dayOf(createdAt);
       return {
@@ -243,14 +244,17 @@ function unorderedOf(books: Books, { period, currency, lines }: Statement) {
   });
 }
 
-/** The bills that have come since the statement. An estimate without one stands as it is. */
+/** The bills that have come since the statement, with the deposit before them. An estimate without one stands as it is. */
 export function lateOf(books: Books, statement: Statement) {
   const estimates = ordersOnAdvance(books, statement.period).flatMap((order) => {
     const line = statement.lines.find(
       ({ alloc, evidence }) => evidence === 'estimate' && alloc === allocOf(order.qzid),
     );
-    const bills = books.billsOf(order.qzid).map((bill) => lateBillOf(books, bill, order, statement.currency));
-    return line && bills.length > 0 ? [{ line, bills }] : [];
+    const bills = books.billsOf(order.qzid);
+    const isNews =
+      bills.some(({ createdAt }) => createdAt > text(statement.made?.at)) || !areForPart(bills, order.body);
+    if (!line || bills.length === 0 || !isNews) return [];
+    return [{ line, bills: bills.map((bill) => lateBillOf(books, bill, order, statement.currency)) }];
   });
   const unordered = unorderedOf(books, statement);
   const late_bills = [...estimates.flatMap(({ bills }) => bills), ...unordered.map(({ bill }) => bill)];

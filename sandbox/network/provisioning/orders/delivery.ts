@@ -1,10 +1,12 @@
 /** What follows once an order has gone out: its receipts move stock, and its bills close it. */
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { readReceipt } from '#shared/provisioning/bodies';
-import { APPROVED_STATES, assertStep } from '#shared/provisioning/order/states';
+import { billedInPart } from '#shared/provisioning/order/budget-money';
+import { assertStep } from '#shared/provisioning/order/states';
 import { makeReceipt, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow, ReceiptBody } from '#shared/provisioning/records';
 import { isOneOf, type JsonRecord } from '#shared/values';
+import type { Bill } from '../../bills/bills';
 import type { Books } from '../books';
 
 const BILL_STATES = ['billed', 'closed'];
@@ -16,16 +18,24 @@ function unbilledState({ state, send, received_minor }: OrderBody): string {
   return send ? 'sent' : 'approved';
 }
 
-/** Goods that are known to be still to come keep the order open: a pro forma is paid first, a rest follows. */
+/** Whether these bills of the order are only a deposit, or for a first delivery. */
+export function areForPart(bills: readonly Bill[], order: OrderBody): boolean {
+  const asked = bills.map(({ body: { money } }) => ({
+    amount_minor: Number(money.amount),
+    currency: money.currency ?? null,
+  }));
+  return billedInPart(order, asked) !== null;
+}
+
+/** Goods or bills that are still to come keep the order open, also when a deposit or all of it is paid before them. */
 function withBills(books: Books, qzid: string, order: OrderBody): OrderBody {
   const bills = books.billsOf(qzid);
   const linked = bills.length > 0 || order.links?.bills?.length;
   if (!linked) return order;
   const state = unbilledState(order);
   const body = { ...order, state, links: { ...order.links, bills: bills.map(({ id }) => `qz:bill:${id}`) } };
-  const awaitsGoods = state === 'part_received' || (order.pay_by === 'proforma' && state !== 'received');
   const counted = bills.filter((bill) => COUNTED_BILLS.has(bill.state));
-  if (awaitsGoods || counted.length === 0 || !isOneOf(state, APPROVED_STATES)) return body;
+  if (state !== 'received' || counted.length === 0 || areForPart(counted, body)) return body;
   return { ...body, state: counted.every((bill) => isOneOf(bill.state, ['paid', 'filed'])) ? 'closed' : 'billed' };
 }
 

@@ -3,11 +3,11 @@
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineBody } from '#shared/budget/plan/records';
-import { concerns } from '#shared/budget/report/placement';
+import { concerns } from '#shared/budget/report/days';
 import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
 import { bareUid } from '#shared/provisioning/ids';
 import { approversOf, fingerprinted } from '#shared/provisioning/order/approval';
-import { orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import { billedInPart, orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import { inForce } from '#shared/provisioning/order/check';
 import { fits, type Routing, type RoutingData } from '#shared/provisioning/order/routing';
 import { awaitsApproval } from '#shared/provisioning/order/states';
@@ -54,7 +54,11 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
   const { log } = books.office.network;
   const billed = [...log.states(books.company.uid, 'bill').values()]
     .filter(({ state, budget }) => COUNTED_BILLS.has(text(state)) && !record(budget).landed)
-    .map(({ budget }) => record(budget).order);
+    .map(({ budget, money }) => {
+      const { amount, currency } = record(money);
+      return { order: text(record(budget).order), amount_minor: Number(amount) || 0, currency: text(currency) };
+    });
+  const billedOrders = Map.groupBy(billed, ({ order }) => order);
   const paidInCash = [...log.states(books.company.uid, 'cash.move').values()]
     .filter(({ state, bill }) => !bill && !isOneOf(state, ['pending', 'void']))
     .map(({ order }) => order);
@@ -62,7 +66,7 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
   const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
   const common = {
     ...planLookups(planned, headsIn(books)),
-    settled: new Set([...billed, ...paidInCash].map(text)),
+    settled: new Set(paidInCash.map(text)),
     billCounted: (bill: string) => counted.has(bill),
     dayOf: (time: string) => books.dayOf(time),
     today: books.today(),
@@ -72,12 +76,14 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
   const ordered = books.all('prov.order').flatMap(({ qzid, body }) => {
     const delivered = receipts.get(qzid)?.map((receipt) => receipt.body);
     const periodStart = periods.find((period) => period.qzid === body.for?.period)?.body.starts_on;
-    const context = { ...common, periodStart, figures: delivered && receivedFigures(body, delivered) };
+    const billedHere = billedOrders.get(qzid);
+    const billedPart = billedHere ? billedInPart(body, billedHere) : null;
+    const context = { ...common, periodStart, billedPart, figures: delivered && receivedFigures(body, delivered) };
     for (const bill of billsNaming.get(qzid) ?? []) {
       bill.order_number = body.number;
       if (!bill.link) bill.order_parts = orderPlacement(body, context);
     }
-    return orderMoney(qzid, body, context);
+    return billedHere && !billedPart ? [] : orderMoney(qzid, body, context);
   });
   // As with bills, those of the year before may still be owed.
   const year = daysOf(plan.body);

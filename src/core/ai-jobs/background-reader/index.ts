@@ -1,7 +1,7 @@
 /** Reads due documents by itself, a small batch at a time, and stops before the month's spending would pass a cap. */
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
-import { READING_NOT_SET_UP, WAITING_WORDS } from '#core/ai/errors';
+import { WAITING_WORDS } from '#core/ai/errors';
 import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -9,7 +9,7 @@ import { getSettings, setSettings } from '#core/store/settings';
 import { now, steadyNow } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
-import { errorText } from '#shared/errors';
+import { errorText, READING_NOT_SET_UP } from '#shared/errors';
 import { round2, round6 } from '#shared/money';
 import { clamp } from '#shared/values';
 import { failedTooOften } from '../reread/batch';

@@ -3,7 +3,7 @@
 import { aiFailureWords, ClaudeError } from '#core/ai/errors';
 import { runMessage } from '#core/ai/messages';
 import { errorText } from '#shared/errors';
-import { fencedObjectIn } from '../answers';
+import { neededObjectIn } from '../answers';
 import { SYSTEM_PROMPT, userPrompt } from './prompt';
 import type { ParsedDocument } from './record';
 import { validate } from './validate';
@@ -19,14 +19,7 @@ export async function parseInvoiceFile(filePath: string): Promise<ParsedDocument
     maxTokens: MAX_ANSWER_TOKENS,
     temperature: 0,
   });
-  return validate(extractJson(answer));
-}
-
-/** The object in an answer, also when the model fenced it or wrote words around it. */
-export function extractJson(answer: string): unknown {
-  const found = fencedObjectIn(answer);
-  if (!found) throw new Error('Parser returned no JSON object');
-  return found;
+  return validate(neededObjectIn(answer, 'Parser returned no JSON object'));
 }
 
 /** A failed reading, with a sentence for the person as its message. */

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { range } from '#shared/collections';
+import { fencedObjectIn } from '../answers';
 import { nullableIsoDate } from './dates';
-import { extractJson } from './index';
 import { validate } from './validate';
 
 test.each(['{"a":1}', 'Here it is: {"a":1}. Done.', 'Not {this}\n```json\n{"a":1}\n```'])(
   'the object is cut from %j',
   (answer) => {
-    expect(extractJson(answer)).toEqual({ a: 1 });
+    expect(fencedObjectIn(answer)).toEqual({ a: 1 });
   },
 );
 

@@ -1,14 +1,9 @@
 import { signals } from '#core/base/signals';
+import { firstUnsettledDay, getSyncState, setSyncState } from '#core/ledger/history-state';
 import { rereadFrom } from '#core/ledger/repairs/reread';
 import { movementsRead } from '#core/ledger/settled-balances';
-import {
-  countStored,
-  firstUnsettledDay,
-  getStoredOne,
-  getSyncState,
-  setSyncState,
-  upsertTransactions,
-} from '#core/ledger/transactions';
+import { countStored, getStoredOne } from '#core/ledger/transaction-lists';
+import { upsertTransactions } from '#core/ledger/transactions';
 import { keepStableNumbers, oneMainAccount } from '#core/ledger/wallet-identity';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { firstReturnableDay, followRead } from '#core/payments/settle';

@@ -1,6 +1,6 @@
 /** How fresh a bank's data is: when the bank last answered, to this Mac or to the one that the network copied it from. */
 
-import { getSyncState } from '#core/ledger/transactions';
+import { getSyncState } from '#core/ledger/history-state';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { setSyncState } from '#core/ledger/transactions';
+import { setSyncState } from '#core/ledger/history-state';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { mintConnectionUid } from '#core/store/companies/connections';
 import { rememberNetworkBanks } from '#core/store/companies/network-banks';

@@ -1,7 +1,7 @@
 /** A company's banks as a whole: the state and the money of each, and which of them it can pay from. */
 
 import { holdRefusal } from '#core/identity/access';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
 import { companyBanks, companyNameOf, entityOf, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
@@ -26,6 +26,8 @@ export interface AccountSummary {
   currency: string;
   amount: number;
   id?: string;
+  /** When the bank gave the balance. */
+  readAt?: string;
 }
 
 export interface CardSummary {
@@ -111,12 +113,13 @@ function sourceOf({ at, network }: BankAnswered): BankConnectionSummary['source'
 function accountsOf(mcId: number): AccountSummary[] {
   return (loadWalletAccounts(mcId) ?? [])
     .filter((account) => account.currency)
-    .map(({ id, number, name, currency, amount }) => ({
+    .map(({ id, number, name, currency, amount, readAt }) => ({
       number: text(number),
       name,
       currency,
       amount: numberOr(amount, 0),
       ...(text(id) ? { id: text(id) } : {}),
+      ...(readAt ? { readAt } : {}),
     }));
 }
 

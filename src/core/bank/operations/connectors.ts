@@ -1,7 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { attempt } from '#core/base/background';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
-import { clearStored, countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
+import { clearStored } from '#core/ledger/transactions';
 import { clearDisconnected, isDisconnected } from '#core/store/companies/disconnected';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import type { BankRefusal } from '#shared/bank-refusal-words';

@@ -80,13 +80,16 @@ function parseOwnership(connections: unknown): CompanyBanking['ownership'] {
   return Object.fromEntries(named.map((each) => [each.connection_uid, oneOf(each.ownership, OWNERSHIP_WORDS)]));
 }
 
+export function shortTexts(value: unknown): string[] {
+  return texts(value).filter((each) => each.length >= 1 && each.length <= 64);
+}
+
 function parseCompany(company: JsonRecord, membership: JsonRecord = {}): CompanyBanking {
-  const uidsIn = (uids: unknown) => texts(uids).filter((uid) => uid.length >= 1 && uid.length <= 64);
   return {
     kind: parseKind(company.kind),
     ownership: parseOwnership(membership.bank_connections ?? company.bank_connections),
-    logins: uidsIn(membership.bank_logins),
-    reenter: uidsIn(membership.bank_logins_reenter),
+    logins: shortTexts(membership.bank_logins),
+    reenter: shortTexts(membership.bank_logins_reenter),
   };
 }
 

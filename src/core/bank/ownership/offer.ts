@@ -13,7 +13,7 @@ import {
   textOrNull,
   texts,
 } from '#shared/values';
-import { supportAddress, supportEmail } from './banking';
+import { shortTexts, supportAddress, supportEmail } from './banking';
 
 /** One of the person's companies that the bank's holder matches. */
 export interface NamedCompany {
@@ -58,8 +58,6 @@ export interface IdentifyOffer {
   supportEmail: string;
   at: string;
 }
-
-const shortTexts = (value: unknown) => texts(value).filter((entry) => entry.length >= 1 && entry.length <= 64);
 
 function parseConnection(given: JsonRecord) {
   return {

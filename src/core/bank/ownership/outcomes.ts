@@ -1,7 +1,8 @@
 /** What follows when a holder check allows a bank, and when it refuses one. */
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
-import { clearStored, countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
+import { clearStored } from '#core/ledger/transactions';
 import { restoreWallets, snapshotWallets, type WalletSnapshot } from '#core/ledger/wallets';
 import { requeueStoppedLane } from '#core/sharing/outbox/lanes';
 import { companyNameOf } from '#core/store/companies';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { snapshotWallets } from '#core/ledger/wallets';
 import { onBankWrite } from '#core/ledger/write-notices';
 import { saveRecord } from '#core/sharing/records/local';

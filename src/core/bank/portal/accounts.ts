@@ -63,6 +63,11 @@ export function primeAccounts(mcId: number, accounts: WalletAccount[]): void {
   sessionReads().primedAccounts.set(mcId, { at: now(), accounts });
 }
 
+/** Before money moves, since the list would hide it. */
+export function forgetPrimedAccounts(mcId: number): void {
+  sessionReads().primedAccounts.delete(mcId);
+}
+
 /** With `strict`, a session that has ended fails the read in place of answering a copy. */
 export async function getAccounts(mcId: number, options: { strict?: boolean } = {}): Promise<WalletAccount[]> {
   const primed = sessionReads().primedAccounts.get(mcId);

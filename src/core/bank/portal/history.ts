@@ -2,8 +2,10 @@
 
 import { perRun } from '#core/base/lifecycle';
 import { signals } from '#core/base/signals';
+import { setSyncState } from '#core/ledger/history-state';
 import { movementsRead } from '#core/ledger/settled-balances';
-import { countStored, setSyncState, upsertTransactions } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
+import { upsertTransactions } from '#core/ledger/transactions';
 import { followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
 import type { BankTransaction, TransactionPage } from '#shared/bank-records';

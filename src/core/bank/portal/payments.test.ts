@@ -8,6 +8,7 @@ import { bankOrder } from '#testing/fixtures/payments';
 import { connectPortal, EUR_ACCOUNT, USD_ACCOUNT } from '#testing/fixtures/portal';
 import type { PaymentSubmitResult } from '../records';
 import * as router from '../router';
+import { primeAccounts } from './accounts';
 import { cleanAttachmentName } from './attachments';
 
 const SEPA: PaymentDraft = {
@@ -47,6 +48,13 @@ describe('portal payments', () => {
     const before = asked();
     await authorise(SEPA, await submit(SEPA));
     expect(asked() - before).toBe(4);
+  });
+
+  test('the balance is read anew after a payment, also where the sign-in had just read it', async () => {
+    const { id, run, submit, authorise } = await setUp();
+    primeAccounts(id, await run(router.getAccounts(id)));
+    await authorise(SEPA, await submit(SEPA));
+    expect(await run(router.getAccounts(id))).toMatchObject([{ amount: 249_750 }, {}]);
   });
 
   test('a transfer is created with its document, and moves money only once authorised', async () => {

@@ -14,6 +14,7 @@ import { numberOrNull, record, text } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
 import { bankStatusOf, isDefiniteRejection, WebbankError } from '../errors';
 import type { BankChallenge, PaymentInDoubt, PaymentOrder, PaymentSubmitResult, PaymentTrace } from '../records';
+import { forgetPrimedAccounts } from './accounts';
 import { getTransferAttachments, uploadTransferAttachment } from './attachments';
 import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
 import { verification } from './cards';
@@ -103,6 +104,7 @@ async function namingTransfer<Result>({ id }: Transfer, work: () => Promise<Resu
 async function resume(mcId: number, transfer: Transfer, token?: string | null): Promise<PaymentSubmitResult> {
   if (!token)
     return { executed: false, bankTransferId: transfer.id, challenge: await requestChallenge(mcId, transfer) };
+  forgetPrimedAccounts(mcId);
   await write(mcId, 'PATCH', authorizePath(transfer), {}, verification(token));
   return { executed: true, bankTransferId: transfer.id, challenge: null };
 }

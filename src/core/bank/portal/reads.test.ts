@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
-import { balanceAtEndOf, flowSince } from '#core/ledger/figures';
-import { getStoredOne, getSyncState } from '#core/ledger/transactions';
+import { flowSince } from '#core/ledger/figures';
+import { getSyncState } from '#core/ledger/history-state';
+import { balanceAtEndOf } from '#core/ledger/past-balances';
+import { getStoredOne } from '#core/ledger/transaction-lists';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { cashSeries } from '#shared/chart-series/cash';

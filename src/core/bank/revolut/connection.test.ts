@@ -4,7 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { isDisconnected, markDisconnected } from '#core/store/companies/disconnected';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { REVOLUT_REDIRECT_URI } from '#shared/addresses';

@@ -1,7 +1,7 @@
 import sodium from 'libsodium-wrappers';
 import { expect, test } from 'vitest';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';

@@ -1,5 +1,6 @@
 /** A token gives access to one or more profiles, each a company or a person. */
 
+import { onlyOne } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, record, recordOrNull, text } from '#shared/values';
 import { listed } from '../errors';
@@ -17,7 +18,7 @@ export async function readProfiles(api: WiseApi, mcId: number): Promise<JsonReco
 
 /** The stored choice, else the only profile there is. */
 export function chooseProfile(profiles: JsonRecord[], storedId: number | null): JsonRecord | undefined {
-  return profiles.find(({ id }) => text(id) === text(storedId)) ?? (profiles.length === 1 ? profiles[0] : undefined);
+  return profiles.find(({ id }) => text(id) === text(storedId)) ?? onlyOne(profiles);
 }
 
 export function describeProfile(profile: JsonRecord, chosenId: number | null): BankProfile {

@@ -61,7 +61,7 @@ export function storedPlan(managedClientId: number, fiscalYear: number): Categor
 }
 
 /** The currency of most of the company's payments. */
-function defaultCurrency(mcId: number): string {
+export function defaultCurrency(mcId: number): string {
   const scope = scopeSql(mcId);
   // Counted by bank first, as the index has them: otherwise SQLite would sort every payment.
   const commonest = sql<string>(`

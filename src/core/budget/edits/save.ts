@@ -7,7 +7,7 @@ import { transaction } from '#core/store/db';
 import { isCurve } from '#shared/budget/engine/checks';
 import { withFigures } from '#shared/budget/engine/phasing';
 import { mmdd, seasonsCheck } from '#shared/budget/engine/seasons';
-import { lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
+import { BUCKET_ORDER, lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
 import type { Funding, Keyed, LineBody, LineMatch, PlanBody, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
@@ -23,7 +23,6 @@ import { checkFigures, writeLine } from './write-line';
 
 const NOTE_LENGTH = 2000;
 const MOST_RULES = 20;
-const BUCKETS = ['planned', 'operational', 'single', 'reserve', 'apa'];
 const RECORD_ID = /^qz:rec:[0-9a-f-]{8,64}$/;
 
 type Saved = { ok: true } | Refusal;
@@ -43,7 +42,7 @@ function editedBody(plan: Keyed<PlanBody>, before: LineBody | null, change: Part
   const { fiscal_year, kind } = plan.body;
   const place = { plan: plan.qzid, fiscal_year };
   const after = { ...(before ?? lineBody({ ...place, kind, head: change.head })), ...change, ...place, v: 1 as const };
-  if (typeof after.name !== 'string' || !isOneOf(after.bucket, BUCKETS)) {
+  if (typeof after.name !== 'string' || !isOneOf(after.bucket, BUCKET_ORDER)) {
     throw new BudgetWriteError('A budget line needs a name and a bucket');
   }
   return after;

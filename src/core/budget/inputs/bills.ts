@@ -12,7 +12,7 @@ import { sql } from '#core/store/db';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
-import { billForDate, concerns } from '#shared/budget/report/placement';
+import { billForDate, concerns } from '#shared/budget/report/days';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { getOrCreate } from '#shared/collections';
 import { isDay } from '#shared/days';
@@ -44,8 +44,10 @@ export interface BillPaidBy {
   cashMove: Map<string, string>;
   /** The day that each counted bill is for. */
   billDays: Map<string, string>;
-  /** The orders for whose goods a counted bill or a cash move stands, be it of another year. */
+  /** The orders for whose goods a cash move stands. */
   settledOrders: Set<string>;
+  /** What the counted bills for an order's goods ask, be they of another year. */
+  billedOrders: Map<string, { amount_minor: number | null; currency: string | null }[]>;
 }
 
 /** Null for what costs nothing. A credit note's own bill does so too: it lowers a payment or comes back, and counts there. */
@@ -130,7 +132,13 @@ export function* billsOf(
 ): Steps<{ bills: MoneyItem[]; billPaidBy: BillPaidBy }> {
   const periodStarts = new Map(periodsOf(primary).map(({ qzid, body }) => [qzid, body.starts_on]));
   const bills: MoneyItem[] = [];
-  const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map(), settledOrders: new Set() };
+  const billPaidBy: BillPaidBy = {
+    txn: new Map(),
+    cashMove: new Map(),
+    billDays: new Map(),
+    settledOrders: new Set(),
+    billedOrders: new Map(),
+  };
   const uid = companyUidOf(primary);
   const [transfers, matched] = [transfersForBills(primary), linesMatched(primary)];
   const logged = uid ? keptStates(uid, 'bill') : [];
@@ -147,16 +155,17 @@ export function* billsOf(
     const bill = billItem(object, state, window, periodStarts, dayOfOrder);
     if (!bill) return;
     const id = bareBill(object);
+    const money = moneyOf(record(state.money));
     // The service may not know yet of what paid it, nor of a discount or a credit note.
     const rest = rests.get(id);
     if (COUNTED_BILLS.has(bill.state) && rest !== undefined) bill.state = rest === 0 ? 'paid' : 'approved';
     if (bill.date <= window.to || concerns(window, bill)) bills.push(bill);
     if (COUNTED_BILLS.has(bill.state)) {
       billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
-      if (bill.order && !bill.landed) billPaidBy.settledOrders.add(bill.order);
+      const asked = { amount_minor: integerOrNull(money.amount), currency: money.currency ?? null };
+      if (bill.order && !bill.landed) getOrCreate(billPaidBy.billedOrders, bill.order, () => []).push(asked);
     }
     const { txn, cash_move } = record(state.payment);
-    const money = moneyOf(record(state.money));
     const lines = matched.get(id) ?? [];
     const told = [...lines.map(({ key }) => key), ...(txn ? [text(txn)] : []), ...(transfers.get(id) ?? [])];
     for (const payment of new Set(told)) {

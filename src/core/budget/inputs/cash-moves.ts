@@ -6,7 +6,7 @@ import { programIdsOf } from '#core/documents/consolidate/identity';
 import { billsOfDocuments } from '#core/payments/bills/filing/papers';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
-import { billDayOf, concerns } from '#shared/budget/report/placement';
+import { billDayOf, concerns } from '#shared/budget/report/days';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { isDay } from '#shared/days';
 import { minorToHundredths } from '#shared/money';

@@ -7,12 +7,13 @@ import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
-import { concerns } from '#shared/budget/report/placement';
+import { concerns } from '#shared/budget/report/days';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { indexBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
 import {
+  billedInPart,
   fundingOf,
   orderForDate,
   orderMoney,
@@ -28,6 +29,7 @@ import { isOneOf } from '#shared/values';
 import { timeZoneOf } from '../network/client';
 import { toPlan } from '../network/rates';
 import { lineHeads, periodsOf } from '../store';
+import type { BillPaidBy } from './bills';
 import type { MoneyWindow } from './money';
 import { untilDataChanges } from './shared-reads';
 
@@ -115,7 +117,7 @@ export function* ordersIn(
   { orders, items, receipts: stored }: StoredOrders,
   bills: MoneyItem[],
   cashMoves: MoneyItem[],
-  settled: ReadonlySet<string>,
+  { settledOrders, billedOrders }: Pick<BillPaidBy, 'settledOrders' | 'billedOrders'>,
 ): Steps<MoneyItem[]> {
   if (orders.length === 0) return [];
   const itemsById = indexBy(items, ({ qzid }) => qzid);
@@ -141,12 +143,19 @@ export function* ordersIn(
     const named = billsNaming.get(qzid) ?? [];
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
     for (const move of payments.get(qzid) ?? []) markPayment(move, body);
-    if (settled.has(qzid)) return [];
+    const billed = billedOrders.get(qzid);
+    const billedPart = billed ? billedInPart(body, billed) : null;
+    if (settledOrders.has(qzid) || (billed && !billedPart)) return [];
 
     const ofGoods = named.filter((bill) => !isLanded(bill));
     const [bill] = ofGoods;
     const periodStart = periods.get(body.for?.period ?? '')?.body.starts_on;
-    return orderMoney(qzid, body, { ...context, periodStart, bills: bill && new Map([[qzid, bill.target]]) })
+    return orderMoney(qzid, body, {
+      ...context,
+      periodStart,
+      billedPart,
+      bills: bill && new Map([[qzid, bill.target]]),
+    })
       .filter((item) => concerns(window, item))
       .map((item) => ({ ...item, order_number: body.number ?? null, invoice_number: bill?.invoice_number }));
   }

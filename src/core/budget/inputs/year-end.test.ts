@@ -68,6 +68,43 @@ test('an order and its bill count in the year of the delivery, and once, wheneve
   expect(await totals()).toEqual([0, 71_000, 0, 41_000]);
 });
 
+test('of an order that is billed in part the rest stays committed, also once its goods have come', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  const order = (state: string) =>
+    logForAurelia(
+      sandbox,
+      'prov.order',
+      'qz:prov:hull',
+      orderBody(100_000, { state, received_minor: 100_000, approvals: [{ at: '2026-05-20T10:00:00Z' }] }),
+    );
+  const bill = (id: string, amount: string) =>
+    logForAurelia(sandbox, 'bill', `qz:bill:${id}`, {
+      state: 'approved',
+      money: { amount, currency: 'EUR', issue_date: '2026-06-01' },
+      budget: { order: 'qz:prov:hull' },
+    });
+  const counted = async () => {
+    await sync();
+    const here = (await bridge.budget2Report(mcId, 2026))?.totals;
+    expect(here).toEqual(sandbox.network.budget.reportOf(AURELIA, 2026)?.totals);
+    return (here?.committed_minor ?? 0) + (here?.unbudgeted_minor ?? 0);
+  };
+  const sums = [];
+  for (const step of [
+    () => order('sent'),
+    () => bill('deposit', '30000'),
+    () => order('received'),
+    () => order('sent'),
+    () => bill('final', '65000'),
+    () => bill('final', '35000'),
+    () => order('received'),
+  ]) {
+    step();
+    sums.push(await counted());
+  }
+  expect(sums).toEqual([100_000, 100_000, 100_000, 100_000, 95_000, 100_000, 65_000]);
+});
+
 test('each sum counts in one year: a payment in that of its bill, on whichever side of New Year it was made', async () => {
   const { bridge, mcId, sandbox, ids, sync } = await startWithBudget(LINES);
   const lines = new Map([[2026, ids.P09]]);

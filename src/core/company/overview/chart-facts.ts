@@ -2,7 +2,7 @@
 import { eachInSteps, promptly, type Steps } from '#core/base/steps';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { mayStillRead } from '#core/identity/access';
-import { changesBeside } from '#core/ledger/figures';
+import { changesBeside } from '#core/ledger/past-balances';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { companyBanks, primaryOf, scopeIds, scopeSql } from '#core/store/companies';

@@ -1,6 +1,6 @@
 /** Has the model classify a company's or a vessel's paper and transcribe its facts. */
 
-import { fencedObjectIn } from '#core/ai/answers';
+import { neededObjectIn } from '#core/ai/answers';
 import type { WaitReason } from '#core/ai/errors';
 import { runMessage } from '#core/ai/messages';
 import { servedModel } from '#core/ai/models';
@@ -178,9 +178,7 @@ export const readingOf = shaped<CompanyDocReading>({
 });
 
 export function parseCompanyDocReply(reply: string): CompanyDocReading {
-  const answer = fencedObjectIn(reply);
-  if (!answer) throw new Error('The document parser returned no JSON object');
-  return readingOf(answer);
+  return readingOf(neededObjectIn(reply, 'The document parser returned no JSON object'));
 }
 
 async function parseCompanyDocumentFile(filePath: string): Promise<CompanyDocReading> {

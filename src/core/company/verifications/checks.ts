@@ -3,7 +3,6 @@
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refusal } from '#core/base/refusal';
-import { NO_INTERNET } from '#core/identity/people';
 import { currentPersonUid } from '#core/identity/session-store';
 import { type Answer, personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
@@ -14,7 +13,7 @@ import { SingleFlights } from '#shared/async';
 import { getOrCreate } from '#shared/collections';
 import type { Verification, VerificationAnswer, VerificationOp } from '#shared/company/verification';
 import { SECOND_MS } from '#shared/days';
-import { errorText } from '#shared/errors';
+import { errorText, NO_INTERNET } from '#shared/errors';
 import {
   clippedOrNull,
   idOf,

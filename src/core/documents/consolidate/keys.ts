@@ -56,6 +56,14 @@ export function normVendor(value: unknown): string {
     .join(' ');
 }
 
+/** Either may lack the tax number, as on a photograph that shows half of the slip. */
+export function areOfOneSupplier(one: InvoiceFacts, other: InvoiceFacts): boolean {
+  const [taxId, otherTaxId] = [one, other].map((paper) => normTaxId(paper.supplier_vat_id));
+  if (taxId && otherTaxId) return taxId === otherTaxId;
+  const name = normVendor(one.vendor_name);
+  return name !== '' && name === normVendor(other.vendor_name);
+}
+
 /** Why copies of one file are folded. They are one document, whatever anybody says. */
 export const SAME_FILE = 'the same file';
 

@@ -2,10 +2,8 @@
 import type { LineItem, StoredReading } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
 import { isOlderReading } from '#core/ai/reading/version';
-import { type DocumentRow, documentRow, readingOfRow } from '#core/documents/rows';
+import { type DocumentRow, documentRow, FISCAL_VERDICTS, readingOfRow } from '#core/documents/rows';
 import { type JsonRecord, list, numberOrNull, oneOf, parseJson, record, text } from '#shared/values';
-
-const FISCAL_VERDICTS = ['valid', 'invalid', 'review'] as const;
 
 /** A line's VAT amount, exemption and category are only in the row's `parsed_json`. */
 export type StoredLine = Pick<LineItem, 'description' | 'quantity' | 'unitPrice' | 'total' | 'vatRate'>;

@@ -1,10 +1,8 @@
 /** Whether a document counts as a valid VAT invoice: the one verdict that screens, statements and compliance share. */
 import { isOneOf, isRecord, list, oneOf } from '#shared/values';
-import { type DocumentRow, FISCAL_TYPES } from '../rows';
+import { type DocumentRow, FISCAL_TYPES, FISCAL_VERDICTS } from '../rows';
 
-const JUDGED = ['valid', 'invalid', 'review'] as const;
-
-export type VatInvoiceVerdict = (typeof JUDGED)[number] | 'pending';
+export type VatInvoiceVerdict = (typeof FISCAL_VERDICTS)[number] | 'pending';
 
 export interface VatInvoiceFacts {
   documentType?: string | null;
@@ -33,7 +31,7 @@ export function vatInvoiceVerdict(facts: VatInvoiceFacts): VatInvoiceVerdict {
   if (type === 'proforma') return 'invalid';
   // An unread document claims no VAT, and is never called invalid for what nobody has looked at.
   if (fiscalNotRead(facts.fiscalFlags)) return 'pending';
-  const judged = oneOf(facts.fiscalVerdict, JUDGED);
+  const judged = oneOf(facts.fiscalVerdict, FISCAL_VERDICTS);
   if (judged) return judged;
   if (typeof facts.fiscalValid === 'boolean') return facts.fiscalValid ? 'valid' : 'invalid';
   return isOneOf(type, FISCAL_TYPES) && facts.invoiceNumber && facts.supplierVatId ? 'pending' : 'invalid';

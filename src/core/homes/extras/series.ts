@@ -1,7 +1,7 @@
 /** A company's balance over twelve weeks, and what went in and out over two. */
 import type { Steps } from '#core/base/steps';
 import { mayRead } from '#core/identity/access';
-import { changesBeside } from '#core/ledger/figures';
+import { changesBeside } from '#core/ledger/past-balances';
 import { guarded, guardedSteps } from '#core/store/guarded';
 import type { Balances } from '#shared/balances';
 import { type Values, walkBack } from '#shared/chart-series/cash';

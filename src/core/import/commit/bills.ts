@@ -9,7 +9,7 @@ import type { ImportLine } from '#shared/import/lines';
 import { platformLabel } from '#shared/import/platforms';
 import type { StagedFile } from '#shared/import/sessions';
 import { toCents } from '#shared/money';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, presentFields } from '#shared/values';
 import { recordOutcome } from '../sessions/tables';
 import { announce, type CommitRun, type DecidedLine, problem } from './run';
 
@@ -18,15 +18,11 @@ const LONGEST_REASON = 100;
 
 type Added = { ok: true; bill: string | null } | { ok: false; error: string };
 
-function present(fields: JsonRecord): JsonRecord {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
-}
-
 /** What the export says of the invoice, as the service names it. */
 function fieldsOf({ total, currency, dueDate, date, number, supplier }: ImportLine): JsonRecord {
   // A bill counts hundredths in every currency.
   const amount = total === null ? null : String(toCents(Math.abs(total)));
-  const money = present({ amount, currency, due: dueDate, issue_date: date, invoice_number: number });
+  const money = presentFields({ amount, currency, due: dueDate, issue_date: date, invoice_number: number });
   return {
     ...(Object.keys(money).length > 0 && { money }),
     ...(supplier && { payee: { name: supplier } }),

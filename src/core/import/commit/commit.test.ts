@@ -139,6 +139,22 @@ describe('writing the documents', () => {
     expect(documents()).toMatchObject([{ linked_transfer_id: 'a', linked_by: 'manual' }]);
   });
 
+  test('a line without a currency takes its payment’s, or the company’s, so that its own file is folded with it', async () => {
+    const { core, mcId, commit } = await startOffline();
+    addPayment(mcId, 'a', 45, { currency: 'GBP' });
+    for (const id of ['b', 'c']) addPayment(mcId, id, 70);
+    const session = await startImport(mcId, [HEADER, '10/06/2026,Kalkara,KM-1,45', '11/06/2026,Kalkara,KM-2,60']);
+    decideAll(session, [{ action: 'match', transferKey: `${mcId}:a` }, { action: 'no-payment' }]);
+    await commit(session);
+    const papers = [
+      { invoice_number: 'KM-1', issue_date: '2026-06-10', total: 45, currency: 'GBP' },
+      { invoice_number: 'KM-2', issue_date: '2026-06-11', total: 60, currency: 'EUR' },
+    ];
+    for (const paper of papers) addDocument(mcId, { ...paper, vendor_name: 'Kalkara Ltd' });
+    await core.clock.run(consolidateNow([mcId]));
+    expect(documents()).toMatchObject([{ currency: 'GBP', linked_transfer_id: 'a' }, { currency: 'EUR' }]);
+  });
+
   test('a document that is folded into another meanwhile still gets what was decided', async () => {
     const { core, mcId } = await startOffline();
     for (const id of ['a', 'b']) addPayment(mcId, id, 45);

@@ -3,6 +3,7 @@ import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { attempt, background } from '#core/base/background';
 import { removePath } from '#core/base/files';
 import { promptly, type Steps } from '#core/base/steps';
+import { defaultCurrency } from '#core/budget/by-category/plans';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { standingDocument } from '#core/documents/consolidate/identity';
 import { documentRow } from '#core/documents/rows';
@@ -15,8 +16,11 @@ import { mapConcurrently } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { utcDay } from '#shared/days';
-import type { CommitResult, ImportAction, ImportSummary } from '#shared/import/sessions';
+import type { ImportLine } from '#shared/import/lines';
+import type { CommitResult, ImportAction, ImportSummary, LineDecision } from '#shared/import/sessions';
+import { parseTxnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf, isPositiveInteger, list, parseJson } from '#shared/values';
+import { isSameAmount } from '../candidates/amounts';
 import { downloadPending } from '../downloads';
 import { fetchFilesOf } from '../files/links';
 import { stagedFolder } from '../files/staging';
@@ -132,12 +136,30 @@ function countMain({ result }: CommitRun, { created }: WrittenDocument, hasFile:
   }
 }
 
+/**
+ * Exports of books in one currency name none. Then it is the payment's, where that is of the same sum, and else the company's.
+ * Without any, the document's amount could not be shown, and its own file would never be folded with it.
+ */
+function currencyOf(run: CommitRun, { currency, total }: ImportLine, { transferKey = '' }: LineDecision): string {
+  if (currency) return currency;
+  const { mcId = 0, transferId = '' } = parseTxnKey(transferKey) ?? {};
+  const find = sql<{ amount: number; currency: string | null }>(
+    'SELECT amount, currency FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?',
+  );
+  const payment = find.get(mcId, transferId);
+  return (payment && isSameAmount(payment.amount, total) && payment.currency) || run.currency;
+}
+
 /** In one transaction with the note of it: a document without one counts as held before, and its receipt is not sent. */
 function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
-  const { files, row } = decided;
-  const line = { ...decided.line, fileLink: wantedLinks(decided.line, row)[0] ?? null };
+  const { files, row, decision } = decided;
+  const ref = refFor(run, decided.line);
+  const line = {
+    ...decided.line,
+    currency: currencyOf(run, decided.line, decision),
+    fileLink: wantedLinks(decided.line, row)[0] ?? null,
+  };
   const [file, ...furtherFiles] = files;
-  const ref = refFor(run, line);
   const main = writtenBefore(row, ref) ?? writeDoc(run, line, file, ref);
   countMain(run, main, file !== undefined);
 
@@ -153,7 +175,7 @@ function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
     extra_ids: written.length > 0 ? JSON.stringify(written) : null,
   });
   const extraIds = unique([...listed, ...extras.map(({ id }) => id)]).filter((id) => id !== main.id);
-  return { ...decided, ref, main, extraIds, payment: null };
+  return { ...decided, line, ref, main, extraIds, payment: null };
 }
 
 function* writeLines(run: CommitRun, { documents, enriching }: Sorted): Steps<WrittenLine[]> {
@@ -217,7 +239,8 @@ function afterCommit(mcId: number): void {
 }
 
 async function commit(session: SessionRow): Promise<void> {
-  const run: CommitRun = { session, scope: scopeIds(session.managed_client_id), result: emptyResult() };
+  const mcId = session.managed_client_id;
+  const run: CommitRun = { session, scope: scopeIds(mcId), currency: defaultCurrency(mcId), result: emptyResult() };
   const { result } = run;
   const toPay = paysLater(run);
   await fetchPictures(run);
@@ -234,7 +257,7 @@ async function commit(session: SessionRow): Promise<void> {
   // While the import is open: if the app quits in between, committing again sends the rest.
   await sendReceipts(run, written);
   markCommitted(run);
-  await attempt('[import] after the commit', () => afterCommit(session.managed_client_id));
+  await attempt('[import] after the commit', () => afterCommit(mcId));
   announce(run, 'done', written.length, written.length, 'Done');
   await attempt('[import] emptying the staging folder', () => removePath(stagedFolder(session)));
 }

@@ -20,7 +20,7 @@ import type { ImportLine, PaidWith } from '#shared/import/lines';
 import { platformLabel } from '#shared/import/platforms';
 import type { StagedFile } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
-import { isPresent, type JsonRecord, parseJson, record } from '#shared/values';
+import { type JsonRecord, parseJson, presentFields, record } from '#shared/values';
 import { receiptIdFor, receiptLinkObject } from '../candidates/references';
 import { recordOutcome } from '../sessions/tables';
 import type { WrittenDocument } from './documents';
@@ -95,7 +95,7 @@ function bodyOf({ session }: CommitRun, written: WrittenLine, receiptId: string,
     file: { sha256, mime, bytes, name },
     document_type: docType,
     total,
-    ...Object.fromEntries(Object.entries(known).filter(([, value]) => isPresent(value))),
+    ...presentFields(known),
     description: joinPresent([notes, `Imported from ${platformLabel(session.platform)}`]).slice(0, LONGEST_DESCRIPTION),
     paid: { amount: total, currency, method: methodOf(written) },
     captured_at: nowIso(),

@@ -9,6 +9,8 @@ export interface CommitRun {
   session: SessionRow;
   /** The company's managed clients, its primary one among them. */
   scope: number[];
+  /** In which the company mostly pays, and so keeps its books. */
+  currency: string;
   /** Grows with each step. */
   result: CommitResult;
 }

@@ -1,6 +1,6 @@
 /** What a company has already, for its import's lines to be compared with. */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { eachStored } from '#core/ledger/transactions';
+import { eachStored } from '#core/ledger/transaction-lists';
 import { listBills } from '#core/payments/bills/client';
 import { toPayOn } from '#core/payments/bills/client/remembered';
 import { companyBanks, scopeSql } from '#core/store/companies';

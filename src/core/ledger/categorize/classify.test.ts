@@ -2,7 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { range } from '#shared/collections';
 import { startCore, type TestCore } from '#testing/core';
 import { addBank, bankTransaction } from '#testing/ledger';
-import { countStored, getStoredOne, setCategory, upsertTransactions } from '../transactions';
+import { countStored, getStoredOne } from '../transaction-lists';
+import { setCategory, upsertTransactions } from '../transactions';
 import { categorizeStored, pendingMerchantCount } from './index';
 import { recheckCategories } from './recheck';
 

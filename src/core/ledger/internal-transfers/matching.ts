@@ -1,5 +1,5 @@
 /** Which outgoing and incoming transactions, on two connections, are one movement of money. */
-import { maxBy } from '#shared/collections';
+import { maxBy, onlyOne } from '#shared/collections';
 import { addDays, isDay } from '#shared/days';
 
 /** A transaction of the bank's type for transfers between its own customers. */
@@ -45,10 +45,6 @@ function alone(side: TransferSide, isAmbiguous = false): Movement {
   const isAwaited = side.partnerMc !== null && side.partnerMc !== side.mcId;
   if (isAwaited) return { side, twin: null, matchedBy: 'counterparty-account' };
   return { side, twin: null, matchedBy: isAmbiguous ? 'ambiguous' : 'single-side' };
-}
-
-function onlyOne(sides: TransferSide[]): TransferSide | undefined {
-  return sides.length === 1 ? sides[0] : undefined;
 }
 
 function daysAround(day: string): string[] {

@@ -3,7 +3,7 @@ import { hasBankCredentials } from '#core/store/bank-credentials';
 import * as managed from '#core/store/managed-clients';
 import { hasConnectorSecrets } from '#core/store/secret-files';
 import { bankSpec } from '#shared/bank-kinds';
-import { getSyncState } from '../transactions';
+import { getSyncState } from '../history-state';
 
 /** Whether this Mac reads the connection's bank itself, rather than mirroring what another Mac read. */
 export function readsBankHere(mcId: number): boolean {

@@ -20,6 +20,7 @@ import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
+import { FROM_BANK } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
@@ -33,8 +34,6 @@ import { companyPeople } from './client/people';
 import { refreshSummary } from './client/summary';
 import { bringPaidBills, periodOf } from './filing';
 import { type PayInput, payFromMac } from './pay';
-
-const FROM_BANK = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
 
 /** Answers the bill as the service holds it. */
 async function addBill({ bridge, clock, mcId, sandbox }: SignedInCore, facts: SampleFacts = {}) {

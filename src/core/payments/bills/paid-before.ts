@@ -9,7 +9,7 @@ import { type Failure, failed } from './client/transport';
 import { documentOfBill, invoiceOf } from './filing/papers';
 import { billsGivenBack, moneyBackReader } from './money-back';
 
-const IF_PAID = 'If that was for this bill, mark it as paid instead, or reject it if it is a copy.';
+const IF_PAID = 'If that covers all of this bill, mark it as paid instead, or reject it if it is a copy.';
 const PAY_REST = 'pay only the rest, under “Payments…” in Banking, and then mark the bill as paid.';
 const IF_WHOLE = 'If all of that was for this bill, only mark it as paid. If not, pay the rest first.';
 const IF_PART = `If that was a part of this bill, ${PAY_REST}`;

@@ -4,12 +4,13 @@ import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { untilWritten } from '#core/store/until-written';
 import { compareText, joinPresent } from '#shared/text';
-import { isRefunded, matchedTo } from './ledger';
+import { matchedTo } from './ledger';
 import type { Wanted } from './owed';
 import { isLive, type Recorded } from './own-payments';
 import type { EarlierPayment } from './payment';
 import { restOf } from './rest';
 import { isLikelyPayee, isSameSum, type Paying } from './same-invoice';
+import { isRefunded } from './to-payee';
 import { type Sent, toldSince } from './unexplained';
 
 interface Credit extends Paying {

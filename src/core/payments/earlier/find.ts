@@ -8,12 +8,13 @@ import { stateOf, storedDecisions } from '../approval/decisions';
 import { isUnfounded } from '../payers';
 import { type PaymentRow, wasReturned } from '../records';
 import { creditedBy, creditsWith, creditTakenOff, ofCredit } from './credits';
-import { returnedFor, sentTo, withoutOwn } from './ledger';
+import { returnedFor, withoutOwn } from './ledger';
 import { alikeLines, matchedLines } from './lines';
 import { loggedFor } from './logged';
 import { type Owed, type Wanted, wantedBy } from './owed';
 import { isCancelled, isLive, isUndone, type Recorded, recordedFor } from './own-payments';
 import { type EarlierPayment, ofLedger, ofRow } from './payment';
+import { sentTo } from './to-payee';
 import { toldSince, unexplained } from './unexplained';
 import { otherwisePaid, paidInCash, spentInCash } from './without-transfer';
 

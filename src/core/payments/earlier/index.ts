@@ -6,7 +6,7 @@ import {
   paidMeanwhileRefusal,
   UNDER_WAY,
   UNDER_WAY_ELSEWHERE,
-} from '#core/payroll/paid';
+} from '#core/payroll/left-to-pay';
 import { alikePay } from '#core/payroll/sent';
 import { isToPayee, paidElsewhere } from '#core/payroll/sent/pay';
 import { primaryOf } from '#core/store/companies';
@@ -20,13 +20,13 @@ import { payingBankName, paymentRowOfKey } from '../intents';
 import { mayBeAtBank, type PaidBefore, type PaymentRow, toOutgoing } from '../records';
 import { fatesOf } from './cancelled';
 import { earlierPayments } from './find';
-import { lastBankOf } from './ledger';
 import { paidByOthers } from './other-companies';
-import { type Owed, wholeOf } from './owed';
+import { type Owed, totalOnPaper, wholeOf } from './owed';
 import { type EarlierPayment, ELSEWHERE, ofLedger, ofRow, readySinceOf } from './payment';
 import { readBanks, unreadSince } from './read-banks';
 import { restOf, restToPay } from './rest';
 import { isSameSum } from './same-invoice';
+import { lastBankOf } from './to-payee';
 import { earlierWords, moneyWords } from './words';
 
 /** Days. Long enough for what is paid each quarter. */
@@ -58,8 +58,8 @@ function ask(
   const open = numberOr(restOf(total, owed.currency, taken), 0);
   // What is merely alike, such as a deposit on a pro forma, may be a part of the rest.
   const isOwed = certain.length === payments.length ? 'is still owed' : 'may still be owed';
-  const left =
-    open > 0 && open < total && `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} ${isOwed}`;
+  const isPart = totalOnPaper(owed) !== null && open > 0 && open < total;
+  const left = isPart && `${moneyWords(open, owed.currency)} of ${moneyWords(total, owed.currency)} ${isOwed}`;
   const doubt = certain.length === 0 && (payments.some(({ isDeposit }) => isDeposit) ? DEPOSIT_DOUBT : DOUBT);
   const earlier = `${joinPresent([earlierWords(payments, owed), doubt, why, left], '. ')}.`;
   const known = certain.length > 0 ? numberOr(rest, 0) : 0;

@@ -1,11 +1,12 @@
 /** The banks' lines that are for what is to be paid now, or may be, and that none of the app's own payments has made. */
 import { matchedPayments } from '#core/payroll/sent';
 import { mayBeAtBank } from '../records';
-import { type BankIds, type LedgerPayment, matchedTo, payingOf, type sentTo, wentTo, withoutOwn } from './ledger';
+import { type BankIds, type LedgerPayment, matchedTo, withoutOwn } from './ledger';
 import type { Wanted } from './owed';
 import { isLive, isUndone, type Recorded } from './own-payments';
 import { ofLedger } from './payment';
 import { isSameSum } from './same-invoice';
+import { payingOf, type sentTo, wentTo } from './to-payee';
 import { isSurelyFor, type Sent, sentFor } from './unexplained';
 
 function atBankOf(logged: readonly Sent[]): BankIds[] {
@@ -40,6 +41,7 @@ export function alikeLines(
     ...withoutOwn(
       ofCopies,
       begun.filter(({ sent }) => sent.copy),
+      atBankOf(logged.filter(({ copy }) => copy)),
     ),
     ...withoutOwn(found, [...begun, ...atBankOf(logged), ...(itself ? [itself] : [])]),
   ];

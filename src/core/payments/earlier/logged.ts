@@ -1,11 +1,12 @@
 /** What only the log tells of the payments that colleagues have begun. */
-import { isSamePay } from '#core/payroll/paid';
+import { isSamePay } from '#core/payroll/left-to-pay';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { machineStateOfBody } from '#shared/payment-states';
 import { isKeyOf, isOneOf, numberOr, text, textOrNull } from '#shared/values';
 import { paymentRowOfKey } from '../intents';
 import { isAwaited, isMereWord } from '../payers';
+import { bankIdsOf, matchedTo } from './ledger';
 import type { Wanted } from './owed';
 import { ELSEWHERE, readySinceOf } from './payment';
 import { isLikelyPayee } from './same-invoice';
@@ -18,6 +19,7 @@ export function loggedFor(owed: Wanted): Sent[] {
   const companyUid = companyUidOf(owed.mcId);
   if (!companyUid) return [];
   const isForPay = isSamePay(owed.mcId, owed);
+  const matched = matchedTo(owed.copies.map(({ id }) => id));
   return keptStates(companyUid, 'pay').flatMap(({ object, state }) => {
     const { amount, currency, reference, executed_at, created_at, idempotency_key } = state;
     const standing = machineStateOfBody(state);
@@ -41,6 +43,9 @@ export function loggedFor(owed: Wanted): Sent[] {
     // The service doesn't say when it has begun the payment of a bill.
     const isDated = told === 'open' && created_at;
     const since = readySinceOf({ created_at: text(created_at), idempotency_key: text(idempotency_key) });
+    const atBank = { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) };
+    const ids = bankIdsOf(atBank);
+    const paper = matched.find(({ key }) => ids.includes(key))?.documentId;
     const sent: Sent = {
       ...sum,
       says,
@@ -51,7 +56,8 @@ export function loggedFor(owed: Wanted): Sent[] {
       day,
       how: ELSEWHERE,
       readySince: isDated ? since : undefined,
-      atBank: { bank_transfer_id: textOrNull(state.bank_transfer_id), bank_ref: textOrNull(state.bank_ref) },
+      atBank,
+      copy: owed.copies.find(({ id }) => id === paper),
     };
     return sentFor(owed, sent, isLostPay || isLikelyPayee(owed, says));
   });

@@ -8,10 +8,11 @@ import { unique, uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { paidForDocuments } from './find';
-import { OF_SUM, payingOf, paymentsWhere, wentTo } from './ledger';
+import { OF_SUM, paymentsWhere } from './ledger';
 import type { Owed } from './owed';
 import { type EarlierPayment, ofLedger } from './payment';
 import { namesNumber } from './same-invoice';
+import { payingOf, wentTo } from './to-payee';
 import { toldSince } from './unexplained';
 import { otherwisePaid } from './without-transfer';
 

@@ -1,6 +1,6 @@
 /** What is to be paid, and what its paper says of it. */
 import type { InvoiceFacts } from '#core/documents/consolidate/keys';
-import { likelyCopies } from '#core/documents/repeats';
+import { likelyCopies } from '#core/documents/likely-copies';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
@@ -8,8 +8,8 @@ import { utcDay } from '#shared/days';
 import { billsOfDocuments } from '../bills/filing/papers';
 import { paymentRowOfKey } from '../intents';
 import type { PaymentRow } from '../records';
-import { PAPER_TYPE } from './ledger';
 import type { Paying } from './same-invoice';
+import { PAPER_TYPE } from './to-payee';
 
 /** What a payment is to pay. */
 export interface Owed extends Paying {
@@ -48,10 +48,14 @@ export interface Wanted extends Owed {
   paperType: string | null | undefined;
 }
 
-/** What its document comes to, of which it may be a part. */
-export function wholeOf({ sourceInvoiceId, amount, currency }: Owed): number {
-  const document = sourceInvoiceId ? documentRow(sourceInvoiceId) : null;
-  return document?.total && document.currency === currency ? document.total : amount;
+/** What its paper comes to, of which it may be a part. Null where none says so: somebody may have typed the whole or the rest. */
+export function totalOnPaper({ sourceInvoiceId, paper, currency }: Owed): number | null {
+  const papers = [sourceInvoiceId ? documentRow(sourceInvoiceId) : null, paper];
+  return papers.find((each) => each?.total && each.currency === currency)?.total ?? null;
+}
+
+export function wholeOf(owed: Owed): number {
+  return totalOnPaper(owed) ?? owed.amount;
 }
 
 export function wantedBy(given: Owed): Wanted {

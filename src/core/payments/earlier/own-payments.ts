@@ -4,10 +4,11 @@ import { sql } from '#core/store/db';
 import { requestNamedIn } from '#shared/payment-requests/reference';
 import { text } from '#shared/values';
 import { type PaymentRow, wasReturned } from '../records';
-import { bankIdsOf, isOfAnother, PAPER_TYPE, type sentTo } from './ledger';
+import { bankIdsOf } from './ledger';
 import type { Wanted } from './owed';
 import { ofRow } from './payment';
 import { isLikelyPayee, isSameSum, namesSibling } from './same-invoice';
+import { isOfAnother, PAPER_TYPE, type sentTo } from './to-payee';
 import { isSurelyFor, type Sent, sentFor } from './unexplained';
 
 export const isCancelled = ({ status }: PaymentRow) => status === 'cancelled';

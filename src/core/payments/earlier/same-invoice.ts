@@ -1,6 +1,6 @@
 /** Whether two payments are for one invoice, although no document or bill of theirs says so. */
 import { normInvoiceNo, normVendor } from '#core/documents/consolidate/keys';
-import { TELLING_NUMBER } from '#core/documents/repeats';
+import { TELLING_NUMBER } from '#core/documents/likely-copies';
 import { type Parties, scoreCounterparty } from '#core/reconcile/candidates';
 import { compactIban } from '#shared/iban';
 import { toCents } from '#shared/money';

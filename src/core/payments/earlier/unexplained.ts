@@ -2,7 +2,7 @@
  * What went to a payee, or is on its way there, and no other paper accounts for. Any of it may have been for what is to be paid
  * now, and only a person can tell.
  */
-import { NUMBERED_WITHIN } from '#core/documents/repeats';
+import { NUMBERED_WITHIN } from '#core/documents/likely-copies';
 import { unique, uniqueBy } from '#shared/collections';
 import { addDays, daysBetween, utcDay } from '#shared/days';
 import { toCents } from '#shared/money';

@@ -8,10 +8,10 @@ import { shaOfDocQzid } from '#shared/doc-qzid';
 import { fromMinor } from '#shared/money';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { billsOfDocuments, isBillPaid } from '../bills/filing/papers';
-import { isOfAnother } from './ledger';
 import type { Wanted } from './owed';
 import type { EarlierPayment } from './payment';
 import { isSameSum } from './same-invoice';
+import { isOfAnother } from './to-payee';
 import { type Sent, sentFor } from './unexplained';
 
 /** How an export says that an invoice was paid without a transfer. */

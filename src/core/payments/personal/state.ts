@@ -8,7 +8,7 @@ import * as managed from '#core/store/managed-clients';
 import { jsonSetting, type Setting } from '#core/store/settings';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
-import type { PersonalState, PersonalSummary } from '#shared/personal-account';
+import { type PersonalState, type PersonalSummary, tabsOfAccount } from '#shared/personal-account';
 import { isRecord } from '#shared/values';
 import { infoOfSummary, personalOfMe } from './parse';
 
@@ -86,8 +86,5 @@ export function isKnownAccount(uid: string): boolean {
 /** Null when the company is no personal account, or its tabs are not known. */
 export function personalTabsOfMc(mcId: number): string[] | null {
   const uid = accountUidOf(mcId);
-  if (!uid) return null;
-  const { mine, accounts, summaries } = kept();
-  const summary = summaries[uid] ?? (mine?.uid === uid ? mine : null);
-  return [summary?.tabs, accounts[uid]?.tabs].find((tabs) => tabs?.length) ?? null;
+  return uid ? tabsOfAccount(kept(), uid) : null;
 }

@@ -69,6 +69,8 @@ export interface ToPayOrder {
   tolerance: { result: 'ok' | 'reapprove'; words: string } | null;
   creditWords: string | null;
   landedMinor: null;
+  /** Among the orders to choose from: its bills stand for the whole of it. */
+  billed?: boolean;
 }
 
 export interface ToPayBill {

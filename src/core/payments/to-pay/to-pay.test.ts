@@ -144,6 +144,25 @@ describe('the view', () => {
     expect(await open()).toMatchObject({ order: null });
   });
 
+  test('offers the supplier’s latest orders too, since a last invoice can come once they count as billed', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, clock, sandbox, sync } = core;
+    const order = await core.order(100_000);
+    succeeded(await clock.run(bridge.provReceive(mcId, order, [])));
+    sandbox.network.bills.move(receive(core, '80000', { budget: { order } }), 'pay', 'paid', DEMO_PEOPLE.captain);
+    await sync();
+    const offered = (bill: Bill) => bridge.toPayOrders(mcId, bill.id);
+    const last = receive(core, '20000');
+    expect(await offered(last)).toMatchObject([{ order, billed: true }]);
+    expect(await offered(receive(core, '20000', { payee: { ...MARKET, name: 'Bunkeraggi' } }))).toEqual([]);
+    succeeded(await clock.run(bridge.toPayLink(mcId, last.id, order)));
+    await sync();
+    const { bill } = succeeded(await bridge.toPayBill(mcId, last.id));
+    expect(bill.order).toMatchObject({ order, tolerance: { words: 'With its other bills the same as its order' } });
+    expect(bill.check).toMatchObject({ addsMinor: 20_000 });
+    expect(await offered(last)).toEqual([]);
+  });
+
   test('warns of what the AI review stopped, and of a bill that may be paid already', async () => {
     const core = await startProvisioning('manager');
     const reviewed = async (check: string, verdict: 'check' | 'stop') => {

@@ -1,12 +1,13 @@
 /** Reads a contract's terms from its document. They are only proposed: a person confirms the form before it is saved. */
+import { neededObjectIn } from '#core/ai/answers';
 import { isConfigured } from '#core/ai/credentials';
-import { READING_NOT_SET_UP } from '#core/ai/errors';
 import { runMessage } from '#core/ai/messages';
 import { host } from '#core/base/host';
 import { withCompany } from '#core/identity/company-context';
 import { textSetting } from '#core/store/settings';
 import { sumBy } from '#shared/collections';
 import { hasDayShape, SECOND_MS } from '#shared/days';
+import { READING_NOT_SET_UP } from '#shared/errors';
 import { round2 } from '#shared/money';
 import type { ContractExtraction } from '#shared/payroll/records';
 import {
@@ -22,7 +23,6 @@ import {
 } from '#shared/values';
 import { accountOf, allowancesOf, countryOf, namedAmountsOf, textOf, upperOf } from '../fields';
 import { keepInPayrollFolder } from '../files';
-import { extractJson } from '../reading';
 import { suggestPack } from '../rules/suggest-pack';
 import { CONTRACT_QUESTION, CONTRACT_SYSTEM } from './prompt';
 
@@ -32,11 +32,13 @@ const LONGEST_REMEMBERED = 20_000;
 
 type Fields = ContractExtraction['fields'];
 
+const termsIn = (answer: string) => neededObjectIn(answer, 'The model returned no JSON');
+
 /** An answer is remembered for good, so only one that parses. */
 async function readOnce(path: string, sha256: string): Promise<JsonRecord> {
   const remembered = textSetting(`payroll_extract:${sha256}`);
   const known = remembered.get();
-  if (known) return extractJson(known);
+  if (known) return termsIn(known);
   const answer = await runMessage({
     task: 'reader',
     system: CONTRACT_SYSTEM,
@@ -45,7 +47,7 @@ async function readOnce(path: string, sha256: string): Promise<JsonRecord> {
     maxTokens: 3000,
     timeoutMs: 120 * SECOND_MS,
   });
-  const read = extractJson(answer);
+  const read = termsIn(answer);
   if (answer.length <= LONGEST_REMEMBERED) remembered.set(answer);
   return read;
 }

@@ -5,7 +5,7 @@ import { uidOf } from '#core/network/company-calls';
 import { recordIdFor } from '#core/network/keys';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { adoptNetworkRecord } from '#core/sharing/records/adopt';
-import { holderOf } from '#core/sharing/records/state';
+import { holderOf, type ReceivedRecord } from '#core/sharing/records/state';
 import { sql, transaction } from '#core/store/db';
 import { CERTIFICATE_STATUSES } from '#shared/crew';
 import { errorText } from '#shared/errors';
@@ -19,17 +19,8 @@ const CERTIFICATE = 'crew_certificate';
 
 export const CREW_KINDS = ['crew_profile', CERTIFICATE] as const;
 
-export interface CrewRecord {
-  record_id: string;
-  kind: string;
-  rev: number;
-  body: JsonRecord;
-  deleted_at: string | null;
-  updated_at: string | null;
-}
-
 /** Keeps a record's highest revision. A deletion stays as a row, so that a lower revision cannot bring it back. */
-function cacheRecord(mcId: number, { record_id, kind, rev, body, deleted_at, updated_at }: CrewRecord): boolean {
+function cacheRecord(mcId: number, { record_id, kind, rev, body, deleted_at, updated_at }: ReceivedRecord): boolean {
   if (!record_id || !isOneOf(kind, CREW_KINDS)) return false;
   const { changes } = sql(
     `INSERT INTO crew_cache (record_id, managed_client_id, kind, body, rev, deleted_at, updated_at)
@@ -54,7 +45,7 @@ function holderOfCertificate(mcId: number, body: JsonRecord): Row | undefined {
 }
 
 /** A row from before the vault is shared under its row id, which another Mac may have given to another certificate. */
-function ownCertificateOfRecord(mcId: number, { record_id, body }: CrewRecord, employee?: Row): Row | undefined {
+function ownCertificateOfRecord(mcId: number, { record_id, body }: ReceivedRecord, employee?: Row): Row | undefined {
   const linked = certificateRow(mcId, rowIdBehind(mcId, CERTIFICATE, record_id));
   const companyUid = uidOf(mcId);
   if (linked || !companyUid || !employee) return linked;
@@ -66,7 +57,7 @@ function ownCertificateOfRecord(mcId: number, { record_id, body }: CrewRecord, e
     .find(({ id }) => recordIdFor(companyUid, CERTIFICATE, String(id)) === record_id);
 }
 
-function knownCertificate(mcId: number, copy: CrewRecord, employee?: Row): Row | undefined {
+function knownCertificate(mcId: number, copy: ReceivedRecord, employee?: Row): Row | undefined {
   const named = sql<Row>(
     'SELECT * FROM payroll_certificates WHERE managed_client_id = ? AND (network_record_id = ? OR vault_uid = ?)',
   ).get(mcId, copy.record_id, trimmedOrNull(copy.body.uid));
@@ -85,7 +76,7 @@ function vaultIdentity({ uid }: JsonRecord): Record<string, string> {
  * Of a certificate that is known here, only the decision is taken. One that its owner has sent, and now changed, waits for a
  * decision again, which must be about what they say now.
  */
-function adoptCertificate(mcId: number, copy: CrewRecord): boolean {
+function adoptCertificate(mcId: number, copy: ReceivedRecord): boolean {
   const { record_id, kind, rev, body } = copy;
   if (!record_id || kind !== CERTIFICATE || copy.deleted_at) return false;
   // Stored records are handed over again at each launch, and must not undo a decision or a removal that is still unsent.
@@ -123,7 +114,7 @@ function adoptCertificate(mcId: number, copy: CrewRecord): boolean {
 }
 
 /** All or none. Answers how many changed something here. */
-export function takeIn(mcId: number, copies: readonly CrewRecord[], isLocal: boolean): number {
+export function takeIn(mcId: number, copies: readonly ReceivedRecord[], isLocal: boolean): number {
   const take = isLocal ? adoptCertificate : cacheRecord;
   const taken = transaction(() => copies.filter((copy) => take(mcId, copy)).length);
   if (isLocal && taken > 0) markDirtyLazy(mcId, 'payroll');
@@ -131,7 +122,7 @@ export function takeIn(mcId: number, copies: readonly CrewRecord[], isLocal: boo
 }
 
 /** For the records that the sync log brings. It never fails. */
-export function importCrewRecords(mcId: number, copies: readonly CrewRecord[]): number {
+export function importCrewRecords(mcId: number, copies: readonly ReceivedRecord[]): number {
   try {
     const access = crewAccess(mcId);
     return access.crew ? takeIn(mcId, copies, usesLocalPayroll(mcId, access)) : 0;

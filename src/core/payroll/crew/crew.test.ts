@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { certificateRecordBody, certificateRecordId } from '#core/sharing/records/crew';
+import type { ReceivedRecord } from '#core/sharing/records/state';
 import { sql } from '#core/store/db';
 import { startLogCompanions } from '#core/sync/pass/companions';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -13,7 +14,7 @@ import { insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
-import { type CrewRecord, importCrewRecords } from './adopt';
+import { importCrewRecords } from './adopt';
 import { linkCrewPeople } from './invitations';
 import { pullCrew } from './pull';
 
@@ -36,7 +37,7 @@ function scan({ bridge, host, mcId }: SignedInCore, bytes: Buffer) {
   return bridge.crewCertificateScan(mcId);
 }
 
-function copy(record_id: string, rev: number, body: JsonRecord, rest: Partial<CrewRecord> = {}): CrewRecord {
+function copy(record_id: string, rev: number, body: JsonRecord, rest: Partial<ReceivedRecord> = {}): ReceivedRecord {
   return { record_id, kind: 'crew_certificate', rev, body, deleted_at: null, updated_at: null, ...rest };
 }
 

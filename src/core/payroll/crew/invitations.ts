@@ -1,6 +1,5 @@
 /** Invites a person on the payroll to the crew's phone app, and finds them again once they have signed in there. */
 import { assertCan, personModeFor } from '#core/identity/access';
-import { NO_INTERNET } from '#core/identity/people';
 import { type Answer, personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
@@ -10,6 +9,7 @@ import { queueRecordRows } from '#core/sharing/records';
 import { sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
+import { NO_INTERNET } from '#shared/errors';
 import { hasEmailShape } from '#shared/text';
 import { type JsonRecord, lowerOrNull, record, records, trimmedOrNull } from '#shared/values';
 import { updateRow } from '../rows';

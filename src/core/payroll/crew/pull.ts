@@ -3,13 +3,14 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { recordsPath, unaskedWords } from '#core/sharing/records/route';
+import type { ReceivedRecord } from '#core/sharing/records/state';
 import { sql } from '#core/store/db';
 import { isRecent, nowIso, steadyNow } from '#shared/clock';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { integerOrNull, type JsonRecord, record, records, text, trimmedOrNull } from '#shared/values';
 import { crewAccess, usesLocalPayroll } from './access';
-import { CREW_KINDS, type CrewRecord, takeIn } from './adopt';
+import { CREW_KINDS, takeIn } from './adopt';
 import { linkCrewPeople } from './invitations';
 
 const LINK_EVERY_MS = 30 * MINUTE_MS;
@@ -17,7 +18,7 @@ const BACK_OFF_MS = 6 * HOUR_MS;
 const MOST_PAGES = 20;
 
 type Mark = 'pulled_until' | 'people_checked_at';
-type Page = { copies: CrewRecord[]; hasMore: boolean } | { error: string | null };
+type Page = { copies: ReceivedRecord[]; hasMore: boolean } | { error: string | null };
 
 const refusedUntil = perRun(() => new Map<number, number>());
 
@@ -33,7 +34,7 @@ function writeMark(mcId: number, mark: Mark, at: string): void {
   ).run(mcId, at);
 }
 
-function crewRecordOf(copy: JsonRecord): CrewRecord {
+function crewRecordOf(copy: JsonRecord): ReceivedRecord {
   return {
     record_id: text(copy.record_id),
     kind: text(copy.kind),

@@ -1,5 +1,6 @@
 /** Reads a certificate from its scan. Nothing is stored but the file: a person checks the fields and saves them. */
 import { join } from 'node:path';
+import { neededObjectIn } from '#core/ai/answers';
 import { isConfigured } from '#core/ai/credentials';
 import { runMessage } from '#core/ai/messages';
 import { ensureDir } from '#core/base/files';
@@ -11,7 +12,6 @@ import type { CertificateFields, KeptScan, ScanAnswer } from '#shared/crew';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { keepInPayrollFolder, payrollDir } from '../files';
-import { extractJson } from '../reading';
 import { certificateFields } from './rows';
 
 const FOLDER = 'certificates';
@@ -57,7 +57,7 @@ async function readScan(filePath: string): Promise<CertificateFields> {
     maxTokens: 600,
     timeoutMs: 90 * SECOND_MS,
   });
-  return certificateFields(extractJson(answer, 'The reader returned nothing to fill in'));
+  return certificateFields(neededObjectIn(answer, 'The reader returned nothing to fill in'));
 }
 
 /** Null when the person cancels. */

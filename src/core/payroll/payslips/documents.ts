@@ -18,7 +18,7 @@ import type { IssueState, PayrollDraft, Payslip } from '#shared/payroll/records'
 import { joinPresent } from '#shared/text';
 import type { JsonRecord } from '#shared/values';
 import { payrollDir } from '../files';
-import { leftToPay } from '../paid';
+import { leftToPay } from '../left-to-pay';
 import { updateRow } from '../rows';
 
 const LONGEST_NAME = 40;

@@ -94,6 +94,36 @@ function sharedBy(owed: readonly SentPay[], lines: readonly LedgerPayment[]): Ch
   return lines.map((line) => ({ lines: [line], owed: someOf(line) ?? owed })).filter((each) => each.owed.length > 1);
 }
 
+/** The lines that went to somebody. */
+type LinesTo = (each: SentPay) => readonly LedgerPayment[];
+
+function forOne(owed: readonly SentPay[], to: LinesTo): Choice[] {
+  return owed.flatMap((each) =>
+    to(each)
+      .filter((line) => isOfSum(each, line))
+      .map((line) => ({ lines: [line], owed: [each] })),
+  );
+}
+
+/** One line for two months that follow each other. */
+function forTwoMonths(owed: readonly SentPay[], to: LinesTo): Choice[] {
+  return [...Map.groupBy(owed, ({ name }) => name).values()].flatMap((months) =>
+    months
+      .slice(1)
+      .flatMap((next, index) => to(next).map((line) => ({ lines: [line], owed: months.slice(index, index + 2) }))),
+  );
+}
+
+function inTwoParts(owed: readonly SentPay[], to: LinesTo): Choice[] {
+  return owed.flatMap((each) =>
+    to(each).flatMap((line, index) =>
+      to(each)
+        .slice(index + 1)
+        .map((other) => ({ lines: [line, other], owed: [each] })),
+    ),
+  );
+}
+
 /**
  * Lines without a paper pay what is owed of their sum, for the nearest month: one for several people, then one to its payee,
  * then one for two months of theirs, then two for one. `isOther` tells of a line that is for a month which is not here.
@@ -132,26 +162,7 @@ export function payByLikeness(
   const forSeveral = ofMonth.flatMap((owed) => sharedBy(owed, near(owed[0]?.period)));
   const isForOne = ({ lines: [line] }: Choice) => pay.some((each) => line && isWith(each, line));
   settle(forSeveral.filter(isSumOf).filter((choice) => !isForOne(choice)));
-  settle(
-    unpaid().flatMap((each) =>
-      to(each)
-        .filter((line) => isOfSum(each, line))
-        .map((line) => ({ lines: [line], owed: [each] })),
-    ),
-  );
-  const ofPayee = [...Map.groupBy(unpaid(), ({ name }) => name).values()];
-  const forTwo = ofPayee.flatMap((owed) =>
-    owed
-      .slice(1)
-      .flatMap((next, index) => to(next).map((line) => ({ lines: [line], owed: owed.slice(index, index + 2) }))),
-  );
-  settle(forTwo.filter(isSumOf));
-  const inTwo = unpaid().flatMap((each) =>
-    to(each).flatMap((line, index) =>
-      to(each)
-        .slice(index + 1)
-        .map((other) => ({ lines: [line, other], owed: [each] })),
-    ),
-  );
-  settle(inTwo.filter(isSumOf));
+  settle(forOne(unpaid(), to));
+  settle(forTwoMonths(unpaid(), to).filter(isSumOf));
+  settle(inTwoParts(unpaid(), to).filter(isSumOf));
 }

@@ -2,9 +2,10 @@
 import { perRun } from '#core/base/lifecycle';
 import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { big } from '#shared/budget/engine/exact';
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
 import { nameKey } from '#shared/budget/rules/default-placement';
-import { indexBy } from '#shared/collections';
+import { indexBy, sumBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
 import { currencyOf, hasPriceToConfirm } from '#shared/provisioning/order/rules';
@@ -12,11 +13,11 @@ import { ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/sta
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
-import { joinPresent } from '#shared/text';
+import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPositiveInteger, isPresent } from '#shared/values';
 import { money2 } from '#shared/written-money';
 import { type OrderData, orderDataOf, type RecordData, recordDataOf } from '../data-set';
-import { isBilled, listRow, type OrderListRow } from '../orders/lists';
+import { billsOfGoods, leftToBill, listRow, type OrderListRow } from '../orders/lists';
 import { listedOrders, supplierOf } from '../orders/summary';
 import { onFor } from '../state';
 import { latest } from '../stock/levels';
@@ -27,12 +28,15 @@ const BILL_MATCH_PAY_BY = ['on_account', 'proforma'];
 /** The largest gap between a bill and an estimate. */
 const BILL_MATCH_BP = 1000n;
 const BILL_DAYS_BEFORE = 3;
-const BILL_DAYS_AFTER = 60;
+/** For how long after its last delivery an order can get a bill. */
+export const BILL_DAYS_AFTER = 60;
 /** The fewest characters of a name that may match inside a longer one. */
 const BILL_NAME_MIN = 4;
 const BEST_MATCHES = 3;
 
 export interface BillToMatch {
+  /** Its id, by which it is told from the order's other bills. */
+  bill?: string | null;
   order?: string | null;
   payee?: string | null;
   amountMinor?: number | null;
@@ -71,7 +75,7 @@ function compareBytes(left: string, right: string): number {
 
 interface MatchableOrders {
   listed: ReadonlyMap<string, OrderRow>;
-  awaitingBill: readonly OrderRow[];
+  awaitingBill: readonly { order: OrderRow; left: number }[];
 }
 
 const matchable = perRun(() => new WeakMap<RecordData, MatchableOrders>());
@@ -81,18 +85,18 @@ function ordersIn(data: RecordData): MatchableOrders {
   const known = matchable().get(data);
   if (known) return known;
   const listed = listedOrders(data);
-  const awaitingBill = listed.filter(
-    (order) =>
-      isOneOf(order.body.state, UNBILLED) &&
-      isOneOf(order.body.pay_by ?? 'on_account', BILL_MATCH_PAY_BY) &&
-      !isBilled(data, order),
-  );
+  const awaitingBill = listed.flatMap((order) => {
+    const { state, pay_by } = order.body;
+    const getsBill = isOneOf(state, UNBILLED) && isOneOf(pay_by ?? 'on_account', BILL_MATCH_PAY_BY);
+    const left = getsBill ? leftToBill(data, order) : null;
+    return left === null ? [] : { order, left };
+  });
   const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill };
   matchable().set(data, orders);
   return orders;
 }
 
-/** The likeliest first: by the gap in amount, then in days. */
+/** The likeliest first: those that have no bill yet, then by the gap in amount and in days. */
 function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
   const { amountMinor: amount } = bill;
   const payee = nameKey(bill.payee ?? '');
@@ -100,18 +104,21 @@ function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
   const day = (bill.date ?? data.today).slice(0, 10);
   if (isOneOf(bill.landed, LANDED_KINDS) || !payee || !isPositiveInteger(amount) || !isDay(day)) return [];
 
-  const matches = ordersIn(data).awaitingBill.flatMap((order) => {
+  const matches = ordersIn(data).awaitingBill.flatMap(({ order, left }) => {
     const { body } = order;
     if (currencyOf(body) !== currency) return [];
-    const gap = Math.abs(amount - body.est_minor);
-    if (BigInt(gap) * 10_000n > big(body.est_minor) * BILL_MATCH_BP) return [];
+    // After a deposit the last bill asks the rest, or names the whole once more.
+    const likely = Math.abs(amount - left) < Math.abs(amount - body.est_minor) ? left : body.est_minor;
+    const gap = Math.abs(amount - likely);
+    if (BigInt(gap) * 10_000n > big(likely) * BILL_MATCH_BP) return [];
     const outside = namesMatch(nameKey(supplierOf(data, body)?.name ?? ''), payee)
       ? daysOutside(data, order, day)
       : null;
-    return outside === null ? [] : [{ order, gap, outside }];
+    return outside === null ? [] : [{ order, isBegun: left < body.est_minor, gap, outside }];
   });
   matches.sort(
     (a, b) =>
+      Number(a.isBegun) - Number(b.isBegun) ||
       a.gap - b.gap ||
       a.outside - b.outside ||
       compareBytes(a.order.body.number ?? '', b.order.body.number ?? '') ||
@@ -138,10 +145,23 @@ function calledOff({ number, state }: OrderListRow, { amountMinor }: BillToMatch
   return { tolerance_minor: 0, excess_minor: amountMinor ?? 0, result: 'reapprove', words };
 }
 
-function toleranceOf(row: OrderListRow, { amountMinor }: BillToMatch, rules: StoredRules): BillOrder['tolerance'] {
+/** What the order's other bills have taken of it: a deposit, or a first delivery. */
+function billedBefore(data: RecordData, order: OrderRow, { bill }: BillToMatch): number {
+  const others = billsOfGoods(data, order).filter((other) => other.bill !== bill && COUNTED_BILLS.has(other.state));
+  const comparable = others.filter((other) => currencyOf(other) === currencyOf(order.body));
+  return sumBy(comparable, ({ amount_minor }) => amount_minor ?? 0);
+}
+
+function toleranceOf(
+  row: OrderListRow,
+  { amountMinor }: BillToMatch,
+  before: number,
+  rules: StoredRules,
+): BillOrder['tolerance'] {
   if (!isPresent(amountMinor)) return null;
-  const found = tolerance(row.est_minor, amountMinor, rules);
-  return { ...found, words: toleranceWords(found, row.currency) };
+  const found = tolerance(row.est_minor, before + amountMinor, rules);
+  const words = toleranceWords(found, row.currency);
+  return { ...found, words: before === 0 ? words : `With its other bills ${uncapitalize(words)}` };
 }
 
 /** Null once the bill has taken the credit off. */
@@ -149,17 +169,19 @@ function creditWords(
   { credit, est_minor, number, currency }: OrderListRow,
   { body }: OrderRow,
   { amountMinor }: BillToMatch,
+  before: number,
 ): string | null {
   const asked = credit?.state === 'asked' ? (credit.requested_minor ?? 0) : 0;
-  const after = est_minor - asked;
+  const after = est_minor - asked - before;
   if (asked <= 0 || (isPresent(amountMinor) && amountMinor <= after)) return null;
   const words = hasPriceToConfirm(body) ? 'receive.credit_asked' : 'receive.credit_on_bill';
   return pw(words, { credit_minor: asked, number, after_minor: after }, currency);
 }
 
-function whyProposed({ supplier, est_minor, currency, state }: OrderListRow): string {
+function whyProposed({ supplier, est_minor, currency, state }: OrderListRow, before: number): string {
   const stands = `${money2(est_minor, currency)} ${state === 'received' ? 'received' : 'approved'}`;
-  return `${supplier?.name ?? 'The supplier'} · ${stands} · within 10% of this bill`;
+  const billed = before > 0 && `${money2(before, currency)} billed before`;
+  return joinPresent([supplier?.name ?? 'The supplier', stands, billed || 'within 10% of this bill']);
 }
 
 /** The same from orders that were read already, for whoever looks at many bills. */
@@ -172,10 +194,11 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   if (isOneOf(row.state, ORDER_ENDS)) return { ...NO_ORDER, linked: row, tolerance: calledOff(row, bill) };
   const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
   if (!isComparable) return { ...NO_ORDER, linked: row };
-  const tolerance = toleranceOf(row, bill, data.rules);
-  const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill) };
+  const before = billedBefore(data, order, bill);
+  const tolerance = toleranceOf(row, bill, before, data.rules);
+  const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill, before) };
   if (bill.order) return { ...compared, linked: row };
-  return { ...compared, proposed: { row, why: whyProposed(row) } };
+  return { ...compared, proposed: { row, why: whyProposed(row, before) } };
 }
 
 export async function billOrder(mcId: number, bill: BillToMatch): Promise<BillOrder> {

@@ -5,8 +5,15 @@ import { linesOf, planWithLine } from '#core/budget/store';
 import { postedMoves } from '#core/cash/book/logged-moves';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { sortLines } from '#shared/budget/plan/bodies';
+import { uniqueBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
-import { isPaidDirectly, orderForDate, orderGroups, planLookups } from '#shared/provisioning/order/budget-money';
+import {
+  billedInPart,
+  isPaidDirectly,
+  orderForDate,
+  orderGroups,
+  planLookups,
+} from '#shared/provisioning/order/budget-money';
 import { check } from '#shared/provisioning/order/check';
 import { needs, type Routing } from '#shared/provisioning/order/routing';
 import {
@@ -22,7 +29,7 @@ import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { compareText } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
-import { billFacts, isLive, linkedBills } from '../bills/rows';
+import { type BillRow, billFacts, isLive, linkedBills } from '../bills/rows';
 import { type OrderData, orderDataNow, orderDataOf, type RecordData } from '../data-set';
 import { onFor } from '../state';
 import { pendingProv } from '../store/records';
@@ -123,14 +130,20 @@ export async function waiting(mcId: number): Promise<{ decide: number } | null> 
   return { decide: theirs.length };
 }
 
-function billsOfGoods(data: RecordData, qzid: string) {
-  return data.billsNaming(qzid).filter(({ landed }) => !landed);
+/** The bills of its goods, whichever of the two names the other. One that was denied or withdrawn is none. */
+export function billsOfGoods(data: RecordData, { qzid, body }: OrderRow): BillRow[] {
+  const bills = [...linkedBills(body, data.bill), ...data.billsNaming(qzid)];
+  return uniqueBy(bills, ({ bill }) => bill).filter((bill) => isLive(bill) && !bill.landed);
 }
 
-/** A bill that was denied or withdrawn leaves the order waiting for the next. One that is not known here counts. */
-export function isBilled(data: RecordData, { qzid, body }: OrderRow): boolean {
-  const linked = (body.links?.bills ?? []).map((bill) => data.bill(bareBill(bill)));
-  return [...linked, ...billsOfGoods(data, qzid)].some((bill) => !bill || isLive(bill));
+/** What no bill has asked yet of an order; null once its bills stand for the whole. One that is not known here does. */
+export function leftToBill(data: RecordData, order: OrderRow): number | null {
+  const { links, est_minor } = order.body;
+  if (links?.bills?.some((bill) => !data.bill(bareBill(bill)))) return null;
+  const bills = billsOfGoods(data, order);
+  if (bills.length === 0) return est_minor;
+  const billed = billedInPart(order.body, bills);
+  return billed && est_minor - billed;
 }
 
 function isPaidInCash({ body }: OrderRow): boolean {
@@ -146,7 +159,7 @@ async function unbilled(mcId: number, isWanted: (order: OrderRow, data: RecordDa
 
 /** The approved orders that wait for their bill or their card payment. */
 export function expected(mcId: number): Promise<OrderListRow[]> {
-  return unbilled(mcId, (order, data) => !isPaidInCash(order) && !isBilled(data, order));
+  return unbilled(mcId, (order, data) => !isPaidInCash(order) && leftToBill(data, order) !== null);
 }
 
 /** The orders that cash from a box has paid. */
@@ -163,10 +176,12 @@ export function cashOrders(mcId: number): Promise<OrderListRow[]> {
 function countsAs(
   data: RecordData,
   settled: ReadonlySet<string | null>,
-  { qzid, body }: OrderRow,
+  order: OrderRow,
 ): 'paid' | 'nothing' | 'incurred' | 'ordered' {
-  const bills = [...linkedBills(body, data.bill), ...billsOfGoods(data, qzid)];
-  if (settled.has(qzid) || isPaidDirectly(body) || bills.some(({ state }) => COUNTED_BILLS.has(state))) return 'paid';
+  const { qzid, body } = order;
+  const bills = billsOfGoods(data, order).filter(({ state }) => COUNTED_BILLS.has(state));
+  const isBilled = bills.length > 0 && billedInPart(body, bills) === null;
+  if (settled.has(qzid) || isPaidDirectly(body) || isBilled) return 'paid';
   if (!isOneOf(body.state, COUNTING)) return 'nothing';
   return isOneOf(body.state, DELIVERED) ? 'incurred' : 'ordered';
 }

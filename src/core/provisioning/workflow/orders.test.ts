@@ -345,7 +345,7 @@ test('what one person missed of a delivery counts, though a colleague has receiv
   expect(await flourOnHand(yacht)).toBe(21_000);
 });
 
-test('an order is expected until its bill is linked, billed when that is approved and closed when it is paid', async () => {
+test('an order is expected until its bill is linked, billed once it has come and that is approved, and closed when it is paid', async () => {
   const { bridge, mcId, clock, sandbox, order, detail, sync } = await startProvisioning('manager');
   const qzid = await order(10_000);
   expect(await bridge.provExpected(mcId)).toMatchObject([{ order: qzid }]);
@@ -356,8 +356,13 @@ test('an order is expected until its bill is linked, billed when that is approve
   expect(await bridge.provBillOrder(mcId, inPounds)).toMatchObject({ linked: { order: qzid }, tolerance: null });
 
   const { bills } = sandbox.network;
-  const money = { amount: '11000', currency: 'EUR', invoice_number: 'GM-1' };
-  const billOf = () => bills.create(AURELIA, { source: { channel: 'api' }, money, budget: { order: qzid } }, null);
+  const invoice = { amount: '11000', currency: 'EUR', invoice_number: 'GM-1' };
+  const billOf = (money = invoice) =>
+    bills.create(AURELIA, { source: { channel: 'api' }, money, budget: { order: qzid } }, null);
+  const deposit = billOf({ ...invoice, amount: '3000', invoice_number: 'GM-0' });
+  await sync();
+  expect(await bridge.provExpected(mcId)).toMatchObject([{ order: qzid }]);
+  bills.move(deposit, 'decide', 'denied', DEMO_PEOPLE.owner);
   bills.move(billOf(), 'decide', 'denied', DEMO_PEOPLE.owner);
   await sync();
   expect(await bridge.provExpected(mcId)).toMatchObject([{ order: qzid }]);
@@ -366,8 +371,10 @@ test('an order is expected until its bill is linked, billed when that is approve
   bill.approvals.push({ by: DEMO_PEOPLE.owner, at: sandbox.network.nowIso(), fingerprint: fingerprintOf(bill) });
   bills.move(bill, 'decide', 'approved', DEMO_PEOPLE.owner);
   await sync();
-  expect((await detail(qzid)).answer.order.state).toBe('billed');
+  expect((await detail(qzid)).answer.order.state).toBe('sent');
   expect(await bridge.provExpected(mcId)).toEqual([]);
+  succeeded(await clock.run(bridge.provReceive(mcId, qzid, [])));
+  expect((await detail(qzid)).answer.order.state).toBe('billed');
 
   bill.body.payment = { method: 'card', paid_at: sandbox.network.nowIso() };
   bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.captain);
@@ -375,8 +382,56 @@ test('an order is expected until its bill is linked, billed when that is approve
   expect((await detail(qzid)).answer.order.state).toBe('closed');
   expect(await clock.run(bridge.provOrderBills(mcId, qzid))).toMatchObject([
     { state: 'denied' },
+    { state: 'denied' },
     { number: 'GM-1', adds_minor: 1000, approved: { name: 'Helena Voss' }, paid: { name: 'Callum Reid' } },
   ]);
+
+  const creditNote = billOf({ ...invoice, amount: '-6000', invoice_number: 'CN-1' });
+  bills.move(creditNote, 'decide', 'approved', DEMO_PEOPLE.owner);
+  await sync();
+  expect(await bridge.provExpected(mcId)).toEqual([]);
+});
+
+test('after a deposit an order waits for its last bill, and all its bills are held against it together', async () => {
+  const { bridge, mcId, clock, sandbox, order, detail, sync } = await startProvisioning('manager');
+  const qzid = await order(100_000);
+  const { bills } = sandbox.network;
+  const money = { amount: '30000', currency: 'EUR' };
+  const deposit = bills.create(AURELIA, { source: { channel: 'api' }, money, budget: { order: qzid } }, null);
+  bills.move(deposit, 'pay', 'paid', DEMO_PEOPLE.captain);
+  succeeded(await clock.run(bridge.provReceive(mcId, qzid, [{ n: 1, outcome: 'short', received_milli: 9000 }])));
+  await sync();
+  expect((await detail(qzid)).answer.order.state).toBe('received');
+  expect(await bridge.provExpected(mcId)).toMatchObject([{ order: qzid }]);
+
+  const asked = { payee: 'Gozo Market Ltd', currency: 'EUR', date: '2026-06-16', order: null, landed: null };
+  const told = async (amountMinor: number, bill: string | null = null) => {
+    const next = { ...asked, bill, amountMinor };
+    const { proposed } = await bridge.provBillOrder(mcId, next);
+    const { tolerance, credit_words } = await bridge.provBillOrder(mcId, { ...next, order: qzid });
+    return [proposed?.row.order, tolerance?.words, credit_words];
+  };
+  const credit = expect.stringContaining('so the bill should come to €600.00');
+  expect(await told(70_000)).toEqual([qzid, 'With its other bills the same as its order', credit]);
+  const above = 'With its other bills above its order by €300.00 (limit €50.00) · needs approving again';
+  expect(await told(100_000)).toEqual([qzid, above, credit]);
+  expect(await told(60_000)).toMatchObject([undefined, expect.stringContaining('€100.00 below its order'), null]);
+  expect(await told(30_000, deposit.id)).toMatchObject([undefined, '€700.00 below its order', null]);
+
+  const unbilled = await order(101_000);
+  expect([(await told(100_000))[0], (await told(70_000))[0]]).toEqual([unbilled, qzid]);
+});
+
+test('goods are received also where the service takes their order for done because of its bill', async () => {
+  const yacht = await startProvisioning('manager');
+  const { bridge, mcId, clock, sandbox, order, detail, sync } = yacht;
+  const qzid = await order(2000);
+  const books = sandbox.network.provisioning.of(AURELIA);
+  books.put('prov.order', qzid, { ...books.order(qzid).body, state: 'billed' });
+  await sync();
+  succeeded(await clock.run(bridge.provReceive(mcId, qzid, [])));
+  expect((await detail(qzid)).answer).toMatchObject({ receipts: [{ rest: 'as_ordered' }], received: { done: true } });
+  expect(await clock.run(bridge.provReceive(mcId, qzid, []))).toMatchObject({ code: 2891 });
 });
 
 test('no order is sent for a delivery day that has passed, though one may be written down afterwards', async () => {

@@ -41,10 +41,13 @@ export function receive(mcId: number, qzid: string, differences: Difference[], o
     const { location, photos, to_follow_at } = options;
     await sendWaiting(mcId, qzid);
     const order = storedOrder(mcId, qzid);
+    const receipts = receiptsOf(mcId, qzid);
     // A colleague received it while this person was still counting. What was only taken to be as ordered is open to them.
-    const isSecond = differences.length > 0 && isOneOf(order.body.state, RECEIVED);
+    // Or its bill came before the goods.
+    const isOpen = differences.length > 0 || receipts.length === 0;
+    const isSecond = isOpen && isOneOf(order.body.state, RECEIVED);
     if (!isSecond) assertStep(order.body, 'receive');
-    const earlier = receiptsOf(mcId, qzid).map(({ body }) => (isSecond ? { ...body, rest: null } : body));
+    const earlier = receipts.map(({ body }) => (isSecond ? { ...body, rest: null } : body));
     const receiver = { by: whoOf(mcId).uid ?? '', at: timeAfter(earlier), location, photos };
     const made = makeReceipt(order, differences, receiver, earlier);
     const isAwaited = isMoment(to_follow_at) && made.lines.some(({ outcome }) => outcome === 'to_follow');

@@ -70,10 +70,10 @@ function adoptNoteOf(mcId: number, event: FeedEvent): void {
 }
 
 /** Stores one event and answers whether it is fresh: new here, and unread. */
-export function applyEvent(mcId: number, event: FeedEvent, backlog: boolean, adoptNote: boolean): boolean {
+export function applyEvent(mcId: number, event: FeedEvent, backlog: boolean): boolean {
   return transaction(() => {
     if (!insertEvent(mcId, event, backlog)) return false;
-    if (adoptNote) adoptNoteOf(mcId, event);
+    adoptNoteOf(mcId, event);
     return arrivesUnread(event, backlog);
   });
 }

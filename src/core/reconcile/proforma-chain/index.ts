@@ -9,7 +9,7 @@ import { recomputeCompliance, scheduleComplianceRecompute } from '#core/document
 import { linkDocument, supersedeProforma, unlinkDocument } from '#core/documents/links';
 import { type DocumentLinkDto, listLinksForTransfer } from '#core/documents/links/lists';
 import { documentRow, type LinkRow } from '#core/documents/rows';
-import { getStoredOne } from '#core/ledger/transactions';
+import { getStoredOne } from '#core/ledger/transaction-lists';
 import { networkTransferId } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';

@@ -1,5 +1,5 @@
 /** The questions of the chain check, and what their answers mean. */
-import { objectIn } from '#core/ai/answers';
+import { neededObjectIn } from '#core/ai/answers';
 import type { DocumentRow, LinkRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { type JsonRecord, numberOr, oneOf, record } from '#shared/values';
@@ -49,11 +49,7 @@ const ALLOCATION_QUESTION = `Read the attached document and decide whether it wa
 that counterparty.
 Reply with a JSON object: {"matches": boolean, "confidence": number from 0 to 1, "supplier": string}`;
 
-function answerIn(reply: string): JsonRecord {
-  const answer = objectIn(reply);
-  if (!answer) throw new Error('no JSON in verdict');
-  return answer;
-}
+const answerIn = (reply: string) => neededObjectIn(reply, 'no JSON in verdict');
 
 function confidenceOf({ confidence }: JsonRecord): number {
   return typeof confidence === 'number' ? confidence : 0;

@@ -15,7 +15,7 @@ import { ensureCapabilities } from '#core/documents/hosting';
 import { linkInvoice } from '#core/documents/ingest';
 import { linksOf, unlinkDocument } from '#core/documents/links';
 import { documentRow, updateDocument } from '#core/documents/rows';
-import { eachStoredCompany, getStoredOne } from '#core/ledger/transactions';
+import { eachStoredCompany, getStoredOne } from '#core/ledger/transaction-lists';
 import { scopeSql } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';

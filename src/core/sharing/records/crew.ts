@@ -6,16 +6,12 @@ import { sql } from '#core/store/db';
 import { CERTIFICATE_STATUSES, type CertType, certLabel, isCertType } from '#shared/crew';
 import { docQzid } from '#shared/doc-qzid';
 import { maskIban } from '#shared/iban';
-import { type JsonRecord, lowerOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
+import { type JsonRecord, lowerOrNull, oneOf, presentFields, text, trimmedOrNull } from '#shared/values';
 import { companyUidOf } from '../outbox';
 import { recordState } from './state';
 
 const PROFILE_FIELDS = ['role', 'nationality', 'date_of_birth', 'email', 'phone', 'invited_at'];
 const CERTIFICATE_FIELDS = ['number', 'issuer', 'issued_on', 'expires_on', 'confirmed_by', 'confirmed_at'];
-
-function withoutBlanks(fields: Record<string, string | null>): Record<string, string | null> {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
-}
 
 function trimmedFields(row: JsonRecord, names: readonly string[]): Record<string, string | null> {
   return Object.fromEntries(names.map((name) => [name, trimmedOrNull(row[name])]));
@@ -59,7 +55,7 @@ export function crewProfileBody(recordId: string, employeeRecord: string, fields
     employee_record_id: employeeRecord,
     name: text(fields.full_name).trim(),
     qzid: `qz:rec:${recordId}`,
-    ...withoutBlanks({
+    ...presentFields({
       ...trimmedFields(fields, PROFILE_FIELDS),
       person_uid: lowerOrNull(fields.person_uid),
       invited_email: lowerOrNull(fields.invited_email),
@@ -80,7 +76,7 @@ export function crewCertificateBody(recordId: string, employeeRecord: string | n
     status: oneOf(fields.status, CERTIFICATE_STATUSES) ?? 'confirmed',
     added_by: fields.added_by === 'crew' ? 'crew' : 'payroll',
     qzid: file_sha256 ? docQzid(file_sha256) : `qz:rec:${recordId}`,
-    ...withoutBlanks({
+    ...presentFields({
       ...trimmedFields(fields, CERTIFICATE_FIELDS),
       person_uid: lowerOrNull(fields.person_uid),
       file_sha256,

@@ -1,5 +1,6 @@
 /** The table `record_sync_state`: which local row is which record, and which of its revisions was last shared. */
 import { sql } from '#core/store/db';
+import type { JsonRecord } from '#shared/values';
 
 export interface RecordStateRow {
   managed_client_id: number;
@@ -20,6 +21,16 @@ export interface RecordStateRow {
 }
 
 export type RecordKey = Pick<RecordStateRow, 'managed_client_id' | 'kind' | 'local_id' | 'record_id'>;
+
+/** A record as it comes from the network service. */
+export interface ReceivedRecord {
+  record_id: string;
+  kind: string;
+  rev: number;
+  body: JsonRecord;
+  deleted_at: string | null;
+  updated_at: string | null;
+}
 
 export interface RecordKindSummary {
   kind: string;

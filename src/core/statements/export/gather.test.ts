@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { allStoredCompany } from '#core/ledger/transactions';
+import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { statementRequest } from '#testing/fixtures/statements';

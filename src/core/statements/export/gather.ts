@@ -9,7 +9,7 @@ import type { TransactionLinkRow } from '#core/documents/transaction-links';
 import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
 import { getStatementKeyId, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { getIssuer } from '#core/identity/statement-keys/issuer';
-import { balanceAtEndOf } from '#core/ledger/figures';
+import { balanceAtEndOf } from '#core/ledger/past-balances';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { entityMcIds } from '#core/store/companies';
 import { sql } from '#core/store/db';

@@ -1,7 +1,7 @@
 /** Sorts a period's documents, payments and payslips into the jurisdictions they belong to, and counts the gaps. */
 import { listActiveLinksByTransfer } from '#core/documents/links/lists';
 import { mayRead } from '#core/identity/access';
-import { allStoredCompany } from '#core/ledger/transactions';
+import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
 import { judgeDocuments } from '#core/vat/runs';
@@ -13,7 +13,7 @@ import { nowIso } from '#shared/clock';
 import { countBy, indexBy, unique } from '#shared/collections';
 import { isDay } from '#shared/days';
 import { compareText } from '#shared/text';
-import { txnKey } from '#shared/txn-key';
+import { linkedTxnKey, txnKey } from '#shared/txn-key';
 import { isPresent, text } from '#shared/values';
 import { homeCountryOf } from '../accountant';
 import { companyCompliance } from '../export/gather';
@@ -59,7 +59,7 @@ function placeDocument(
   home: string | null,
   movements: Map<string, Movement>,
 ): Omit<PlacedDocument, 'filedIn'> {
-  const paymentKey = row.linkedTransferId && txnKey(row.linkedTransferMc ?? row.managedClientId, row.linkedTransferId);
+  const paymentKey = linkedTxnKey(row);
   const payment = paymentKey ? movements.get(paymentKey) : undefined;
   const own = invoiceCountry(row, home);
   const country = own === UNKNOWN ? (payment?.country ?? UNKNOWN) : own;

@@ -87,7 +87,7 @@ export async function pollEvents(mcId: number): Promise<void> {
   const fresh: FeedEvent[] = [];
   for await (const event of feedAfter(mcId, last_seq)) {
     events.push(event);
-    if (applyEvent(mcId, event, isFirst, true)) fresh.push(event);
+    if (applyEvent(mcId, event, isFirst)) fresh.push(event);
     if (!isFirst && event.kind.startsWith('bank.lease.')) handToLeases(mcId, event);
   }
   const highest = Math.max(last_seq, ...events.map((event) => event.seq));

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
+import type { ReceivedRecord } from '#core/sharing/records/state';
 import { startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, insertRow } from '#testing/fixtures/store';
-import { importsAfterBatch, importsAtLaunch, registerImporters, type WorkRecord } from './imports';
+import { importsAfterBatch, importsAtLaunch, registerImporters } from './imports';
 
 async function startImports(busyTimes = 0) {
   const started = await startWithLog();
   const handed: string[] = [];
-  const note = (records: WorkRecord[]) => handed.push(records.map(({ record_id }) => record_id).join());
+  const note = (records: ReceivedRecord[]) => handed.push(records.map(({ record_id }) => record_id).join());
   registerImporters({
     crew: (_mcId, records) => note(records),
     uploads: async (_mcId, records) => ({ busy: note(records) <= busyTimes, ingested: records.length, skipped: 0 }),

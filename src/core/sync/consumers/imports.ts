@@ -14,10 +14,11 @@ import { refreshSummary } from '#core/payments/bills/client/summary';
 import { billsChanged, payreqsChanged } from '#core/payments/change-notices';
 import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
+import type { ReceivedRecord } from '#core/sharing/records/state';
 import { sql } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
-import { isOneOf, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
+import { isOneOf, parseJson, recordOrNull } from '#shared/values';
 import { contentOf } from '../appliers/records';
 import { type AppliedEntry, keptAsState, stateOf } from '../apply/result';
 import { activeCompanies, CompanyJobs, guarded, isActive, warnFailed } from './steps';
@@ -27,15 +28,6 @@ const BUSY_RETRY_MS = 5 * SECOND_MS;
 /** For uploads whose file could not be fetched, and those beyond what is taken at once. */
 const UPLOADS_RETRY_MS = 10 * MINUTE_MS;
 const WORK_TYPES = ['rec.upload', 'rec.crew_certificate', 'rec.crew_profile'];
-
-export interface WorkRecord {
-  record_id: string;
-  kind: string;
-  rev: number;
-  body: JsonRecord;
-  deleted_at: string | null;
-  updated_at: string | null;
-}
 
 interface UploadsOutcome {
   /** The company's uploads are being read already. */
@@ -48,12 +40,12 @@ interface UploadsOutcome {
 
 /** Records wait for as long as their importer is not registered. */
 interface Importers {
-  crew?(mcId: number, records: WorkRecord[]): unknown;
-  uploads?(mcId: number, records: WorkRecord[]): Promise<UploadsOutcome>;
+  crew?(mcId: number, records: ReceivedRecord[]): unknown;
+  uploads?(mcId: number, records: ReceivedRecord[]): Promise<UploadsOutcome>;
 }
 
 /** By record id, so that only a record's newest revision waits. */
-type Waiting = Map<string, WorkRecord>;
+type Waiting = Map<string, ReceivedRecord>;
 
 interface State {
   importers: Importers;
@@ -119,8 +111,9 @@ async function work(mcId: number): Promise<void> {
   await importUploads(mcId, uploads);
 }
 
-function putAside(mcId: number, records: readonly WorkRecord[]): void {
-  const isDue = ({ kind, body, deleted_at }: WorkRecord) => kind !== 'upload' || (!deleted_at && body.status === 'new');
+function putAside(mcId: number, records: readonly ReceivedRecord[]): void {
+  const isDue = ({ kind, body, deleted_at }: ReceivedRecord) =>
+    kind !== 'upload' || (!deleted_at && body.status === 'new');
   const { uploads, crew } = pendingOf(mcId);
   for (const record of records) {
     if (isDue(record)) (record.kind === 'upload' ? uploads : crew).set(record.record_id, record);
@@ -130,7 +123,7 @@ function putAside(mcId: number, records: readonly WorkRecord[]): void {
   if (records.some(isDue)) state().jobs.request(mcId, IMPORTS_DEBOUNCE_MS);
 }
 
-function recordOf(entry: LogEntry): WorkRecord {
+function recordOf(entry: LogEntry): ReceivedRecord {
   return {
     record_id: recordIdOf(entry.object),
     kind: entry.type.slice('rec.'.length),
@@ -180,8 +173,8 @@ export function importsAfterBatch(
 }
 
 /** Every crew record, and the uploads that the upload store does not hold yet. */
-function storedWork(mcId: number): WorkRecord[] {
-  return sql<Omit<WorkRecord, 'body'> & { body: string }>(
+function storedWork(mcId: number): ReceivedRecord[] {
+  return sql<Omit<ReceivedRecord, 'body'> & { body: string }>(
     `SELECT record_id, kind, rev, body, nullif(deleted_at, '') AS deleted_at, nullif(updated_at, '') AS updated_at
      FROM records
      WHERE managed_client_id = @mcId AND (kind IN ('crew_certificate', 'crew_profile') OR (

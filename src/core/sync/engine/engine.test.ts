@@ -4,8 +4,8 @@ import { updateSession } from '#core/identity/session-store';
 import { setUpdateGate } from '#core/network/registry';
 import { cursorOf, pulledOnce, pulledOnceNow } from '#core/sharing/cursors';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
-import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
-import { startSignedIn } from '#testing/sign-in';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, queueLayout, writeVessels } from '#testing/sync-log';
 import { HEADS_EVERY_MS, startSyncLog } from '.';
 import { setEngineDeps } from './deps';
@@ -44,6 +44,17 @@ test('finds a company that somebody gives the person, without being asked', asyn
   directory.addMember(DEMO_PEOPLE.manager, directory.addCompany({ name: 'Skerry Ltd' }), 'manager');
   await pass(HEADS_EVERY_MS);
   expect((await bridge.accountAccessList()).map(({ companyName }) => companyName)).toContain('Skerry Ltd');
+});
+
+test('an administrator’s pass that has ended asks nobody else for a code', async () => {
+  const core = await startSignedIn({ ...EMPTY_LOGS, as: 'admin', companies: ['aurelia', 'boreas'] });
+  startSyncLog();
+  await core.clock.jump(13 * HOUR_MS);
+  await core.clock.run(core.bridge.syncLogNow(null));
+  expect(await core.bridge.syncLogStatus()).toMatchObject({ state: 'needs_code', pausedCompanies: 2 });
+  await core.clock.run(signIn(core, core.sandbox, 'captain'));
+  await core.clock.run(backgroundIdle());
+  expect(await core.bridge.syncLogStatus()).toMatchObject({ state: 'uptodate', pausedCompanies: 0 });
 });
 
 test('reads nobody’s entries before it knows which are the service’s', async () => {

@@ -133,9 +133,18 @@ export async function syncWanted(mcId?: number): Promise<void> {
   }
 }
 
+/** The service says again which companies wait for a code. Answers which ones did. */
+function endPauses(): string[] {
+  const paused = [...pausedCompanies()];
+  for (const uid of paused) saveCursor(uid, { paused: null });
+  return paused;
+}
+
 export function resumeAfterSignIn(): void {
   if (!memory().started || !syncLogEnabled()) return;
   memory().needsSignIn = false;
+  // They may be an administrator's, who has left.
+  endPauses();
   endWaits();
   retryFilesNow();
   background('[sync] after the sign-in', () => pullThenPush('signed in'));
@@ -144,8 +153,7 @@ export function resumeAfterSignIn(): void {
 /** The administrator's pass-through was renewed. Answers how many of the paused companies sync again. */
 export async function resumeAfterStepUp(): Promise<number> {
   if (!syncLogEnabled()) return 0;
-  const paused = [...pausedCompanies()];
-  for (const uid of paused) saveCursor(uid, { paused: null });
+  const paused = endPauses();
   resetBackoff();
   await pullThenPush('step-up renewed');
   return paused.map(cursorOf).filter((cursor) => cursor.paused === null && cursor.last_error === null).length;

@@ -8,7 +8,7 @@ import { scheduleConsolidate } from '#core/documents/consolidate';
 import { linkDocument } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
 import { updateDocument } from '#core/documents/rows';
-import { getStoredOne } from '#core/ledger/transactions';
+import { getStoredOne } from '#core/ledger/transaction-lists';
 import { AMOUNT_EPS, DATE_WINDOW_DAYS, dayGap, matchSpecFor, planReceiptLink } from '#core/reconcile/receipt-match';
 import { normalizeReceiptPayload, type PhoneReceipt } from '#core/reconcile/receipt-match/payload';
 import { scopeSql } from '#core/store/companies';

@@ -51,12 +51,7 @@ test('a photo of a receipt that the company has already becomes one document wit
 
 test('a receipt that a person has linked no longer waits for its payment', async () => {
   const event = core.sandbox.network.phoneReceipts.send(FUEL);
-  applyEvent(
-    mcId,
-    { ...event, client_created_at: null, offline: false, received_at: null, actor_kind: null },
-    false,
-    false,
-  );
+  applyEvent(mcId, { ...event, client_created_at: null, offline: false, received_at: null, actor_kind: null }, false);
   enqueueReceiptsVisibly(mcId, [event]);
   await processExternalReceipts(mcId);
   const wise = addBank('Aurora Wise', { bank_kind: 'wise' });

@@ -15,6 +15,7 @@ import { reportedKind } from '#core/store/companies/connections';
 import { networkBanks } from '#core/store/companies/network-banks';
 import { accountForConnection, type SameBankEvidence, type SeenTransfer } from '#core/store/companies/placing';
 import * as managed from '#core/store/managed-clients';
+import { onlyOne } from '#shared/collections';
 import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import type { ManagedClient } from '#shared/managed-client';
@@ -59,10 +60,6 @@ function banksLike(ctx: VaultContext, { banks }: ManifestContents, client: Manag
     ({ kind, connection_uid }) =>
       kind === reportedKind(client) && !isRetired(ctx.uid, connection_uid) && isKnownBank(ctx, connection_uid),
   );
-}
-
-function onlyOne<Item>(items: Item[]): Item | undefined {
-  return items.length === 1 ? items[0] : undefined;
 }
 
 /** A primary that has no connection uid yet takes that of the vault's bank of its kind. */

@@ -371,6 +371,10 @@ describe('pay for May', () => {
     on('A');
     const add = (kind: 'bonus' | 'advance', amount: number) =>
       bridge.payrollItemSave(mcId, { contractId: contract.id, period: MAY, kind, label: kind, amount });
+    const changeTerms = async (terms: Partial<ContractInput>) => {
+      const [ana] = await bridge.payrollContractsList(mcId);
+      await bridge.payrollContractSave(mcId, { ...ana, ...MATE, ...terms });
+    };
     const state = async () => {
       const [stored] = await bridge.payrollRunsList(mcId);
       const { lostEntries } = await bridge.syncLogStatus();
@@ -382,7 +386,7 @@ describe('pay for May', () => {
         told: lostEntries.map(({ name }) => name),
       };
     };
-    return { ...devices, bridge, add, state, run };
+    return { ...devices, bridge, add, changeTerms, state, run };
   }
 
   test('counts what both typed, and each payslip keeps its row', async () => {
@@ -511,10 +515,9 @@ describe('pay for May', () => {
   test.each(TERMS.flatMap((each) => WHEN.map((how) => [...each, how] as const)))(
     'is closed without %s (%o) that was typed elsewhere, and whoever typed it is told: %d, %s',
     async (_what, terms, yours, how) => {
-      const { mcId, bridge, on, push, pull, run } = await startPayroll();
+      const { mcId, bridge, on, push, pull, changeTerms, run } = await startPayroll();
       on('B');
-      const [ana] = await bridge.payrollContractsList(mcId);
-      await bridge.payrollContractSave(mcId, { ...ana, ...MATE, ...terms });
+      await changeTerms(terms);
       if (how === 'and approved with it') await bridge.payrollRunApprove(mcId, run.id);
       if (how === 'and shared before it was approved') await push();
       on('A');
@@ -535,10 +538,9 @@ describe('pay for May', () => {
   );
 
   test('is closed without a raise that was typed before it was computed elsewhere, and whoever typed it is told', async () => {
-    const { mcId, bridge, on, push, pull } = await startPayroll();
+    const { mcId, bridge, on, push, pull, changeTerms } = await startPayroll();
     on('B');
-    const [ana] = await bridge.payrollContractsList(mcId);
-    await bridge.payrollContractSave(mcId, { ...ana, ...MATE, monthlyAmount: 5000 });
+    await changeTerms({ monthlyAmount: 5000 });
     on('A');
     const { id } = await bridge.payrollRunCompute(mcId, '2026-06');
     await bridge.payrollRunApprove(mcId, id);
@@ -549,32 +551,28 @@ describe('pay for May', () => {
   });
 
   test('is nobody’s loss where others changed the terms later, for the months to come', async () => {
-    const { mcId, bridge, on, push, pull, add, state, run } = await startPayroll();
+    const { mcId, bridge, on, push, pull, add, changeTerms, state, run } = await startPayroll();
     on('B');
     await add('bonus', 1000);
     await push();
     on('A');
     await pull();
     await bridge.payrollRunApprove(mcId, run.id);
-    const [ana] = await bridge.payrollContractsList(mcId);
-    await bridge.payrollContractSave(mcId, { ...ana, ...MATE, monthlyAmount: 5000 });
+    await changeTerms({ monthlyAmount: 5000 });
     await push();
     on('B');
-    const [before] = await bridge.payrollContractsList(mcId);
-    await bridge.payrollContractSave(mcId, { ...before, ...MATE, notes: 'Hers' });
+    await changeTerms({ notes: 'Hers' });
     await pull();
     expect(await state()).toMatchObject({ status: 'approved', net: [5500], told: [] });
   });
 
   test('is nobody’s loss where others gave a raise after it, and her last day was typed here meanwhile', async () => {
-    const { mcId, bridge, on, push, state, run } = await startPayroll();
+    const { mcId, bridge, on, push, changeTerms, state, run } = await startPayroll();
     await bridge.payrollRunApprove(mcId, run.id);
-    const [ana] = await bridge.payrollContractsList(mcId);
-    await bridge.payrollContractSave(mcId, { ...ana, ...MATE, monthlyAmount: 5000 });
+    await changeTerms({ monthlyAmount: 5000 });
     await push();
     on('B');
-    const [before] = await bridge.payrollContractsList(mcId);
-    await bridge.payrollContractSave(mcId, { ...before, ...MATE, endDate: '2026-12-31' });
+    await changeTerms({ endDate: '2026-12-31' });
     await push();
     expect(await state()).toMatchObject({ status: 'approved', net: [4500], told: [] });
   });

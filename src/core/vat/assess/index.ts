@@ -1,6 +1,6 @@
 /** Runs the engine over a company's documents and keeps its answers, with a history of those it replaces. */
 import { inTurns, promptly, type Steps } from '#core/base/steps';
-import { paperToCompare } from '#core/documents/repeats';
+import { paperToCompare } from '#core/documents/repeated-papers';
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql, uncounted, writeInSteps } from '#core/store/db';

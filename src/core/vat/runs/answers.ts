@@ -1,6 +1,6 @@
 /** The engine's stored answers, in which each purchase counts once. */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { type Repetition, repeatedPapers } from '#core/documents/repeats';
+import { type Repetition, repeatedPapers } from '#core/documents/repeated-papers';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isOneOf } from '#shared/values';

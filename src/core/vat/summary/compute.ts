@@ -1,7 +1,7 @@
 /** Sums the VAT of documents, each on the side on which the period's run has it. */
 import type { DocumentParty, VatLine } from '#core/ai/reading/record';
 import type { StoredDocument } from '#core/documents/ingest/stored';
-import { recordFacts } from '#core/documents/lists';
+import { recordFacts } from '#core/documents/record-facts';
 import { getOrCreate, sumBy, unique } from '#shared/collections';
 import { recordKindOf } from '#shared/document-kinds';
 import { roundMoney } from '#shared/money';

@@ -8,7 +8,7 @@ import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { indexBy, uniqueBy } from '#shared/collections';
-import { parseTxnKey, txnKey } from '#shared/txn-key';
+import { linkedTxnKey, parseTxnKey, txnKey } from '#shared/txn-key';
 import { keptFilings } from '../frozen-runs';
 import { EARLIEST_DAY, LATEST_DAY } from '../linked-documents';
 import { getVatProfile } from '../profile';
@@ -66,10 +66,7 @@ function companyVatSummary(mcId: number, period: Period, filed: FiledById, view:
   const shown = Object.entries(view).map(
     ([key, direction]): DirectionEntry => [parseTxnKey(key) ? key : txnKey(mcId, key), direction],
   );
-  const keyed = documents.map((doc) => ({
-    ...doc,
-    linkedTransferId: doc.linkedTransferId && txnKey(doc.linkedTransferMc ?? doc.managedClientId, doc.linkedTransferId),
-  }));
+  const keyed = documents.map((doc) => ({ ...doc, linkedTransferId: linkedTxnKey(doc) }));
   const directions = Object.fromEntries([...stored, ...shown]);
   const report = computeVatSummary(keyed, period, { directions, filed, homeCountry: homeCountryOf(mcId) });
   const byId = indexBy(documents, (doc) => doc.id);

@@ -4,7 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button, runAction } from '#pages/kit/button';
 import { checkbox, radioGroup } from '#pages/kit/choice';
 import { confirmSheet } from '#pages/kit/sheets/ask';
-import { muted } from '#pages/kit/text';
+import { muted, toned } from '#pages/kit/text';
 import { removalMessage } from '#pages/sync/unsent';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
@@ -15,6 +15,7 @@ import { sheet } from '../light-sheet';
 
 const TITLE = 'Sign out this Mac';
 const NOT_TOLD = `${SERVICE_NAME} could not be told.`;
+const OFFLINE = 'This Mac is offline. Nobody can sign in on it again until it has a connection.';
 
 const CHOICES = [
   {
@@ -56,12 +57,15 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
   });
   everyApp.hidden = true;
   void orNull(bridge.sessionDeviceGroup()).then((group) => everyApp.toggleAttribute('hidden', !group));
+  const offline = toned('warn', OFFLINE);
+  offline.hidden = true;
+  void orNull(bridge.syncLogStatus()).then((log) => offline.toggleAttribute('hidden', log?.online !== false));
   const confirm = button(TITLE, { kind: 'danger', onClick: () => void askThenSignOut() });
   const cancel = button('Cancel', { onClick: () => opened.close() });
   const opened = sheet(
     TITLE,
     440,
-    [choices, everyApp, muted('The bank connection is handed back first.')],
+    [choices, everyApp, muted('The bank connection is handed back first.'), offline],
     [cancel, confirm],
   );
 

@@ -1,10 +1,11 @@
 /** Signing in with a password and the one-time code that follows it. Both forms share it. */
 import type { SignInChallenge } from '#core/sign-in/password-sign-in';
-import { CHALLENGE_EXPIRED, NO_INTERNET, orRefusal } from '#pages/kit/answers';
+import { CHALLENGE_EXPIRED, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { FORGOT_URL } from '#shared/addresses';
+import { NO_INTERNET } from '#shared/errors';
 import { CODE_LENGTH, codeField, selectAll } from '../controls';
 import {
   browserLink,

@@ -1,5 +1,6 @@
 import { sheetNote } from '#pages/kit/sheets/card';
 import { SUPPORT_EMAIL } from '#shared/addresses';
+import { mailtoLink } from '#shared/mailto';
 import { actionSheet } from './action-sheet';
 
 export function openAskTolvikForBank(): void {
@@ -11,8 +12,7 @@ export function openAskTolvikForBank(): void {
     confirmLabel: 'Ask Tolvik',
     onConfirm(close) {
       close();
-      const subject = encodeURIComponent('Please add a bank');
-      window.open(`mailto:${SUPPORT_EMAIL}?subject=${subject}&body=${encodeURIComponent('Company:\nBank:\n\n')}`);
+      window.open(mailtoLink(SUPPORT_EMAIL, 'Please add a bank', 'Company:\nBank:\n\n'));
     },
   });
 }

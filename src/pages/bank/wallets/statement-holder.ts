@@ -3,21 +3,17 @@ import type { AccountHolder } from '#core/statements/records';
 import { bridge } from '#pages/kit/bridge';
 import type { WalletAccount } from '#shared/bank-records';
 import type { ManagedClient } from '#shared/managed-client';
-import { trimmedOrNull } from '#shared/values';
+import { firstFilled } from '#shared/values';
 import { bankTrueHolderName, isNamedByHolder } from '../holder-name';
 import { fundingOf } from './funding';
 
 type Client = Pick<ManagedClient, 'bank_kind' | 'legal_name' | 'registration_number' | 'vat_number' | 'tolvik_uid'>;
 
-function known(...values: unknown[]): string | undefined {
-  return values.map(trimmedOrNull).find(Boolean) ?? undefined;
-}
-
 /** The company's own records come before what the bank holds. */
 export function resolvedRegVat(client: Client | null | undefined, identity: HolderIdentity | null) {
   return {
-    registrationNumber: known(client?.registration_number, identity?.registrationNumber),
-    vatNumber: known(client?.vat_number, identity?.vatNumber),
+    registrationNumber: firstFilled(client?.registration_number, identity?.registrationNumber),
+    vatNumber: firstFilled(client?.vat_number, identity?.vatNumber),
   };
 }
 
@@ -31,17 +27,17 @@ export async function resolveStatementHolder(mcId: number, client: Client | null
     .map(({ name }) => name);
   return {
     name: bankTrueHolderName({ beneficiaryName, accountNames, companyName: identity?.companyName, client }),
-    address: known(identity?.address),
+    address: firstFilled(identity?.address),
     ...resolvedRegVat(client, identity),
-    customerId: known(identity?.customerId),
-    tolvikUid: known(client?.tolvik_uid),
+    customerId: firstFilled(identity?.customerId),
+    tolvikUid: firstFilled(client?.tolvik_uid),
   };
 }
 
 async function firstBeneficiary(mcId: number, accounts: readonly WalletAccount[]): Promise<string | undefined> {
   for (const account of accounts) {
     const funding = await fundingOf(mcId, account).catch(() => null);
-    const name = known(funding?.beneficiaryName);
+    const name = firstFilled(funding?.beneficiaryName);
     if (name) return name;
   }
   return undefined;

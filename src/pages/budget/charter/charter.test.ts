@@ -5,6 +5,7 @@ import type { Advance, CharterDetail, Statement } from '#shared/provisioning/cha
 import { apaAfter, heldFor } from './advance/after';
 import { apaBanner, apaCell, refundDays, statementRows } from './advance/after-words';
 import { apaState, pct1 } from './advance/week-words';
+import { changeableCosts } from './weeks/costs-sheet';
 import { defaultCharter } from './weeks/model';
 
 const TODAY = '2025-08-20';
@@ -163,4 +164,18 @@ test.for([
   [null, null],
 ])('%s holds money back for: %s', ([note, thing]) => {
   expect(heldFor(note)).toBe(thing);
+});
+
+test('once a statement is sent, only invoices that it holds money back for can still be charged, or taken off again', () => {
+  const cost = (target: string, charged: boolean) => ({ target, charged, on: TODAY, what: target, amount_minor: 1 });
+  const fuel = [cost('qz:txn:taxi', true), cost('qz:txn:yard', false), cost('qz:bill:fuel', true)];
+  const costs = [...fuel, cost('qz:bill:laundry', true), cost('qz:bill:diver', false)];
+  const late = { minor: 1, number: null, payee: null, on: null, arrived_on: TODAY, order: null };
+  const apa: Advance = { period: 'trip', state: 'settled', late_bills: [{ ...late, bill: 'laundry' }] };
+  const offered = (...statements: Statement[]) =>
+    changeableCosts(costs, { apa, statements }).map(({ target }) => target.slice(3));
+  expect(offered()).toHaveLength(costs.length);
+  expect(offered(STATEMENT)).toEqual(['bill:laundry', 'bill:diver']);
+  expect(offered({ ...STATEMENT, holdback_minor: 0 })).toEqual([]);
+  expect(offered(STATEMENT, STATEMENT)).toEqual([]);
 });

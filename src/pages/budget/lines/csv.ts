@@ -2,14 +2,10 @@
 
 import { copyAndSay } from '#pages/kit/copy-button';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
-import { asPlainCell } from '#shared/csv';
+import { quotedCell } from '#shared/csv';
 import { plainHundredths } from '#shared/written-money';
 import type { YearContext } from '../frame/context';
 import { remainingOf, spentTitle } from './rows';
-
-function quoted(text: string | null): string {
-  return `"${asPlainCell(text).replaceAll('"', '""')}"`;
-}
 
 function fieldsOf(line: ReportLine): string[] {
   const figures = [
@@ -22,9 +18,9 @@ function fieldsOf(line: ReportLine): string[] {
     line.delta_minor,
   ];
   return [
-    ...[line.head, line.name, line.bucket, line.how].map(quoted),
+    ...[line.head, line.name, line.bucket, line.how].map(quotedCell),
     ...figures.map(plainHundredths),
-    quoted(line.state),
+    quotedCell(line.state),
     ...line.monthly_minor.map(plainHundredths),
   ];
 }

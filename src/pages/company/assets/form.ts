@@ -3,7 +3,7 @@ import { amountInput, field, fieldGrid, select, textArea, textInput } from '#pag
 import { row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import type { Balances } from '#shared/balances';
-import { focusedFirst, type RecordScreen, recordForm } from '../record-parts';
+import { FOCUSED_FIRST, type RecordScreen, recordForm } from '../record-parts';
 import { type Asset, CATEGORIES, type Category, centsText, checkAsset, currencyChoices, GROUPS } from './model';
 
 export interface HeldAsset extends Asset {
@@ -19,7 +19,7 @@ export function renderForm(screen: RecordScreen<AssetForm>, balances: Balances, 
   const startsAs = edited?.category ?? 'tender';
   const kinds = CATEGORIES.map((value) => ({ value, label: GROUPS[value].title }));
   const category = select(kinds, { value: startsAs, onChange: nameReference });
-  const name = textInput({ value: edited?.name, placeholder: 'e.g. Williams 505 tender', attributes: focusedFirst() });
+  const name = textInput({ value: edited?.name, placeholder: 'e.g. Williams 505 tender', attributes: FOCUSED_FIRST });
   const identifier = textInput({ value: edited?.identifier ?? '' });
   const reference = field('', identifier);
   const cents = edited?.valueCents ?? null;

@@ -8,7 +8,7 @@ import { errorLine } from '#pages/kit/sheets/card';
 import { strong } from '#pages/kit/text';
 import { hasDayShape, isDay } from '#shared/days';
 import { type JsonRecord, text } from '#shared/values';
-import { redraw } from '../parts';
+import { fillKeepingFocus } from '../parts';
 import type { CardContext } from './context';
 
 export type InputKind = 'text' | 'multiline' | 'email' | 'tel' | 'url' | 'date' | 'country';
@@ -35,7 +35,7 @@ export function editable(
   drawEditor: (editor: Editor) => HTMLElement,
 ): HTMLElement {
   const slot = el('div', { class: 'cc-body' }, drawResting(open));
-  const rest = () => redraw(slot, () => drawResting(open));
+  const rest = () => fillKeepingFocus(slot, () => drawResting(open));
 
   function open(): void {
     const release = context.holdPaint();

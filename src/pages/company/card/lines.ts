@@ -1,7 +1,7 @@
 /** The lines, rows and links of which the card's sections are made. */
 import { linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
-import { type Content, el } from '#pages/kit/el';
+import { type Child, type Content, el } from '#pages/kit/el';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
@@ -33,6 +33,11 @@ export function lockChip({ view: { card } }: CardContext, path: string): HTMLEle
   }
   const title = 'Verified with the company register (KYB). Tolvik corrects it if the register is wrong.';
   return chip('from the register', 'ok', { title });
+}
+
+/** What vouches for an item: the lock on it, else its own check. */
+export function verifiedChip(context: CardContext, path: string, status: string | null | undefined): Child {
+  return lockChip(context, path) ?? (status === 'verified' && chip('Verified', 'ok'));
 }
 
 export function pendingChip({ view }: CardContext, path: string): HTMLElement | null {

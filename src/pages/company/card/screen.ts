@@ -13,7 +13,7 @@ import { isPersonalCard } from '#shared/company/card/paths';
 import type { CardOp, CardView, CompanyCard } from '#shared/company/card/records';
 import { announce, onCompanyChanged } from '../changed';
 import { kindRow } from '../kind/row';
-import { redraw } from '../parts';
+import { fillKeepingFocus } from '../parts';
 import { callAccount } from '../personal-account/calls';
 import type { CardContext } from './context';
 import { head } from './header';
@@ -74,7 +74,7 @@ export function companyCardScreen(mcId: number, options: ScreenOptions = {}): { 
     painted = shown.view.card;
     root.setAttribute('aria-label', cardTitle(shown.view.card));
     root.toggleAttribute('data-personal', isPersonalCard(shown.view.card));
-    redraw(root, () => SECTIONS.flatMap((section) => section(shown)));
+    fillKeepingFocus(root, () => SECTIONS.flatMap((section) => section(shown)));
   }
 
   function holdPaint(): () => void {

@@ -1,5 +1,6 @@
 /** What the card says of itself, of a change and of its items. */
 import { initialsOf } from '#pages/kit/avatar';
+import type { ChipWords } from '#pages/kit/chip';
 import { dayWord } from '#pages/kit/format';
 import { ago } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -17,7 +18,6 @@ import { daysBetween, isDay, localDay } from '#shared/days';
 import { isNamedByDigest } from '#shared/file-names';
 import { joinPresent, plural } from '#shared/text';
 import { isRecord, records, text } from '#shared/values';
-import type { ChipWords } from '../checks/words';
 
 const SOON_DAYS = 60;
 const ACCOUNTS_SHOWN = 4;

@@ -2,7 +2,7 @@
 import { qrPicture } from '#pages/account/controls';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
-import { chip } from '#pages/kit/chip';
+import { type ChipWords, chip } from '#pages/kit/chip';
 import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
@@ -11,7 +11,7 @@ import { openSheet } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
 import type { Verification } from '#shared/company/verification';
-import { amlWords, type ChipWords, stateWords } from './words';
+import { amlWords, stateWords } from './words';
 
 export function wordsChip({ text, tone, title }: ChipWords): HTMLElement {
   return chip(text, tone, { title });

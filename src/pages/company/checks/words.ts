@@ -1,17 +1,11 @@
 /** How a check and its outcome are put. */
+import type { ChipWords } from '#pages/kit/chip';
 import { dayWord } from '#pages/kit/format';
-import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { Officer, ScreeningHit, Verification } from '#shared/company/verification';
 import { hasDayShape, localDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-
-export interface ChipWords {
-  text: string;
-  tone: Tone;
-  title?: string;
-}
 
 export const ASKING = `Asking ${SERVICE_NAME}…`;
 export const NOT_SET_UP = `Runs through Didit once Tolvik sets it up on ${SERVICE_NAME}`;

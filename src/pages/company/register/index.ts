@@ -17,7 +17,7 @@ import { checksOf, ROLE_REFUSED } from '../checks/calls';
 import { smallButton } from '../checks/parts';
 import { shortDate } from '../checks/words';
 import { kindRow } from '../kind/row';
-import { labelled, redraw, statusNote, subheading } from '../parts';
+import { fillKeepingFocus, labelled, statusNote, subheading } from '../parts';
 import { holderFacts, registerFacts } from './facts';
 import type { Holder, HolderState } from './holder';
 import { isSearching, lookupActions, lookupProgress } from './lookup';
@@ -95,7 +95,7 @@ export function accountHolderCard(companyId: number, options: HolderOptions): HT
   function paint(): void {
     clearTimeout(pollTimer);
     if (signal.aborted) return;
-    redraw(root, () => {
+    fillKeepingFocus(root, () => {
       // A search that has ended moves the flow on, and the actions depend on the flow.
       const progress = lookupProgress(holder);
       const standing = row({ wrap: true }, stateLine(holder));

@@ -6,7 +6,7 @@ import { segmented } from '#pages/kit/tabs';
 import type { LinkKind } from '#shared/company/relations';
 import { joinPresent } from '#shared/text';
 import { KIND_LABEL } from '../kind/words';
-import { focusedFirst, type RecordScreen, recordForm } from '../record-parts';
+import { FOCUSED_FIRST, type RecordScreen, recordForm } from '../record-parts';
 import { checkLink, EXAMPLE_UID, type HeldLink, MANAGEMENT_ROLES, percent, type Structure } from './model';
 
 const WORDS = {
@@ -52,9 +52,9 @@ export function renderForm(
   const company = select([{ value: '', label: 'Choose a company…' }, ...others], {
     label: 'Company',
     value: edited?.target?.id.toString(),
-    attributes: focusedFirst(),
+    attributes: FOCUSED_FIRST,
   });
-  const name = textInput({ value: outside?.toLabel ?? '', placeholder: 'Company name', attributes: focusedFirst() });
+  const name = textInput({ value: outside?.toLabel ?? '', placeholder: 'Company name', attributes: FOCUSED_FIRST });
   const uid = textInput({ value: outside?.toUid ?? '', placeholder: `Optional — e.g. ${EXAMPLE_UID}`, mono: true });
   const share = amountInput({ value: edited?.shareBp ? percent(edited.shareBp) : '', placeholder: '100' });
   const roles = new Set(edited?.roles.map((key) => key.toLowerCase()));

@@ -8,6 +8,7 @@ import { el, fill } from '#pages/kit/el';
 import { repaint } from '#pages/kit/repaint';
 import type { Surface } from '#pages/kit/surfaces';
 import { toneOf } from '#pages/kit/tone';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { openSyncCenter } from '#pages/sync/centre';
 import { plainPill } from '#pages/sync/company-words';
 import { now } from '#shared/clock';
@@ -18,7 +19,6 @@ import { factValue } from '#shared/vessel/facts';
 import { longWeekdayText } from '#shared/written-days';
 import type { LayoutEditor } from './editor';
 import { countryName } from './figures';
-import { isViewOnly } from './layout';
 import type { DashboardView } from './view';
 
 const HELP = 'Drag a widget by its handle to move it. Your layout follows you to every Mac.';
@@ -74,7 +74,7 @@ export function dashboardHeader(surface: Surface, { editor, done }: HeaderAction
     } else {
       const card = type === 'personal' && button('My card', { onClick: () => openCompanyCard(mcId) });
       const attributes = { class: 'tc-widget-edit' };
-      const edit = !isViewOnly() && button('Edit widgets', { onClick: editor.start, attributes });
+      const edit = !isViewOnlyEdition() && button('Edit widgets', { onClick: editor.start, attributes });
       fill(surface.actions, pill, card, edit);
     }
   }

@@ -12,8 +12,8 @@ import { icon } from '#pages/kit/icon';
 import { row } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import type { CompanyKind } from '#shared/company-kind';
-import { isViewOnly } from './layout';
 import type { DashboardView } from './view';
 
 const DESCRIPTIONS: Record<CompanyKind, string> = {
@@ -115,5 +115,5 @@ export function kindPrompts(view: DashboardView, reload: () => unknown): Content
   if (mayChange === false) return whoseChoice(view);
   const kinds = kindActs(view, reload);
   if (entityType) return guessToConfirm(view, entityType, kinds);
-  return isViewOnly() ? null : kindChoice(view, kinds);
+  return isViewOnlyEdition() ? null : kindChoice(view, kinds);
 }

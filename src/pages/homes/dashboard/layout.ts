@@ -1,5 +1,5 @@
 /** Which widgets a person's dashboard holds, in which order and size. */
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import type { Ability } from '#shared/abilities';
 import { uniqueBy } from '#shared/collections';
 import { clamp, type JsonRecord, oneOf, records, texts } from '#shared/values';
@@ -110,20 +110,16 @@ const LANTERNWICK_DEFAULT: Record<string, WidgetSize> = {
   network: 'm',
 };
 
-export function isViewOnly(): boolean {
-  return pageEdition() === 'lanternwick';
-}
-
 export function widgetOf(id: string): HomeWidget | undefined {
   return WIDGETS.find((widget) => widget.id === id);
 }
 
 export function offers({ id, types }: HomeWidget, kind: KindKey): boolean {
-  return types.includes(kind) && (!isViewOnly() || LANTERNWICK_WIDGETS.includes(id));
+  return types.includes(kind) && (!isViewOnlyEdition() || LANTERNWICK_WIDGETS.includes(id));
 }
 
 export function defaultsFor(kind: KindKey): Placed[] {
-  const sizes = isViewOnly() ? LANTERNWICK_DEFAULT : DEFAULTS[kind];
+  const sizes = isViewOnlyEdition() ? LANTERNWICK_DEFAULT : DEFAULTS[kind];
   return Object.entries(sizes).map(([id, size]) => ({ id, size }));
 }
 

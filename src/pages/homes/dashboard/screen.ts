@@ -12,6 +12,7 @@ import { repaint } from '#pages/kit/repaint';
 import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { toastError } from '#pages/kit/toast';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import type { MountContext } from '#pages/navigation/modules';
 import { owedModel } from '#pages/payments/owed';
 import { ask } from '#pages/payments/personal';
@@ -24,7 +25,7 @@ import { followRecords, readSummary, unreadable, viewOf } from './facts';
 import { editCell, keepingFocus, widgetFrame } from './frame';
 import { dashboardHeader } from './header';
 import { kindPrompts } from './kind-prompts';
-import { isViewOnly, loneSmalls, widgetOf } from './layout';
+import { loneSmalls, widgetOf } from './layout';
 import { widgetShelf } from './shelf';
 import { type DashboardView, kindKeyOf } from './view';
 
@@ -61,7 +62,7 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
     summary = d;
     more.events = events;
     if (!d) return;
-    if (d.profile.entityType === 'personal' && !isViewOnly()) void readOwed();
+    if (d.profile.entityType === 'personal' && !isViewOnlyEdition()) void readOwed();
     if (d.profile.entityType === 'vessel') void readOrders();
     const grant = accessFor(mcId);
     editor.receive(kindKeyOf(d.profile.entityType), layouts[0]?.body ?? null, grant && effectiveAbilities(grant));

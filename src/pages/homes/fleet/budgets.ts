@@ -7,7 +7,7 @@ import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { homeButton } from '../frame/header';
 import { isEarly, percentOver } from '../rules/budget';
 import { categoryWords } from '../rules/words';
-import { type BudgetBar, budgetBars } from '../signals/glance';
+import { type BudgetBar, budgetBars } from '../signals/budget-bars';
 import type { FleetCompany } from './company';
 
 const TITLE = 'Budgets against plan';

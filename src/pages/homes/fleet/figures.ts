@@ -11,11 +11,10 @@ import { nearDayText } from '#shared/written-days';
 import { type KpiCardInput, kpiCard } from '../blocks/cards';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
 import { billsToPay } from '../frame/to-pay';
-import { budgetOver } from '../rules/budget';
+import { budgetOver, overPlan } from '../rules/budget';
 import { daysLate } from '../rules/due';
 import { categoryWords } from '../rules/words';
-import { hasBank } from '../signals/day';
-import { overPlan } from '../signals/glance';
+import { companiesWords, hasBank } from '../signals/day';
 import { type FleetCompany, largestSum } from './company';
 import { fleetTotals } from './rows';
 
@@ -53,15 +52,11 @@ function figureCard(figure: KpiCardInput, areOthersArriving: boolean): HTMLEleme
   });
 }
 
-function companiesWords(count: number): string {
-  return plural(count, 'company', 'companies');
-}
-
 function ownersFigure(companies: readonly FleetCompany[], hasWeek: boolean, now: number): KpiCardInput {
   const label = 'Waiting for owners';
   const waiting = companies.flatMap((company) => company.waitingOwner.map((payment) => ({ ...payment, company })));
   if (waiting.length === 0) {
-    if (hasWeek) return { label, figure: 'None', sub: 'Nothing waits for an owner', chip: 'clear', tone: 'ok' };
+    if (hasWeek) return { label, figure: 'None', sub: 'No payment waits for an owner', chip: 'clear', tone: 'ok' };
     const sub = 'A payment an operator asks the owner about lands here, with who asked and why.';
     return { label, figure: '—', sub, chip: 'none yet', tone: 'ghost', ghost: true };
   }

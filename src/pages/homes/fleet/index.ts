@@ -1,5 +1,4 @@
 /** The manager's home: what needs someone today across a whole fleet of companies. */
-import { localDay } from '#shared/days';
 import './fleet.css';
 import { Building2 } from 'lucide';
 import type { FleetCompanyFacts } from '#core/homes/records';
@@ -16,6 +15,7 @@ import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
 import { assignableRoles } from '#pages/people/roles';
 import { OPEN_ACCOUNT_URL } from '#shared/addresses';
+import { localDay } from '#shared/days';
 import { joinPresent, joinWords, plural, pluralWord } from '#shared/text';
 import { longWeekdayText } from '#shared/written-days';
 import { cashCard } from '../blocks/cash-card';

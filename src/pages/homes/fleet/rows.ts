@@ -9,7 +9,7 @@ import { isKeyOf } from '#shared/values';
 import { dayAndMonth, longWeekdayText, monthName, nearDayText } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, ordinalDay } from '../rules/due';
-import { categoryWords, dayOf, shortWhen } from '../rules/words';
+import { categoryWords, dayOf, payeeWords, shortWhen } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
 export const BANK_LATE_DAYS = 2;
@@ -101,7 +101,7 @@ function ownerNeed(payment: FleetCompanyFacts['waitingOwner'][number], now: numb
   return {
     kind: 'owner',
     title: `${wholeMoney(amount, currency)} waits for the owner${since}`,
-    sub: joinPresent([beneficiaryName || reference || 'Payment', firstToPayee ? 'first payment to this payee' : note]),
+    sub: joinPresent([payeeWords(payment), firstToPayee ? 'first payment to this payee' : note]),
     whoRole: 'owner',
   };
 }

@@ -4,9 +4,8 @@ import { actLink, card, cardHead, mark } from '../blocks/pieces';
 import { goSetup } from '../company-cards/set-up';
 import { homeButton } from '../frame/header';
 import type { SetupRow } from '../rules/set-up';
-import { initials } from '../rules/words';
 import type { FleetCompany } from './company';
-import { whoWords } from './needs';
+import { whoWords } from './need-row';
 
 /** Whom a set-up step waits on. */
 const STEP_WHO: Record<SetupRow['who'], { label: string; role: string }> = {
@@ -59,7 +58,7 @@ function setupLine(step: SetupRow, companies: readonly FleetCompany[], person: s
       el('b', {}, done ? doneTitle : title),
       el('span', { class: 'k-muted' }, done ? doneWords : detail),
     ),
-    el('div', { class: 'fh-who' }, whoWords(label, STEP_WHO[who].role, isGhost ? '+' : initials(label))),
+    el('div', { class: 'fh-who' }, whoWords(label, STEP_WHO[who].role, isGhost ? null : label)),
     homeButton(done ? 'Open' : action, { small: true, onClick: () => target && goSetup(key, target.mcId) }),
   );
 }

@@ -11,6 +11,7 @@ import { doneRing } from '../blocks/done-ring';
 import { card, cardHead } from '../blocks/pieces';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
 import type { SetupRow } from '../rules/set-up';
+import { payeeWords } from '../rules/words';
 import { type FleetCompany, largestSum } from './company';
 
 const TITLE = 'Waiting for owners';
@@ -30,14 +31,14 @@ export function waitingCard(companies: readonly FleetCompany[], now: number, are
   }
   const sum = largestSum(waiting.map(({ amount, currency }) => ({ [currency]: amount })));
   const lines = waiting.slice(0, SHOWN).map((payment) => {
-    const { amount, currency, beneficiaryName, reference, askedAt, askNote, firstToPayee, label } = payment;
+    const { amount, currency, reference, askedAt, askNote, firstToPayee, label } = payment;
     const days = localDaysAgo(askedAt, now);
     const asked = days === null ? 'Asked' : `Asked ${agoWords(days)}`;
     const why = firstToPayee ? 'first payment to this payee' : askNote && `“${askNote}”`;
     return el(
       'li',
       {},
-      el('b', {}, truncated(beneficiaryName || reference || 'Payment')),
+      el('b', {}, truncated(payeeWords(payment))),
       amountText(wholeMoney(amount, currency)),
       el('span', { class: 'k-muted' }, joinPresent([label, reference])),
       el('span', { class: 'rh-warn' }, joinPresent([asked, why])),

@@ -1,36 +1,24 @@
 /** The payments that wait for the owner: those asked of them here, and those that lie at a bank. */
-import type { ApprovalFacts, BankWait, OwnerHomeFacts } from '#core/homes/records';
+import type { OwnerHomeFacts } from '#core/homes/records';
 import type { ApprovalItem } from '#core/payments/approval';
-import type { DecisionWord } from '#core/payments/approval/decisions';
 import { companyLabelOf } from '#pages/companies/roster';
-import { amount } from '#pages/kit/amount';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
-import { type Content, el, fill } from '#pages/kit/el';
-import { row } from '#pages/kit/layout';
+import { el, fill } from '#pages/kit/el';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { focusPlace } from '#pages/kit/screens/redraw';
-import { mono, muted, toned } from '#pages/kit/text';
-import { noteBox, sendDecision } from '#pages/payments/approval-cards';
+import { muted } from '#pages/kit/text';
+import { sendDecision } from '#pages/payments/approval-cards';
 import { isOpenApproval } from '#pages/payments/approval-cards/words';
 import { getOrCreate, sumBy } from '#shared/collections';
-import { DAY_MS, localDay, localTime } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';
 import type { BadgeRow } from '#shared/seats';
 import { isoUtc } from '#shared/stamps';
-import { capitalize, compareText, joinPresent } from '#shared/text';
-import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
-import { card, chip } from '../blocks/pieces';
+import { compareText, joinPresent } from '#shared/text';
 import { followArrivals, isArriving } from '../frame/arrivals';
-import { bankWaitChip, destinationWords, type Elsewhere, elsewhereWords } from './words/decide';
-
-type Decision = Extract<DecisionWord, 'approved' | 'declined' | 'question'>;
-
-const STATE_LINES: Partial<Record<ApprovalItem['state'], string>> = {
-  question: 'You asked a question — waiting for the answer',
-  changed: 'Changed since you approved it — decide again',
-};
+import { type Asked, askedCard, bankWaitCard, type CompanyBankWait, type Decision } from './payment-cards';
+import { type Elsewhere, elsewhereWords } from './words/decide';
 
 const NOTHING = 'Nothing waits for your decision.';
 const WHAT_APPEARS =
@@ -38,11 +26,6 @@ const WHAT_APPEARS =
 
 const UNREAD = 'Not all that waits for your decision could be read.';
 const NOT_KNOWN = 'What waits for your decision is not known yet: companies are still arriving on this Mac.';
-
-/** A payment may lie on any bank of its company, so the company's name goes with it. */
-interface Asked extends ApprovalItem {
-  company: string;
-}
 
 interface DecideOptions {
   facts: OwnerHomeFacts;
@@ -57,7 +40,7 @@ interface DecideOptions {
 interface Waiting {
   /** Null until it is read for the first time. */
   asked: Asked[] | null;
-  atBanks: (BankWait & { company: string })[];
+  atBanks: CompanyBankWait[];
   elsewhere: Elsewhere | null;
   /** The last read has failed, so there may be more. */
   isUnread: boolean;
@@ -138,7 +121,7 @@ export function decideSection(host: HTMLElement, { facts: opened, now, app, sign
   followArrivals(host, signal, read);
 }
 
-function atBanksOf({ companies }: OwnerHomeFacts): Waiting['atBanks'] {
+function atBanksOf({ companies }: OwnerHomeFacts): CompanyBankWait[] {
   return companies.flatMap(({ label: company, bankWaits }) => bankWaits.map((wait) => ({ ...wait, company })));
 }
 
@@ -187,76 +170,4 @@ async function waitingOf(mcId: number, company: string): Promise<Asked[]> {
 
 function askedAt({ askedAt: at, payment }: ApprovalItem): string {
   return isoUtc(at) ?? isoUtc(payment.createdAt) ?? '';
-}
-
-interface About {
-  context: ApprovalFacts | undefined;
-  now: number;
-}
-
-function askedCard(
-  item: Asked,
-  { context, now }: About,
-  decide: (decision: Decision, note: string) => Promise<boolean>,
-): HTMLElement {
-  const { company, payment, askedBy, askNote, decisions, state } = item;
-  const last = decisions.at(-1);
-  const asker = askedBy && joinPresent([`asked by ${askedBy}`, clockOrDay(item.askedAt, now)], ', ');
-  const line = STATE_LINES[state];
-  const { payee, account, known } = destinationWords(payment, context);
-  const withNote = (decision: Decision, label: string, goLabel: string, required: boolean) => () =>
-    noteBox(element, label, goLabel, (note) => decide(decision, note), required);
-  const element: HTMLElement = paymentCard(
-    { ...payment, beneficiaryName: payee },
-    joinPresent([company, payment.reference, asker]),
-    account && muted(mono(account)),
-    line && toned('warn', line),
-    askNote && el('p', {}, `“${askNote}”`),
-    last?.decision === 'answer' && last.note && el('p', {}, `${last.by || 'The operator'} answered: “${last.note}”`),
-    known && muted(capitalize(known)),
-    row(
-      { wrap: true, justify: 'end' },
-      button('Decline', { onClick: withNote('declined', 'Why not? (optional)', 'Decline', false) }),
-      button('Ask a question', { onClick: withNote('question', 'Your question for the operator', 'Ask', true) }),
-      button('Approve', { kind: 'primary', onClick: () => decide('approved', '') }),
-    ),
-  );
-  return element;
-}
-
-/** It has no buttons: the payment is finished in the bank. */
-function bankWaitCard({ company, ...wait }: Waiting['atBanks'][number]): HTMLElement {
-  const place = `waiting in ${wait.bankName.replace(/ Business$/, '')}`;
-  const sub = joinPresent([company, wait.reference, place]);
-  return paymentCard(wait, sub, row({}, chip(bankWaitChip(wait), 'warn')));
-}
-
-function paymentCard(
-  payment: Pick<BankWait, 'amount' | 'currency' | 'beneficiaryName' | 'reference'>,
-  sub: string,
-  ...rest: Content[]
-): HTMLElement {
-  const payee = payment.beneficiaryName || payment.reference || 'Payment';
-  return card(
-    'oh-payment',
-    payee,
-    el(
-      'div',
-      { class: 'oh-payment-top' },
-      el('div', {}, el('h3', {}, payee), muted(sub)),
-      amount(payment.amount, payment.currency),
-    ),
-    ...rest,
-  );
-}
-
-/** "14:05" today, "Mon 14:05" within the week, else "5 Mar". A time without a zone is UTC. */
-function clockOrDay(at: string | null, now: number): string | null {
-  const utc = isoUtc(at);
-  if (!utc) return null;
-  const time = Date.parse(utc);
-  const day = localDay(time);
-  if (day === localDay(now)) return localTime(time);
-  if (now - time >= 6 * DAY_MS) return dayAndMonth(day);
-  return `${shortWeekdayName(day)} ${localTime(time)}`;
 }

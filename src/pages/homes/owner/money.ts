@@ -7,7 +7,7 @@ import { el } from '#pages/kit/el';
 import { textInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
 import { muted, truncated } from '#pages/kit/text';
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { getModule } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
 import { byLargest } from '#shared/balances';
@@ -52,7 +52,7 @@ function cashRow({ label, amount, currency, stale }: CashLine): HTMLElement {
 
 /** Null in the edition that only reads, and without a company to ask about. */
 export function askCard(mcId: number | undefined): HTMLElement | null {
-  if (mcId === undefined || pageEdition() === 'lanternwick' || !getModule('ask')) return null;
+  if (mcId === undefined || isViewOnlyEdition() || !getModule('ask')) return null;
   const ask = () => {
     const question = input.value.trim();
     if (question) navigate({ mcId, module: 'ask', params: { q: question } });

@@ -23,6 +23,11 @@ export function budgetOver(line: BudgetLineUse): number | null {
   return over >= OVER_PCT ? over : null;
 }
 
+/** A sum over several budgets is over plan from more than 5% on; null when it is not. */
+export function overPlan(actual: number, expected: number): number | null {
+  return expected > 0 && actual * 100 > expected * (100 + OVER_PCT) ? percentOver(actual, expected) : null;
+}
+
 /** In whole percent, negative when `amount` is the smaller. */
 export function percentOver(amount: number, base: number): number {
   return base > 0 ? Math.round(((amount - base) * 100) / base) : 0;

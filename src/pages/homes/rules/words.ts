@@ -1,10 +1,12 @@
 /** The words that every home speaks with. */
+import type { BankWait } from '#core/homes/records';
 import { sumBy } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { dayAndMonth, weekdayName } from '#shared/written-days';
 
 type Stamp = string | null | undefined;
+type Payee = Pick<BankWait, 'beneficiaryName' | 'reference'>;
 
 const COUNT_WORDS = ['None', 'One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight', 'Nine', 'Ten'];
 
@@ -63,11 +65,9 @@ export function greeting(now: number, name: string | null): string {
   return `Good ${partOfDay(now)}${person ? `, ${person}` : ''}`;
 }
 
-/** The first letters of the first and the last word; "+" without a name. */
-export function initials(name: string | null | undefined): string {
-  const letters = (name?.match(/\S+/g) ?? []).map(([letter = '']) => letter);
-  const picked = letters.length > 1 ? `${letters[0]}${letters.at(-1)}` : letters[0];
-  return picked?.toUpperCase() ?? '+';
+/** Whom a payment goes to, as far as it says. */
+export function payeeWords({ beneficiaryName, reference }: Payee): string {
+  return beneficiaryName || reference || 'Payment';
 }
 
 /** A category within a sentence: "fuel & bunkering", but "FX". */

@@ -159,7 +159,7 @@ function bankItem(companies: readonly DayCompany[], now: number): Told {
   return { title, detail: names.join(' · '), done: false, action: 'Open Banking' };
 }
 
-function companiesWords(count: number): string {
+export function companiesWords(count: number): string {
   return plural(count, 'company', 'companies');
 }
 

@@ -1,6 +1,6 @@
-/** How each company stands, in one word for each of six things, and how the budgets of all of them stand. */
+/** How each company stands, in one word for each of six things. */
 import type { BudgetLineUse, FleetCompanyFacts, HomeExtra, PayrollGlance, VatGlance } from '#core/homes/records';
-import { countBy, maxBy, sumBy } from '#shared/collections';
+import { maxBy, sumBy } from '#shared/collections';
 import { daysBetween, localDay } from '#shared/days';
 import { capitalize } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
@@ -16,7 +16,6 @@ export const MATRIX_COLS = ['Bank read', 'Documents', 'Owner decisions', 'VAT', 
 
 const MOST_FILED = 95;
 const SPENT_EVENLY = 5;
-const BUDGET_BARS = 6;
 
 export type GlanceCompany = Pick<
   FleetCompanyFacts,
@@ -24,19 +23,6 @@ export type GlanceCompany = Pick<
 > & {
   vat: VatGlance | null;
 };
-
-export interface BudgetBar {
-  category: string;
-  currency: string;
-  actual: number;
-  /** Where the spending should be today. */
-  expected: number;
-  annual: number;
-  /** In percent; null when it is on plan. */
-  over: number | null;
-  /** Without a bank, little of what is spent is known. */
-  isUnread: boolean;
-}
 
 /** One cell for each of `MATRIX_COLS`. */
 export function matrixRow(company: GlanceCompany, now: number): MatrixCell[] {
@@ -144,49 +130,4 @@ function budgetCell(budgets: readonly BudgetLineUse[], isBanked: boolean): Matri
   const uneven = difference < 0 ? 'Under plan' : 'Ahead of plan';
   const word = Math.abs(difference) > SPENT_EVENLY ? uneven : 'On plan';
   return { tone: 'ok', word, sub: `${sign}${Math.abs(difference)}%` };
-}
-
-/** The largest budgets of all companies, in the currency that most of their lines have. */
-export function budgetBars(companies: readonly Pick<FleetCompanyFacts, 'budgets' | 'cash' | 'bankAt'>[]): BudgetBar[] {
-  const lines = companies.flatMap((company) =>
-    company.budgets.map((line) => ({ ...line, isBanked: hasBank(company) })),
-  );
-  const currency = maxBy(countBy(lines.map((line) => line.currency)), ([, count]) => count)?.[0];
-  const byCategory = Map.groupBy(
-    lines.filter((line) => line.currency === currency),
-    ({ category }) => category,
-  );
-  return [...byCategory]
-    .map(([category, group]) => barOf(category, group))
-    .sort((a, b) => b.annual - a.annual)
-    .slice(0, BUDGET_BARS);
-}
-
-function barOf(category: string, lines: readonly (BudgetLineUse & { isBanked: boolean })[]): BudgetBar {
-  const actual = sumBy(lines, ({ actualCents }) => actualCents) / 100;
-  const expected = sumBy(lines, ({ expectedCents }) => expectedCents) / 100;
-  return {
-    category,
-    currency: lines[0]?.currency ?? 'EUR',
-    actual,
-    expected,
-    annual: sumBy(lines, ({ annualCents }) => annualCents) / 100,
-    over: overPlan(actual, expected) ?? overAtYearEnd(lines),
-    isUnread: !lines.some(({ isBanked }) => isBanked),
-  };
-}
-
-/** Budgets by lines are also over for what the year will come to, as each line's own state says. */
-function overAtYearEnd(lines: readonly BudgetLineUse[]): number | null {
-  if (lines.every((line) => !line.state || budgetOver(line) === null)) return null;
-  const over = percentOver(
-    sumBy(lines, ({ actualCents, projectedCents = 0 }) => Math.max(actualCents, projectedCents)),
-    sumBy(lines, ({ annualCents }) => annualCents),
-  );
-  return over > 0 || lines.length === 1 ? Math.max(1, over) : null;
-}
-
-/** A sum over several budgets is over plan from more than 5% on; null when it is not. */
-export function overPlan(actual: number, expected: number): number | null {
-  return expected > 0 && actual * 100 > expected * (100 + SPENT_EVENLY) ? percentOver(actual, expected) : null;
 }

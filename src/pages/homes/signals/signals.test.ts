@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import type { BudgetLineUse, HomeExtra, PayrollGlance, VatGlance } from '#core/homes/records';
 import { addDays } from '#shared/days';
+import { budgetBars } from './budget-bars';
 import { timelineEvents } from './calendar';
 import { type CardSignals, cardAction, cardChip, orderFleet } from './cards';
 import { dayItems, leadPhrases } from './day';
-import { budgetBars, type GlanceCompany, matrixRow } from './glance';
+import { type GlanceCompany, matrixRow } from './glance';
 
 const TODAY = '2026-06-15';
 const NOW = new Date(2026, 5, 15, 14, 30).getTime();

@@ -1,11 +1,10 @@
 /** The home of operators and captains: the day's work across every company they look after. */
-import { localDay } from '#shared/days';
 import './today.css';
 import type { TodayCompanyFacts } from '#core/homes/records';
 import { getStatus } from '#pages/account/identity';
 import { allAccess, can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
-import { type Content, el } from '#pages/kit/el';
+import { el } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import { afterSheets } from '#pages/kit/sheets/after';
@@ -15,6 +14,7 @@ import { navigate } from '#pages/navigation/routes';
 import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
 import { sumBy } from '#shared/collections';
+import { localDay } from '#shared/days';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { longWeekdayText } from '#shared/written-days';
 import { docsCard } from '../blocks/cards';
@@ -30,15 +30,15 @@ import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
 import { billsToPay } from '../frame/to-pay';
 import type { HomeContext } from '../registry';
-import { payrollDue } from '../rules/due';
 import { answeredWords } from '../rules/money';
 import { isToday, sumByCurrency } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
 import { CARD_ACTION_WORDS } from '../signals/cards';
-import { type DayItem, dayItems, hasBank, hasEnded, type LeadPhrase, leadPhrases, quarterWord } from '../signals/day';
+import { type DayItem, dayItems, hasBank } from '../signals/day';
 import { companiesSection } from './companies';
 import { crewCard } from './crew';
 import { dayCard, setupCard } from './day';
+import { firstDue, isVatToKeep, lead, unpaidPayroll } from './lead';
 import { openToPay, payCard } from './pay';
 import { type ApprovedPayment, type PayRow, payRows, SUPPLIER_NOT_READ, type TodayCompany } from './rows';
 
@@ -173,46 +173,6 @@ function header(today: Today): HTMLElement {
   });
 }
 
-function lead({ at, companies, rows, setup, bills, isUnread }: Today): Content {
-  if (setup.isOn) {
-    const isBankIn = setup.rows.some(({ key, done }) => key === 'bank' && done);
-    const left = setup.rows.filter(({ done }) => !done).length;
-    return `Welcome aboard. ${isBankIn ? 'The bank is in — ' : ''}${plural(left, 'step')} and this page fills itself.`;
-  }
-  const receipts = companies.flatMap(({ crew }) => crew);
-  const ended = openVat(companies, at);
-  const phrases = leadPhrases({
-    toPay: rows.length,
-    bills: bills?.open,
-    isUnread,
-    firstDue: firstDue(rows),
-    crew: receipts.length,
-    toMatch: receipts.filter(({ matched }) => !matched).length,
-    vat: ended[0] ? { quarter: quarterWord(ended[0]), toCheck: sumBy(ended, ({ toCheck }) => toCheck) } : null,
-    payrollDue: payrollDue(unpaidPayroll(companies)?.payroll ?? null),
-    now: at,
-  });
-  return [...phrases.flatMap(phraseWords), '.'];
-}
-
-function phraseWords({ text, warn }: LeadPhrase, place: number): (string | HTMLElement)[] {
-  const words = place === 0 ? text : ` · ${text}`;
-  return warn ? [`${words} — `, el('span', { class: 'rh-warn' }, warn)] : [words];
-}
-
-/** The earliest due day of the invoices. */
-function firstDue(rows: readonly PayRow[]): string | null {
-  return rows.flatMap(({ dueDate }) => dueDate ?? []).sort()[0] ?? null;
-}
-
-function openVat(companies: readonly TodayCompany[], at: number) {
-  return companies.flatMap(({ vat }) => (vat && hasEnded(vat, at) && !vat.kept ? vat : []));
-}
-
-function unpaidPayroll(companies: readonly TodayCompany[]): TodayCompany | undefined {
-  return companies.find(({ payroll }) => payroll && payroll.run !== 'paid');
-}
-
 function moneyCard({ at, companies, money, chosen }: Today): HTMLElement {
   const banked = companies.filter(hasBank);
   const isOne = companies.length === 1;
@@ -257,7 +217,7 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
       if (stale) openBanking(stale.mcId);
     },
     payroll: () => open(unpaidPayroll(companies), 'payroll'),
-    vat: () => open(companies.find(({ vat }) => vat && hasEnded(vat, at) && !vat.kept) ?? chosen, 'tax'),
+    vat: () => open(companies.find(({ vat }) => isVatToKeep(vat, at)) ?? chosen, 'tax'),
   };
   // To somebody who may not see the payroll, there would seem to be none.
   const seesPay = companies.some(({ mcId }) => can(mcId, 'payroll.read'));

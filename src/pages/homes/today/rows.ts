@@ -8,7 +8,7 @@ import { dayAndMonth } from '#shared/written-days';
 import type { HomeTone } from '../blocks/pieces';
 import type { InScope } from '../frame/reading';
 import { dueNote, dueWords } from '../rules/due';
-import { dayOf, firstNameOf } from '../rules/words';
+import { dayOf, firstNameOf, payeeWords } from '../rules/words';
 
 export const SUPPLIER_NOT_READ = 'Supplier not read';
 
@@ -98,11 +98,11 @@ function invoiceRow(
 }
 
 function sendRow({ item, pay, company }: ApprovedPayment, isSeveral: boolean): PayRow {
-  const { beneficiaryName, reference, amount, currency, managedClientId, idempotencyKey } = pay;
+  const { reference, amount, currency, managedClientId, idempotencyKey } = pay;
   return {
     mcId: company.mcId,
     company: company.label,
-    name: beneficiaryName || reference || 'Payment',
+    name: payeeWords(pay),
     sub: joinPresent([isSeveral && company.label, reference]) || 'Ready to send',
     note: approverWords(item),
     noteTone: 'rose',

@@ -1,6 +1,7 @@
 /** The window in which an export of another platform is gone through, from its file to the company's Records. */
 import './window.css';
 import { bridge } from '#pages/kit/bridge';
+import { initCutWords } from '#pages/kit/cut-words';
 import { initModalKeys } from '#pages/kit/modal-keys';
 import { readStored } from '#pages/kit/storage';
 import { initTheme } from '#pages/kit/theme';
@@ -23,6 +24,7 @@ function firstCompany(companies: readonly { id: number }[]): number | null {
 export async function startImportPage(): Promise<void> {
   initTheme();
   initModalKeys();
+  initCutWords();
   const page = createPage({ source: paintSource, lines: paintLines, files: paintFiles, sync: paintSync });
   const { state } = page;
   installLineKeys(page);

@@ -7,16 +7,9 @@ import { joinPresent } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
-import {
-  creditOf,
-  endOfRequest,
-  isLinked,
-  isNotAskedYet,
-  isPaidByRequest,
-  lastPaidOn,
-  linkedPossessive,
-} from '../derived-facts';
+import { endOfRequest, isLinked, isNotAskedYet, isPaidByRequest, lastPaidOn, linkedPossessive } from '../derived-facts';
 import { fact } from '../marks';
+import { creditOf } from '../orders/facts';
 import { clientName } from '../words/invoice';
 import { isTaxed, rateWords } from './lines-card';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { InvoicePayment, SalesInvoice } from '#shared/invoicing/records';
 import { invoicing, salesInvoice, shortOrder, textsIn } from '#testing/fixtures/invoice-screens';
-import { withServerActs } from '../derived-facts';
+import { withServerActs } from '../journal';
 import { detailScreen } from './screen';
 import { paymentOff } from './sheets';
 import { timeline } from './timeline';

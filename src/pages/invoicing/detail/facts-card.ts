@@ -2,24 +2,15 @@
 import { card, chip, kv, link, money, p } from '#pages/kit/screens/nodes';
 import { daysBetween } from '#shared/days';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { dateLong, dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { dayOf } from '#shared/zones';
 import type { InvoiceContext, InvoiceNode } from '../context';
-import {
-  apaFacts,
-  cancelOf,
-  creditOf,
-  endOfRequest,
-  firstAct,
-  isLinked,
-  isOpen,
-  isPaidByRequest,
-  lastPaidOn,
-  orderTitle,
-} from '../derived-facts';
+import { apaFacts, cancelOf, endOfRequest, isLinked, isOpen, isPaidByRequest, lastPaidOn } from '../derived-facts';
+import { firstAct } from '../journal';
 import { charterLink, fact, linkedChip, stateChip } from '../marks';
+import { creditOf, orderTitle } from '../orders/facts';
 import { iw, timeOf } from '../words/fill';
 import { clientName, kindWords, sourceWords } from '../words/invoice';
 
@@ -135,7 +126,7 @@ function orderFact({ source, total_minor, currency }: SalesInvoice, order: Invoi
   const received =
     credit > 0
       ? `received quantities, the ${money2(credit, currency)} credit out`
-      : `as received, ${order.lines.length} lines`;
+      : `as received, ${plural(order.lines.length, 'line')}`;
   return joinPresent([name, orderTitle(order), order.as_received && received]);
 }
 

@@ -5,7 +5,7 @@ import { capitalize, joinPresent } from '#shared/text';
 import { dateLong, dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode } from '../context';
-import { actOfPayment } from '../derived-facts';
+import { actOfPayment } from '../journal';
 import { fact } from '../marks';
 import { iw, timeOf } from '../words/fill';
 

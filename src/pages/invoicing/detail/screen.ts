@@ -11,16 +11,8 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import {
-  effective,
-  endOfRequest,
-  headFigure,
-  isApa,
-  isLinked,
-  isNotAskedYet,
-  isOpen,
-  withServerActs,
-} from '../derived-facts';
+import { effective, endOfRequest, headFigure, isApa, isLinked, isNotAskedYet, isOpen } from '../derived-facts';
+import { withServerActs } from '../journal';
 import { fact, stateChip } from '../marks';
 import { iw } from '../words/fill';
 import { clientName, sourceWords } from '../words/invoice';

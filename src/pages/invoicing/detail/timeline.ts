@@ -7,17 +7,9 @@ import { compareText, joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode } from '../context';
-import {
-  actOfPayment,
-  apaFacts,
-  cancelOf,
-  creditOf,
-  differsFromOrder,
-  firstAct,
-  isLinked,
-  isNotAskedYet,
-  lastPaidOn,
-} from '../derived-facts';
+import { apaFacts, cancelOf, isLinked, isNotAskedYet, lastPaidOn } from '../derived-facts';
+import { actOfPayment, firstAct } from '../journal';
+import { creditOf, differsFromOrder } from '../orders/facts';
 import { iw } from '../words/fill';
 import { clientName } from '../words/invoice';
 

@@ -61,13 +61,13 @@ test('a supplier sees what an order comes to as it was received', () => {
   const supplier = invoicing({ kind: 'supplier', company: 'Market' });
   const list = { ...listOf([]), kind: 'supplier' as const };
   const texts = textsIn(listScreen(supplier, { ...DATA, list, orders: [shortOrder()] }));
-  expect(texts).toContain('1 lines as received, €6.00 credit out');
+  expect(texts).toContain('1 line as received, €6.00 credit out');
   const invoiced = shortOrder({ invoiced: { id: 7, number: 'MAR-0007' } });
   expect(textsIn(listScreen(supplier, { ...DATA, list, orders: [invoiced] }))).toEqual(
     expect.arrayContaining(['Nothing to invoice', 'No order is waiting to be invoiced']),
   );
   expect(textsIn(ordersScreen(supplier, [shortOrder()], []))).toContain(
-    '1 lines · received Sun 4 Oct 12:00 with differences · credit €6.00 asked · €14.00 to invoice',
+    '1 line · received Sun 4 Oct 12:00 with differences · credit €6.00 asked · €14.00 to invoice',
   );
 });
 
@@ -87,7 +87,7 @@ test('an order that came with more than was ordered did not come as ordered', ()
   const [flour] = shortOrder().lines;
   const more = shortOrder({ lines: flour ? [{ ...flour, received_milli: 11_000 }] : [] });
   expect(textsIn(ordersScreen(invoicing(), [more], []))).toContain(
-    '1 lines · received Sun 4 Oct 12:00 with differences · €22.00 to invoice',
+    '1 line · received Sun 4 Oct 12:00 with differences · €22.00 to invoice',
   );
 });
 

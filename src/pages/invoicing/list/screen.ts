@@ -13,7 +13,8 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import { effective, prefixOf, withServerActs } from '../derived-facts';
+import { effective, prefixOf } from '../derived-facts';
+import { withServerActs } from '../journal';
 import type { ListData } from './filter';
 import { supplierList } from './supplier';
 import { yachtList } from './yacht';

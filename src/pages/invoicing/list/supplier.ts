@@ -3,13 +3,15 @@ import { card, link, money, p, span } from '#pages/kit/screens/nodes';
 import { uniqueBy } from '#shared/collections';
 import { orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
-import { compareText, joinPresent } from '#shared/text';
+import { compareText, joinPresent, plural } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { dayOf } from '#shared/zones';
 import { canIssue, type InvoiceContext, type InvoiceNode, type InvoiceNodes } from '../context';
-import { dueOrPaid, firstAct, nameOfOrder, orderTitle, sentWords } from '../derived-facts';
+import { dueOrPaid } from '../derived-facts';
+import { firstAct } from '../journal';
 import { linkedChip, stateChip } from '../marks';
+import { nameOfOrder, orderTitle, sentWords } from '../orders/facts';
 import { iw, timeOf, whenShort } from '../words/fill';
 import { clientName, kindLabel, sourceWords } from '../words/invoice';
 import { emptyNote, filterOf, type ListData, tabs } from './filter';
@@ -138,7 +140,7 @@ function orderLine(ctx: InvoiceContext, order: InvoiceOrder, invoice: SalesInvoi
   const credit = as_received ? est_minor - orderToInvoice(order) : 0;
   const count = joinPresent(
     [
-      `${lines.length} lines${as_received ? ' as received' : ''}`,
+      `${plural(lines.length, 'line')}${as_received ? ' as received' : ''}`,
       credit > 0 && `${money2(credit, currency)} credit out`,
     ],
     ', ',

@@ -18,9 +18,9 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import { creditOf, differsFromOrder, nameOfOrder } from '../derived-facts';
 import { fact, linkedChip } from '../marks';
 import { iw } from '../words/fill';
+import { creditOf, differsFromOrder, nameOfOrder } from './facts';
 import { linesTable } from './lines';
 import { orderLong } from './list';
 

@@ -3,11 +3,11 @@ import { chip, money } from '#pages/kit/screens/nodes';
 import { qtyWords } from '#pages/provisioning/words/amounts';
 import { amountOf, orderToInvoice } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, InvoiceOrderLine } from '#shared/invoicing/records';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { money2 } from '#shared/written-money';
 import type { InvoiceNode, InvoiceNodes } from '../context';
-import { creditOf, differsFromOrder } from '../derived-facts';
 import { iw } from '../words/fill';
+import { creditOf, differsFromOrder } from './facts';
 
 function priceOf({ price_minor, unit_price_minor }: InvoiceOrderLine): number | null {
   return price_minor ?? unit_price_minor ?? null;
@@ -21,7 +21,7 @@ function receivedTable(order: InvoiceOrder): InvoiceNode {
   const { lines, currency } = order;
   const total = orderToInvoice(order);
   const credit = creditOf(order, total);
-  const counted = `${lines.length} lines as received${credit > 0 ? `, ${money2(credit, currency)} credit out` : ''}`;
+  const counted = `${plural(lines.length, 'line')} as received${credit > 0 ? `, ${money2(credit, currency)} credit out` : ''}`;
   return {
     k: 'table',
     head: [{ s: '#' }, { s: 'Line' }, { s: 'Ordered' }, { s: 'Received' }, { s: 'Note' }],

@@ -17,17 +17,10 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import {
-  creditOf,
-  deliveryWords,
-  differsFromOrder,
-  firstAct,
-  nameOfOrder,
-  orderTitle,
-  sentWords,
-} from '../derived-facts';
+import { firstAct } from '../journal';
 import { fact, linkedChip } from '../marks';
 import { iw } from '../words/fill';
+import { creditOf, deliveryWords, differsFromOrder, nameOfOrder, orderTitle, sentWords } from './facts';
 
 const WHEN =
   'Each order is invoiced once it is delivered: Invoice this order opens the invoice with the quantities received on board.';
@@ -95,7 +88,7 @@ function invoicedOrders(
     const { invoiced, as_received, lines, est_minor, currency } = order;
     if (!invoiced) return [];
     const invoice = items.find(({ id }) => id === invoiced.id);
-    const count = `${lines.length} lines${as_received && invoice ? ' as received' : ''}`;
+    const count = `${plural(lines.length, 'line')}${as_received && invoice ? ' as received' : ''}`;
     const said = invoice ? invoiceWords(ctx, invoice) : `invoice ${invoiced.number}`;
     return {
       main: [nameOfOrder(order)],
@@ -118,7 +111,7 @@ function invoiceWords(ctx: InvoiceContext, { id, state, issue_date, due_date }: 
 /** An order in one line, with how it was delivered. */
 export function orderLong(ctx: InvoiceContext, order: InvoiceOrder): string {
   const delivery = order.as_received ? receivedWords(ctx, order) : expectedWords(ctx, order);
-  return joinPresent([orderTitle(order), `${order.lines.length} lines`, sentWords(ctx, order), delivery]);
+  return joinPresent([orderTitle(order), plural(order.lines.length, 'line'), sentWords(ctx, order), delivery]);
 }
 
 function receivedWords(ctx: InvoiceContext, order: InvoiceOrder): string {

@@ -10,7 +10,7 @@ import { keyValues } from '../key-values';
 import { divider, row, stack, withAside } from '../layout';
 import { list, listRow } from '../list';
 import { moreButton } from '../menu';
-import { stepRow, timeline } from '../steps';
+import { STEP_STATES, stepRow, timeline } from '../steps';
 import { table } from '../table';
 import { segmented } from '../tabs';
 import { muted, strong } from '../text';
@@ -20,7 +20,6 @@ import { type FigureItem, type Handlers, leadingText, type NodeOf, type Nodes, t
 import { bind, fire } from './redraw';
 import { acting } from './timing';
 
-const STEP_STATES = { done: 'done', now: 'current', next: 'todo' } as const;
 const PARAGRAPH_CLASSES: Record<string, string> = {
   lbl: 'k-eyebrow',
   note: 'k-muted',

@@ -4,10 +4,11 @@ import type { StoredDocument } from '#core/documents/ingest/stored';
 import type { DocumentLinkDto, LinkedDocument } from '#core/documents/links/lists';
 import type { LinkRole } from '#core/documents/rows';
 import type { StrictResult } from '#core/reconcile/strict';
+import { READING_NOT_SET_UP } from '#shared/errors';
 import { exceedsPayment } from './allocation';
 import { differences } from './belongs';
 import { amountLine, hosting, looseLinks, placeholderWords, railNodes, statusTitle } from './chain/model';
-import { kindToShow, matchAll, NOT_SET_UP, recordRowWords } from './library/model';
+import { kindToShow, matchAll, recordRowWords } from './library/model';
 import { type DocumentFacts, docCounts, docDay, docNeed, docRef, groupRecords, recordNeed } from './needs';
 import { confidenceMark, signalTier } from './review/model';
 
@@ -175,7 +176,7 @@ describe('matching every document', () => {
       '3 matched · 3 left for you',
     ],
     [[run({ remaining: 4 })], '0 matched · 4 could not be checked now — try again later'],
-    [[run({ checked: 1, remaining: 1 }), { ok: false, error: 'no-api-key' }], NOT_SET_UP],
+    [[run({ checked: 1, remaining: 1 }), { ok: false, error: 'no-api-key' }], READING_NOT_SET_UP],
   ])('repeats only while it gets further %#', async (answers, expected) => {
     const { words } = await matchAll(async () => answers.shift() ?? { ok: false, error: 'one run too many' });
     expect(words).toBe(expected);

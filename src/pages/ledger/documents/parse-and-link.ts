@@ -6,9 +6,9 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
 import type { StoredTransaction } from '#shared/bank-records';
+import { READING_NOT_SET_UP } from '#shared/errors';
 import { belongsTo } from './belongs';
 import { CANCELLED, readOrType } from './figures';
-import { NOT_SET_UP } from './library/model';
 import { isLinkedTo, linkConflictMessage, linkedBankOf, maybeOfferProformaSuccession, unlinkFrom } from './links';
 import { openCandidatesPicker } from './review/picker';
 
@@ -19,7 +19,7 @@ const UNREADABLE = 'The invoice could not be read — try again.';
 /** Whether the company's documents can be read. When they cannot, the person is told. */
 export async function readingIsSetUp(mcId: number): Promise<boolean> {
   const { configured } = await bridge.claudeStatus(mcId);
-  if (!configured) toast(NOT_SET_UP);
+  if (!configured) toast(READING_NOT_SET_UP);
   return configured;
 }
 

@@ -6,7 +6,7 @@ import { FEE_EXEMPT_CATEGORIES, FUNDING_CATEGORIES } from '#shared/categories';
 import { ALPHA_2_BY_ALPHA_3, countryCodeOf } from '#shared/countries';
 import { round2 } from '#shared/money';
 import { joinPresent } from '#shared/text';
-import { txnKey } from '#shared/txn-key';
+import { linkedTxnKey } from '#shared/txn-key';
 import { isOneOf } from '#shared/values';
 
 export interface TransferVat {
@@ -63,8 +63,8 @@ export function carriesNoVat(category: string | null): boolean {
 export function buildVatByTransfer(documents: readonly VatDocument[]): Map<string, TransferVat> {
   const byTransfer = new Map<string, TransferVat>();
   for (const document of documents) {
-    if (!document.linkedTransferId || document.vatAmount === null) continue;
-    const key = txnKey(document.linkedTransferMc ?? document.managedClientId, document.linkedTransferId);
+    const key = linkedTxnKey(document);
+    if (!key || document.vatAmount === null) continue;
     const vat: TransferVat = {
       amount: document.vatAmount,
       currency: document.currency || 'EUR',

@@ -3,7 +3,7 @@ import { ChevronDown } from 'lucide';
 import { bankKindOf, drawerDocsRefresh, rowHeadRepaint, rowKey, rowMc } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
 import { iconButton } from '#pages/kit/button';
-import { el } from '#pages/kit/el';
+import { cameThrough, el } from '#pages/kit/el';
 import { fmtMoney } from '#pages/kit/format';
 import { moreButton } from '#pages/kit/menu';
 import { skeletonRows } from '#pages/kit/progress';
@@ -95,10 +95,8 @@ class LedgerRow {
   }
 
   #onClick(event: MouseEvent): void {
-    // By its path, since a control may have been redrawn by its own click.
-    const isOwn = event.composedPath().some((node) => node instanceof Element && node.matches(OWN_CLICKS));
     const isSelecting = event.isTrusted && Boolean(getSelection()?.toString());
-    if (!isOwn && !isSelecting) void this.#toggle();
+    if (!isSelecting && !cameThrough(event, OWN_CLICKS)) void this.#toggle();
   }
 
   async #toggle(): Promise<void> {

@@ -79,9 +79,13 @@ export function restoredRoute(validIds: Iterable<number>): Route {
   return isValid ? last : HOME;
 }
 
-/** For somebody else, who begins at home. */
+/** For somebody else, who begins at home. Until this page is gone, what arrives can still move it and store its route. */
 export function forgetRoute(): void {
-  writeStored(ROUTE_KEY, 'null');
+  try {
+    sessionStorage.removeItem(STARTED_KEY);
+  } catch {
+    // Without it every start is at home.
+  }
 }
 
 /** Answers whether this window had started before. */

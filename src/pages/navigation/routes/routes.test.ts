@@ -1,6 +1,15 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { installShellNavigator } from '#pages/shell/shell-navigator';
-import { canonicalBankRoute, getRoute, navigate, onRoute, type Route, restoredRoute, setRouteRoster } from './index';
+import {
+  canonicalBankRoute,
+  forgetRoute,
+  getRoute,
+  navigate,
+  onRoute,
+  type Route,
+  restoredRoute,
+  setRouteRoster,
+} from './index';
 import { openInShell } from './open-in-shell';
 
 const ROSTER = [
@@ -12,7 +21,11 @@ const HOME = { mcId: null, module: 'home' };
 
 function newStorage(name: 'localStorage' | 'sessionStorage'): void {
   const items = new Map<string, string>();
-  vi.stubGlobal(name, { getItem: (key: string) => items.get(key) ?? null, setItem: items.set.bind(items) });
+  vi.stubGlobal(name, {
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: items.set.bind(items),
+    removeItem: items.delete.bind(items),
+  });
 }
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -50,6 +63,16 @@ test('a reload restores the route while its company exists, and a new window ope
   expect(restoredRoute([]).module).toBe('approvals');
   navigate({ mcId: null, module: 'tax' });
   expect(restoredRoute([])).toEqual(HOME);
+});
+
+test('somebody else begins at home, even if the last person’s page is drawn once more before it goes', () => {
+  newStorage('localStorage');
+  newStorage('sessionStorage');
+  restoredRoute([]);
+  navigate({ mcId: 3, module: 'statements' });
+  forgetRoute();
+  navigate(getRoute(), 'event');
+  expect(restoredRoute([3])).toEqual(HOME);
 });
 
 test('every listener hears a redirect after the route that caused it', () => {

@@ -1,7 +1,6 @@
 /** The approvals inbox: what waits for the person in all their companies, what waits for others, and what they decided today. */
 import './inbox.css';
 import { RotateCw } from 'lucide';
-import { NO_INTERNET } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -14,6 +13,7 @@ import type { MountContext } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
 import { doneMoveCard, type InboxCard } from '#pages/payments/approvals/cards';
 import { type InboxFilter, type InboxModel, inboxModel } from '#pages/payments/approvals/model';
+import { NO_INTERNET } from '#shared/errors';
 import { joinPresent } from '#shared/text';
 import { act, type Deciding, visit } from './acts';
 import { chipEl } from './cards';

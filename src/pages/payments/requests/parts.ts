@@ -7,14 +7,13 @@ import { copyButton } from '#pages/kit/copy-button';
 import { el, fill } from '#pages/kit/el';
 import { select, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
-import { timeline } from '#pages/kit/steps';
+import { STEP_STATES, timeline } from '#pages/kit/steps';
 import type { CompanyQr, Payreq } from '#shared/payment-requests/records';
 import { isUuid } from '#shared/values';
 import { qrWithMark } from './qr-mark';
 import { assuranceChip, CURRENCIES, minorMoney, payreqSteps } from './words';
 
 const TYPED_UID = 'typed';
-const STEP_STATES = { done: 'done', now: 'current', next: 'todo' } as const;
 
 /** The text that each host is to show, so that a slow drawing never covers a newer one. */
 const wantedCodes = new WeakMap<HTMLElement, string>();

@@ -72,7 +72,7 @@ export function isLive({ state }: Payreq): boolean {
   return state === 'open' || state === 'claimed';
 }
 
-export function isPaid({ state }: Payreq): boolean {
+export function isPaid({ state }: { state: string }): boolean {
   return state === 'paid' || state === 'settled';
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PaymentSource } from '#core/bank/entity';
+import { nowIso } from '#shared/clock';
 import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
 import { typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
@@ -68,6 +69,15 @@ test('the review names no IBAN to which the money does not go', () => {
     account: null,
     from: 'Tolvik USD ···· 0001 · US$50.00 now',
   });
+});
+
+test('the review tells the balance that the sheet has just read, and says how old another is', () => {
+  const draft = { ...DRAFT, fromAccount: EUR.number, currency: 'EUR' } as const;
+  const stored = bank(1, { accounts: [{ ...EUR, amount: 94_000 }] });
+  const from = (readAt: string) =>
+    factsOf(draft, { source: stored, accounts: [{ ...EUR, amount: 1100, readAt }] }).from;
+  expect(from(nowIso())).toContain('€1,100.00 now');
+  expect(from('2026-10-01T12:00:00Z')).toMatch(/€1,100\.00 on Thu 1 Oct/);
 });
 
 const FORM: FormValues = {

@@ -2,12 +2,11 @@
 import { listDay, parseAt } from '#pages/sync/time-words';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
-import type { BillState } from '#shared/bills/vocabulary';
+import { type BillState, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { now } from '#shared/clock';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import type { Assurance } from '#shared/payment-requests/words';
-
-const OPEN_STATES: readonly BillState[] = ['received', 'reading', 'to_review', 'needs_info', 'approved', 'paying'];
+import { isOneOf } from '#shared/values';
 
 const LANE_ORDER = ['asked', 'new', 'needs_info', 'ready', 'paying', 'paid', 'closed'] as const;
 
@@ -41,7 +40,7 @@ export function isClearedToPay(state: BillState): boolean {
 }
 
 export function laneOf({ state, askedOfMe, needsInfoFromMe }: Placed): Lane {
-  const isUndecided = OPEN_STATES.includes(state) && !isClearedToPay(state);
+  const isUndecided = isOneOf(state, UNDECIDED_BILLS);
   return isUndecided && (askedOfMe || needsInfoFromMe) ? 'asked' : (LANE_OF_STATE[state] ?? 'closed');
 }
 

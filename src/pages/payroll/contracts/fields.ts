@@ -8,7 +8,8 @@ import type { Contract, ContractExtraction, ContractInput } from '#shared/payrol
 import { oneLine } from '#shared/text';
 import { idOrNull } from '#shared/values';
 import { figureFields } from '../panel/figures';
-import { group, lineList, numberIn, numberInput, plainInput } from '../panel/forms';
+import { group, numberIn, numberInput, plainInput } from '../panel/forms';
+import { lineList } from '../panel/line-list';
 import { isUnverified, type Payroll, packById, providerById } from '../panel/model';
 import { chipOf } from '../panel/parts';
 import { confMark, employeeChoice, type GateTerms, providerNamed } from './model';

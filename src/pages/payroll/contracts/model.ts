@@ -1,10 +1,11 @@
 /** What the contract form says of a reading, and of the terms as they stand. */
+import type { ChipWords } from '#pages/kit/chip';
 import type { Tone } from '#pages/kit/tone';
 import { monthOf } from '#shared/days';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
-import { type ChipWords, isUnverified } from '../panel/model';
+import { isUnverified } from '../panel/model';
 
 const SURE = 0.85;
 const DOUBTFUL = 0.5;

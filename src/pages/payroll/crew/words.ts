@@ -1,9 +1,9 @@
 /** How a person stands on the crew's phone app, and how their certificates stand. */
+import type { ChipWords } from '#pages/kit/chip';
 import { dayWord } from '#pages/kit/format';
 import { type CertificateView, type CrewProfile, certLabel, missingDefaults, withoutRenewed } from '#shared/crew';
 import { daysBetween, isDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
-import type { ChipWords } from '../panel/model';
 
 const RENEW_WITHIN_DAYS = 90;
 const PENDING_HINT = 'Sent from Mossbinder — counts once a payroll person confirms it';

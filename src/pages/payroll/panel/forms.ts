@@ -1,17 +1,12 @@
 /** The payroll's forms. A refusal is shown as a toast, and the form stays as it was typed. */
-import { X } from 'lucide';
-import { type Action, button, iconButton } from '#pages/kit/button';
-import { checkbox } from '#pages/kit/choice';
-import { type Content, el, fill } from '#pages/kit/el';
+import { type Action, button } from '#pages/kit/button';
+import { type Content, el } from '#pages/kit/el';
 import { amountInput, field, type InputOptions, textInput } from '#pages/kit/field';
-import { row, stack } from '#pages/kit/layout';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
 import { type SheetCardOptions, sheetCard } from '#pages/kit/sheets/card';
-import { eyebrow, muted, truncated } from '#pages/kit/text';
+import { eyebrow } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
-import type { NamedAmount } from '#shared/payroll/records';
 import { typedMinor, typedRate } from '#shared/typed-amount';
-import { fmt } from './model';
 
 export const NARROW_FORM = 460;
 
@@ -83,9 +78,13 @@ export function hasUnreadAmount({ card }: SheetHandle): boolean {
   const inputs = [...card.querySelectorAll<HTMLInputElement>('[data-amount]')];
   const unread = inputs.find((input) => input.value.trim() && numberIn(input) === null);
   if (!unread) return false;
-  toastError('Type the amount in figures, for example 1,250.50.');
-  unread.focus();
+  askForFigures(unread);
   return true;
+}
+
+export function askForFigures(input: HTMLInputElement): void {
+  toastError('Type the amount in figures, for example 1,250.50.');
+  input.focus();
 }
 
 type TextKey<Stored> = { [Key in keyof Stored]: Stored[Key] extends string | null ? Key : never }[keyof Stored];
@@ -103,74 +102,4 @@ export function textFields<Stored>(stored: Partial<Stored> | null) {
     /** As typed; null when empty. */
     values: () => Object.fromEntries([...inputs].map(([key, { value }]) => [key, value || null])),
   };
-}
-
-type Line = NamedAmount & { taxable?: boolean };
-
-interface LineListOptions {
-  caption: string;
-  lines: readonly Line[];
-  placeholders: [label: string, amount: string];
-  asksTaxable?: boolean;
-  onChange?: () => void;
-}
-
-/** Monthly amounts with their labels, and a line on which to add one. What is whole on it counts before "Add" is pressed. */
-export function lineList(options: LineListOptions): HTMLElement & { lines(): Line[] } {
-  const { caption, placeholders, asksTaxable } = options;
-  let lines = [...options.lines];
-  const shown = stack({ gap: 0 });
-  const label = plainInput('', {
-    placeholder: placeholders[0],
-    label: `${caption}: label`,
-    onEnter: () => amount.focus(),
-  });
-  const amount = numberInput(null, { placeholder: placeholders[1], label: `${caption}: amount`, onEnter: add });
-  const taxable = asksTaxable ? checkbox('taxable', { checked: true }) : null;
-
-  function change(next: Line[]): void {
-    lines = next;
-    paintLines();
-    label.focus();
-    options.onChange?.();
-  }
-
-  function typedLine(): Line[] {
-    const line = { label: label.value.trim(), amount: numberIn(amount) };
-    if (!line.label || line.amount === null) return [];
-    return [{ ...line, amount: line.amount, ...(taxable && { taxable: taxable.input.checked }) }];
-  }
-
-  function add(): void {
-    const added = typedLine();
-    if (added.length === 0) return;
-    label.value = '';
-    amount.value = '';
-    change([...lines, ...added]);
-  }
-
-  function lineRow(line: Line): HTMLElement {
-    const remove = () => change(lines.filter((other) => other !== line));
-    return row(
-      { class: 'pr-line' },
-      truncated(line.label),
-      asksTaxable && muted(line.taxable ? 'taxable' : 'non-taxable'),
-      el('span', { class: 'k-amount' }, fmt(line.amount)),
-      iconButton(X, `Remove ${line.label}`, { size: 'small', title: 'Remove', onClick: remove }),
-    );
-  }
-
-  function paintLines(): void {
-    fill(shown, lines.length > 0 ? lines.map(lineRow) : muted('None'));
-  }
-
-  paintLines();
-  const element = el(
-    'div',
-    { class: 'sheet-field', 'data-wide': '', role: 'group', 'aria-label': caption },
-    el('span', { class: 'pr-caption' }, caption),
-    shown,
-    row({ class: 'pr-add-line' }, label, amount, taxable, button('Add', { onClick: add })),
-  );
-  return Object.assign(element, { lines: () => [...lines, ...typedLine()] });
 }

@@ -1,7 +1,7 @@
 /** What the payroll panel holds, and the words that all its tabs share. */
 import type { ListedPayment } from '#core/payments/records';
+import type { ChipWords } from '#pages/kit/chip';
 import { fmtMoney } from '#pages/kit/format';
-import type { Tone } from '#pages/kit/tone';
 import { periodLabel } from '#shared/payroll/periods';
 import type {
   Contract,
@@ -25,12 +25,6 @@ export interface Payroll {
 }
 
 export type TabId = 'contracts' | 'runs' | 'employees' | 'providers' | 'packs';
-
-export interface ChipWords {
-  text: string;
-  tone: Tone;
-  title?: string;
-}
 
 export const NO_PAYROLL: Payroll = { contracts: [], runs: [], packs: [], employees: [], providers: [] };
 

@@ -1,13 +1,13 @@
 /** What a tab is given, and the small pieces that several tabs draw. */
 import '../payroll.css';
 import type { ListedPayment } from '#core/payments/records';
-import { chip } from '#pages/kit/chip';
+import { type ChipWords, chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted, prose } from '#pages/kit/text';
 import type { RulePackInfo } from '#shared/payroll/records';
-import type { ChipWords, Payroll, TabId } from './model';
+import type { Payroll, TabId } from './model';
 
 export interface PanelState extends Payroll {
   tab: TabId;

@@ -4,11 +4,10 @@ import { chip } from '#pages/kit/chip';
 import { checkbox } from '#pages/kit/choice';
 import { field, fieldGrid, select } from '#pages/kit/field';
 import { sinceOpened } from '#pages/kit/opened';
-import { toastError } from '#pages/kit/toast';
 import { ITEM_KINDS, isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
 import type { PayItem, PayRun, Payslip } from '#shared/payroll/records';
-import { NARROW_FORM, numberIn, numberInput, openForm, plainInput, saveButton } from '../panel/forms';
+import { askForFigures, NARROW_FORM, numberIn, numberInput, openForm, plainInput, saveButton } from '../panel/forms';
 import { withRun } from '../panel/model';
 import type { Panel } from '../panel/parts';
 import { ITEM_KIND_LABEL } from './model';
@@ -38,10 +37,7 @@ export function openItemForm(panel: Panel, payslip: Payslip, item: Partial<PayIt
   }
 
   async function save(): Promise<void> {
-    if (values().amount <= 0) {
-      toastError('Type the amount in figures, for example 1,250.50.');
-      return amount.focus();
-    }
+    if (values().amount <= 0) return askForFigures(amount);
     done(await bridge.payrollItemSave(panel.mcId, { id, contractId, period, ...values() }));
   }
 

@@ -1,11 +1,12 @@
 /** The words and figures of a pay run's card. */
+import type { ChipWords } from '#pages/kit/chip';
 import type { Tone } from '#pages/kit/tone';
 import { sumBy } from '#shared/collections';
 import { isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayItem, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { clip, joinPresent, joinWords, plural } from '#shared/text';
-import { type ChipWords, fmt, SLIP_STATUS } from '../panel/model';
+import { fmt, SLIP_STATUS } from '../panel/model';
 
 /** A longer one would push its amount out of the chip. */
 const ITEM_LABEL_LENGTH = 40;

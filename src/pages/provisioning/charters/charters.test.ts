@@ -80,6 +80,45 @@ test('a refund that To Pay has dropped is called so, and can be put back', () =>
   expect(shown('bill-1')).not.toContain('"topay"');
 });
 
+test('a top-up that comes after the statement is told, since no refund holds it', () => {
+  const detail = ended();
+  const topup_requests = [{ minor: 600_000, at: '', number: 'AUR-8', reference: null, invoice: 8 }];
+  const shown = (state: ApaState, paid: number[], due_from_charterer_minor = 0) => {
+    const topups = paid.map((minor) => ({ minor, number: 'AUR-8' }));
+    const due = { actual_minor: 0, estimate_minor: 0, refund_minor: 0, due_from_charterer_minor };
+    const true_ups = [{ ...due, seq: 2, sent: { at: '', email: '' } }];
+    const apa = { ...detail.apa, period: 'trip', state, topup_requests, topups, true_ups };
+    return JSON.stringify(closeScreen(FACTS, { ...detail, apa, statement: detail.draft }, null));
+  };
+  expect(shown('open', [])).toContain('AUR-8 still asks the charterer for €6,000.00');
+  expect(shown('acknowledged', [250_000])).toContain('€2,500.00 came after the statement and is in no refund');
+  // What a late bill has left due is theirs to pay.
+  expect(shown('true_up_acknowledged', [250_000], 250_000)).not.toContain('after the statement and');
+  expect(shown('acknowledged', [])).not.toContain('in no refund');
+});
+
+test('who closes an advance is led to the costs that it does not pay yet, until the statement is sent', () => {
+  const detail = ended();
+  const open = week('Lee', '2026-06-03', '2026-06-10', { state: 'open' });
+  const leads = (screen: object) => JSON.stringify(screen).includes('{"a":"costs","period":"trip"');
+  expect(leads(closeScreen(FACTS, detail, null))).toBe(true);
+  expect(leads(tripsScreen(FACTS, yearOf(open), detail, null))).toBe(true);
+  expect(leads(closeScreen({ ...FACTS, notYours: 'The captain’s or manager’s step' }, detail, null))).toBe(false);
+  const sent = { at: '2026-06-11T09:00:00Z', email: 'broker@example.com' };
+  const apa = { period: 'trip', state: 'statement_sent', sent } as const;
+  expect(leads(closeScreen(FACTS, { ...detail, apa, statement: detail.draft }, null))).toBe(false);
+});
+
+test('whoever sends a statement is told of open orders, and of days on which no bank was read', () => {
+  const open_orders = [{ order: 'qz:prov:wine', number: 'AUR-INT-0009', amount_minor: 100 }];
+  expect(JSON.stringify(closeScreen(FACTS, { ...ended(), open_orders }, null))).toContain('APA: AUR-INT-0009.');
+  const shown = (bank_at: string | null) => JSON.stringify(closeScreen(FACTS, { ...ended(), bank_at }, null));
+  expect(shown('2026-06-10T22:00:00Z')).toContain('A bank was last read on Wed 10 Jun.');
+  for (const at of ['2026-06-11T06:00:00Z', null]) expect(shown(at)).not.toContain('was last read');
+  const ahead = { ...ended(), period: { ...ended().period, ends_on: '2026-06-15' }, bank_at: '2026-06-10T22:00:00Z' };
+  expect(JSON.stringify(closeScreen(FACTS, ahead, null))).not.toContain('was last read');
+});
+
 function week(name: string, starts_on: string, ends_on: string, apa: Partial<CharterCard['apa']>): CharterCard {
   const period = { qzid: name, ref: null, name, status: 'confirmed', starts_on, ends_on, guests: null, crew: null };
   const terms = { fee_minor: null, terms: null, broker: { name: null }, crew_food: null };

@@ -49,7 +49,8 @@ const STEPS = ['Top-up due', 'Asked', 'Paid and matched'];
 
 /** "3–9 Jun 2026" */
 export function datedSpan({ period }: CharterDetail): string {
-  return `${spanOf(period)} ${dayParts(period.ends_on).year}`;
+  const [span, year] = [spanOf(period), String(dayParts(period.ends_on).year)];
+  return span.endsWith(year) ? span : `${span} ${year}`;
 }
 
 function vatWords(): string {

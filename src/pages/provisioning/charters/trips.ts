@@ -17,6 +17,7 @@ import {
   type ApaFacts,
   type ApaNode,
   apaState,
+  chargedButton,
   currencyOf,
   daysWords,
   GROUP_SHORT,
@@ -186,7 +187,8 @@ function groupsCard({ today }: ApaFacts, detail: CharterDetail): ApaNode {
   ]);
 }
 
-function closeActions(facts: ApaFacts, { period, apa }: CharterDetail, topUps: readonly CharterCard[]): Nodes<ApaAct> {
+function closeActions(facts: ApaFacts, detail: CharterDetail, topUps: readonly CharterCard[]): Nodes<ApaAct> {
+  const { period, apa } = detail;
   const isOpen = apaState(apa) === 'open';
   const opens = `opens once the charter has ended (${dayLong(period.ends_on)})`;
   const last = topUps.at(-1);
@@ -194,6 +196,7 @@ function closeActions(facts: ApaFacts, { period, apa }: CharterDetail, topUps: r
   return [
     acts<ApaAct>(
       [
+        isOpen && chargedButton(facts, detail),
         !facts.notYours && isOpen && btn('Ask for an APA top-up…', { a: 'topup-sheet' }, { off: facts.notInvoicing }),
         btn(
           'Close APA…',

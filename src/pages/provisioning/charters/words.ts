@@ -2,7 +2,7 @@
 
 import type { CharterCard } from '#core/budget/service/charters';
 import { termsShort } from '#pages/budget/charter/advance/week-words';
-import { card, link, type Nodes, type ScreenNode, span } from '#pages/kit/screens/nodes';
+import { btn, card, link, type Nodes, type ScreenNode, span } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
 import {
   type Advance,
@@ -39,6 +39,7 @@ export type ApaAct =
   | { a: 'trips' | 'close-sheet' | 'topup-sheet' | 'topup-invoice' }
   | { a: 'send' | 'ack' | 'refund' | 'trueup' }
   | { a: 'charter'; period: string }
+  | { a: 'costs'; period: string; fy: string | undefined }
   | { a: 'order'; order: string }
   | { a: 'topup'; amountMinor: number }
   | { a: 'invoice'; id: number }
@@ -138,6 +139,11 @@ export function brokerOf({ period }: CharterDetail, otherwise = 'the charterer')
 /** "Mon 19 Oct 2026 · 14:05" */
 export function nowWords({ now, today, tz }: ApaFacts): string {
   return `${dateLong(today)} · ${timeIn(now, tz)}`;
+}
+
+/** Where a person says which costs of the charter's days the charterer pays. Null for whoever may not. */
+export function chargedButton({ notYours }: ApaFacts, { period, fiscal_year }: CharterDetail): ApaNode | null {
+  return notYours ? null : btn('What the APA pays…', { a: 'costs', period: period.qzid, fy: fiscal_year?.toString() });
 }
 
 /** How fresh the screen is, and a line under it when it is a kept copy. */

@@ -73,6 +73,7 @@ function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): 
     can.receive &&
       !godmode &&
       isOneOf(state, RECEIVED) &&
+      page.answer.receipts.length > 0 &&
       openLines(asCounted(page.answer)).length > 0 && {
         label: 'Something was missing…',
         onSelect: () => openReceiving(ctx, page.answer.order.qzid, true),
@@ -87,8 +88,10 @@ function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): 
 }
 
 export function headActions(ctx: ProvContext, page: OrderDetail, actions: OrderActions): Content {
-  const { order } = page.answer;
-  const { can } = ctx.st;
+  const { order, receipts } = page.answer;
+  const { can, godmode } = ctx.st;
+  // Its bill may be approved, or even paid, before the goods come.
+  const isBilledFirst = can.receive && !godmode && isOneOf(order.state, RECEIVED) && receipts.length === 0;
   const items = menuItems(ctx, page, actions);
   const isShared = isOneOf(order.state, [...UNDELIVERED, 'part_received']) && (can.request || can.manage);
   const submitLabel = order.review?.state === 'returned' ? 'Submit again' : 'Submit';
@@ -102,7 +105,7 @@ export function headActions(ctx: ProvContext, page: OrderDetail, actions: OrderA
         onClick: () => openShare(ctx, page, actions),
       }),
     // A delivery that was recorded offline leaves the order's state as it was.
-    actions.receive &&
+    (actions.receive || isBilledFirst) &&
       openLines(page.answer).length > 0 &&
       button('Receive…', { kind: 'primary', onClick: () => openReceiving(ctx, order.qzid) }),
   ];

@@ -8,6 +8,7 @@ import { toast, toastError } from '#pages/kit/toast';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { INFO_EMAIL, SERVICE_NAME } from '#shared/addresses';
 import { after, now } from '#shared/clock';
+import { mailtoLink } from '#shared/mailto';
 import type { ManagedClient } from '#shared/managed-client';
 import { lastSyncOverview, loadSyncOverview } from '../feed';
 import { shareOutcome } from '../status-words';
@@ -29,9 +30,7 @@ export function signInToBank(managedClientId: number, live: boolean): void {
 export async function askTolvikToAdd(label: string, client: ManagedClient | undefined): Promise<void> {
   const { subject, body } = addRequest(label, client);
   try {
-    await bridge.openExternal(
-      `mailto:${INFO_EMAIL}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`,
-    );
+    await bridge.openExternal(mailtoLink(INFO_EMAIL, subject, body));
     toast('Your mail to Tolvik is ready — send it and Tolvik adds the company');
   } catch {
     await navigator.clipboard.writeText(`${subject}\n\n${body}`).then(

@@ -2,7 +2,7 @@
 import './notes-card.css';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, linkButton } from '#pages/kit/button';
-import { countBadge, plainDot } from '#pages/kit/chip';
+import { type ChipWords, countBadge, plainDot } from '#pages/kit/chip';
 import { type Content, el, fill, flag } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { row, spacer } from '#pages/kit/layout';
@@ -11,7 +11,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
-import { activityWords, type EventWords, type NoteWords, noteWords, syncLine, type TonedWords } from './words';
+import { activityWords, type EventWords, type NoteWords, noteWords, syncLine } from './words';
 import { noteWriter, type Writer } from './writer';
 
 const EVENTS_READ = 50;
@@ -25,7 +25,7 @@ interface NotesContext {
 interface CardWords {
   notes: NoteWords[];
   events: EventWords[];
-  sync: TonedWords;
+  sync: ChipWords;
 }
 
 /** The card keeps itself current for as long as the slot is in the page. */

@@ -3,19 +3,13 @@
 import type { NetworkEvent } from '#core/reconcile/events/record';
 import type { TransactionNote } from '#core/reconcile/notes';
 import type { NetworkStatus } from '#core/sync/annotation-sync';
-import type { Tone } from '#pages/kit/tone';
+import type { ChipWords } from '#pages/kit/chip';
 import { eventLine, receiptOutcome } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
 import { fmtAgo, fmtWhen } from '../time-words';
 
 const EVENTS_SHOWN = 8;
-
-export interface TonedWords {
-  text: string;
-  tone: Tone;
-  title?: string;
-}
 
 export interface NoteWords {
   noteId: string;
@@ -27,7 +21,7 @@ export interface NoteWords {
   isForeign: boolean;
   /** Where and when it was written. */
   origin: string;
-  state: TonedWords;
+  state: ChipWords;
   edited: string | null;
 }
 
@@ -42,7 +36,7 @@ type SyncFacts = Pick<
   'configured' | 'needsPassphrase' | 'online' | 'pending' | 'lastError' | 'lastPollAt'
 >;
 
-export function syncLine(status: SyncFacts | null, notes: readonly TransactionNote[], at: number): TonedWords {
+export function syncLine(status: SyncFacts | null, notes: readonly TransactionNote[], at: number): ChipWords {
   if (!status?.configured) {
     const title = 'Set the account’s Tolvik UID + network endpoint to sync notes';
     return { text: `Not connected to ${SERVICE_NAME}`, tone: 'neutral', title };
@@ -78,7 +72,7 @@ function sourceOf({ authorKind, own, deviceLabel }: TransactionNote): string {
   return authorKind === 'lanternwick' ? joinPresent(['Lanternwick', deviceLabel]) : `via ${SERVICE_NAME}`;
 }
 
-function stateOf({ pending, own, offline }: TransactionNote): TonedWords {
+function stateOf({ pending, own, offline }: TransactionNote): ChipWords {
   if (pending)
     return { text: offline ? 'written offline · pending' : 'pending · syncs on the next check', tone: 'warn' };
   if (own) return { text: offline ? 'written offline · synced' : 'synced', tone: 'neutral' };

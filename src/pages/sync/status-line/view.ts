@@ -7,7 +7,7 @@ import { spacer } from '#pages/kit/layout';
 import { progressBar, spinner } from '#pages/kit/progress';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { oneOf } from '#shared/values';
 import { lineParts } from '../status-words';
 import type { StatusRow } from '../status-words/rules';
@@ -78,7 +78,7 @@ export function drawLine(footer: HTMLElement, on: { sentence(): void; action(): 
   const aside = el('span', { class: 'status-time' });
   const bar = progressBar({ label: 'Progress', value: 0, tone: 'busy' });
   const action = linkButton('', on.action);
-  const tag = pageEdition() === 'lanternwick' && muted('View only · Tolvik Lanternwick');
+  const tag = isViewOnlyEdition() && muted('View only · Tolvik Lanternwick');
   const usualTitle = isViewerWindow()
     ? 'What the operator last sent'
     : 'Open Sync — your banks, your team and the owner’s view';

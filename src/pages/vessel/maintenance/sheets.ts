@@ -14,7 +14,7 @@ import {
   type MaintJob,
 } from '#shared/vessel/maintenance';
 import { dayLong } from '#shared/written-days';
-import { factRows, orderLink } from './page';
+import { factRows, orderLink } from './job-sheet';
 import {
   dueDay,
   dueOn,

@@ -1,4 +1,5 @@
 /** Where a line stands on a day: what it has cost, what is still to come, and how its year will end. */
+import { UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { sumBy } from '#shared/collections';
 import { clamp } from '#shared/values';
 import type { DriverComponent, Funding, RateRule } from '../plan/records';
@@ -19,7 +20,7 @@ export function usualBasis(role: string | null | undefined): Basis {
 type States = ReadonlySet<string | null | undefined>;
 
 export const COUNTED_BILLS: States = new Set(['approved', 'paying', 'paid', 'filed']);
-export const WAITING_BILLS: States = new Set(['received', 'reading', 'to_review', 'needs_info']);
+export const WAITING_BILLS: States = new Set(UNDECIDED_BILLS);
 export const ORDERED_STATES: States = new Set(['approved', 'sent', 'confirmed']);
 /** Cash that only changes box, currency or pocket. */
 export const CASH_TRANSFERS: States = new Set([

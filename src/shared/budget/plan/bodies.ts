@@ -44,7 +44,7 @@ export const HEAD_IS_RESERVED = 'Only Tolvik writes the reserve and the APA’s 
 
 const LONGEST_NAME = 191;
 export const LAST_ORDER = 900;
-const BUCKET_ORDER: readonly string[] = ['planned', 'operational', 'single', 'reserve', 'apa'];
+export const BUCKET_ORDER: readonly string[] = ['planned', 'operational', 'single', 'reserve', 'apa'];
 
 export function newPlanBody({ fiscal_year, start_month, currency, kind }: NewPlan): PlanBody {
   return {

@@ -4,20 +4,10 @@ import type { Steps } from '#shared/steps';
 import { compareText } from '#shared/text';
 import { figures, signedAmount, WAITING_BILLS } from '../engine/figures';
 import type { Funding } from '../plan/records';
-import {
-  belongsToYear,
-  type Counts,
-  countsOf,
-  ITEMS_PER_STEP,
-  owedParts,
-  type PlacedPart,
-  type Placement,
-  placeMoney,
-  type Settled,
-  settledBySpending,
-  unionOf,
-  zeroPart,
-} from './placement';
+import type { Settled } from './counting';
+import { type Counts, countsOf, owedParts, settledBySpending, unionOf, zeroPart } from './counting';
+import { belongsToYear } from './days';
+import { ITEMS_PER_STEP, type PlacedPart, type Placement, placeMoney } from './placement';
 import type { ForeignAmount, MoneyItem, ReportInput } from './records';
 
 export type MovementState = {

@@ -1,23 +1,12 @@
-/** Where each payment, bill and order lands. Every screen places money through here, so that they all agree. */
+/** On which line each payment, bill and order lands, and who pays for it. Every screen places money through here, so that they all agree. */
 import { sum } from '#shared/collections';
 import { atOnce, eachInSteps, type Steps } from '#shared/steps';
-import { clamp, isOneOf } from '#shared/values';
-import type { FiscalYear } from '../engine/calendar';
-import {
-  CASH_TRANSFERS,
-  COUNTED_BILLS,
-  isPayment,
-  type MoneyObject,
-  ORDERED_STATES,
-  signedAmount,
-  WAITING_BILLS,
-} from '../engine/figures';
+import { CASH_TRANSFERS, isPayment } from '../engine/figures';
 import { spreadBy } from '../engine/spreads';
 import { sortLines } from '../plan/bodies';
 import type { AllocBody, Funding, Keyed, LineBody, PeriodBody } from '../plan/records';
-import { isInYear, monthIndex } from '../plan/seasons';
 import { type DefaultPlacement, defaultPlacer, fundingOf, type Movement } from '../rules/default-placement';
-import type { MoneyItem, ReportInput } from './records';
+import type { MoneyItem } from './records';
 
 export type PlacedPart = {
   line: string | null;
@@ -41,10 +30,6 @@ export type PlacementInput = {
   allocs: Readonly<Record<string, AllocBody>>;
   money: readonly MoneyItem[];
 };
-
-/** What has been paid, by the `target` that it pays. */
-export type Settled = ReadonlyMap<string, number>;
-export type Counts = 'apa' | 'reserve' | 'paid' | 'incurred' | 'awaiting' | 'ordered';
 
 type Placing = {
   allocs: ReadonlyMap<string, AllocBody>;
@@ -78,7 +63,7 @@ export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
   yield* eachInSteps(costs, ITEMS_PER_STEP, (item) => keep(byPerson(item, placing) ?? byRule(item, placing)));
   yield* eachInSteps(settling, ITEMS_PER_STEP, (item) => {
     const cause = byTarget.get(followedBy(item) ?? '');
-    const followed = item.refunds && cause?.parts.every(isUnplaced) ? null : following(item, cause);
+    const followed = cause?.parts.every(isUnplaced) && isBetterAlone(item, placing) ? null : following(item, cause);
     const chosen = followed && isOnOtherPlan(item, placing) ? null : byPerson(item, placing);
     keep(chosen ?? followed ?? byRule(item, placing));
   });
@@ -155,6 +140,11 @@ function isUnplaced({ line, funding }: PlacedPart): boolean {
   return line === null && funding === 'owner';
 }
 
+/** What paid a bill on no line may find one by its category, which banks tell and bills mostly don't. */
+function isBetterAlone(item: MoneyItem, placing: Placing): boolean {
+  return Boolean(item.refunds) || byRule(item, placing).parts.some(({ line }) => line !== null);
+}
+
 function following(payment: MoneyItem, paid: Placement | undefined): Placement | null {
   if (!paid?.parts.length || globalOf(payment)) return null;
   const amounts = splitLike(payment.amount_minor, paid.parts);
@@ -165,7 +155,8 @@ function following(payment: MoneyItem, paid: Placement | undefined): Placement |
   };
 }
 
-function splitLike(amount: number, parts: readonly PlacedPart[]): number[] {
+/** In the proportions of the parts. */
+export function splitLike(amount: number, parts: readonly PlacedPart[]): number[] {
   if (parts.length === 1) return [amount];
   return spreadBy(
     amount,
@@ -222,130 +213,4 @@ function defaultPart(item: MoneyItem, answer: DefaultPlacement, funding: Funding
     why: answer.why,
     by: answer.why === 'person' ? 'person' : 'rule',
   };
-}
-
-/**
- * One of the `owedParts` as `figures` takes it. What marks a transfer or a cash withdrawal is left out: such an item has
- * parts only because somebody put it on a line, and there it must count.
- */
-export function unionOf(item: MoneyItem, part: Pick<PlacedPart, 'amount' | 'funding'>): MoneyObject {
-  return {
-    id: item.target,
-    kind: item.kind,
-    amount: part.amount,
-    funding: part.funding,
-    for_date: item.for_date,
-    state: item.state,
-    bill: item.bill,
-    est: item.est,
-    est_open: item.est_open,
-    received_value: item.received_value,
-    total: item.kind === 'payroll_run' ? part.amount : item.total,
-    move: CASH_TRANSFERS.has(item.move) ? null : item.move,
-    repaid: item.repaid,
-  };
-}
-
-export function settledOf(money: readonly MoneyItem[]): Settled {
-  const settled = new Map<string, number>();
-  for (const item of money) {
-    if (!isPayment(item) || !item.settles || item.unconverted) continue;
-    settled.set(item.settles, (settled.get(item.settles) ?? 0) + item.amount_minor);
-  }
-  return settled;
-}
-
-/**
- * A paid bill cost what its payment took, and nothing more is owed of it: the rest was a discount, a credit note or, in
- * another currency, a guess by the rate of its day. Changes the bills.
- */
-export function costAsPaid(money: readonly MoneyItem[]): void {
-  const paid = settledOf(money);
-  for (const item of money) {
-    const isPaid = item.kind === 'bill' && isOneOf(item.state, ['paid', 'filed']);
-    const cost = isPaid ? paid.get(item.target) : undefined;
-    if (cost !== undefined) Object.assign(item, { amount_minor: cost, unconverted: false });
-  }
-}
-
-/** `settledOf` the payments that are spending: a transfer between own accounts stands for no bill. */
-export function settledBySpending(placements: readonly Placement[]): Settled {
-  return settledOf(placements.filter(({ m: item, global }) => item.settles && !global).map(({ m: item }) => item));
-}
-
-function isDebt(item: MoneyItem): boolean {
-  return item.kind === 'bill' || item.kind === 'payroll_run' || item.kind === 'own_money';
-}
-
-/** Whether the item has nothing to show: it is paid in full, or the payment counts with another of its bills. */
-export function zeroPart(item: MoneyItem, settled: Settled): boolean {
-  if (isPayment(item)) return item.amount_minor === 0;
-  return isDebt(item) && (settled.get(item.target) ?? 0) >= item.amount_minor;
-}
-
-function openParts({ m: item, parts }: Placement, settled: Settled): PlacedPart[] {
-  const paid = settled.get(item.target);
-  if (paid === undefined) return parts;
-  if (item.kind === 'order') return [];
-  const amounts = splitLike(Math.max(0, item.amount_minor - paid), parts);
-  return parts.map((part, index) => ({ ...part, amount: amounts[index] ?? 0 }));
-}
-
-/**
- * The parts as the lines count them: a debt less what has been paid of it, even where the payment lies on another line or
- * in another season. A bill that waits for its approval does so whole.
- */
-export function owedParts(placement: Placement, settled: Settled): PlacedPart[] {
-  const { m: item, parts } = placement;
-  return isPayment(item) || WAITING_BILLS.has(item.state) ? parts : openParts(placement, settled);
-}
-
-/**
- * The parts with amounts that can simply be added up: a bill less what its payments already carry, a refund negative.
- * For money that `figures` never sees, such as what lands on no line.
- */
-export function netParts(placement: Placement, settled: Settled): PlacedPart[] {
-  const { m: item, parts } = placement;
-  if (isPayment(item)) return parts.map((part) => ({ ...part, amount: signedAmount(item, part.amount) }));
-  return zeroPart(item, settled) ? [] : openParts(placement, settled);
-}
-
-export function countsOf(item: Pick<MoneyItem, 'kind' | 'state'>, funding: Funding): Counts {
-  if (funding === 'apa' || funding === 'reserve') return funding;
-  if (isPayment(item)) return 'paid';
-  if (item.kind === 'bill') return COUNTED_BILLS.has(item.state) ? 'incurred' : 'awaiting';
-  return item.kind === 'order' && ORDERED_STATES.has(item.state) ? 'ordered' : 'incurred';
-}
-
-/**
- * The whole year keeps all that belongs to it, also what was ordered before it began. A season goes by the item's day. A
- * payment from outside the year counts in the first or the last month.
- */
-export function isInSeason({ plan, season }: ReportInput, mask: readonly boolean[], item: MoneyItem): boolean {
-  if ((season ?? 'all') === 'all') return true;
-  const month = monthIndex(plan.body, item.date);
-  return mask[isPayment(item) ? clamp(month, 0, 11) : month] === true;
-}
-
-/** What is paid, owed or ordered belongs to the year that it is for, whenever that happened. */
-export function belongsToYear(plan: FiscalYear, item: MoneyItem): boolean {
-  return isInYear(plan, item.for_date || item.date);
-}
-
-/** The day that a bill is for: the start of its trip, or the day of the goods that came before it. */
-export function billForDate(issued: string, periodStart?: string | null, orderDay?: string | null): string {
-  return periodStart ?? (orderDay && orderDay < issued ? orderDay : issued);
-}
-
-/** The day that decides a payment's year: that of the counted bill which it settles. A transfer settles none. */
-export function billDayOf(payment: MoneyItem, billDays: ReadonlyMap<string, string>): string | null {
-  return (!globalOf(payment) && billDays.get(payment.settles ?? '')) || null;
-}
-
-/** Whether a span of days needs the item: for what happened in it, or for what is of it. */
-export function concerns(
-  { from, to }: { from: string; to: string },
-  { date, for_date }: Pick<MoneyItem, 'date' | 'for_date'>,
-): boolean {
-  return (from <= date && date <= to) || Boolean(for_date && from <= for_date && for_date <= to);
 }

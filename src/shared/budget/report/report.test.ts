@@ -217,6 +217,18 @@ describe('placement', () => {
     ]);
   });
 
+  test('what paid a bill on no line goes by its own category, if that is spending', () => {
+    const money = [
+      txn('known', 60, { settles: 'bill', category: FUEL }),
+      txn('transfer', 30, { settles: 'bill', category: 'Internal transfer' }),
+      bill('bill', 100),
+    ];
+    const input = inputOf(money);
+    expect(partsOf(input)).toEqual(['null owner 100', 'O01 owner 60', 'null owner 30']);
+    const { lines, totals } = buildReport(input);
+    expect([lines[1]?.paid_minor, totals.unbudgeted_minor]).toEqual([60, 40]);
+  });
+
   test('a named period decides who pays, an order without weights takes its first line, and a weightless choice is ignored', () => {
     const order_parts = ['P09', 'O01'].map((line) => ({ line, funding: 'owner' as const, weight: 0 }));
     const money = [

@@ -7,21 +7,10 @@ import { clamp } from '#shared/values';
 import { COUNTED_BILLS, figures, isPayment, type MoneyObject, signedAmount } from '../engine/figures';
 import { addAt, twelve } from '../engine/spreads';
 import { monthIndex } from '../plan/seasons';
-import {
-  belongsToYear,
-  countsOf,
-  globalOf,
-  ITEMS_PER_STEP,
-  isInSeason,
-  netParts,
-  owedParts,
-  type PlacedPart,
-  type Placement,
-  type Settled,
-  settledBySpending,
-  unionOf,
-  zeroPart,
-} from './placement';
+import type { Settled } from './counting';
+import { countsOf, netParts, owedParts, settledBySpending, unionOf, zeroPart } from './counting';
+import { belongsToYear, isInSeason } from './days';
+import { globalOf, ITEMS_PER_STEP, type PlacedPart, type Placement } from './placement';
 import type { BudgetReport, ForeignAmount, MoneyItem, ReportInput } from './records';
 
 export type LineMoney = {

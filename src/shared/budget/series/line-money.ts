@@ -3,17 +3,9 @@ import { getOrCreate } from '#shared/collections';
 import { eachInSteps, type Steps } from '#shared/steps';
 import { COUNTED_BILLS, figures, isPayment, signedAmount } from '../engine/figures';
 import { withinYear } from '../plan/seasons';
-import {
-  belongsToYear,
-  ITEMS_PER_STEP,
-  isInSeason,
-  netParts,
-  owedParts,
-  type PlacedPart,
-  type Placement,
-  settledBySpending,
-  unionOf,
-} from '../report/placement';
+import { netParts, owedParts, settledBySpending, unionOf } from '../report/counting';
+import { belongsToYear, isInSeason } from '../report/days';
+import { ITEMS_PER_STEP, type PlacedPart, type Placement } from '../report/placement';
 import type { MoneyItem, ReportInput, ReportPlan } from '../report/records';
 import { committedOn, type DayAmount } from './plan-series';
 

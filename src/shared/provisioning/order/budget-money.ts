@@ -7,7 +7,7 @@ import { joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { ReceivedFigures, ReceivedLine } from '../receiving';
 import type { OrderBody, OrderLine } from '../records';
-import { COUNTING, DELIVERED } from './states';
+import { COUNTING, DELIVERED, UNDELIVERED } from './states';
 
 export interface PlanLookups {
   inPlan?(line: string): boolean;
@@ -25,6 +25,8 @@ export interface OrderContext extends PlanLookups {
   /** By order, the bill that names it. */
   bills?: ReadonlyMap<string, string>;
   billCounted?(bill: string): boolean;
+  /** What its counted bills ask, where they are only for a part of it. See `billedInPart`. */
+  billedPart?: number | null;
   dayOf?(time: string): string;
   today?: string;
   /** Of the trip that the order is for. */
@@ -154,6 +156,39 @@ function sharesOf(body: OrderBody, context: OrderContext): Share[] {
   return context.figures ? sharesByReceipts(groups, body, context.figures) : sharesByEstimate(groups, body);
 }
 
+/**
+ * What an order's bills come to while they are only for a part of it: a deposit, or a first delivery. Null once they stand
+ * for the whole order. Many an order costs less than was estimated, and then no further bill would end the wait. So once all of
+ * it has come, more than the usual deposit is enough.
+ */
+export function billedInPart(
+  { state, est_minor, received_minor, currency }: OrderBody,
+  bills: readonly { amount_minor: number | null; currency: string | null }[],
+): number | null {
+  if (bills.some((bill) => bill.currency?.toUpperCase() !== currency.toUpperCase())) return null;
+  // A credit note takes nothing back of what was billed.
+  const billed = sumBy(bills, ({ amount_minor }) => Math.max(0, amount_minor ?? 0));
+  const awaitsGoods = isOneOf(state, [...UNDELIVERED, 'part_received']);
+  const whole = awaitsGoods ? est_minor * 0.9 : (received_minor ?? est_minor) * 0.6;
+  return billed > 0 && billed < whole ? billed : null;
+}
+
+/** The bill lies on the same lines, by the same weights. */
+function lessBilled(shares: Share[], billed: number): Share[] {
+  const parts = spreadBy(
+    billed,
+    shares.map(({ group }) => Math.max(0, group.est_minor)),
+  );
+  return shares.map(({ group, received, open }, index) => {
+    const part = parts[index] ?? 0;
+    return {
+      group: { ...group, est_minor: Math.max(0, group.est_minor - part) },
+      received: Math.max(0, received - part),
+      open: Math.max(0, open - Math.max(0, part - received)),
+    };
+  });
+}
+
 function countedAmount(state: string, est: number, received: number, open: number): number {
   if (state === 'part_received') return received + open;
   return isOneOf(state, DELIVERED) ? received : est;
@@ -189,11 +224,13 @@ export function fundingOf(body: OrderBody): 'owner' | 'apa' {
 export function orderMoney(qzid: string, body: OrderBody, context: OrderContext = {}): MoneyItem[] {
   if (!isOneOf(body.state, COUNTING) || context.settled?.has(qzid) || isPaidDirectly(body)) return [];
   const bills = [context.bills?.get(qzid), ...(body.links?.bills ?? [])].filter(isPresent);
-  if (bills.some((bill) => context.billCounted?.(bill))) return [];
+  const { billedPart } = context;
+  if (!billedPart && bills.some((bill) => context.billCounted?.(bill))) return [];
 
   const date = orderDay(body, context.dayOf, context.today);
   const forDate = orderForDate(body, context.dayOf, context.today, context.periodStart);
-  return sharesOf(body, context).map((share, index) => ({
+  const shares = sharesOf(body, context);
+  return (billedPart ? lessBilled(shares, billedPart) : shares).map((share, index) => ({
     kind: 'order',
     type: 'prov.order',
     target: index === 0 ? qzid : `${qzid}#${index + 1}`,
@@ -201,7 +238,7 @@ export function orderMoney(qzid: string, body: OrderBody, context: OrderContext 
     for_date: forDate,
     ...amountsOf(body, share, date, context),
     state: body.state,
-    bill: bills[0] ?? null,
+    bill: billedPart ? null : (bills[0] ?? null),
     category: null,
     counterparty: null,
     text: null,

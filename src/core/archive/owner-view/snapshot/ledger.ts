@@ -7,7 +7,7 @@ import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { listAllLinks } from '#core/documents/links/lists';
 import { getOrCreateClientSigningBundle } from '#core/identity/statement-keys/delegated-keys';
-import { eachStored } from '#core/ledger/transactions';
+import { eachStored } from '#core/ledger/transaction-lists';
 import { listAllNotes } from '#core/reconcile/notes';
 import { fromSnapshot, sql } from '#core/store/db';
 import { nextTurn } from '#shared/async';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getStored } from '#core/ledger/transactions';
+import { getStored } from '#core/ledger/transaction-lists';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startSignedIn } from '#testing/sign-in';
 import * as router from '../../router';

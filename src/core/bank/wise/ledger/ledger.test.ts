@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { clearStored, countStored, getStored } from '#core/ledger/transactions';
+import { countStored, getStored } from '#core/ledger/transaction-lists';
+import { clearStored } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { seedWise } from '#sandbox/demo/wise';
 import { range } from '#shared/collections';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { listLinksForInvoice } from '#core/documents/links/lists';
-import { getStoredOne } from '#core/ledger/transactions';
+import { getStoredOne } from '#core/ledger/transaction-lists';
 import { paymentRow } from '#core/payments/intents';
 import { updateConnectorSecrets } from '#core/store/secret-files';
 import { MINUTE_MS } from '#shared/days';

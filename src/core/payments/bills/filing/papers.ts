@@ -1,7 +1,7 @@
 import { documentsOfFiles } from '#core/documents/consolidate/identity';
 import { areOneInvoice, type InvoiceFacts } from '#core/documents/consolidate/keys';
 import { SEPARATE_DOCUMENTS } from '#core/documents/links/decisions';
-import { hasFiledBills } from '#core/documents/lists';
+import { hasFiledBills } from '#core/documents/record-facts';
 import { keptStates, priorState } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
@@ -12,7 +12,7 @@ import { majorOf } from '#shared/bills/conversions';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { utcDay } from '#shared/days';
-import { bareBill } from '#shared/provisioning/ids';
+import { bareBill, billQzid } from '#shared/provisioning/ids';
 import { isOneOf, type JsonRecord, record, records, text } from '#shared/values';
 import { mainFileOf } from './documents';
 
@@ -123,5 +123,5 @@ export const billsPaidOutside = untilWritten((primary: number) => {
 /** Whether the service calls the bill paid, by whatever means. */
 export function isBillPaid(primary: number, bill: string): boolean {
   const uid = companyUidOf(primary);
-  return uid !== null && isPaid(priorState(uid, `qz:bill:${bill}`)?.state);
+  return uid !== null && isPaid(priorState(uid, billQzid(bill))?.state);
 }

@@ -1,21 +1,23 @@
 /** Linking a bill to a provisioning order, and saying that it is from none. */
 import { isOnline } from '#core/network/installation';
+import { BILL_DAYS_AFTER } from '#core/provisioning/bills/matching';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillCheck } from '#shared/bills/blocks';
 import type { BillState } from '#shared/bills/vocabulary';
+import { isRecent } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
 import { bareUid } from '#shared/provisioning/ids';
+import { APPROVED_STATES, UNBILLED } from '#shared/provisioning/order/states';
 import { isOneOf } from '#shared/values';
 import { actOnBill, dismissOrderMatch, getBill } from '../../bills/client';
 import { companyPeople } from '../../bills/client/people';
 import { failed, type Result } from '../../bills/client/transport';
-import { orderBook } from '../facts/orders';
+import { type OrderEntry, orderBook } from '../facts/orders';
 import { markWithoutOrder } from '../kept';
 import type { ToPayOrder } from '../records';
 import { bill as billOf } from '../view';
 import { offline } from './offline';
-
-const LINKABLE = ['approved', 'sent', 'confirmed', 'part_received', 'received'];
 
 type Linked = Result<{ state: BillState; checks?: BillCheck[] }>;
 
@@ -63,16 +65,25 @@ export async function link(mcId: number, bill: string, order: string | null): Pr
   return edited(primary, bill, rev, id);
 }
 
-/** The orders that a bill may be linked to: those that are out, and have no bill yet. */
+/**
+ * The orders that a bill may be linked to: those that are out and wait for theirs. A last bill can come when its order
+ * counts as billed already, so the supplier's latest are there too.
+ */
 export async function ordersFor(mcId: number, bill: string): Promise<ToPayOrder[]> {
   const primary = primaryOf(mcId);
   const read = await billOf(primary, bill);
-  const current = read.ok ? read.bill.order?.order : null;
+  const { order, payee } = read.ok ? read.bill : { order: null, payee: null };
   const names = new Map((await companyPeople(primary)).map(({ uid, name }) => [uid, name]));
-  const waiting = (await orderBook(primary)).all().filter((entry) => !entry.billed && isOneOf(entry.state, LINKABLE));
-  return waiting.map(({ state: _state, billed: _billed, requester, ...entry }) => ({
+  const isOffered = ({ billed, state, supplier, receivedAt, approvedAt, ...entry }: OrderEntry) => {
+    if (!billed) return isOneOf(state, UNBILLED);
+    const isTheirs = Boolean(payee) && supplier?.toLowerCase() === payee?.toLowerCase();
+    const isLate = !isRecent(Date.parse(receivedAt ?? approvedAt ?? ''), BILL_DAYS_AFTER * DAY_MS);
+    return isTheirs && !isLate && isOneOf(state, APPROVED_STATES) && entry.order !== order?.order;
+  };
+  const offered = (await orderBook(primary)).all().filter(isOffered);
+  return offered.map(({ state: _state, requester, ...entry }) => ({
     ...entry,
-    link: entry.order === current ? 'proposed' : 'confirmed',
+    link: entry.order === order?.order ? 'proposed' : 'confirmed',
     requester: requester
       ? { uid: requester, name: names.get(bareUid(requester)) ?? 'Someone', roleWords: 'crew' }
       : null,

@@ -14,7 +14,7 @@ export async function payFromAccounts(primary: number): Promise<PayFromAccount[]
   const company = accessOf(primary)?.companyName || 'This company';
   const at = nowIso();
   return sources.flatMap(({ mcId, bankName, accounts }) =>
-    accounts.map(({ number, name = '', currency, amount }) => {
+    accounts.map(({ number, name = '', currency, amount, readAt }) => {
       // Banks often give their first account the same name.
       const bank = (sources.length > 1 || !name) && bankName;
       return {
@@ -24,7 +24,7 @@ export async function payFromAccounts(primary: number): Promise<PayFromAccount[]
         iban: /^[A-Z]{2}\d{2}/.test(number) ? number : null,
         currency,
         balanceMinor: Number.isFinite(amount) ? toCents(amount) : null,
-        at,
+        at: readAt ?? at,
         apa: /\bapa\b/i.test(name),
       };
     }),

@@ -1,11 +1,10 @@
 /** The budget line that a bill lands on, and what the bill does to it. */
 import { billBudget } from '#core/budget/bill-check';
 import type { BillDetail } from '#shared/bills/detail';
+import { UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { isOneOf } from '#shared/values';
 import type { BudgetFacts } from '../records';
 import { billDay, minorOf } from './bill-facts';
-
-const UNDER_REVIEW = ['to_review', 'needs_info', 'received', 'reading'];
 
 /** The network's own check of an order's bill. */
 function servedCheck({ ai, budget }: BillDetail) {
@@ -22,7 +21,7 @@ async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts |
   const { money, payee, budget, state } = bill;
   const amountMinor = minorOf(money.amount);
   if (amountMinor === null || !money.currency) return null;
-  const isUnderReview = isOneOf(state, UNDER_REVIEW);
+  const isUnderReview = isOneOf(state, UNDECIDED_BILLS);
   const served = isUnderReview ? servedCheck(bill) : undefined;
   // The charterer's money pays it, whatever line it would land on.
   if (served?.funding === 'apa') return { line: null, check: null };

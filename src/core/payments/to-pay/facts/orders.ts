@@ -1,7 +1,7 @@
 /** A company's provisioning orders as they stand beside its bills, and which of them a bill belongs to. */
 import { billOrderIn } from '#core/provisioning/bills/matching';
 import { orderDataOf } from '#core/provisioning/data-set';
-import { isBilled } from '#core/provisioning/orders/lists';
+import { leftToBill } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';
 import { onFor } from '#core/provisioning/state';
 import type { BillDetail } from '#shared/bills/detail';
@@ -73,7 +73,7 @@ function entryOf(data: OrderData, row: OrderRow): OrderEntry {
     checkWords: wordsOf(listed),
     requester: body.made?.by ?? body.submitted?.by ?? body.by ?? null,
     state: body.state,
-    billed: isBilled(data, row),
+    billed: leftToBill(data, row) === null,
     landedMinor: null,
   };
 }
@@ -95,7 +95,14 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   if (amountMinor === null) return NO_FACTS;
   const order = budget?.order ?? null;
   if (!order && isWithoutOrder(data.mcId, bill.bill)) return NO_FACTS;
-  const asked = { order, payee: payee.name, amountMinor, currency: money.currency, date: billDay(bill) };
+  const asked = {
+    bill: bill.bill,
+    order,
+    payee: payee.name,
+    amountMinor,
+    currency: money.currency,
+    date: billDay(bill),
+  };
   const found = billOrderIn(data, { ...asked, landed: budget?.landed });
   const { result, words } = found.tolerance ?? {};
   const { linked } = found;

@@ -10,7 +10,7 @@ import { placeholders, sql, transaction } from '#core/store/db';
 import { splitNetworkId } from '#shared/connection-uid';
 import { docQzid } from '#shared/doc-qzid';
 import { errorText } from '#shared/errors';
-import { isOneOf, isPresent, type JsonRecord, oneOf, parseJson, record, text, trimmedOrNull } from '#shared/values';
+import { isOneOf, type JsonRecord, oneOf, parseJson, presentFields, record, text, trimmedOrNull } from '#shared/values';
 import { bankOfEntry } from '../../appliers/bank';
 import { docRowOf } from '../../appliers/documents/rows';
 import { filedDocSha, isReceiptLink, NAMED_DOC_SQL } from './bodies';
@@ -31,8 +31,7 @@ function storedPayment({ mcIds }: CompanyContext, link: JsonRecord): LocalTransf
 function withPaymentFacts(companyUid: string, link: JsonRecord): JsonRecord {
   const txn = trimmedOrNull(link.transfer_id) ? null : priorState(companyUid, text(link.txn).trim());
   if (!txn) return link;
-  const own = Object.fromEntries(Object.entries(link).filter(([, value]) => isPresent(value)));
-  return { ...txn, ...own, transfer_id: trimmedOrNull(txn.transfer_id) ?? txn.external_ref };
+  return { ...txn, ...presentFields(link), transfer_id: trimmedOrNull(txn.transfer_id) ?? txn.external_ref };
 }
 
 function onlyHolderOf({ mcIds }: CompanyContext, transferId: string): number | null {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { countStored, getStored, setCategory } from '#core/ledger/transactions';
+import { countStored, getStored } from '#core/ledger/transaction-lists';
+import { setCategory } from '#core/ledger/transactions';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { uidOf } from '#core/network/company-calls';
 import { deriveKey, deriveSigningKeyFromKey } from '#core/network/keys';

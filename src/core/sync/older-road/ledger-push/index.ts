@@ -19,7 +19,7 @@ import { log } from '#core/base/log';
 import { denyReason, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed, SIGN_IN_TO_SHARE } from '#core/identity/one-sign-in';
 import { kick } from '#core/ledger/counterparties/resolve';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { snapshotWallets } from '#core/ledger/wallets';
 import { getToken, recordState, type SentCounts } from '#core/network/endpoint';
 import { employeesForSync } from '#core/payroll/employees';

@@ -3,7 +3,7 @@
 import { recordAccessEvent } from '#core/bank/access-events';
 import { log } from '#core/base/log';
 import { mayRead, personModeFor } from '#core/identity/access';
-import { countStored } from '#core/ledger/transactions';
+import { countStored } from '#core/ledger/transaction-lists';
 import { passphraseOf } from '#core/network/company-calls';
 import { publishPayDirectory } from '#core/payments/directory';
 import { companyUidOf } from '#core/sharing/outbox';

@@ -14,6 +14,7 @@ import { nameInRole } from '../../words/people';
 import { type ApaAfter, heldFor, waitingLateBill } from '../advance/after';
 import { chartererOwes, lateDayWords, refundDays, statementRows, trueUpApprovedWords } from '../advance/after-words';
 import { charterNo, weekName } from '../advance/week-words';
+import { costsButton } from './costs-sheet';
 import { type ChartersContext, openApa, zoneOf } from './model';
 import { box, charterCard, daysWords, type Facts, resultFigure } from './parts';
 
@@ -94,7 +95,9 @@ function settledColumn({ ctx, each, after, money }: Ended): Child[] {
     approved ? ['Refund approved', approved] : null,
     ...(waiting ? lateFacts(waiting, after, money) : []),
   ];
-  const paid = 'The late bill is paid from the APA, never in To Pay.';
+  const paid = waiting?.isUnordered
+    ? 'What has no order is paid in To Pay.'
+    : 'The late bill is paid from the APA, never in To Pay.';
   const owes = waiting && chartererOwes(waiting.due_from_charterer_minor, each.apa?.currency ?? ctx.ccy());
   return box(`${what} · settled`, facts, owes && note(`${owes} ${paid}`));
 }
@@ -127,6 +130,7 @@ export function afterDetail(ctx: ChartersContext, each: CharterCard, after: ApaA
   const open = () => openApa(ctx, each);
   const actions = row(
     { wrap: true, justify: 'end' },
+    costsButton(ctx, each),
     waitingLateBill(after) && button('True-up for a late bill…', { onClick: open }),
     button(`Close APA · ${weekName(each, 'the charter')}`, { kind: 'primary', onClick: open }),
   );

@@ -18,7 +18,7 @@ import { wordsChip } from '../../checks/parts';
 import { itemRow, items, orDash, statusNote } from '../../parts';
 import type { CardContext } from '../context';
 import { type Editor, editable, itemForm } from '../editors';
-import { lockChip, noteAt, opener, pendingChip, removeLink, saveItem } from '../lines';
+import { noteAt, opener, pendingChip, removeLink, saveItem, verifiedChip } from '../lines';
 import { documentDetails, expiryWords, registrationName } from '../words';
 
 const LIST = 'documents';
@@ -100,7 +100,7 @@ function docChips(context: CardContext, paper: CardDocument, key: string): Conte
   const here = context.view.mode === 'live' ? 'On this Mac — not on the card yet' : 'On this Mac';
   return [
     kind.toLowerCase() !== paper.name.toLowerCase() && chip(kind),
-    lockChip(context, key) ?? (paper.verification_status === 'verified' && chip('Verified', 'ok')),
+    verifiedChip(context, key, paper.verification_status),
     paper.local && chip(here, 'warn', { title: 'Kept on this Mac; it goes to the company card with the next sync.' }),
     expiry && wordsChip(expiry),
     pendingChip(context, key),

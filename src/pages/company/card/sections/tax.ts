@@ -14,13 +14,13 @@ import {
   adder,
   deleteItem,
   fieldLine,
-  lockChip,
   noteAt,
   opener,
   pendingChip,
   pointer,
   removeLink,
   saveItem,
+  verifiedChip,
 } from '../lines';
 import { registrationName, registrationWords } from '../words';
 
@@ -73,7 +73,7 @@ function regRow(context: CardContext, item: CardRegistration): HTMLElement {
         number,
         isPrimary && chip('Primary', 'ok'),
         status && status !== 'active' && chip(status),
-        lockChip(context, key) ?? (item.verification_status === 'verified' && chip('Verified', 'ok')),
+        verifiedChip(context, key, item.verification_status),
         pendingChip(context, key),
       ],
       details,

@@ -7,7 +7,7 @@ import { amount as amountOf, amountText } from '#pages/kit/amount';
 import { type Content, el, flag } from '#pages/kit/el';
 import { spacer } from '#pages/kit/layout';
 import { truncated } from '#pages/kit/text';
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { when } from '#pages/payments/to-pay/lanes';
 import { clockOrDay } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -93,7 +93,7 @@ export function cashBody(view: DashboardView, size: WidgetSize): Content {
 }
 
 function noBalances(): Content {
-  if (pageEdition() === 'lanternwick') return notSharedYet('balances');
+  if (isViewOnlyEdition()) return notSharedYet('balances');
   const how = 'Open Banking to connect this account — the Overview reads the local mirror only.';
   return [ph('No balances on this Mac yet'), line(how)];
 }
@@ -129,7 +129,7 @@ export function monthBody({ d: { month } }: DashboardView, size: WidgetSize): Co
   const { inByCurrency = {}, outByCurrency = {} } = month ?? {};
   const moved = byMagnitude(sumBalances([inByCurrency, outByCurrency])).filter(([, weight]) => weight > 0);
   if (moved.length === 0) {
-    const isShared = pageEdition() === 'lanternwick';
+    const isShared = isViewOnlyEdition();
     const source = isShared ? `From the company on ${SERVICE_NAME}.` : 'From the local ledger.';
     return [ph('Nothing moved yet this month'), line(source)];
   }

@@ -6,7 +6,7 @@ import { chip as kitChip, statusDot } from '#pages/kit/chip';
 import { type Content, el, flag } from '#pages/kit/el';
 import { truncated } from '#pages/kit/text';
 import { type Tone, toneOf } from '#pages/kit/tone';
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import type { Balances } from '#shared/balances';
 import { joinPresent, plural } from '#shared/text';
 import { clamp } from '#shared/values';
@@ -143,7 +143,7 @@ export function childRow(
 export function cashLine(byCurrency: Balances, count = 2): string {
   const balances = byMagnitude(byCurrency);
   if (balances.length === 0) {
-    return pageEdition() === 'lanternwick' ? 'no bank figures shared yet' : 'no bank data on this Mac';
+    return isViewOnlyEdition() ? 'no bank figures shared yet' : 'no bank data on this Mac';
   }
   const others = balances.length - count;
   const shown = balances.slice(0, count).map(([currency, amount]) => compact(amount, currency));

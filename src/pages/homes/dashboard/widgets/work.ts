@@ -6,10 +6,11 @@ import { chip as kitChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { spacer } from '#pages/kit/layout';
 import { mono, muted, strong, toned } from '#pages/kit/text';
-import { pageEdition } from '#pages/navigation/edition';
+import { sentenceOf } from '#pages/ledger/network-inbox/entries';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { openSyncCenter } from '#pages/sync/centre';
 import { clockOrDay } from '#pages/sync/time-words';
-import { activityActor, activityTier, activityVerb, eventActor, isVarnholtReceipt } from '#shared/activity-words';
+import { activityTier } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
@@ -191,9 +192,8 @@ function sharingLine({ onNetwork, network, teamSharedAt, ownerViewCurrent }: Non
 }
 
 function eventRow(event: NetworkEvent): HTMLElement {
-  const { kind, payload, transferId, receivedAt, clientCreatedAt } = event;
-  const what = isVarnholtReceipt(event) ? 'added a receipt' : activityVerb(kind, payload);
-  const words = `${activityActor(eventActor(event), 'Tolvik')} ${what}`;
+  const { transferId, receivedAt, clientCreatedAt } = event;
+  const words = sentenceOf(event);
   const time = clockOrDay(receivedAt ?? clientCreatedAt, now()) ?? '—';
   return el(
     'li',
@@ -250,7 +250,7 @@ export function documentationBody(view: DashboardView, size: WidgetSize): Conten
 }
 
 function noDocumentation(): Content {
-  if (pageEdition() === 'lanternwick') return notSharedYet('documentation figures');
+  if (isViewOnlyEdition()) return notSharedYet('documentation figures');
   return [
     ph('No transactions in the local ledger yet'),
     line('Documents are matched as transactions arrive from the bank.'),

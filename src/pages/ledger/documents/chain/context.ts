@@ -1,6 +1,6 @@
 import type { TransactionLink } from '#core/documents/transaction-links';
 import { bridge } from '#pages/kit/bridge';
-import { pageEdition } from '#pages/navigation/edition';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import type { BankDocument, StoredTransaction } from '#shared/bank-records';
 
 /** What one payment's documents are drawn from. */
@@ -27,7 +27,5 @@ export interface ChainContext {
 export type WriteMode = typeof bridge.capabilities.docWrite;
 
 export function docWriteMode(): WriteMode {
-  return pageEdition() === 'lanternwick' && bridge.capabilities.docWrite === 'full'
-    ? 'none'
-    : bridge.capabilities.docWrite;
+  return isViewOnlyEdition() && bridge.capabilities.docWrite === 'full' ? 'none' : bridge.capabilities.docWrite;
 }

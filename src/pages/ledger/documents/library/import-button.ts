@@ -2,6 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { toast } from '#pages/kit/toast';
+import { plural } from '#shared/text';
 
 interface ImportOptions {
   mcId: number;
@@ -25,7 +26,7 @@ async function importDocuments({ mcId, makeWay, reload }: ImportOptions): Promis
   }
   const answer = await bridge.dextImportStart(mcId);
   if (answer.ok) {
-    toast(`${answer.total} documents from Dext — their files arrive in the background`);
+    toast(`${plural(answer.total, 'document')} from Dext — their files arrive in the background`);
     await reload();
   } else if (answer.error && answer.error !== 'cancelled') {
     toast(`Dext: ${answer.error}`, { tone: 'error' });

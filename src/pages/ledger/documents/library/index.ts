@@ -2,7 +2,6 @@
 
 import { Files, Plus } from 'lucide';
 import type { ListedBrief } from '#core/documents/lists';
-import { isViewOnlyEdition } from '#pages/bank/rights';
 import { can } from '#pages/companies/access';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
@@ -19,6 +18,7 @@ import { emptyState, loadInto } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { segmented, tabs } from '#pages/kit/tabs';
 import { muted } from '#pages/kit/text';
+import { isViewOnlyEdition } from '#pages/navigation/edition';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { StoredTransaction } from '#shared/bank-records';
 import type { RecordKind } from '#shared/document-kinds';

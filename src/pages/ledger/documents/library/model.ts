@@ -6,12 +6,11 @@ import { docSourceLabel } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
 import { moneyDirectionOf, type RecordKind, recordKindOf } from '#shared/document-kinds';
+import { READING_NOT_SET_UP } from '#shared/errors';
 import { joinPresent, plural } from '#shared/text';
 import { type DocumentFacts, type DocumentNeed, docNeed, docRef, type NeedRule, recordNeed } from '../needs';
 
 export type LibraryFilter = 'all' | 'needs' | 'matched';
-
-export const NOT_SET_UP = 'Reading documents is set up by Tolvik — ask Tolvik to switch it on';
 
 export const KIND_LABELS: Record<RecordKind, string> = {
   purchase: 'Receipts & invoices',
@@ -146,7 +145,10 @@ export async function matchAll(run: () => Promise<StrictResult>): Promise<{ ok: 
   for (;;) {
     const answer = await run();
     if (!answer.ok) {
-      return { ok: false, words: answer.error === 'no-api-key' ? NOT_SET_UP : answer.error || 'Matching stopped' };
+      return {
+        ok: false,
+        words: answer.error === 'no-api-key' ? READING_NOT_SET_UP : answer.error || 'Matching stopped',
+      };
     }
     sum.downloaded += answer.attachmentsDownloaded;
     sum.matched += answer.linked + answer.bankReceipts;

@@ -9,10 +9,11 @@ import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
 import { ACTIVITY_KEY, endActivity, setActivity } from '#pages/sync/activity';
 import { MINUTE_MS } from '#shared/days';
+import { READING_NOT_SET_UP } from '#shared/errors';
 import { unreadableKind } from '#shared/mime';
 import { plural } from '#shared/text';
 import { readingIsSetUp } from '../parse-and-link';
-import { matchAll, matchQuestion, NOT_SET_UP } from './model';
+import { matchAll, matchQuestion } from './model';
 import { type FileOutcome, openOutcomes, outcomeWords } from './outcomes';
 
 type Reload = () => Promise<void>;
@@ -62,7 +63,7 @@ export async function runAiCheck(mcId: number, waiting: number, reload: Reload):
   if (!(await confirmSheet({ title: 'Double-check with AI', message, confirmLabel: 'Double-check' }))) return;
   setActivity(ACTIVITY_KEY.docs, { label: `Double-checking ${documents}…` }, CHECK_WATCHDOG_MS);
   const { ok, checked, error } = await bridge.docCheckRun(mcId).finally(() => endActivity(ACTIVITY_KEY.docs));
-  if (!ok) return toastError(error === 'no-api-key' ? NOT_SET_UP : `Double-check stopped: ${error}`);
+  if (!ok) return toastError(error === 'no-api-key' ? READING_NOT_SET_UP : `Double-check stopped: ${error}`);
   toast(`Double-checked ${plural(checked, 'document')}`);
   await reload();
 }

@@ -1,7 +1,10 @@
 import { fmtMoney } from '#pages/kit/format';
+import { now } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
 import { groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
-import { buyingAccount, findAcct, paysToIban, type SheetDraft, TYPE_LABELS } from '../form/model';
+import { dayTime } from '#shared/written-days';
+import { buyingAccount, findAcct, type PayAccount, paysToIban, type SheetDraft, TYPE_LABELS } from '../form/model';
 import type { Opening } from '../form/opening';
 
 /** What every review step shows of the payment. */
@@ -20,6 +23,9 @@ export interface PaymentFacts {
   route: string;
 }
 
+/** The sheet reads the bank as it opens, and is then filled in. */
+const COUNTS_AS_NOW_MS = 10 * MINUTE_MS;
+
 type PayingBank = Pick<Opening, 'source' | 'accounts'> & Partial<Pick<Opening, 'options'>>;
 
 const FOUND_BY_UID = 'Found by Tolvik UID — check the IBAN is the account you mean before you send';
@@ -37,12 +43,18 @@ function recipientWords(draft: SheetDraft, { accounts }: PayingBank): string {
   }
 }
 
+/** A bank that was signed out when the sheet opened gave what it held when it was last read. */
+function balanceWords({ amount, currency, readAt }: PayAccount): string {
+  const isOld = readAt !== undefined && now() - Date.parse(readAt) > COUNTS_AS_NOW_MS;
+  return `${fmtMoney(amount, currency)} ${isOld ? `on ${dayTime(readAt)}` : 'now'}`;
+}
+
 function senderWords(draft: SheetDraft, { source, accounts }: PayingBank): string {
-  const account = findAcct(source?.accounts ?? [], draft) ?? findAcct(accounts, draft);
+  const account = findAcct(accounts, draft);
   const lastFour = draft.fromAccount.replace(/\s/g, '').slice(-4);
   return joinPresent([
     `${source?.bankName ?? 'Tolvik'} ${account?.currency ?? draft.currency} ···· ${lastFour}`,
-    account && `${fmtMoney(account.amount, account.currency)} now`,
+    account && balanceWords(account),
   ]);
 }
 

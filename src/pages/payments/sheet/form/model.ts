@@ -36,7 +36,9 @@ export const FREQ_LABELS: Record<ScheduleFrequency, string> = {
 };
 
 /** An account as the bank lists it, or as it was stored. */
-export type PayAccount = Pick<WalletAccount, 'number' | 'name' | 'currency' | 'amount'> & { id?: string | number };
+export type PayAccount = Pick<WalletAccount, 'number' | 'name' | 'currency' | 'amount' | 'readAt'> & {
+  id?: string | number;
+};
 
 /** A draft as the sheet collects it. */
 export type SheetDraft = PaymentDraft & {

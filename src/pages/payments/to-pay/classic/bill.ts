@@ -17,7 +17,7 @@ import type { BillDetail } from '#shared/bills/detail';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { localDay } from '#shared/days';
 import { isOneOf } from '#shared/values';
-import { payAgain } from '../paid-before';
+import { payAgain } from '../bill-payments';
 import { checkWords, dayWords, OVERDUE, payreqBillChip, trustChip, VERDICT } from '../words';
 import { payeeWaitOfBill } from '../words/payee-waits';
 import { billActions } from './actions';

@@ -106,7 +106,8 @@ export async function paintOrder(screen: Screen, open: OpenBill, bill: BillDetai
   const amountMinor = integerOrNull(money.amount);
   if (!screen.budgetV2 || amountMinor === null) return;
   const date = money.issueDate ?? bill.createdAt?.slice(0, 10);
-  const asked = { order: budget?.order, landed: budget?.landed, payee: bill.payee.name, currency: money.currency };
+  const { order, landed } = budget ?? {};
+  const asked = { bill: bill.bill, order, landed, payee: bill.payee.name, currency: money.currency };
   const isWanted = takeTurn(screen, 'order');
   const answer = await orNull(bridge.provBillOrder(screen.mcId, { ...asked, amountMinor, date }));
   const drawn = JSON.stringify([answer, bill.rev, bill.can.edit]);

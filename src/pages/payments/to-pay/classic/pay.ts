@@ -11,12 +11,11 @@ import { stack } from '#pages/kit/layout';
 import { sheetNote } from '#pages/kit/sheets/card';
 import { formSheet, STAY_OPEN } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
-import { SERVICE_NAME } from '#shared/addresses';
 import type { BillDetail } from '#shared/bills/detail';
 import { CHANGED_AFTER_APPROVAL, payeeWaitOf } from '#shared/bills/words';
 import { joinPresent } from '#shared/text';
+import { openOrdered, orderUnlessPaid, reopenOrdered } from '../bill-payments';
 import { payreqAssurance } from '../lanes';
-import { decideOnPaid, openOrdered } from '../paid-before';
 import { askHowPaid } from '../paid-otherwise';
 import { payNoteWords, payRefusedWords, qrLimitRemedy } from '../words/offer';
 import { rememberPayeeWait } from '../words/payee-waits';
@@ -35,17 +34,12 @@ export async function payFlow(screen: Screen, bill: BillDetail): Promise<void> {
     bridge.paymentSources(screen.mcId).catch(() => []),
   ]);
   if (screen.signal.aborted) return;
-  if (bill.state === 'paying') return reopenPayment(screen, bill, cautions);
+  if (bill.state === 'paying') {
+    return reopenOrdered(screen, bridge.billPay(screen.mcId, bill.bill, { method: 'bank' }), cautions);
+  }
   const choices = accountChoices(sources, bill.money.currency);
   if (choices.length === 0) return toast('Connect a bank that can pay first.', { tone: 'error' });
   paySheet(screen, bill, choices, cautions);
-}
-
-async function reopenPayment(screen: Screen, { bill }: BillDetail, cautions: string[]): Promise<void> {
-  const answer = await orRefusal(bridge.billPay(screen.mcId, bill, { method: 'bank' }));
-  if (screen.signal.aborted) return;
-  if (answer.ok && answer.payment) openOrdered(screen.mcId, answer.payment, cautions);
-  else toast('This bill’s payment is on its way — see it in the bank’s payments.');
 }
 
 function payeeLine(bill: BillDetail): HTMLElement {
@@ -77,12 +71,12 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
     async onSubmit() {
       const account = choices[from.selectedIndex];
       const order = { method: 'bank', fromAccount: account?.number, bankMc: account?.mc };
-      const pay = (told?: string[]) => orRefusal(bridge.billPay(screen.mcId, bill.bill, { ...order, told }));
-      let answer = await pay();
-      const decided = answer.ok ? null : await decideOnPaid(screen.mcId, answer);
-      if (decided === 'rest') return null;
-      if (decided === 'left') return STAY_OPEN;
-      if (decided) answer = await pay(decided.told);
+      const ordered = await orderUnlessPaid(screen.mcId, (told) =>
+        bridge.billPay(screen.mcId, bill.bill, { ...order, told }),
+      );
+      if (ordered === 'rest') return null;
+      if (ordered === 'left') return STAY_OPEN;
+      const { answer, told } = ordered;
       if (!answer.ok) {
         toSettings.hidden = qrLimitRemedy(answer, screen.personal) !== 'settings';
         followRefusal(screen, bill, answer);
@@ -90,8 +84,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
       }
       form.close();
       void screen.reload();
-      if (answer.payment) openOrdered(screen.mcId, answer.payment, cautions, decided?.told);
-      else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
+      openOrdered(screen.mcId, answer.payment, cautions, told);
       return null;
     },
   });

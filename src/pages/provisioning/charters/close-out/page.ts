@@ -3,12 +3,14 @@ import { servedTrueUps } from '#pages/budget/charter/advance/after';
 import { trueUpApprovedWords } from '#pages/budget/charter/advance/after-words';
 import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { acts, btn, card, chip, type Nodes, p, type Screen } from '#pages/kit/screens/nodes';
+import { sumBy } from '#shared/collections';
 import {
   type ApaRefund,
   type ApaState,
   CHECKLIST,
   type CharterDetail,
   type Check,
+  closingTopup,
   type Statement,
 } from '#shared/provisioning/charter';
 import { bareBill } from '#shared/provisioning/ids';
@@ -16,12 +18,14 @@ import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import { dayAndMonth, dayLong, dayTime } from '#shared/written-days';
 import { MINUS, money0, money2 } from '#shared/written-money';
+import { dayOf } from '#shared/zones';
 import {
   type ApaAct,
   type ApaFacts,
   type ApaNode,
   apaState,
   brokerOf,
+  chargedButton,
   currencyOf,
   daysWords,
   headOf,
@@ -108,6 +112,24 @@ function linesCard({ statement, money }: Close): ApaNode {
   return card<ApaAct>(`Lines · ${rows.length}`, [{ k: 'table', head, rows }]);
 }
 
+/** What the statement may lack, while that can still be put right. */
+function lackingWords({ facts, detail: { bank_at, period, checklist, open_orders } }: Close): Nodes<ApaAct> {
+  const readOn = bank_at ? dayOf(bank_at, facts.tz) : null;
+  // Later on that day there may have been more.
+  const isBehind = readOn && readOn <= period.ends_on && period.ends_on < facts.today;
+  const isUnticked = checklist.missing.some((check) => check !== 'evidence');
+  const open = joinPresent(
+    open_orders.map(({ number }) => number ?? 'an order'),
+    ', ',
+  );
+  return [
+    open && p(`Still open on the APA: ${open}. Record what was delivered, or cancel the order.`, 'warn'),
+    isUnticked && p('What was counted and kept apart is ticked on the iPhone, by somebody on board.', 'note'),
+    isBehind && p(`A bank was last read on ${dayLong(readOn)}. What was paid since is not on the statement.`, 'warn'),
+    p('What was bought without an order is on the statement only if it is ticked under “What the APA pays…”.', 'note'),
+  ];
+}
+
 function sendStep(close: Close): ApaNode {
   const { facts, detail, statement } = close;
   const { apa, period, checklist } = detail;
@@ -121,7 +143,14 @@ function sendStep(close: Close): ApaNode {
     when ? p([chip('Sent', 'ok'), ` Statement sent · ${when}`]) : p('Not sent yet'),
     ...checklistLines(close),
     p(`${to} · with an acknowledgement link (30 days, works once)`, 'note'),
-    acts<ApaAct>([btn('Send the statement', { a: 'sheet', kind: 'send' }, { primary: !when, off })], false),
+    ...(when ? [] : lackingWords(close)),
+    acts<ApaAct>(
+      [
+        btn('Send the statement', { a: 'sheet', kind: 'send' }, { primary: !when, off }),
+        !when && chargedButton(facts, detail),
+      ],
+      false,
+    ),
   ]);
 }
 
@@ -216,7 +245,10 @@ function lateWords({ detail, statement, money }: Close): string {
   const arrived = `${joinPresent([names, bills[0]?.came], ' ')}: ${money(actual_minor)} against the ${money(estimate_minor)} estimate held back.`;
   const refunds = `statement 2 refunds ${money(refund_minor)} (= ${money(statement.holdback_minor)} ${sign} ${size})`;
   const due = `${owed > 0 ? money(owed) : 'nothing'} is due from the charterer`;
-  return `${arrived} ${size} ${side} the estimate: ${refunds}; ${due}. It is paid from the APA, never in To Pay.`;
+  const paid = bills.some(({ isUnordered }) => isUnordered)
+    ? 'What has no order is paid in To Pay.'
+    : 'It is paid from the APA, never in To Pay.';
+  return `${arrived} ${size} ${side} the estimate: ${refunds}; ${due}. ${paid}`;
 }
 
 function heldBackWords(close: Close): Nodes<ApaAct> {
@@ -234,7 +266,8 @@ function heldBackWords(close: Close): Nodes<ApaAct> {
       isDropped && putBack(close),
     ];
   }
-  const waits = 'When its invoice comes, a second statement settles the difference with the broker.';
+  const waits =
+    'When its invoice comes, a second statement settles the difference with the broker. If it has no order, approve it in To Pay and tick it under “What the APA pays…”.';
   return [p(lateBills(close.detail).length > 0 ? lateWords(close) : waits, 'note')];
 }
 
@@ -259,6 +292,7 @@ function trueUpStep(close: Close): ApaNode | null {
     acts<ApaAct>(
       [
         btn('True-up for a late bill…', { a: 'sheet', kind: 'trueup' }, { primary: !off, off }),
+        !isSent && chargedButton(facts, detail),
         !(isLate || isSent || early) &&
           btn('No bill is coming…', { a: 'sheet', kind: 'trueup' }, { off: facts.notYours }),
         // A broker may answer by e-mail, or after the link has run out, and until then nothing is refunded.
@@ -293,6 +327,17 @@ function subWords({ facts, detail, statement }: Close): string {
   ]);
 }
 
+/** A statement never changes once it is sent, so no refund holds what the charterer pays after it. */
+function lateTopupWords({ detail, statement, state, money }: Close): string | false {
+  const { asked, asked_minor, received_minor } = closingTopup(detail.apa, statement);
+  if (state === 'open' && asked) {
+    const invoice = asked.number ?? 'An invoice';
+    return `${invoice} still asks the charterer for ${money(asked_minor)}. What is paid after the statement is in no refund.`;
+  }
+  const late = received_minor - sumBy(servedTrueUps(detail), (trueUp) => trueUp.due_from_charterer_minor);
+  return late > 0 && `${money(late)} came after the statement and is in no refund. Pay it back, unless that is done.`;
+}
+
 export function closeScreen(facts: ApaFacts, detail: CharterDetail, sheet: CloseSheet | null): Screen<ApaAct> {
   const { period, statements } = detail;
   const { statement } = statementOf(detail);
@@ -304,6 +349,7 @@ export function closeScreen(facts: ApaFacts, detail: CharterDetail, sheet: Close
     state: apaState(detail.apa),
     money: (minor) => money2(minor, currency),
   };
+  const late = lateTopupWords(close);
   return {
     ...headOf(facts, detail),
     title: `Close APA · ${nameOf(period, 'the charter')}`,
@@ -311,6 +357,7 @@ export function closeScreen(facts: ApaFacts, detail: CharterDetail, sheet: Close
     body: [
       chainSteps(close.state),
       p(subWords(close), 'sub'),
+      late && p(late, 'warn'),
       {
         k: 'cols',
         widths: 'minmax(0, 3fr) minmax(0, 2fr)',

@@ -202,11 +202,11 @@ function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: Clo
       card('The late bill', [
         {
           k: 'list',
-          rows: bills.map(({ what, came, minor }) => ({
+          rows: bills.map(({ what, came, minor, isUnordered }) => ({
             main: [what],
-            sub: [joinPresent([came, 'paid from the APA'])],
+            sub: [joinPresent([came, isUnordered ? 'paid in To Pay' : 'paid from the APA'])],
             amt: [amount(minor)],
-            end: [order],
+            end: [!isUnordered && order],
           })),
         },
       ]),
@@ -225,6 +225,7 @@ function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: Clo
         ),
       ]),
       card(`Statement 2 · ${nameOf(period)} · charter ${datedSpan(detail)}`, secondStatement(detail, statement)),
+      p('There is no statement 3. A bill that still comes later is the yacht’s to pay.', 'note'),
       error && p(error, 'warn'),
     ],
     ...actsOf('Send statement 2', 'trueup', null),

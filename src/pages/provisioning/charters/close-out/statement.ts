@@ -15,12 +15,15 @@ export interface LateBill {
   /** "arrived Tue 12 Aug" */
   came: string;
   minor: number;
+  /** Whether it has no order. Then it is paid in To Pay, like any other. */
+  isUnordered: boolean;
 }
 
 /** The bills for what was held back, which came after the first statement. */
 export function lateBills(detail: CharterDetail): LateBill[] {
-  return servedLate(detail).bills.map(({ payee, number, minor, ...days }) => {
-    return { what: joinPresent([payee, number], ' ') || 'A bill', came: lateDayWords(days), minor };
+  return servedLate(detail).bills.map(({ payee, number, minor, order, ...days }) => {
+    const what = joinPresent([payee, number], ' ') || 'A bill';
+    return { what, came: lateDayWords(days), minor, isUnordered: order === null };
   });
 }
 

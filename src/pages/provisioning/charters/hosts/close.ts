@@ -14,7 +14,7 @@ import { closeScreen } from '../close-out/page';
 import { type CloseSheet, openedSheet, statementToSend } from '../close-out/sheets';
 import { topupPage } from '../top-up';
 import { type ApaAct, type ApaFacts, statementOf } from '../words';
-import { type ApaContext, errorBox, factsOf, openModule, openTrips } from './context';
+import { type ApaContext, errorBox, factsOf, openCosts, openModule, openTrips } from './context';
 import { drawAdvance } from './draw';
 
 const ACK_LINKS = `${NETWORK_URL}/apa/ack/`;
@@ -130,6 +130,8 @@ function closeView(context: ApaContext, period: string) {
       switch (act.a) {
         case 'trips':
           return openTrips(context);
+        case 'costs':
+          return openCosts(context, act.period, act.fy);
         case 'sheet':
           return open(openedSheet(act.kind));
         case 'close-sheet':

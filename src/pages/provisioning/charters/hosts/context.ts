@@ -52,6 +52,10 @@ export function openTrips(context: ApaContext): void {
   else openModule(context, 'provisioning', { view: 'trips' });
 }
 
+export function openCosts(context: ApaContext, charter: string, fy: string | undefined): void {
+  openModule(context, 'budget', { view: 'charters', fy, charter, costs: '1' });
+}
+
 type Refusal = { error?: string; code?: number | null; offline?: boolean } | null;
 
 const NO_APA = `${SERVICE_NAME} has no APA for this charter: it starts when the funds arrive in the APA account or the APA cash box.`;

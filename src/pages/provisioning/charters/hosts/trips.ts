@@ -13,7 +13,7 @@ import { isOneOf } from '#shared/values';
 import type { TopupSheet } from '../top-up';
 import { tripsScreen } from '../trips';
 import { type ApaAct, apaState, inOrder } from '../words';
-import { type ApaContext, factsOf, openModule } from './context';
+import { type ApaContext, factsOf, openCosts, openModule } from './context';
 import { drawAdvance } from './draw';
 
 const NO_CHARTER = 'No charter running · the APA starts when the funds arrive in the APA account or the APA cash box.';
@@ -103,6 +103,8 @@ function tripsView(context: ApaContext) {
           return context.go?.('charter', { period: act.period });
         case 'order':
           return context.go?.('order', { order: act.order });
+        case 'costs':
+          return openCosts(context, act.period, act.fy);
         case 'topup-sheet':
           return open({ kind: 'topup', amount: '', error: null });
         case 'close-sheet':

@@ -9,6 +9,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { toast, toastError } from '#pages/kit/toast';
 import { storedLedger } from '#pages/navigation/stored';
+import { plural } from '#shared/text';
 import { tellUnlessCancelled } from '../../calls';
 import type { TaxCompany } from '../../company';
 import { choicesOf, EU_STATES, fileNameOf } from '../../words';
@@ -24,7 +25,7 @@ async function exportVatCsv(source: Exported): Promise<void> {
   try {
     const report = await source.readReport(period);
     downloadCsv(`VAT-report-${period.label}`, vatCsv(report, period));
-    toast(`VAT report exported: ${report.rows.length} invoices`);
+    toast(`VAT report exported: ${plural(report.rows.length, 'invoice')}`);
   } catch (error) {
     toastError(`VAT summary failed: ${ipcErrorText(error)}`);
   }

@@ -2,16 +2,15 @@
 
 import type { PayFromAccount } from '#core/payments/to-pay/records';
 import { openSettingsModal } from '#pages/account/settings/window';
-import { orNull, orRefusal } from '#pages/kit/answers';
+import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { field, select } from '#pages/kit/field';
 import { toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { SERVICE_NAME } from '#shared/addresses';
 import { cautionsOf } from '#shared/bills/cautions';
 import { payeeWaitOf } from '#shared/bills/words';
-import { decideOnPaid, openOrdered, payAgain } from '../../paid-before';
+import { openOrdered, orderUnlessPaid, payAgain, reopenOrdered } from '../../bill-payments';
 import { askHowPaid } from '../../paid-otherwise';
 import type { Bill, Seat } from '../models/records';
 import { accountsFor, paySheet } from '../models/sheets';
@@ -21,16 +20,11 @@ import type { Live, Screen } from '../screen/state';
 import { refusedStep } from './decide';
 import { fail, openStep } from './sheet';
 
-async function reopenPayment(screen: Screen, bill: Bill): Promise<void> {
-  const answer = await orNull(bridge.toPayPay(screen.mcId, bill.bill, { method: 'bank', what: 'open the payment' }));
-  if (screen.signal.aborted) return;
-  if (answer?.ok && answer.payment) openOrdered(screen.mcId, answer.payment, cautionsOf(bill));
-  else toast('This bill’s payment is on its way — see it in the bank’s payments.');
-}
-
 export function payFlow(screen: Screen, bill: Bill, { seat, accounts }: Live): unknown {
   if (bill.moneyBack) return payAgain(screen.mcId, bill.bill);
-  return bill.state === 'paying' ? reopenPayment(screen, bill) : openPaySheet(screen, bill, seat, accounts);
+  if (bill.state !== 'paying') return openPaySheet(screen, bill, seat, accounts);
+  const order = bridge.toPayPay(screen.mcId, bill.bill, { method: 'bank', what: 'open the payment' });
+  return reopenOrdered(screen, order, cautionsOf(bill));
 }
 
 export async function alreadyPaidFlow(screen: Screen, bill: Bill): Promise<void> {
@@ -80,11 +74,11 @@ function openPaySheet(screen: Screen, bill: Bill, seat: Seat, all: readonly PayF
 async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): Promise<boolean> {
   const what = `pay ${amountOf(bill)} to ${bill.payee || 'the payee'}`;
   const order = { method: 'bank', fromAccount: number, bankMc: mc, what, seen: bill.fingerprint } as const;
-  const send = (told?: string[]) => orRefusal(bridge.toPayPay(screen.mcId, bill.bill, { ...order, told }));
-  let answer = await send();
-  const decided = answer.ok ? null : await decideOnPaid(screen.mcId, answer);
-  if (decided === 'rest' || decided === 'left') return decided === 'rest';
-  if (decided) answer = await send(decided.told);
+  const ordered = await orderUnlessPaid(screen.mcId, (told) =>
+    bridge.toPayPay(screen.mcId, bill.bill, { ...order, told }),
+  );
+  if (ordered === 'rest' || ordered === 'left') return ordered === 'rest';
+  const { answer, told } = ordered;
   if (!answer.ok) {
     // The bill then says from when its new payee can be paid.
     if (payeeWaitOf(answer)) void screen.reload();
@@ -94,7 +88,6 @@ async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): 
   // The banner of its approval says that it is still to pay.
   screen.done = null;
   await screen.reload();
-  if (answer.payment) openOrdered(screen.mcId, answer.payment, cautionsOf(bill), decided?.told);
-  else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
+  openOrdered(screen.mcId, answer.payment, cautionsOf(bill), told);
   return true;
 }

@@ -275,6 +275,22 @@ test('nobody approves or pays a bill without reading what the review holds again
   const mistyped = detailModel(bill({ iban: 'DE89370400440532013001' }), SEAT);
   expect(mistyped.warning).toContain('its check digits do not match');
   expect(mistyped.acts.find(({ id }) => id === 'approve')?.disabled).toBe('Correct the IBAN first.');
+  const creditNote = detailModel(bill({ amountMinor: -12_000, canFillIn: true }), SEAT);
+  expect(creditNote.acts.find(({ id }) => id === 'approve')?.disabled).toMatch(/^The supplier owes this sum/);
+});
+
+test('whoever can say whether a bill is from the proposed order does so before it is approved or paid', () => {
+  const lackOf = (id: string, changes: Partial<Bill>, seat: Partial<Seat> = {}) =>
+    detailModel(bill({ can: BILL.can && { ...BILL.can, edit: true }, ...changes }), { ...SEAT, ...seat }).acts.find(
+      (act) => act.id === id,
+    )?.disabled;
+  const proposed = { order: { ...ORDER, link: 'proposed' } } as const;
+  expect(lackOf('approve', proposed)).toMatch(/^Confirm the link first/);
+  expect(lackOf('approve', { order: { ...ORDER, link: 'exact' } })).toBeNull();
+  expect(lackOf('approve', { order: null })).toBeNull();
+  const approved = { ...proposed, state: 'approved' } as const;
+  expect(lackOf('pay', approved, { canPay: true })).toMatch(/^Confirm the link first/);
+  expect(lackOf('pay', approved, { canPay: true, canApprove: false })).toBeNull();
 });
 
 test('the detail tells what a bill adds beyond its order, and on which day it was approved', () => {

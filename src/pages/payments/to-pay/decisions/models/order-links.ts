@@ -68,7 +68,7 @@ function choiceOf(order: Order, bill: Bill, seat: Seat, isTheirs: boolean): Orde
   return {
     order: order.order,
     title: joinPresent([number ?? 'An order', !isTheirs && supplier]),
-    sub: joinPresent([title ?? forLabel, estimateOf(order, bill), when]),
+    sub: joinPresent([title ?? forLabel, estimateOf(order, bill), when, order.billed && 'billed']),
     chip: isTheirs && order.link === 'proposed' ? 'Proposed' : null,
   };
 }

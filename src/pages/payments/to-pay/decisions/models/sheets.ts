@@ -155,7 +155,7 @@ function fromWords(account: PayFromAccount | null, seat: Seat): string {
   if (!account) return PICK_ACCOUNT;
   const { label, iban, balanceMinor, currency, at } = account;
   const balance = balanceMinor !== null && `Balance ${money2(balanceMinor, currency)}`;
-  return joinPresent([label, iban && `IBAN ${groupIban(iban)}`, balance, balance && at && timeIn(at, seat.tz)]);
+  return joinPresent([label, iban && `IBAN ${groupIban(iban)}`, balance, balance && at && dayTime(at, seat.tz)]);
 }
 
 function toWords(bill: Bill): string {

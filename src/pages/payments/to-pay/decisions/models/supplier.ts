@@ -1,6 +1,7 @@
 /** The To Pay of a supplier: the bills it has to pay, and the money that its clients owe it. */
 
 import { dateTimeChip } from '#pages/payments/approvals/words';
+import { isPaid } from '#pages/payments/requests/words';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dateLong, dayLong, dayTime } from '#shared/written-days';
@@ -11,10 +12,6 @@ import { factsOf } from './words';
 
 export type SupplierModel = ReturnType<typeof supplierModel>;
 
-function isSettled({ state }: Incoming): boolean {
-  return state === 'paid' || state === 'settled';
-}
-
 /** One that was paid, or has ended otherwise, is no debt any more. */
 function isOwed({ state }: Incoming): boolean {
   return isOneOf(state, ['open', 'claimed', 'approved']);
@@ -22,7 +19,7 @@ function isOwed({ state }: Incoming): boolean {
 
 function stateWord(request: Incoming, { tz }: Seat): string {
   const { state, paidAt, client } = request;
-  if (isSettled(request)) return joinPresent(['Paid', paidAt && dayLong(paidAt, tz)]);
+  if (isPaid(request)) return joinPresent(['Paid', paidAt && dayLong(paidAt, tz)]);
   if (state === 'approved') return 'Approved by the client';
   if (state === 'claimed') return `With ${client || 'the client'}`;
   return state === 'open' ? 'Sent' : capitalize(state);
@@ -45,7 +42,7 @@ function incomingRow(request: Incoming, seat: Seat): ToPayRow {
     ]),
     amountMinor,
     currency,
-    chips: [{ text: stateWord(request, seat), tone: isSettled(request) ? 'ok' : 'rose' }],
+    chips: [{ text: stateWord(request, seat), tone: isPaid(request) ? 'ok' : 'rose' }],
   };
 }
 

@@ -1,7 +1,7 @@
 /** The states of a bill, and how its money, days, people and order are put into words. */
 
 import { accountCaution, aiWarning, cautionsOf } from '#shared/bills/cautions';
-import type { BillState } from '#shared/bills/vocabulary';
+import { type BillState, UNDECIDED_BILLS } from '#shared/bills/vocabulary';
 import { checkWords } from '#shared/budget/words/fill';
 import { sumBy, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
@@ -12,7 +12,6 @@ import { dayOf } from '#shared/zones';
 import { CAME_BACK } from '../../words';
 import type { Bill, Chip, Fact, Order, Seat } from './records';
 
-const TO_REVIEW: readonly BillState[] = ['to_review', 'needs_info', 'received', 'reading'];
 const APPROVED: readonly BillState[] = ['approved', 'paying'];
 
 type Words = Readonly<Partial<Record<string, string>>>;
@@ -48,7 +47,7 @@ export function cautionWords(bill: Bill): string | null {
 }
 
 export function isToReview({ state }: Bill): boolean {
-  return isOneOf(state, TO_REVIEW);
+  return isOneOf(state, UNDECIDED_BILLS);
 }
 
 /** Nobody has read it yet: that waits until its sender is accepted. */

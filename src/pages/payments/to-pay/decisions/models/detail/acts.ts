@@ -30,6 +30,8 @@ export interface Act {
 }
 
 const NOT_FILLED_IN = 'Fill in the amount and the payee’s account first.';
+const OWED_TO_US = 'The supplier owes this sum. Reject it here, and keep its file in Records.';
+const ORDER_TO_CONFIRM = 'Confirm the link first, or say that it is not from an order.';
 const STOPPED = 'The supplier says this is paid — ask them before paying, or mark it paid.';
 
 /** The sentence of the period lock, for a bill that is dated in it. */
@@ -52,15 +54,27 @@ function linkActs(bill: Bill, notTheirs: string | null): Act[] {
   return [act('confirm-link', 'Confirm the link', notTheirs), choose, act('no-order', 'Not from an order', notTheirs)];
 }
 
+/** A credit note that came as a bill. */
+function isOwedToUs({ amountMinor }: Bill): boolean {
+  return (amountMinor ?? 0) < 0;
+}
+
 /** What the service has worked out itself is not corrected. */
 function correctActs(bill: Bill): Act[] {
-  if (bill.canFillIn) return [act('fill-in', 'Fill it in…', null, true)];
+  if (bill.canFillIn && !isOwedToUs(bill)) return [act('fill-in', 'Fill it in…', null, true)];
   return bill.canCorrect && !isApa(bill) ? [act('fill-in', 'Correct it…')] : [];
 }
 
-function lackOf({ iban, canFillIn }: Bill): string | null {
-  if (wrongIban(iban)) return CORRECT_IBAN;
-  return canFillIn ? NOT_FILLED_IN : null;
+/** Once the bill is paid nobody can link it, and the budget would count the order beside it. */
+function asksForOrder({ order, can, landed }: Bill): boolean {
+  return can.edit && !landed && order?.link === 'proposed';
+}
+
+function lackOf(bill: Bill): string | null {
+  if (isOwedToUs(bill)) return OWED_TO_US;
+  if (asksForOrder(bill)) return ORDER_TO_CONFIRM;
+  if (wrongIban(bill.iban)) return CORRECT_IBAN;
+  return bill.canFillIn ? NOT_FILLED_IN : null;
 }
 
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
@@ -91,7 +105,9 @@ function payAct(bill: Bill, seat: Seat, stop: string | null): Act {
   if (seat.lanternwick) return act('pay', label, pointer('pay_elsewhere'), true);
   if (!seat.canPay) return act('pay', label, `${payerOf(seat, 'The payer')}’s step`, true);
   const waits = state === 'approved' && payableAt && Date.parse(payableAt) > Date.parse(seat.now);
-  const disabled = stop ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
+  // It may have been approved elsewhere. Whoever can't confirm the link pays all the same.
+  const lack = seat.canApprove && asksForOrder(bill) ? ORDER_TO_CONFIRM : null;
+  const disabled = stop ?? lack ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
   return act('pay', label, disabled, true);
 }
 

@@ -3,15 +3,13 @@
  * photographed, or an invoice and its correction. Each stays as it is, but the purchase's VAT is claimed once.
  */
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
-import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { unique, uniqueBy } from '#shared/collections';
-import { addDays, daysBetween, monthOf } from '#shared/days';
+import { daysBetween, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
-import { isOneOf } from '#shared/values';
 import { isPaidTogether, type PaidSum } from './as-paid';
-import { normInvoiceNo, normTaxId, normVendor } from './consolidate/keys';
+import { areOfOneSupplier, normInvoiceNo } from './consolidate/keys';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow, LinkRow } from './rows';
 
@@ -25,9 +23,6 @@ type Paper = Pick<
  * may bear the number of the contract.
  */
 export type Repetition = 'sure' | 'alike' | 'corrected';
-
-type Dated = Pick<DocumentRow, 'document_type' | 'issue_date'>;
-type Named = Pick<DocumentRow, 'supplier_vat_id' | 'vendor_name'>;
 
 interface Repeated {
   repetition: Repetition;
@@ -46,15 +41,6 @@ const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, 
 
 /** Days. Less than a month, as some suppliers write a customer's number on each bill. */
 export const CORRECTED_WITHIN = 21;
-
-/** Days. Less than a year, after which many suppliers number anew. */
-export const NUMBERED_WITHIN = 300;
-
-/** Letters and digits. Shorter numbers are the same by chance. */
-export const TELLING_NUMBER = 4;
-
-/** A reminder is often read as "other". */
-const PAYABLE_TYPES: readonly (string | null)[] = ['invoice', 'receipt', 'proforma', 'other'];
 
 /** What says most of a purchase comes first. Other papers, such as a delivery note, carry no VAT. */
 const TELLING_TYPES: readonly (string | null)[] = ['invoice', 'receipt'];
@@ -103,14 +89,6 @@ function paymentsWith(ids: string): HeldPaper[][] {
     ${AS_STORED}
   `).all(ids);
   return [...Map.groupBy(rows, (row) => txnKey(row.managed_client_id, row.transfer_id)).values()];
-}
-
-/** Either may lack the tax number, as on a photograph that shows half of the slip. */
-function areOfOneSupplier(one: Named, other: Named): boolean {
-  const [taxId, otherTaxId] = [one, other].map((paper) => normTaxId(paper.supplier_vat_id));
-  if (taxId && otherTaxId) return taxId === otherTaxId;
-  const name = normVendor(one.vendor_name);
-  return name !== '' && name === normVendor(other.vendor_name);
 }
 
 function bySupplier<Each extends Paper>(papers: readonly Each[]): Each[][] {
@@ -208,72 +186,4 @@ export function paperToCompare(invoiceId: number): Paper | null {
     .all(invoiceId);
   const found = repeatedPapers([invoiceId, ...ofOneDay]).get(invoiceId);
   return (found?.repetition !== 'sure' && found?.of) || null;
-}
-
-/** Letters that a photograph shows like digits. */
-const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S: '5', G: '6', B: '8' };
-
-/** Whether a reader may have taken them from one paper: it misses a number, or what stands before its digits. */
-function mayBeOneNumber(one: string, other: string): boolean {
-  const [shorter = '', longer = ''] = [one, other]
-    .map((number) => number.replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
-    .sort((first, second) => first.length - second.length);
-  return longer === shorter || shorter === '' || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
-}
-
-/** It has a number of its own. */
-function isProformaOf(one: Dated, final: Dated): boolean {
-  const isBefore = !one.issue_date || !final.issue_date || one.issue_date <= final.issue_date;
-  return one.document_type === 'proforma' && final.document_type !== 'proforma' && isBefore;
-}
-
-/** A document, or a bill that has none yet. */
-export type PayablePaper = Omit<Paper, 'id' | 'total'> &
-  Pick<DocumentRow, 'managed_client_id' | 'total'> & { id: number | null };
-
-/** Whether its payment is matched to the invoice that took its place. */
-export function hasFinal({ id, document_type: type }: Pick<Paper, 'id' | 'document_type'>): boolean {
-  const find = sql(`
-    SELECT 1 FROM document_links AS own JOIN document_links AS final USING (managed_client_id, transfer_id)
-    WHERE own.invoice_id = ? AND final.invoice_id <> own.invoice_id AND final.role = 'invoice' AND final.status = 'active'
-  `);
-  return type === 'proforma' && find.get(id) !== undefined;
-}
-
-function isLikelyCopy(other: Paper, paper: PayablePaper): boolean {
-  const { total, currency, issue_date: date } = paper;
-  const number = normInvoiceNo(paper.invoice_number);
-  const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
-  const isOfDay = isOfSum && other.issue_date === date;
-  const isOfNumber = number !== '' && numberOf(other) === number;
-  // An invoice may show a trading name beside the firm's, and each scan be read under another.
-  if (!areOfOneSupplier(other, paper)) {
-    const areTwo = normTaxId(other.supplier_vat_id) && normTaxId(paper.supplier_vat_id);
-    return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
-  }
-  // A deposit on it is of less.
-  if (isOfNumber || isProformaOf(other, paper)) return true;
-  return (isOfDay && mayBeOneNumber(number, numberOf(other))) || (isOfSum && isProformaOf(paper, other));
-}
-
-/**
- * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma beside its invoice. Only a
- * person can tell them from the next bill that bears a contract's number.
- */
-export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boolean }[] {
-  const { id, managed_client_id, issue_date: date, document_type: type, total } = paper;
-  if (!isOneOf(type, PAYABLE_TYPES)) return [];
-  const scope = scopeSql(managed_client_id);
-  const near = date ? [addDays(date, -NUMBERED_WITHIN), addDays(date, NUMBERED_WITHIN)] : ['', '~'];
-  const number = normInvoiceNo(paper.invoice_number);
-  // A number may have other marks between its letters.
-  const likeNumber = number ? `%${[...number].join('%')}%` : null;
-  const others = sql<Paper>(`
-    SELECT ${PAPERS} FROM parsed_invoices
-    WHERE ${scope.sql} AND id IS NOT ? AND document_type IN (SELECT value FROM json_each(?))
-      AND (issue_date BETWEEN ? AND ? OR issue_date IS NULL) AND id NOT IN (${SEPARATE_DOCUMENTS})
-      AND (total = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
-  `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, likeNumber);
-  const copies = others.filter((other) => isLikelyCopy(other, paper) && !hasFinal(other));
-  return copies.map((other) => ({ id: other.id, isProforma: other.document_type === 'proforma' }));
 }

@@ -5,8 +5,8 @@ import { startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank } from '#testing/fixtures/store';
 import { linkDocument } from './links';
-import { likelyCopies, repeatedPapers } from './repeats';
-import { type DocumentColumns, documentRow } from './rows';
+import { repeatedPapers } from './repeated-papers';
+import type { DocumentColumns } from './rows';
 
 const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 
@@ -78,18 +78,4 @@ test.each([
   const ids = stored.toReversed().map((columns) => addDocument(mcId, columns));
   const likely = { repetition: expect.stringMatching(/alike|corrected/) };
   expect([...repeatedPapers(ids)]).toMatchObject([[ids[asked], likely]]);
-});
-
-test.each<[string, isAsked: boolean, DocumentColumns]>([
-  ['the pro forma of its number', true, { document_type: 'proforma' }],
-  ['the first instalment', true, { issue_date: '2026-05-25' }],
-  ['last month’s bill under a contract’s number', true, { issue_date: '2026-05-08' }],
-  ['last year’s invoice of its number', false, { issue_date: '2025-06-08' }],
-  ['its credit note', false, { document_type: 'credit_note', total: -100 }],
-])('that what paid %s may have paid the invoice is %j', async (_name, isAsked, other) => {
-  await startOfflineCore();
-  const mcId = addBank();
-  const id = addDocument(mcId, { ...NUMBERED, ...other });
-  const invoice = documentRow(addDocument(mcId, NUMBERED)) ?? expect.unreachable();
-  expect(likelyCopies(invoice).map((copy) => copy.id)).toEqual(isAsked ? [id] : []);
 });

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
+import { addBank } from '#testing/fixtures/store';
+import { likelyCopies } from './likely-copies';
+import { type DocumentColumns, documentRow } from './rows';
+
+const INVOICE = { invoice_number: '88/1/1', supplier_vat_id: 'HR12345678901' };
+
+test.each<[string, isAsked: boolean, DocumentColumns]>([
+  ['the pro forma of its number', true, { document_type: 'proforma' }],
+  ['the first instalment', true, { issue_date: '2026-05-25' }],
+  ['last month’s bill under a contract’s number', true, { issue_date: '2026-05-08' }],
+  ['last year’s invoice of its number', false, { issue_date: '2025-06-08' }],
+  ['its credit note', false, { document_type: 'credit_note', total: -100 }],
+])('that what paid %s may have paid the invoice is %j', async (_name, isAsked, other) => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const id = addDocument(mcId, { ...INVOICE, ...other });
+  const invoice = documentRow(addDocument(mcId, INVOICE)) ?? expect.unreachable();
+  expect(likelyCopies(invoice).map((copy) => copy.id)).toEqual(isAsked ? [id] : []);
+});

@@ -1,0 +1,89 @@
+/** Papers that may be of one purchase. Whoever pays one is told of what was paid for the others. */
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { addDays } from '#shared/days';
+import { isOneOf } from '#shared/values';
+import { areOfOneSupplier, type InvoiceFacts, normInvoiceNo, normTaxId } from './consolidate/keys';
+import { SEPARATE_DOCUMENTS } from './links/decisions';
+import type { DocumentRow } from './rows';
+
+type Paper = InvoiceFacts & Pick<DocumentRow, 'id'>;
+
+/** A document, or a bill that has none yet. */
+type PayablePaper = InvoiceFacts & Pick<DocumentRow, 'managed_client_id'> & { id: number | null };
+
+/** Days. Less than a year, after which many suppliers number anew. */
+export const NUMBERED_WITHIN = 300;
+
+/** Letters and digits. Shorter numbers are the same by chance. */
+export const TELLING_NUMBER = 4;
+
+/** A reminder is often read as "other". */
+const PAYABLE_TYPES: readonly (string | null)[] = ['invoice', 'receipt', 'proforma', 'other'];
+
+/** Letters that a photograph shows like digits. */
+const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S: '5', G: '6', B: '8' };
+
+/** Whether a reader may have taken them from one paper: it misses a number, or what stands before its digits. */
+function mayBeOneNumber(one: string, other: string): boolean {
+  const [shorter = '', longer = ''] = [one, other]
+    .map((number) => number.replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
+    .sort((first, second) => first.length - second.length);
+  return longer === shorter || shorter === '' || (shorter.length >= TELLING_NUMBER && longer.endsWith(shorter));
+}
+
+/** It has a number of its own. */
+function isProformaOf(one: InvoiceFacts, final: InvoiceFacts): boolean {
+  const isBefore = !one.issue_date || !final.issue_date || one.issue_date <= final.issue_date;
+  return one.document_type === 'proforma' && final.document_type !== 'proforma' && isBefore;
+}
+
+/** Whether its payment is matched to the invoice that took its place. */
+function hasFinal({ id, document_type: type }: Paper): boolean {
+  const find = sql(`
+    SELECT 1 FROM document_links AS own JOIN document_links AS final USING (managed_client_id, transfer_id)
+    WHERE own.invoice_id = ? AND final.invoice_id <> own.invoice_id AND final.role = 'invoice' AND final.status = 'active'
+  `);
+  return type === 'proforma' && find.get(id) !== undefined;
+}
+
+function isLikelyCopy(other: Paper, paper: PayablePaper): boolean {
+  const { total, currency, issue_date: date } = paper;
+  const number = normInvoiceNo(paper.invoice_number);
+  const isOfSum = Boolean(total) && other.total === total && other.currency === currency;
+  const isOfDay = isOfSum && other.issue_date === date;
+  const isOfNumber = number !== '' && normInvoiceNo(other.invoice_number) === number;
+  // An invoice may show a trading name beside the firm's, and each scan be read under another.
+  if (!areOfOneSupplier(other, paper)) {
+    const areTwo = normTaxId(other.supplier_vat_id) && normTaxId(paper.supplier_vat_id);
+    return isOfDay && isOfNumber && number.length >= TELLING_NUMBER && !areTwo;
+  }
+  // A deposit on it is of less.
+  if (isOfNumber || isProformaOf(other, paper)) return true;
+  return (
+    (isOfDay && mayBeOneNumber(number, normInvoiceNo(other.invoice_number))) || (isOfSum && isProformaOf(paper, other))
+  );
+}
+
+/**
+ * Other papers that may be of the same purchase: a copy, a correction, a reminder, or the pro forma beside its invoice. Only a
+ * person can tell them from the next bill that bears a contract's number.
+ */
+export function likelyCopies(paper: PayablePaper): { id: number; isProforma: boolean }[] {
+  const { id, managed_client_id, issue_date: date, document_type: type, total } = paper;
+  if (!isOneOf(type, PAYABLE_TYPES)) return [];
+  const scope = scopeSql(managed_client_id);
+  const near = date ? [addDays(date, -NUMBERED_WITHIN), addDays(date, NUMBERED_WITHIN)] : ['', '~'];
+  const number = normInvoiceNo(paper.invoice_number);
+  // A number may have other marks between its letters.
+  const likeNumber = number ? `%${[...number].join('%')}%` : null;
+  const others = sql<Paper>(`
+    SELECT id, document_type, invoice_number, issue_date, currency, total, supplier_vat_id, vendor_name
+    FROM parsed_invoices
+    WHERE ${scope.sql} AND id IS NOT ? AND document_type IN (SELECT value FROM json_each(?))
+      AND (issue_date BETWEEN ? AND ? OR issue_date IS NULL) AND id NOT IN (${SEPARATE_DOCUMENTS})
+      AND (total = ? OR document_type = 'proforma' OR invoice_number LIKE ?)
+  `).all(...scope.args, id, JSON.stringify(PAYABLE_TYPES), ...near, total, likeNumber);
+  const copies = others.filter((other) => isLikelyCopy(other, paper) && !hasFinal(other));
+  return copies.map((other) => ({ id: other.id, isProforma: other.document_type === 'proforma' }));
+}

@@ -1,0 +1,93 @@
+/** What accounts held on past days, by their movements. */
+import { placeholders, sql } from '#core/store/db';
+import { get } from '#core/store/managed-clients';
+import type { TransactionFilter, WalletAccount } from '#shared/bank-records';
+import { sumBy } from '#shared/collections';
+import { addDays, localDay } from '#shared/days';
+import { roundMoney } from '#shared/money';
+import { CARD_SETTLEMENT } from '#shared/spending';
+import { accountMovements, DEFAULT_CURRENCY, historyFrom, signedSize } from './movements';
+import { buildFilter } from './transaction-filter';
+import { loadWalletAccounts } from './wallets';
+
+type AccountName = Pick<WalletAccount, 'number' | 'currency'>;
+type HeldAccount = AccountName & Pick<WalletAccount, 'amount' | 'settled'>;
+
+/** Revolut takes its fee beside the amount that it books, and other banks within it. */
+function feesBeside(mcId: number, filter: TransactionFilter): number {
+  if (get(mcId)?.bank_kind !== 'revolut') return 0;
+  const { where, params } = buildFilter(mcId, filter);
+  const fees = sql<number>(
+    `SELECT total(data ->> '$.fee.amount') FROM bank_transactions WHERE ${where} AND json_valid(data)`,
+  );
+  return fees.pluck().get(params) ?? 0;
+}
+
+interface ChangeBeside {
+  managed_client_id: number;
+  day: string;
+  currency: string;
+  change: number;
+}
+
+/** Several pockets of other currencies can share one number. */
+function scopeOf(mcId: number, { number, currency }: AccountName): string {
+  const alike = (loadWalletAccounts(mcId) ?? []).filter((each) => each.number === number);
+  return alike.length > 1 ? `${number} - ${currency}` : number;
+}
+
+/** By how much its movements have changed an account after a day. */
+export function changeAfter(mcId: number, account: AccountName, day: string): number {
+  const scope = scopeOf(mcId, account);
+  const later = { dateFrom: addDays(day, 1) };
+  const change = sumBy(accountMovements(mcId, scope, later), signedSize);
+  return change - feesBeside(mcId, { accountNumber: scope, ...later });
+}
+
+/** What an account holds by its movements. Its newest balance may be older or newer than they are. */
+function heldByMovements(mcId: number, account: HeldAccount): number {
+  const { amount, settled } = account;
+  return settled ? settled.amount + changeAfter(mcId, account, settled.day) : amount;
+}
+
+/** What the newest balances have that no movement tells of yet, or the other way round. */
+function changesUntold(mcIds: readonly number[]): ChangeBeside[] {
+  const day = localDay();
+  const changes = mcIds.flatMap((mcId) =>
+    (loadWalletAccounts(mcId) ?? []).map((account) => {
+      const change = roundMoney(account.amount - heldByMovements(mcId, account), account.currency);
+      return { managed_client_id: mcId, day, currency: account.currency, change };
+    }),
+  );
+  return changes.filter(({ change }) => change !== 0);
+}
+
+/**
+ * By how much accounts changed otherwise than their banks' rows add up to: a prepaid card pays with money that has left them
+ * before, and Revolut takes its fee beside the amount. What the newest balances have beyond the known movements is today's. The days
+ * are from the first to before the last.
+ */
+export function changesBeside(mcIds: readonly number[], from: string, until: string): ChangeBeside[] {
+  // The plus keeps SQLite from walking through all moves for the few of prepaid cards, which have an index of their own.
+  const changes = (change: string, of: readonly number[], condition: string) =>
+    sql<ChangeBeside>(`
+      SELECT managed_client_id, substr(date, 1, 10) AS day, coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency,
+        total(${change}) AS change
+      FROM bank_transactions
+      WHERE managed_client_id IN (${placeholders(of)}) AND +direction IN ('in', 'out') AND date >= ? AND date < ? AND ${condition}
+      GROUP BY 1, 2, 3
+    `).all(...of, from, until);
+  const atRevolut = mcIds.filter((id) => get(id)?.bank_kind === 'revolut');
+  return [
+    ...changes("iif(direction = 'in', -abs(amount), abs(amount))", mcIds, `${CARD_SETTLEMENT} = 'prepaid'`),
+    ...(atRevolut.length > 0 ? changes("-(data ->> '$.fee.amount')", atRevolut, 'json_valid(data)') : []),
+    ...changesUntold(mcIds).filter(({ day }) => day >= from && day < until),
+  ];
+}
+
+/** An account's balance at the end of a day. Null before the stored history. */
+export function balanceAtEndOf(mcId: number, account: HeldAccount, day: string): number | null {
+  const since = historyFrom(mcId, scopeOf(mcId, account));
+  if (since !== null && since > day) return null;
+  return roundMoney(heldByMovements(mcId, account) - changeAfter(mcId, account, day));
+}

@@ -1,0 +1,267 @@
+import { describe, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { approvedBill, FROM_BANK, startPaying, toldOf } from '#testing/fixtures/paying';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { sampleFile } from '#testing/samples';
+
+describe('an invoice that was paid', () => {
+  test('less a credit note is paid whole', async () => {
+    const { core, id } = await startPaying();
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id, { total: 1250.5 }) };
+    const papers = [invoice.sourceInvoiceId, addDocument(id, { document_type: 'credit_note', total: -250.5 })];
+    addPayment(id, 'by hand', 1000);
+    for (const paper of papers) linkDocument(paper, 'by hand');
+    expect(await pay(core, core, id, invoice)).toMatchObject({
+      earlier: expect.stringContaining('€250.50 was credited'),
+      rest: 0,
+    });
+  });
+
+  test('less a credit note that nobody has matched is paid whole, too, and the credit is told before', async () => {
+    const { core, id, sent } = await startPaying();
+    const bill = await approvedBill(core);
+    const credited = { document_type: 'credit_note', total: -180, issue_date: '2026-06-14' };
+    addDocument(id, { ...credited, vendor_name: SUPPLIERS.chandler.name });
+    addDocument(id, { ...credited, vendor_name: 'Somebody else' });
+    const press = () => core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK));
+    const credit = '€180.00 was credited on 14 Jun 2026';
+    const question = `${credit}. That may have been for something else. If that was a part of this bill, pay only the rest`;
+    expect(await press()).toMatchObject({ error: expect.stringContaining(question) });
+
+    const payee = { beneficiaryName: SUPPLIERS.chandler.name };
+    const less = { ...FUEL_PAYMENT, ...payee, amount: 1000, sourceInvoiceId: bill.invoiceId };
+    expect(await pay(core, core, id, less)).toMatchObject({ status: 'executed' });
+    expect(await press()).toMatchObject({
+      error: expect.stringMatching(`${credit}. If that covers all of this bill, mark it as paid`),
+    });
+    expect(await core.clock.run(core.bridge.toPayView(id))).toMatchObject({ open: [{ restMinor: 0 }] });
+    expect(sent()).toEqual([1000]);
+
+    await core.clock.jump(2 * DAY_MS);
+    const next = { ...less, sourceInvoiceId: addDocument(id, { total: 1000, vendor_name: payee.beneficiaryName }) };
+    expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
+  });
+
+  test('in half is owed the other half, though the supplier once refunded such a sum', async () => {
+    const { core, id } = await startPaying();
+    addDocument(id, { document_type: 'credit_note', total: -500, issue_date: '2026-05-20' });
+    const sourceInvoiceId = addDocument(id, { total: 1000 });
+    const invoice = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1000, sourceInvoiceId };
+    linkDocument(sourceInvoiceId, addPayment(id, 'half', 500, { date: '2026-06-11' }));
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain('was credited');
+    addPayment(id, 'refund', -500, { date: '2026-05-18' });
+    expect(await core.bridge.paymentEarlier(id, invoice)).toMatch(/11 Jun 2026. €500.00 of €1,000.00 is still owed/);
+  });
+
+  test('less a credit note that another invoice was paid less by is still owed its rest', async () => {
+    const { core, id } = await startPaying();
+    addDocument(id, { document_type: 'credit_note', total: -180, issue_date: '2026-05-20' });
+    const invoices = ['2026-06-12', '2026-06-05'].map((date) => {
+      const sourceInvoiceId = addDocument(id, { total: 1180 });
+      linkDocument(sourceInvoiceId, addPayment(id, date, 1000, { date }));
+      return { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180, sourceInvoiceId };
+    });
+    const [later, first] = await Promise.all(invoices.map((invoice) => core.bridge.paymentEarlier(id, invoice)));
+    expect(first).toContain('€180.00 was credited');
+    expect(later).toContain('€180.00 of €1,180.00 is still owed');
+  });
+
+  test('is told of a credit note that came after another invoice was paid, until something is paid less by it', async () => {
+    const { core, id } = await startPaying();
+    const bought = () => addDocument(id, { total: 1180 });
+    const pays = (day: string, amount: number) => linkDocument(bought(), addPayment(id, day, amount, { date: day }));
+    pays('2026-06-10', 1180);
+    addDocument(id, { document_type: 'credit_note', total: -180, issue_date: '2026-06-08' });
+    const payee = { ...FUEL_PAYMENT, beneficiaryName: 'Harbour Supplies Ltd', amount: 1180 };
+    const next = { ...payee, sourceInvoiceId: bought() };
+    expect(await core.bridge.paymentEarlier(id, next)).toContain('€180.00 was credited');
+    pays('2026-06-12', 1000);
+    expect(await core.bridge.paymentEarlier(id, next)).toBeNull();
+  });
+
+  test('is told of a credit note once, also on the day on which others were paid', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const payee = { ...FUEL_PAYMENT, beneficiaryName: vendor_name };
+    const buy = (amount: number) => ({
+      ...payee,
+      amount,
+      sourceInvoiceId: addDocument(id, { total: amount, vendor_name }),
+    });
+    expect(await pay(core, core, id, buy(990))).toMatchObject({ status: 'executed' });
+    await core.clock.advance(MINUTE_MS);
+    const added = await core.clock.run(
+      core.bridge.billAddFiles(id, [await sampleFile({ type: 'credit_note', total: 180 })]),
+    );
+    await core.clock.run(core.bridge.billToRecords(id, added.added[0]?.bill ?? ''));
+    const next = buy(1180);
+    const asked = await pay(core, core, id, next);
+    expect(asked).toMatchObject({ earlier: expect.stringMatching(/^€180.00 was credited on 1 Jun 2026/) });
+    expect(await pay(core, core, id, next, undefined, toldOf(asked))).toMatchObject({ status: 'executed' });
+    expect(await core.bridge.paymentEarlier(id, buy(640))).toBeNull();
+  });
+
+  test('in part is still owed its rest beside a deposit of that sum, which is told until it is matched', async () => {
+    const { core, id } = await startPaying();
+    const earlier = (amount: number, sourceInvoiceId: number) =>
+      core.bridge.paymentEarlier(id, {
+        ...FUEL_PAYMENT,
+        beneficiaryName: 'Harbour Supplies Ltd',
+        amount,
+        sourceInvoiceId,
+      });
+    const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: '2026-06-05' });
+    const deposit = addPayment(id, 'deposit', 500, { date: '2026-06-06' });
+    linkDocument(proforma, deposit);
+    const [inHalves, final] = [addDocument(id, { total: 1000 }), addDocument(id, { total: 1800 })];
+    linkDocument(inHalves, addPayment(id, 'half', 500, { date: '2026-06-12' }));
+    const told = '€500.00 was paid from Tolvik on a pro forma on 6 Jun 2026';
+    expect(await earlier(1000, inHalves)).toContain(`${told}. €500.00 of €1,000.00 may still be owed`);
+    expect(await earlier(1800, final)).toContain(told);
+    linkDocument(final, addPayment(id, 'rest', 1300, { date: '2026-06-13' }));
+    expect(await earlier(500, final)).toContain(`${told}. €500.00 of €1,800.00 may still be owed`);
+
+    linkDocument(final, deposit);
+    expect(await earlier(1000, inHalves)).toMatch(/^€500.00 was paid [^,]*\. €500.00 of €1,000.00 is still owed\.$/);
+    expect(await earlier(700, addDocument(id, { total: 700 }))).toBeNull();
+  });
+
+  test('less a deposit, which whoever types the rest by hand names, is not said to be owed in part', async () => {
+    const { core, id } = await startPaying();
+    const sourceInvoiceId = addDocument(id, { document_type: 'proforma', invoice_number: 'PF-77', total: 3000 });
+    expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 3000, sourceInvoiceId })).toMatchObject({
+      status: 'executed',
+    });
+    const rest = { ...FUEL_PAYMENT, amount: 7000, reference: 'AC-12 less PF-77' };
+    expect(await core.bridge.paymentEarlier(id, rest)).toMatch(/^€3,000.00 was paid from Tolvik on [^.]*\.$/);
+  });
+
+  test('with a pro forma, and marked as paid, accounts for that deposit alone', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const proformaPaid = (date: string) => {
+      const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: date, vendor_name });
+      linkDocument(proforma, addPayment(id, date, 500, { date, partnerName: vendor_name }));
+    };
+    const earlier = (sourceInvoiceId: number, amount: number) =>
+      core.bridge.paymentEarlier(id, { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount, sourceInvoiceId });
+    proformaPaid('2026-06-05');
+    const marked = await approvedBill(core, { total: 500 });
+    await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
+    await core.clock.run(core.bridge.syncLogNow(null));
+
+    const inHalves = addDocument(id, { total: 1000, vendor_name });
+    const payHalf = (date: string) =>
+      linkDocument(inHalves, addPayment(id, date, 500, { date, partnerName: vendor_name }));
+    payHalf('2026-06-10');
+    expect(await earlier(inHalves, 1000)).toContain('€500.00 of €1,000.00 is still owed');
+    payHalf('2026-06-11');
+
+    proformaPaid('2026-06-12');
+    const final = addDocument(id, { total: 1800, issue_date: '2026-06-14', vendor_name });
+    expect(await earlier(final, 1800)).toMatch(/^€500.00 was paid from Tolvik on a pro forma on 12 Jun 2026/);
+  });
+
+  test('less the deposit on its pro forma may be paid whole, and says so before its rest is paid', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: '2026-05-28', vendor_name });
+    linkDocument(proforma, addPayment(id, 'deposit', 500, { date: '2026-06-05', partnerName: vendor_name }));
+    const bill = await approvedBill(core);
+    linkDocument(bill.invoiceId, addPayment(id, 'rest', 680, { date: '2026-06-12', partnerName: vendor_name }));
+    expect(await core.clock.run(core.bridge.billPay(id, bill.id, FROM_BANK))).toMatchObject({
+      error: expect.stringMatching(
+        /on a pro forma .* may still be owed\. If all of that was for this bill, only mark it/,
+      ),
+      rest: { amount: 500 },
+    });
+  });
+
+  test('by hand, and marked as paid, accounts for that payment, not for a deposit of its sum', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const proforma = addDocument(id, { document_type: 'proforma', total: 500, issue_date: '2026-06-05', vendor_name });
+    linkDocument(proforma, addPayment(id, 'deposit', 500, { date: '2026-06-05', partnerName: vendor_name }));
+    const marked = await approvedBill(core, { total: 500 });
+    addPayment(id, 'by hand', 500, { date: '2026-06-10', narrative: 'thanks', partnerName: vendor_name });
+    await core.clock.run(core.bridge.billPay(id, marked.id, { method: 'outside' }));
+    await core.clock.run(core.bridge.syncLogNow(null));
+    const final = addDocument(id, { total: 1800, issue_date: '2026-06-14', vendor_name });
+    const invoice = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: 1800, sourceInvoiceId: final };
+    const deposit = 'on a pro forma on 5 Jun 2026';
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain(deposit);
+    linkDocument(marked.invoiceId, 'by hand');
+    expect(await core.bridge.paymentEarlier(id, invoice)).toContain(deposit);
+  });
+
+  test('is told of a deposit by card, though its pro forma was marked as paid, until the invoice is, too', async () => {
+    const { core, id } = await startPaying();
+    const proforma = await approvedBill(core, { type: 'proforma', number: 'PF-9', total: 500 });
+    const merchant = SUPPLIERS.chandler.name;
+    addPayment(id, 'deposit', 500, { date: '2026-06-10', partnerName: null, merchant, cardLast4: '4411' });
+    const mark = async (bill: string, method: string) => {
+      await core.clock.run(core.bridge.billPay(id, bill, { method }));
+      await core.clock.run(core.bridge.syncLogNow(null));
+    };
+    await mark(proforma.id, 'card');
+    const [final, next] = [
+      await approvedBill(core, { number: 'RB-2026/17', total: 1800 }),
+      await approvedBill(core, { number: 'A-2', total: 640 }),
+    ];
+    const press = (bill: string) => core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    const told = {
+      error: expect.stringMatching(/^€500.00 was paid from Tolvik on a pro forma .*until it is matched to its invoice/),
+    };
+    expect(await press(final.id)).toMatchObject(told);
+    linkDocument(proforma.invoiceId, 'deposit');
+    expect(await press(final.id)).toMatchObject(told);
+
+    // By hand, as the question says.
+    addPayment(id, 'rest', 1300, { date: '2026-06-12', narrative: 'RB-2026/17', partnerName: merchant });
+    expect(await press(next.id)).toMatchObject(told);
+    await mark(final.id, 'outside');
+    expect(await press(next.id)).toMatchObject({ ok: true });
+  });
+
+  test('is told before the deposits of a year, of which only some are named', async () => {
+    const { core, id } = await startPaying();
+    const vendor_name = SUPPLIERS.chandler.name;
+    const invoice = addDocument(id, { invoice_number: 'KM-7', total: 1180, issue_date: '2026-06-10', vendor_name });
+    linkDocument(invoice, addPayment(id, 'by hand', 1180, { date: '2026-06-11' }));
+    for (const month of [1, 2, 3, 4, 5]) {
+      const [issue_date, total] = [`2026-0${month}-20`, 500 + month];
+      const proforma = addDocument(id, { document_type: 'proforma', total, issue_date, vendor_name });
+      linkDocument(proforma, addPayment(id, issue_date, total, { date: issue_date, partnerName: vendor_name }));
+    }
+    const draft = { ...FUEL_PAYMENT, beneficiaryName: vendor_name, amount: 1180, sourceInvoiceId: invoice };
+    const earlier = await core.bridge.paymentEarlier(id, draft);
+    expect(earlier).toMatch(/^€1,180.00 was paid from Tolvik on 11 Jun 2026, €503.00 .*€505.00 .*, and 2 more/);
+
+    const { id: bill } = await approvedBill(core, { number: 'KM-8', total: 700 });
+    expect(await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK))).toMatchObject({
+      error: expect.stringContaining('If that was a part of this bill, pay only the rest'),
+    });
+  });
+
+  test('in dollars is not said to be paid by a deposit in euros', async () => {
+    const { core, id } = await startPaying();
+    const { id: bill, invoiceId } = await approvedBill(core, { currency: 'USD', total: 14_000 });
+    linkDocument(invoiceId, addPayment(id, 'deposit', 3000, { date: '2026-06-11' }));
+    const press = () => core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(await press()).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
+    linkDocument(invoiceId, addPayment(id, 'part', 4000, { currency: 'USD' }));
+    expect(await press()).toMatchObject({ error: expect.not.stringContaining('owed') });
+  });
+
+  test('in dollars is not said to be paid by a deposit in euros that nobody has matched', async () => {
+    const { core, id } = await startPaying();
+    const { id: bill } = await approvedBill(core, { currency: 'USD', total: 14_000, number: 'HP-2026/41' });
+    const words = { narrative: 'Deposit HP-2026/41', partnerName: SUPPLIERS.chandler.name };
+    addPayment(id, 'deposit', 3000, { date: '2026-06-11', ...words });
+    const asked = await core.clock.run(core.bridge.billPay(id, bill, FROM_BANK));
+    expect(asked).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
+  });
+});

@@ -1,0 +1,56 @@
+/** One transfer that pays several invoices. */
+import { normInvoiceNo } from '#core/documents/consolidate/keys';
+import { sumBy, unique, uniqueBy } from '#shared/collections';
+import { roundMoney } from '#shared/money';
+import { compareText, joinPresent } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
+import type { LinkedPayment } from './ledger';
+import { NEGLIGIBLE_REST } from './rest';
+
+const numberOf = ({ number, qzid, documentId }: LinkedPayment) => normInvoiceNo(number) || (qzid ?? `${documentId}`);
+
+/**
+ * Two papers with one number at one payment are one invoice, here known by the first. Elsewhere it may be another supplier's
+ * number, or another year's.
+ */
+function invoicesOn(lines: readonly LinkedPayment[][]): (payment: LinkedPayment) => number {
+  const invoices = new Map<number, number>();
+  const invoiceOf = ({ documentId }: LinkedPayment) => invoices.get(documentId) ?? documentId;
+  for (const papers of lines.flatMap((of) => [...Map.groupBy(of, numberOf).values()])) {
+    const invoice = Math.min(...papers.map(invoiceOf));
+    for (const { documentId } of papers) invoices.set(documentId, invoice);
+  }
+  return invoiceOf;
+}
+
+/**
+ * One transfer pays several invoices in their order, as far as it goes and nothing else has paid them. The order is the same on
+ * every device: two people would otherwise each pay the rest of another one.
+ */
+export function shareOut(payments: readonly LinkedPayment[]): void {
+  const byLine = [...Map.groupBy(payments, ({ mcId, key }) => txnKey(mcId, key)).values()];
+  const invoiceOf = invoicesOn(byLine);
+  const owed = new Map(payments.map((payment) => [invoiceOf(payment), payment.total]));
+  const isJoint = (of: readonly LinkedPayment[]) =>
+    of.every(({ total }) => total) && unique(of.map(invoiceOf)).length > 1;
+  const [joint, single] = [byLine.filter(isJoint), byLine.filter((of) => !isJoint(of))];
+  const take = (payment: LinkedPayment, amount: number) => {
+    const invoice = invoiceOf(payment);
+    owed.set(invoice, Math.max(0, roundMoney((owed.get(invoice) ?? 0) - amount, payment.currency)));
+  };
+  for (const payment of single.flatMap((of) => uniqueBy(of, invoiceOf))) take(payment, payment.amount);
+  const momentOf = ([payment]: readonly LinkedPayment[]) => joinPresent([payment?.day, payment?.key]);
+  for (const of of joint.sort((one, other) => compareText(momentOf(one), momentOf(other)))) {
+    let left = of[0]?.amount ?? 0;
+    const inOrder = of.toSorted((one, other) => compareText(numberOf(one), numberOf(other)));
+    const byInvoice = Map.groupBy(inOrder, invoiceOf);
+    const total = sumBy([...byInvoice.keys()], (invoice) => owed.get(invoice) ?? 0);
+    if (left >= total * (1 - NEGLIGIBLE_REST)) left = total;
+    for (const [invoice, papers] of byInvoice) {
+      const part = Math.min(left, owed.get(invoice) ?? 0);
+      left = roundMoney(left - part, papers[0]?.currency);
+      for (const paper of papers) paper.amount = part;
+      if (papers[0]) take(papers[0], part);
+    }
+  }
+}

@@ -1,0 +1,81 @@
+/** Paying a bill from either board. The service orders the payment, and the payment sheet sends it. */
+import type { Refusal } from '#core/base/refusal';
+import type { OutgoingPayment } from '#core/payments/records';
+import { orRefusal } from '#pages/kit/answers';
+import { bridge } from '#pages/kit/bridge';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { toast } from '#pages/kit/toast';
+import { openPaymentModal } from '#pages/payments/sheet/form';
+import { SERVICE_NAME } from '#shared/addresses';
+import type { PaymentDraft } from '#shared/payment-draft';
+
+interface Refused {
+  ok: false;
+  error: string;
+  told?: string[];
+  rest?: PaymentDraft;
+  cameBack?: true;
+}
+
+/** `payment` is null when there is nothing for this Mac to send. */
+type Ordered = { ok: true; payment: OutgoingPayment | null } | Refused;
+
+/** "left" when the bill is not to be paid so, and "rest" when its rest is being paid instead. */
+type Instead = 'left' | 'rest';
+
+/** Opens the payment that the service has ordered for a bill. `told` are the earlier payments of which the person knows. */
+export function openOrdered(mcId: number, payment: OutgoingPayment | null, cautions: string[], told?: string[]): void {
+  if (!payment) {
+    toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
+    return;
+  }
+  const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true, cautions, told });
+}
+
+/** Opens the payment with which somebody has begun to pay a bill. */
+export async function reopenOrdered(
+  { mcId, signal }: { mcId: number; signal: AbortSignal },
+  order: Promise<Ordered>,
+  cautions: string[],
+): Promise<void> {
+  const answer = await orRefusal(order);
+  if (signal.aborted) return;
+  if (answer.ok && answer.payment) openOrdered(mcId, answer.payment, cautions);
+  else toast('This bill’s payment is on its way — see it in the bank’s payments.');
+}
+
+/** Where the bill seems to be paid, wholly or in part, whoever pays it decides what is meant before it is ordered. */
+export async function orderUnlessPaid<Answer extends Ordered>(
+  mcId: number,
+  order: (told?: string[]) => Promise<Answer>,
+): Promise<{ answer: Answer | Refusal; told?: string[] } | Instead> {
+  const answer = await orRefusal(order());
+  const decision = answer.ok ? null : await decideOnPaid(mcId, answer);
+  if (!decision) return { answer };
+  return typeof decision === 'string' ? decision : { answer: await orRefusal(order(decision.told)), ...decision };
+}
+
+/** For a bill whose money came back. The service ordered it once, so the payment sheet opens on a payment of its own. */
+export async function payAgain(mcId: number, bill: string): Promise<void> {
+  const answer = await orRefusal(bridge.billPay(mcId, bill, { method: 'bank' }));
+  if (!answer.ok && !(await decideOnPaid(mcId, answer))) toast(answer.error, { tone: 'error' });
+}
+
+/** Null for a refusal that is about something else. */
+async function decideOnPaid(
+  mcId: number,
+  { error, told, rest, cameBack }: Refused,
+): Promise<{ told: string[] } | Instead | null> {
+  if (rest) {
+    const [title, confirmLabel, heading] = cameBack
+      ? ['Money came back', 'Pay it again', 'Pay the bill again']
+      : ['Paid in part', 'Pay the rest', 'Pay the rest of the bill'];
+    const yes = await confirmSheet({ title, message: error, confirmLabel });
+    if (yes) openPaymentModal(mcId, { draft: rest, heading, told });
+    return yes ? 'rest' : 'left';
+  }
+  if (!told) return null;
+  const question = { title: 'Look before you pay', message: error, confirmLabel: 'Pay it all the same', danger: true };
+  return (await confirmSheet(question)) ? { told } : 'left';
+}
