@@ -19,7 +19,8 @@ test('a budget by category is filled from history, split by month, and opens the
   const { app, mcIdOf } = await openDemo({ company: 'holding', tab: 'budget' });
   const { page } = app;
   const mcId = mcIdOf('holding');
-  // A new year has no fee yet.
+  await expect(page.getByRole('group', { name: 'Totals' })).toBeVisible();
+  // The open budget follows what the bank brings. A new year has no fee yet.
   const fee = { account: ACCOUNTS.holding.main.number, date: localDay(), amount: -35, type: 'FEE', narrative: 'Fee' };
   app.sandbox.portal.holder('holding').addRows([fee]);
   await app.bridge.bankSyncHistory(mcId);
@@ -61,6 +62,7 @@ test('a budget by category is filled from history, split by month, and opens the
   await annual(page, RENT).press('Enter');
   await expect(status(page)).toHaveText(`Budget for ${RENT} set to €1,000.00`);
 
+  await expect(page.locator('.fb-body:not([aria-busy])')).toBeVisible();
   await chooseFromLine(page, RENT, 'Set monthly split…');
   const months = page.locator('.fb-months input');
   await expect(months.nth(3)).toHaveValue('83.34');

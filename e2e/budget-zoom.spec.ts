@@ -1,6 +1,7 @@
-import { expect, type Page } from '@playwright/test';
+import { expect, type Locator, type Page } from '@playwright/test';
 
 import { screenMoney2 } from '#pages/budget/words/money';
+import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { maxBy, sum } from '#shared/collections';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
@@ -23,6 +24,21 @@ test('the year zooms down to a January day and up again, and the grid leads to i
   await expect(page.locator('.b2-zoom-table tfoot')).toContainText(screenMoney2(january?.budget_minor ?? 0, 'EUR'));
   await page.locator('.b2-column').nth(9).click();
   await expect(page.getByText(/^Plan · \w+ 10 Jan$/)).toBeVisible();
+  await expect(page.locator('.b2-zoom')).toBeFocused();
+  const newMoneyArrives = async (shown: Locator) => {
+    await shown.evaluate((drawn) => drawn.setAttribute('data-earlier', ''));
+    const fee = {
+      account: ACCOUNTS.aurelia.main.number,
+      date: localDay(),
+      amount: -1234,
+      type: 'FEE',
+      narrative: 'Fee',
+    };
+    app.sandbox.portal.holder('aurelia').addRows([fee]);
+    await app.bridge.bankSyncHistory(mcId);
+    await expect(page.locator('[data-earlier]')).toHaveCount(0);
+  };
+  await newMoneyArrives(page.locator('.b2-zoom'));
   await expect(page.locator('.b2-zoom')).toBeFocused();
   for (const wider of [/^W\d by days/, /^January by days/, /^Q1 by weeks/]) {
     await page.keyboard.press('Escape');
@@ -50,6 +66,8 @@ test('the year zooms down to a January day and up again, and the grid leads to i
   const cell = page.locator('.b2-heat [aria-selected="false"]').first();
   await cell.click();
   await expect(heading(page, /^Selected · .* · January$/)).toBeVisible();
+  await newMoneyArrives(page.locator('.b2-heat'));
+  await expect(page.locator('.b2-heat [aria-selected="true"]')).toBeFocused();
   await page.keyboard.press('Enter');
   await expect(budgetTab(page, 'Planned')).toHaveAttribute('aria-selected', 'true');
 });

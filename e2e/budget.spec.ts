@@ -1,4 +1,6 @@
 import { expect, type Page } from '@playwright/test';
+import { ACCOUNTS } from '#sandbox/demo/books/accounts';
+import { localDay } from '#shared/days';
 import { money0, money2 } from '#shared/written-money';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
@@ -57,8 +59,8 @@ test('a running year shows its report, whole and by season, and is read by keybo
   await expect(page.getByRole('tab')).toHaveText(['Overview', 'Lines', 'Versions']);
 });
 
-test('the screen follows the owner’s answer, keeps its side panel, and opens offline', async ({ openDemo }) => {
-  const { app } = await openDemo({ blank: true });
+test('the screen follows the owner and the bank, keeps its side panel, and opens offline', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ blank: true });
   const { page, bridge, sandbox } = app;
   const nextYear = thisYear() + 1;
   await openBudget(app);
@@ -72,6 +74,12 @@ test('the screen follows the owner’s answer, keeps its side panel, and opens o
   sandbox.network.budget.ownersPhone(AURELIA, nextYear).askChanges({ comment: 'Less on toys, please' });
   await bridge.syncLogNow(null);
   await expect(waiting).toBeHidden();
+  const spent = figure(page, /^Spent/);
+  const before = (await spent.textContent()) ?? '';
+  const fee = { account: ACCOUNTS.aurelia.main.number, date: localDay(), amount: -1234, type: 'FEE', narrative: 'Fee' };
+  sandbox.portal.holder('aurelia').addRows([fee]);
+  await bridge.bankSyncHistory(mcId);
+  await expect(spent).not.toHaveText(before);
   await panel.getByRole('button', { name: 'Close' }).click();
   await expect(page.getByRole('button', { name: 'Move money…' })).toBeFocused();
 

@@ -49,6 +49,12 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
   await sheet(page).getByLabel('Crew member').selectOption('Luka Peric');
   await submit(page, { 'Amount · EUR': '200' }, 'Give the advance');
   await expect(entry(page, 'Luka Peric')).toContainText('−€200.00');
+  await chooseMore(page, 'Advance returned…');
+  await sheet(page).getByLabel('Crew member').selectOption('Odile Ferrand');
+  await expect(sheet(page)).toContainText('Odile Ferrand has had no advance from this box.');
+  await sheet(page).getByLabel('Crew member').selectOption('Luka Peric');
+  await expect(sheet(page)).not.toContainText('has had no advance');
+  await press(sheet(page), 'Cancel');
 
   await press(page, 'Exchange');
   await sheet(page).getByLabel('Paid out · EUR').fill('920');
@@ -112,6 +118,7 @@ test('a withdrawal and a count reach the other device', async ({ openDemo }) => 
   await expect(page.getByText(/^View only/)).toBeHidden();
   const held = balanceOf(captain.sandbox.network.cashBook.boxFor(AURELIA, 'EUR'));
   await press(page, 'Count');
+  await expect(sheet(page).getByRole('button', { name: 'Save the count' })).toBeDisabled();
   await submit(page, { 'How many of 500': '3.' }, 'Save the count');
   await expect(sheet(page)).toContainText('Type what the box holds');
   await press(sheet(page), 'Cancel');

@@ -46,6 +46,11 @@ test('the library, the menu and the Import module open one and the same window',
   // Another company's library turns the window to that company, as long as no import is under way.
   const { mcId: boreas } = await openOther(app);
   await expect(page.getByLabel('Company', { exact: true })).toHaveValue(String(boreas));
+  // The module has no company of its own, and goes by the one that was open before it.
+  await openTab(app);
+  await press(app.page, 'Import…');
+  await press(app.page, 'Open the import…');
+  await expect(page.getByLabel('Company', { exact: true })).toHaveValue(String(mcId));
 });
 
 async function openOther(app: AppWindow): Promise<{ mcId: number }> {

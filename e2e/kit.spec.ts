@@ -49,6 +49,24 @@ test('with two sheets open, Escape closes only the newer, Tab stays inside and t
   await expect(page.locator('.toast')).toHaveText('Escape reached the screen');
 });
 
+test('when a sheet closes, the keyboard goes on where it was, though the page was drawn anew', async ({ app }) => {
+  const page = await gallery(app, 'layers');
+  const question = page.getByRole('dialog', { name: 'Discard this draft?' });
+  await button(page, 'Question').press('Enter');
+  await expect(button(question, 'Cancel')).toBeFocused();
+  await button(page, 'Question').evaluate((opener) => opener.replaceWith(opener.cloneNode(true)));
+  await page.keyboard.press('Escape');
+  await expect(button(page, 'Question')).toBeFocused();
+
+  await button(page, 'Drawer').press('Enter');
+  await page.getByRole('dialog').waitFor();
+  await button(page, 'Drawer').evaluate((opener) => opener.remove());
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toBeHidden();
+  await page.keyboard.press('Tab');
+  await expect(button(page, 'Form')).toBeFocused();
+});
+
 test('Escape takes a question and two sheet surfaces down one by one', async ({ app }) => {
   const page = await gallery(app, 'layers');
   await button(page, 'Sheet surface').click();

@@ -206,8 +206,10 @@ test('the owner decides on another device, and what the owner declines never goe
   await asked.getByRole('button', { name: 'Approve', exact: true }).click();
   await expect(asked.getByRole('button', { name: 'Approve', exact: true })).toBeHidden();
 
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
-  await page.locator('.pay-approval').getByRole('button', { name: 'Send', exact: true }).click();
+  // The decision comes with the log, which is asked every 15 seconds.
+  const approved = page.locator('.pay-approval', { hasText: '€12,400.00' });
+  await expect(approved).toContainText('Approved');
+  await approved.getByRole('button', { name: 'Send', exact: true }).click();
   await expect(paymentSheet(page).getByRole('heading', { name: 'Send the approved payment' })).toBeVisible();
   const approval = (await owner.bridge.approvalsList(ownersId)).find(({ payment }) => payment.amount === 12_400);
   expect(await owner.bridge.approvalDecide(ownersId, approval?.paymentRecordId ?? '', 'declined')).toEqual({

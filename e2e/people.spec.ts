@@ -81,6 +81,9 @@ test('people are listed, invited, placed, moved and removed', async ({ openDemo 
   await sheet(page).getByLabel(boreas.name).check();
   await press(sheet(page), 'Move Luka');
   await told(page, `Luka moved to ${boreas.name}`);
+  await choose(page, 'Callum', 'Remove from');
+  await expect(sheet(page)).toContainText('Callum still keeps the cash in “Bridge safe” and “Dollar wallet”');
+  await press(sheet(page), 'Cancel');
   for (const [name, outcome] of Object.entries({ Helena: 'Helena removed', Marco: 'at least one person' })) {
     await choose(page, name, 'Remove from');
     await press(sheet(page), 'Remove');

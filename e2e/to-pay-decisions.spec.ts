@@ -38,6 +38,7 @@ test('the owner approves a bill, and the operator’s computer pays it once', as
   const before = await committedOn(operator, mcId, line);
 
   const decided = await openBill(owner.page, 'KM-5144');
+  await press(decided, 'Not from an order');
   await decided.getByRole('button', { name: 'Approve' }).dblclick();
   await press(sheet(owner.page), 'Approve with your passkey');
   const keySheet = owner.page.getByRole('dialog', { name: 'Touch ID for payments' });

@@ -47,3 +47,39 @@ test('dropped and picked files give their paths', async ({ app }) => {
 
   expect(await app.page.evaluate(() => quendrill.getPathForFile(new File([], '/etc/passwd')))).toBe('');
 });
+
+test('a click and a drop arrive though what they are made on is drawn anew meanwhile', async ({ app, probe }) => {
+  const { page } = app;
+  const zone = page.locator('#zone');
+  await probe.openSecondPage();
+  const second = await app.window('/second/index.html?mc=7');
+  for (const each of [page, second]) {
+    await each.locator('#zone').evaluate((host) => {
+      const draw = (words: string) => {
+        const row = document.createElement('button');
+        row.textContent = words;
+        row.addEventListener('click', () => document.querySelector('output')?.append(words));
+        host.replaceChildren(row);
+      };
+      draw('Old');
+      quendrill.onFeaturesChanged(() => draw('New'));
+    });
+  }
+  // However busy this computer is, the press is a short one.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await zone.getByText('Old').hover();
+  await page.mouse.down();
+  const announced = probe.announce();
+  await expect(second.getByText('New')).toBeVisible();
+  await page.mouse.up();
+  await page.clock.resume();
+  await announced;
+  await expect(page.locator('output')).toHaveText('Old');
+  await expect(zone).toHaveText('New');
+
+  await zone.evaluate((host) => setInterval(() => host.replaceChildren(document.createElement('p')), 0));
+  const file = app.file('fuel.pdf', 'one');
+  await app.drop(zone, file);
+  await expect(page.locator('output')).toHaveText(file);
+});

@@ -1,4 +1,6 @@
 /** A page with just enough on it to try the host. */
+import { acceptDrops } from '#pages/kit/drop-zone';
+
 document.body.innerHTML = `
   <app-menu></app-menu>
   <div id="zone" style="height: 120px">Drop here</div>
@@ -6,12 +8,11 @@ document.body.innerHTML = `
   <input id="field">
   <output></output>`;
 
-function showPaths(files: FileList | null | undefined): void {
+function showPaths(files: Iterable<File> | null): void {
   document.querySelector('output')?.replaceChildren([...(files ?? [])].map(quendrill.getPathForFile).join(' '));
 }
 
 const zone = document.querySelector<HTMLElement>('#zone');
-zone?.addEventListener('dragover', (event) => event.preventDefault());
-zone?.addEventListener('drop', (event) => showPaths(event.dataTransfer?.files));
+if (zone) acceptDrops(zone, showPaths);
 const picker = document.querySelector<HTMLInputElement>('#picker');
 picker?.addEventListener('change', () => showPaths(picker.files));

@@ -28,7 +28,7 @@ function sheetStop(name: string, bill: string, label: string | RegExp, as?: Demo
 export const stops: Stop[] = [
   billStop('board', 'KM-5144'),
   billStop('apa', 'Azure Coast'),
-  sheetStop('approve', 'KM-5144', 'Approve', 'owner'),
+  sheetStop('approve', 'F-0811', 'Approve', 'owner'),
   sheetStop('ask', 'KM-5144', 'Ask…', 'owner'),
   sheetStop('reject', 'KM-5144', 'Reject…', 'owner'),
   sheetStop('pay', 'PSC-10482', /^Pay /, 'operator'),

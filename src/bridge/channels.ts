@@ -60,6 +60,8 @@ export const LISTENERS = {
   onImportProgress: ['importProgress'],
   onInternalTransfersChanged: ['internalTransfersChanged'],
   onLanternwickPublishProgress: ['lanternwickPublishProgress'],
+  /** What a company's figures add up: its bank lines, by how they are filed and documented, its bills and its cash. */
+  onMoneyChanged: ['bankSyncState', 'bankCategorized', 'complianceChanged', 'billsChanged', 'cashChanged'],
   onNetworkEventsChanged: ['networkEventsChanged'],
   onNetworkSyncChanged: ['networkSyncChanged'],
   onNotesChanged: ['notesChanged'],

@@ -430,6 +430,14 @@ test('whoever sees a wage payment but no documents is given nothing that opens i
   expect(await shown()).toEqual({ code: false, state: false, chain: [false], links: [false], queued: false });
 });
 
+test('whoever files papers but sees no pay cannot say that a salary was paid', async () => {
+  const { bridge, id } = await startSeat('manager');
+  const payslip = addDocument(id, { document_type: 'payslip', invoice_number: 'QZY-1-202606-1' });
+  db().exec(`UPDATE account_access SET abilities = '["docs.add", "docs.read", "txn.read"]'`);
+  await expect(bridge.invoiceLink(payslip, 't-1')).rejects.toThrow('Only people who see payroll');
+  await bridge.invoiceLink(addDocument(id), 't-1');
+});
+
 test('a holding does not tell how much of a company’s budget is used to those who may not see that budget', async () => {
   const { bridge, clock, id } = await startSeat('manager');
   savePlan(id, { fiscalYear: 2026, currency: 'EUR', lines: [{ category: 'Other', annualCents: 40_000 }] });

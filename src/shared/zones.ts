@@ -50,6 +50,9 @@ export function dayOf(iso: string, timeZone?: TimeZone): string {
   return `${String(year).padStart(4, '0')}-${pad2(month)}-${pad2(day)}`;
 }
 
+/** That of the reports, and of a yacht whose budget names none. */
+export const HOME_ZONE = 'Europe/Monaco';
+
 /** This computer's own. */
 export function localZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';

@@ -88,6 +88,20 @@ test('a colleague’s Mac mirrors a new API bank, although it is given the keys,
   expect(idsOn(device.userData)).toHaveLength(1);
 });
 
+test('the Mac that held an API bank holds it again after its person signed out and in', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const id = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
+  const lease = async () => {
+    const { connections } = await core.clock.run(core.bridge.bankEntityOverview(core.mcId));
+    return connections.find(({ mcId }) => mcId === id);
+  };
+  expect(await lease()).toMatchObject({ state: 'connected', lease: 'held' });
+  await core.clock.run(core.bridge.sessionSignOut());
+  await core.clock.run(signIn(core, core.sandbox));
+  await core.clock.advance(MINUTE_MS);
+  expect(await lease()).toMatchObject({ state: 'connected', lease: 'held' });
+});
+
 test('an API bank is mirrored as soon as another device holds it, before its keys are forgotten', async () => {
   const id = await (await startWithWise()).connect({ sca: false });
   expect(readsBankHere(id)).toBe(true);

@@ -293,6 +293,10 @@ describe('a funding request', () => {
     expect(await listed(core)).toMatchObject([{ id, queued: true, state: 'drafted', currency: 'USD' }]);
 
     core.host.machine.online = true;
+    // Whoever uses this Mac meanwhile neither sends it nor has it refused.
+    await signIn(core, sandbox, 'captain');
+    await listed(core);
+    await signIn(core, sandbox, 'manager');
     expect(await core.bridge.cashcallSend(mcId, id, null)).toMatchObject({ error: expect.stringContaining('waiting') });
     sandbox.failNext(DRAFTING, { status: 503 });
     expect(await listed(core)).toMatchObject([{ id, queued: true }]);

@@ -132,12 +132,17 @@ async function scanInbox(mcId: number): Promise<void> {
   }
 }
 
+function takeUnfinished(): void {
+  for (const { id } of managed.list()) for (const path of leftUnfinished(id, 'documents')) putInInbox(id, path);
+}
+
 /** Files are read one at a time, across all companies. A call while a scan runs does nothing. */
 export async function scanOnce(): Promise<void> {
   const run = state();
   if (run.scanning) return;
   run.scanning = true;
   try {
+    takeUnfinished();
     for (const mcId of primaryIds()) {
       if (isInactive(mcId) || !hasRole(mcId, 'receipts.add') || !isConfigured(mcId)) continue;
       await attempt(`auto-ingest: inbox of client ${mcId}`, () => scanInbox(mcId));
@@ -182,15 +187,10 @@ export function putInInbox(mcId: number, path: string): void {
   moveInto(inboxDir(primaryOf(mcId)), path);
 }
 
-function takeUnfinished(): void {
-  for (const { id } of managed.list()) for (const path of leftUnfinished(id, 'documents')) putInInbox(id, path);
-}
-
 export function startInboxWatcher(): void {
   if (state().started) return;
   state().started = true;
   background('auto-ingest: inbox folders', () => primaryIds().map(inboxDir).forEach(ensureDir));
-  background('auto-ingest: files of the last run', takeUnfinished);
   background('auto-ingest: scan', scanOnce);
   backgroundEvery(SCAN_INTERVAL_MS, 'auto-ingest: scan', scanOnce);
 }

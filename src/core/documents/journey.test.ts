@@ -81,6 +81,23 @@ test('files that the end of the app cuts off are read after the restart, also wh
   expect(read.map(({ total }) => total).sort()).toEqual([120, 130]);
 });
 
+test('files that a sign-out cuts off are read once somebody has signed in', async () => {
+  const { core } = await startCompany();
+  const other = await startDevice(core, { jobs: true });
+  const { mcId } = await signIn(other, core.sandbox, 'manager');
+  const answer = core.sandbox.hold('POST /v1/messages');
+  const files = await Promise.all([120, 130].map((total) => sampleFile({ total, number: `B-${total}` }, 'berth.pdf')));
+  const reading = Promise.allSettled(files.map((file) => other.bridge.invoiceParse(mcId, file, true)));
+  await core.clock.run(answer.arrived);
+  await core.clock.run(other.bridge.sessionSignOut());
+  answer.release();
+  await core.clock.run(reading);
+  await core.clock.run(signIn(other, core.sandbox, 'captain'));
+  await core.clock.advance(MINUTE_MS);
+  const read = await other.bridge.invoiceList(mcId);
+  expect(read.map(({ total }) => total).sort()).toEqual([120, 130]);
+});
+
 test('the file of a payment is linked to it, also when the end of the app cuts off its reading', async () => {
   const { core } = await startCompany();
   const other = await startDevice(core, { jobs: true });

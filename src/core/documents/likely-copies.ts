@@ -25,7 +25,7 @@ const PAYABLE_TYPES: readonly (string | null)[] = ['invoice', 'receipt', 'profor
 const LIKE_DIGITS: Record<string, string> = { O: '0', I: '1', L: '1', Z: '2', S: '5', G: '6', B: '8' };
 
 /** Whether a reader may have taken them from one paper: it misses a number, or what stands before its digits. */
-function mayBeOneNumber(one: string, other: string): boolean {
+export function mayBeOneNumber(one: string, other: string): boolean {
   const [shorter = '', longer = ''] = [one, other]
     .map((number) => number.replace(/[OILZSGB]/g, (letter) => LIKE_DIGITS[letter] ?? letter))
     .sort((first, second) => first.length - second.length);

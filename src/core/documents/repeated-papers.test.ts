@@ -12,6 +12,8 @@ const SLIP = { document_type: 'receipt', invoice_number: null } as const;
 
 const NUMBERED = { invoice_number: '88/1/1', supplier_vat_id: 'HR12345678901' };
 
+const [LONG, SHORT] = [{ invoice_number: '2026-0118' }, { invoice_number: 'O118' }];
+const TILL = { ...SLIP, invoice_number: '0917' };
 const UNNUMBERED = { invoice_number: null };
 const ABROAD = { ...UNNUMBERED, currency: 'USD' };
 
@@ -36,7 +38,7 @@ test.each<
   ['one slip photographed twice', [1], [SLIP, SLIP], [0, null]],
   ['one that nobody has matched yet', [1], [SLIP, SLIP], [null, null]],
   ['two slips with a payment each', [], [SLIP, SLIP], [0, 1]],
-  ['a slip of which one photograph shows the number', [1], [{ ...SLIP, invoice_number: '0917' }, SLIP], [0, null]],
+  ['a slip of which one photograph shows the number', [1], [TILL, SLIP], [0, null]],
   ['a slip of which one photograph shows the tax number', [1], [{ ...SLIP, supplier_vat_id: 'MT12345678' }, SLIP], []],
   [
     'two taxis of one name and a photograph without the tax number',
@@ -49,6 +51,15 @@ test.each<
   ['a correction of the next month', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], []],
   ['an invoice and another of its number and day', [1], [NUMBERED, { ...NUMBERED, total: 90 }], []],
   ['bills that bear the customer’s number', [], [NUMBERED, { ...NUMBERED, issue_date: '2026-07-08' }], []],
+  ['an invoice whose scans show more and less of its number', [1], [LONG, SHORT], [0, 0]],
+  ['an invoice of which one scan shows no number', [1], [LONG, UNNUMBERED], []],
+  ['two such invoices with a payment each', [], [LONG, SHORT], [0, 1]],
+  ['two invoices of one day and sum', [], [LONG, { invoice_number: '2026-0119' }], []],
+  ['an invoice without a number and its numbered till receipt', [0], [TILL, UNNUMBERED], [0, 0]],
+  ['an invoice and its till receipt of one number', [0], [{ ...SLIP, ...NUMBERED }, NUMBERED], [0, 0]],
+  ['an invoice and its till receipt of one number, paid in cash', [0], [{ ...SLIP, ...NUMBERED }, NUMBERED], []],
+  ['an invoice and its till receipt, which has a number of its own', [1], [LONG, TILL], [0, null]],
+  ['an invoice and a till receipt with a payment each', [], [LONG, TILL], [0, 1]],
   ['slips of two days', [], [SLIP, { ...SLIP, issue_date: '2026-06-09' }], [0, null]],
 ])('%s: %j is a repetition', async (_name, repeated, papers, payments, amount = 100, currency = 'EUR') => {
   await startOfflineCore();

@@ -10,6 +10,7 @@ import { toCents } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { isPaidTogether, type PaidSum } from './as-paid';
 import { areOfOneSupplier, normInvoiceNo } from './consolidate/keys';
+import { mayBeOneNumber } from './likely-copies';
 import { SEPARATE_DOCUMENTS } from './links/decisions';
 import type { DocumentRow, LinkRow } from './rows';
 
@@ -118,6 +119,32 @@ function repeatedSlips(alike: readonly Unplaced[]): Found[] {
   return repeated.map(({ id }) => [id, { repetition, of }]);
 }
 
+function arePaidApart(one: Unplaced, other: Unplaced): boolean {
+  return Boolean(one.payment && other.payment && one.payment !== other.payment);
+}
+
+/**
+ * Papers of one supplier, day and sum that their numbers don't tell apart: a reader may have missed one, or a part of it, and a
+ * till receipt has its own beside its invoice's.
+ */
+function numberedOtherwise(alike: readonly Unplaced[]): Found[] {
+  const repeated: Found[] = [];
+  const standing: Unplaced[] = [];
+  const scans = alike.filter((paper) => paper.document_type === 'invoice' || numberOf(paper));
+  const shownMore = (one: Paper, other: Paper) => numberOf(other).length - numberOf(one).length;
+  // An invoice stands before its till receipt, as on a payment, and then the one that shows most of its number.
+  for (const paper of scans.toSorted((one, other) => rankOf(one) - rankOf(other) || shownMore(one, other))) {
+    const isRepeated = (other: Unplaced) =>
+      numberOf(other) &&
+      (other.document_type !== paper.document_type || mayBeOneNumber(numberOf(other), numberOf(paper))) &&
+      !arePaidApart(other, paper);
+    const of = standing.find(isRepeated);
+    if (of) repeated.push([paper.id, { repetition: 'alike', of }]);
+    else standing.push(paper);
+  }
+  return repeated;
+}
+
 /**
  * Invoices of one supplier and number. Within a month the correction stands. Later the first does, whose VAT may have been
  * claimed by then, and so it does where both are of one day: only a person can tell which corrects the other.
@@ -129,8 +156,7 @@ function corrected(alike: readonly Unplaced[]): Found[] {
   for (const paper of later) {
     if (!standing?.issue_date || !paper.issue_date) continue;
     const isCorrection =
-      daysBetween(standing.issue_date, paper.issue_date) <= CORRECTED_WITHIN &&
-      !(standing.payment && paper.payment && standing.payment !== paper.payment);
+      daysBetween(standing.issue_date, paper.issue_date) <= CORRECTED_WITHIN && !arePaidApart(standing, paper);
     const replaces =
       standing.issue_date < paper.issue_date && monthOf(standing.issue_date) === monthOf(paper.issue_date);
     if (isCorrection) {
@@ -162,7 +188,9 @@ function repeatedAnywhere(ids: string): Found[] {
   const ofOneNumber = Map.groupBy(invoices, numberOf);
   ofOneNumber.delete('');
   return [
-    ...[...ofOneSum.values()].flatMap((alike) => bySupplier(alike).flatMap(repeatedSlips)),
+    ...[...ofOneSum.values()].flatMap((alike) =>
+      bySupplier(alike).flatMap((group) => [...numberedOtherwise(group), ...repeatedSlips(group)]),
+    ),
     ...[...ofOneNumber.values()].flatMap((alike) => bySupplier(alike).flatMap(corrected)),
   ];
 }

@@ -1,4 +1,7 @@
-/** The app can end while it still adds a person's file. Copies of such files wait here for the next launch. */
+/**
+ * The app can end, or the person sign out, while a file is still being added. Copies of such files wait here for the next
+ * launch, or for whoever signs in next.
+ */
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
@@ -6,11 +9,12 @@ import { basename, join } from 'node:path';
 import { attempt } from '#core/base/background';
 import { ensureDir, removePath } from '#core/base/files';
 import { inThisRun, perRun } from '#core/base/lifecycle';
+import { loadSession } from '#core/identity/session-store';
 import { clientFolder } from '#core/store/managed-clients';
 
 type Destination = 'documents' | 'bills' | 'payments';
 
-/** The folders that this run has made. */
+/** The folders of the files that are being added. */
 const current = perRun(() => new Set<string>());
 
 const folderOf = (mcId: number, destination: Destination) => clientFolder(mcId, 'adding', destination);
@@ -23,6 +27,7 @@ export async function keptMeanwhile<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
   const id = randomUUID();
+  const signedInAt = loadSession()?.signedInAt;
   const folder = join(folderOf(mcId, destination), id);
   current().add(id);
   for (const [index, path] of paths.entries()) {
@@ -30,10 +35,14 @@ export async function keptMeanwhile<Result>(
       copyFile(path, join(ensureDir(join(folder, `${index}`)), basename(path))),
     );
   }
-  return inThisRun(work()).finally(() => attempt('[documents] removing added copies', () => removePath(folder)));
+  return inThisRun(work()).finally(async () => {
+    const wasCutOff = loadSession()?.signedInAt !== signedInAt;
+    if (!wasCutOff) await attempt('[documents] removing added copies', () => removePath(folder));
+    current().delete(id);
+  });
 }
 
-/** What an earlier run did not finish. Whoever takes a file up moves or removes it. */
+/** What was not finished. Whoever takes a file up moves or removes it. */
 export function leftUnfinished(mcId: number, destination: Destination): string[] {
   const folder = folderOf(mcId, destination);
   if (!existsSync(folder)) return [];

@@ -229,6 +229,14 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   expect(await payrollNow()).toMatchObject({ period: '2026-08', run: 'none' });
   payMonth('2026-08');
   expect(await payrollNow()).toMatchObject({ period: '2026-06', toPay: 1 });
+
+  // So is a month that was passed over, but not one that was only looked at before the company paid from here.
+  sql("DELETE FROM payroll_payslips WHERE period = '2026-07' OR status = 'issued'").run();
+  sql("DELETE FROM payroll_runs WHERE period = '2026-07'").run();
+  insertRow('payroll_runs', { managed_client_id: mcId, period: '2026-05' });
+  expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
+  payMonth('2026-07');
+  expect(await payrollNow()).toMatchObject({ period: '2026-09', run: 'none' });
 });
 
 test('a paper that was renewed is not to be renewed', async () => {

@@ -8,6 +8,7 @@ import { appDisplayName, isThistlecomb } from '#shared/edition';
 import { NO_INTERNET } from '#shared/errors';
 import { mailtoLink } from '#shared/mailto';
 import { isKeyOf, isUuid, type JsonRecord, list, record, text, textOrNull } from '#shared/values';
+import { SIGN_IN_FIRST } from './sign-in-words';
 
 const REASON_MAX = 1000;
 const INVALID_ID = 'That is not a valid id.';
@@ -40,7 +41,7 @@ function uidOf(given: unknown): string {
 }
 
 function failureWords(error: unknown): string {
-  if (error instanceof NeedsSignIn) return 'Sign in to Tolvik first.';
+  if (error instanceof NeedsSignIn) return SIGN_IN_FIRST;
   const timedOut = error instanceof Error && /^(Abort|Timeout)Error$/.test(error.name);
   return timedOut ? `${SERVICE_NAME} did not answer in time — try again.` : NO_INTERNET;
 }

@@ -16,6 +16,7 @@ export const SIGN_IN_CODES = {
 
 export const offlineWords = 'No internet — connect to sign in. Your data on this computer stays available.';
 export const secureWords = 'This computer’s secure storage is unavailable — Tolvik can’t keep you signed in safely.';
+export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
 export const UNUSABLE_ANSWER = `${SERVICE_NAME}’s answer could not be used — try again.`;
 export const TOO_MANY_TRIES = 'Too many tries — wait a few minutes and try again.';
 export const SERVICE_TROUBLE = `${SERVICE_NAME} could not answer — try again in a moment.`;

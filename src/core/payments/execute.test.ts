@@ -192,6 +192,28 @@ describe('exactly once', () => {
     expect(holder.state.transfers.map(({ authorised }) => authorised)).toEqual([false, true]);
   });
 
+  test('a transfer that the bank does not find may have been released on a phone, so nobody is told to pay anew', async () => {
+    const { core, id, holder } = await startPaying();
+    const waiting = await core.clock.run(core.bridge.paymentExecute(id, FUEL_PAYMENT));
+    if (waiting.status !== 'needs_verification') throw new Error(`The payment is ${waiting.status}.`);
+    const transfers = holder.state.transfers.splice(0);
+    const sendAgain = () => pay(core, core, id, FUEL_PAYMENT, waiting.idempotencyKey);
+    expect(await sendAgain()).toMatchObject({ status: 'indeterminate', error: expect.stringContaining('cancel it') });
+    holder.state.transfers.push(...transfers);
+    expect(await sendAgain()).toMatchObject({ status: 'executed' });
+    expectPaidOnce(holder);
+  });
+
+  test('a transfer that the bank has dropped is paid anew once it is cancelled', async () => {
+    const { core, id, holder } = await startPaying();
+    const waiting = await core.clock.run(core.bridge.paymentExecute(id, FUEL_PAYMENT));
+    if (waiting.status !== 'needs_verification') throw new Error(`The payment is ${waiting.status}.`);
+    holder.state.transfers.length = 0;
+    await core.clock.run(core.bridge.paymentCancel(id, waiting.paymentId));
+    expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+    expectPaidOnce(holder);
+  });
+
   test('a payment that another device finished meanwhile is not failed by a refusal here', async () => {
     const { core, id } = await startPaying();
     const held = core.sandbox.hold('GET /countr');

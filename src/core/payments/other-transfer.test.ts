@@ -20,6 +20,11 @@ test('the portal releases a payment’s own transfer, and no other', async () =>
     { authorised: false, amount: OTHER.amount },
     { authorised: true, amount: FUEL_PAYMENT.amount },
   ]);
+  // Nor does one that was paid count as this payment.
+  const next = { ...OTHER, amount: 10, reference: 'Anchor' };
+  markCreated(recordIntent(id, next, 'next').id, String(holder.state.transfers[1]?.id));
+  expect(await pay(core, core, id, next, 'next')).toMatchObject({ status: 'executed' });
+  expect(holder.state.transfers[2]).toMatchObject({ authorised: true, amount: 10 });
 });
 
 test('Wise funds a payment’s own transfer, and no other', async () => {

@@ -209,6 +209,7 @@ test.each<[what: string, isReturn: boolean, payment: Partial<BankTransaction> & 
   ['what has the bank’s own reference', true, { bankReference: 'R-1' }, { partnerName: 'Clearing' }],
   ['what the bank calls returned', true, { state: 'RETURNED' }],
   ['somebody’s pay', true, { category: 'Payroll & crew' }],
+  ['what comes in dollars after pay in euros', false, { category: 'Payroll & crew' }, { currency: 'USD' }],
   ['what says so itself', true, {}, { narrative: 'RETURNED PAYMENT RB-17 ACCOUNT CLOSED' }],
   ['what a supplier refunds in words of their own', false, {}, { narrative: 'Refund of returned goods' }],
 ])('of the sum that was paid, %s is a returned payment: %s', (_, isReturn, payment, back) => {

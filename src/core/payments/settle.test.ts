@@ -82,8 +82,12 @@ test('a payment counts as made though another device last saw Wise wait for its 
   await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount });
   await readHistory(core, id);
   sql("UPDATE outgoing_payments SET status = 'pending', bank_state = 'INCOMING_PAYMENT_WAITING'").run();
-  settleFromLedger(id);
-  expect(getOutgoing(1)?.status).toBe('executed');
+  // But not by a debit that only a colleague's vault tells of.
+  for (const unconfirmed of [1, 0]) {
+    sql('UPDATE bank_transactions SET unconfirmed = ?').run(unconfirmed);
+    settleFromLedger(id);
+    expect(getOutgoing(1)?.status).toBe(unconfirmed ? 'pending' : 'executed');
+  }
 });
 
 test('a cancelled transfer that Wise had made and refunded has failed, although its debit is in the ledger', async () => {

@@ -79,9 +79,11 @@ function deliveries(data: OrderData, dept: string | null) {
   });
 }
 
-/** What a submitter may approve alone waits for nobody. */
-async function toApprove(data: OrderData, dept: string | null) {
-  const waiting = (await routed(data, dept)).filter(({ routing }) => routing.approver !== 'self');
+/** What its author may decide alone waits too once the service has it: it lacks a reason, or its supplier asks more. */
+async function toApprove(data: OrderData, dept: string | null, queued: ReadonlySet<string>) {
+  const waiting = (await routed(data, dept)).filter(
+    ({ qzid, routing }) => routing.approver !== 'self' || !queued.has(qzid),
+  );
   const minor = sumBy(waiting, ({ body }) => data.toPlan(body.est_minor, currencyOf(body), data.today)?.[0] ?? 0);
   const over = waiting.filter(({ routing }) => routing.check?.level === 'over').length;
   const forJobs = waiting.filter(({ body }) => body.for?.maint || body.for?.due_on);
@@ -233,7 +235,7 @@ export async function home(mcId: number, asked: string | null) {
   return {
     today: {
       deliveries: deliveries(data, dept),
-      to_approve: await toApprove(data, dept),
+      to_approve: await toApprove(data, dept, pending.orders),
       ...(await shortages(data, dept)),
     },
     next_trip: trips[0] ? nextTrip(data, trips[0]) : null,

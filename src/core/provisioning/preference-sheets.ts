@@ -9,7 +9,7 @@ import { rowNow } from '#core/sharing/outbox/overtaken';
 import { mintQzid } from '#core/sharing/program-ids';
 import { transaction } from '#core/store/db';
 import { indexBy, unique } from '#shared/collections';
-import { ALLERGENS, OWNER_PERIOD, SEVERITY } from '#shared/provisioning/vocabulary';
+import { ALLERGENS, LONGEST_LABEL, OWNER_PERIOD, SEVERITY } from '#shared/provisioning/vocabulary';
 import {
   clippedOrNull,
   isOneOf,
@@ -28,7 +28,6 @@ import { state } from './state';
 import { waitingSheets } from './store/records';
 import { CODES, demand, syncedOrLate, whileOn } from './workflow/guards';
 
-const LONGEST_LABEL = 64;
 const LONGEST_ALLERGY_NOTE = 200;
 
 export type PreferenceSheet = ReturnType<typeof sheetOf>;

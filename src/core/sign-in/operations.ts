@@ -18,13 +18,13 @@ import * as passkeys from './passkeys';
 import * as accountPasskeys from './passkeys/account';
 import { passkeyCaps } from './passkeys/capabilities';
 import { resend, start, verify } from './password-sign-in';
-import { handBackBanks, signOut, status } from './session';
+import { handOver, signOut, status } from './session';
 import { stepUpNow, submitStepUp } from './step-up';
 
 /** This app signs out even when the others on the Mac could not be signed out with it. */
 async function signOutEveryApp(removeData: boolean): Promise<DeviceSignOut> {
-  // The service takes no bank back from a sign-in that has ended, and others would find it held.
-  await handBackBanks();
+  // Signing out the others ends the sign-in of this one too.
+  await handOver();
   const group = await signOutDevice();
   await signOut({ removeData });
   return group;

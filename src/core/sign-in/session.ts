@@ -21,6 +21,7 @@ import {
   watchPersonProblems,
 } from '#core/company/roster';
 import { giveUpBank, wipeActingSecrets } from '#core/company/roster/local';
+import { attachUnfinished } from '#core/documents/attach';
 import { dropAccessRows, everybodysAccountIds, signedInAccountIds } from '#core/identity/access-rows';
 import { clearAllDeviceKeys, clearDeviceKey, saveDeviceKey } from '#core/identity/device-key';
 import { forgetSetupKeys } from '#core/identity/provided-keys';
@@ -42,11 +43,13 @@ import { clearStatementKeys } from '#core/identity/statement-keys';
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { apiRootBase, personUrl } from '#core/network/endpoint';
 import { deviceId, isOnline } from '#core/network/installation';
+import { addUnfinished } from '#core/payments/bills/files';
 import { forgetProvAnswers } from '#core/provisioning/client/transport';
 import { endReading } from '#core/sharing/left-out';
 import { nameUnsentRows } from '#core/sharing/outbox/signing';
 import { forgetKeyAsks } from '#core/sharing/pass/company-keys';
 import { remove } from '#core/store/remove-client';
+import { sendBeforeSignOut } from '#core/sync/at-quit';
 import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
 import { resumeAfterSignIn as resumeNetworkSync } from '#core/sync/pass';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -165,6 +168,8 @@ export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<Si
   background('[bankLease] after the sign-in', checkLeasesAfterSignIn);
   background('[netsync] resuming', resumeNetworkSync);
   resumeSyncLog();
+  background('[bills] files that a sign-out cut off', addUnfinished);
+  background('[payment-document] files that a sign-out cut off', attachUnfinished);
   return { ok: true, status: status(), companies };
 }
 
@@ -232,8 +237,12 @@ export function onSessionProblem(code: number): void {
   announceSession();
 }
 
-/** No bank may stay open that somebody connected before. The service takes none back once the sign-in has ended. */
-export async function handBackBanks(): Promise<number[]> {
+/**
+ * Shares what was just typed, and gives up the banks, of which none may stay open that somebody connected before. The
+ * service takes neither once the sign-in has ended.
+ */
+export async function handOver(): Promise<number[]> {
+  if (sessionActive()) await attempt('[sync] sending before the sign-out', sendBeforeSignOut);
   const bankIds = everybodysAccountIds();
   for (const mcId of bankIds)
     await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
@@ -244,7 +253,7 @@ export async function handBackBanks(): Promise<number[]> {
 export async function signOut({ removeData = false }: { removeData?: boolean } = {}): Promise<{ ok: true }> {
   const personUid = loadSession()?.person.uid;
   if (personUid === undefined) return { ok: true };
-  const bankIds = await handBackBanks();
+  const bankIds = await handOver();
   if (sessionActive() && isOnline() && !(await endUnsharedGroup())) await tryCall('POST', 'auth/sign-out');
   for (const mcId of bankIds) await wipeActingSecrets(mcId);
   await attempt('[setup] forgetting the keys', forgetSetupKeys);

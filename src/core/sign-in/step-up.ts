@@ -12,6 +12,7 @@ import { refreshCompanies } from '#core/company/roster';
 import { accessByUid, listAccess } from '#core/identity/access';
 import { isWrongCode } from '#core/identity/refusals';
 import { loadSession, type PersonSession, updateSession } from '#core/identity/session-store';
+import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { onStepUpNeeded } from '#core/network/answers';
 import { type Answer, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
@@ -206,7 +207,7 @@ function codeWords(answer: Answer): string {
 export async function submitStepUp(typed: string): Promise<StepUpResult> {
   const code = typed.replace(/\s/g, '');
   if (!/^\d{6}$/.test(code)) return { ok: false, error: 'Enter the 6-digit code from your authenticator app.' };
-  if (!activeSession()) return { ok: false, error: 'Sign in to Tolvik first.' };
+  if (!activeSession()) return { ok: false, error: SIGN_IN_FIRST };
   if (!isOnline()) return { ok: false, error: 'No internet — connect, then enter the code.' };
   const answer = await personCall('POST', personUrl('session/step-up'), null, { code }).catch(() => null);
   if (!answer) return { ok: false, error: `${SERVICE_NAME} could not be reached — try again in a moment.` };

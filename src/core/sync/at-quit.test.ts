@@ -28,6 +28,8 @@ test('what is typed just before quitting counts as unshared, and is sent before 
   const { core, firmOfColleague } = await startWithFirm();
   const { bridge, clock, host } = core;
   expect(await bridge.syncLogStatus()).toMatchObject({ state: 'sending', pending: 0, waiting: 1 });
+  // Whoever removes this computer's data is warned by this figure.
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 1 } }] });
   host.app.quit();
   expect(host.exitStatus).toBeNull();
   await clock.settle();
@@ -46,6 +48,29 @@ test('a service that does not answer holds no quit up for long, and has the work
   await core.restart();
   release();
   expect(await core.bridge.syncLogStatus()).toMatchObject({ waiting: 1 });
+  await clock.advance(MINUTE_MS);
+  expect(await firmOfColleague()).toBe('Ledger & Co');
+});
+
+test.each(['sessionSignOut', 'sessionSignOutDevice'] as const)(
+  'what is typed just before signing out is sent while the person still can (%s)',
+  async (signOut) => {
+    const { core, firmOfColleague } = await startWithFirm();
+    await core.clock.run<unknown>(core.bridge[signOut]());
+    expect(await firmOfColleague()).toBe('Ledger & Co');
+  },
+);
+
+test('what could not be sent at the sign-out goes out once the person is back, whoever has signed in between', async () => {
+  const { core, firmOfColleague } = await startWithFirm();
+  const { bridge, clock, sandbox } = core;
+  sandbox.setOffline(true);
+  await clock.run(bridge.sessionSignOut());
+  sandbox.setOffline(false);
+  await clock.run(signIn(core, sandbox, 'crew'));
+  await clock.advance(5 * MINUTE_MS);
+  await clock.run(bridge.sessionSignOut());
+  await clock.run(signIn(core, sandbox, 'manager'));
   await clock.advance(MINUTE_MS);
   expect(await firmOfColleague()).toBe('Ledger & Co');
 });

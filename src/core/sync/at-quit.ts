@@ -1,8 +1,11 @@
-/** What was changed just before a quit is sent before the app ends. What can't be sent goes out after the next launch. */
+/**
+ * What was changed just before a quit is sent before the app ends, and what was changed just before signing out while the
+ * person still can. What can't be sent goes out after the next launch, or once somebody who may send it has signed in.
+ */
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { LONGEST_QUIT_MS, perRun } from '#core/base/lifecycle';
-import { endPacing } from '#core/network/vault/transport';
+import { withoutPacing } from '#core/network/vault/transport';
 import { memory } from '#core/sharing/memory';
 import { pendingCount } from '#core/sharing/outbox';
 import { withTimeout } from '#shared/async';
@@ -19,13 +22,21 @@ function canSend(): boolean {
 
 /** The log first: the vault's own tables are believed only where the log tells of them. */
 async function sendAll(): Promise<void> {
-  endPacing();
-  await push('quitting');
+  await push('leaving');
   await sendTables();
 }
 
+function sendInTime(): Promise<void> {
+  return withTimeout(withoutPacing(sendAll), LONGEST_QUIT_MS, () => undefined);
+}
+
 async function sendAndExit(): Promise<void> {
-  await withTimeout(sendAll(), LONGEST_QUIT_MS, () => undefined).finally(() => host().app.exit(0));
+  await sendInTime().finally(() => host().app.exit(0));
+}
+
+/** The person may go on elsewhere, and whoever is next on this Mac may not be allowed to send it. */
+export async function sendBeforeSignOut(): Promise<void> {
+  if (canSend()) await sendInTime();
 }
 
 export function sendBeforeQuit({ holdBack }: { holdBack(): void }): void {

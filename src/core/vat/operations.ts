@@ -3,8 +3,8 @@ import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { shownDocument } from '#core/documents/rights';
 import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
-import { authorLabel } from '#core/network/installation';
 import { hearColleagues } from '#core/sharing/arrival';
+import { recordAuthorLabel } from '#core/sharing/records/kinds';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
@@ -104,7 +104,7 @@ async function freezePrepared(mcId: number, shownHash: string): Promise<{ run: F
   await hearColleagues(mcId);
   const preview = await prepareVatRun(mcId, shown.from, shown.to);
   if (signedFigures(preview.summary) !== signedFigures(shown)) throw changed;
-  return { run: keptAlike(preview) ?? (await freezeVatRun(mcId, preview, authorLabel())) };
+  return { run: keptAlike(preview) ?? (await freezeVatRun(mcId, preview, recordAuthorLabel())) };
 }
 
 /** Empty, which names no run, for one that the person may not see. */
@@ -123,7 +123,7 @@ export const vatOperations = {
   vatProfileSave: async (_sender: Sender, id: number, input: VatProfileInput & { opened?: VatProfileInput | null }) => {
     if (!isRecord(input)) throw new Error('That is not a VAT profile.');
     assertCan(idOf(id), 'docs.add');
-    const profile = saveVatProfile(getOrThrow(idOf(id)).id, input, authorLabel());
+    const profile = saveVatProfile(getOrThrow(idOf(id)).id, input, recordAuthorLabel());
     // A new registration is one more number under which suppliers may address the company.
     for (const bank of scopeIds(idOf(id))) await runFiscalCheck(bank);
     await assessCompany(idOf(id));
@@ -151,10 +151,18 @@ export const vatOperations = {
   ) =>
     written(() => {
       assertCan(idOf(id), 'docs.add');
-      setTxnType(idOf(id), text(transferId), text(type), text(reason).slice(0, LONGEST_REASON) || null, authorLabel());
+      setTxnType(
+        idOf(id),
+        text(transferId),
+        text(type),
+        text(reason).slice(0, LONGEST_REASON) || null,
+        recordAuthorLabel(),
+      );
     }),
   vatDocOverrideSet: (_sender: Sender, documentId: number, patch: DocOverridePatch) =>
-    written(() => assessCompany(setDocOverride(idOf(documentId), record(patch), authorLabel()), [idOf(documentId)])),
+    written(() =>
+      assessCompany(setDocOverride(idOf(documentId), record(patch), recordAuthorLabel()), [idOf(documentId)]),
+    ),
   vatSupplierRuleSet: (
     _sender: Sender,
     id: number,
@@ -172,7 +180,7 @@ export const vatOperations = {
         { name: text(name), vat: text(vat) },
         text(nature),
         text(note),
-        authorLabel(),
+        recordAuthorLabel(),
       );
       return assessCompany(idOf(id));
     }),

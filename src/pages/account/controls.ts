@@ -1,8 +1,7 @@
 /** The fields and marks that several account screens share. */
 import './account.css';
 import type { Provider } from '#core/sign-in/methods/provider';
-import { bridge } from '#pages/kit/bridge';
-import { el, svg } from '#pages/kit/el';
+import { svg } from '#pages/kit/el';
 import { codeInput, textInput } from '#pages/kit/field';
 
 export const CODE_LENGTH = 6;
@@ -48,12 +47,6 @@ export function passwordField(autocomplete: 'current-password' | 'new-password')
 export function selectAll(input: HTMLInputElement): void {
   input.focus();
   input.select();
-}
-
-/** A QR code as a picture, so that its drawing is never read as the page's own markup. Null when it cannot be drawn. */
-export async function qrPicture(content: string): Promise<HTMLImageElement | null> {
-  const drawing = await bridge.qrSvg(content).catch(() => null);
-  return drawing ? el('img', { alt: '', src: `data:image/svg+xml,${encodeURIComponent(drawing)}` }) : null;
 }
 
 const MARKS: Record<Provider, [fill: string, outline: string][]> = {

@@ -1,22 +1,15 @@
 /** Times as the account screens write them, in the Mac's own zone. */
 import { now } from '#shared/clock';
 import { daysBetween, localDay, localTime } from '#shared/days';
+import { isoUtc } from '#shared/stamps';
 import { dayAndMonth, nearDayText, shortDayText } from '#shared/written-days';
 
 type When = string | number | null | undefined;
 
-const HAS_ZONE = /z|[+-]\d\d:?\d\d$/i;
-
 /** A text without a zone is UTC, as the database writes it. */
 export function parseWhen(when: When): Date | null {
-  if (when === null || when === undefined || when === '') return null;
-  const time = new Date(typeof when === 'number' ? when : withZone(when));
-  return Number.isNaN(time.getTime()) ? null : time;
-}
-
-function withZone(written: string): string {
-  const joined = written.includes('T') ? written : written.replace(' ', 'T');
-  return HAS_ZONE.test(joined) ? joined : `${joined}Z`;
+  const utc = isoUtc(when);
+  return utc === null ? null : new Date(utc);
 }
 
 /** "14:05". */

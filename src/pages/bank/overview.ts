@@ -46,7 +46,7 @@ export function followOverview(host: HTMLElement, signal: AbortSignal): void {
     bridge.onRecordsChanged(() => soon()),
     bridge.onRestoreProgress(() => soon()),
     bridge.onNetworkSyncChanged(() => soon()),
-    bridge.onComplianceChanged(() => soon()),
+    bridge.onMoneyChanged(() => soon()),
   );
 }
 
@@ -127,7 +127,7 @@ function companyRow(company: OverviewRow): HTMLElement {
       ],
       onOpen: () => open('overview', id),
     }),
-    banks.length > 1 && stack({ gap: 0, class: 'overview-banks' }, banks.map(bankLine)),
+    banks.length > 1 && !isWithheld && stack({ gap: 0, class: 'overview-banks' }, banks.map(bankLine)),
   );
 }
 

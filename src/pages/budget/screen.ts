@@ -1,6 +1,7 @@
 /** Opens the budget on a surface and keeps it up to date. */
 import './frame/frame.css';
 import './parts/parts.css';
+import { followMoney } from '#pages/companies/money-news';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { coalesced, until } from '#pages/kit/lifetime';
@@ -75,6 +76,7 @@ export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): 
     // The footer counts the changes that were still to be shared when the year was read.
     bridge.onSyncLogChanged(({ pending }) => pending === 0 && ctx.report?.pending.entries && void follow()),
   );
+  followMoney(ctx.mcId, surface.signal, follow);
   await ctx.reload();
   if (!hasReport(ctx)) return;
   await ctx.aside?.(ctx);

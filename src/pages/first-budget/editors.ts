@@ -8,6 +8,7 @@ import { bind, fire, isBeingRedrawn } from '#pages/kit/screens/redraw';
 import { committing } from '#pages/kit/screens/timing';
 import { muted, strong, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { NOTE_LENGTH } from '#shared/budget/by-category';
 import { refusalOfAmount } from '#shared/typed-amount';
 import type { Panel } from './context';
 import {
@@ -22,8 +23,6 @@ import {
   withAnnual,
   withLine,
 } from './model';
-
-const NOTE_LENGTH = 200;
 
 /** A repaint keeps the focused field, which then reports to the newest drawing. */
 function reporting(input: HTMLInputElement, name: string, report: (text: string, final: boolean) => void): void {

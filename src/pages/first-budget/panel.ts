@@ -2,6 +2,7 @@
 import '../budget/frame/frame.css';
 import '../budget/parts/parts.css';
 import './first.css';
+import { followMoney } from '#pages/companies/money-news';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { copyAndSay } from '#pages/kit/copy-button';
@@ -122,6 +123,7 @@ export async function renderFirstBudget(surface: Surface, mcId: number, isRedraw
     signal,
     bridge.onBudgetChanged((company) => company === mcId && void follow().catch(toastError)),
   );
+  followMoney(mcId, signal, coalesced(session.followSpending));
   await session.read();
 }
 

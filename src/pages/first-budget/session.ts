@@ -82,6 +82,11 @@ export function budgetSession(mcId: number, firstYear: number, view: View) {
     if (isNews && shown === year && !shown.book.isSaving()) await read();
   }
 
+  /** What was spent has changed. A save under way reads it itself. */
+  async function followSpending(): Promise<void> {
+    if (!year.book.isSaving()) await read();
+  }
+
   async function save(edit: Edit, done: string): Promise<boolean> {
     newestSave += 1;
     // A read under way would bring the plan from before this edit.
@@ -144,6 +149,7 @@ export function budgetSession(mcId: number, firstYear: number, view: View) {
     year: () => year,
     read,
     follow,
+    followSpending,
     save,
     remove,
     suggest,

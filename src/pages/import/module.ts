@@ -9,6 +9,7 @@ import { grid } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
 import { eyebrow } from '#pages/kit/text';
 import type { Dispose, MountContext } from '#pages/navigation/modules';
+import { getSelectedManagedClient } from '#pages/navigation/selection';
 
 interface ImportKind {
   /** The route's parameter `kind`. */
@@ -56,7 +57,7 @@ export function mountImport(surface: Surface, context: MountContext): Dispose | 
         startCard(
           'Bank statements and receipts',
           'A Dext export or a bank’s CSV: read on this Mac, matched to the ledger, nothing sent before you check it.',
-          button('Open the import…', { onClick: () => bridge.importOpenWindow(null) }),
+          button('Open the import…', { onClick: () => bridge.importOpenWindow(getSelectedManagedClient()) }),
         ),
     ),
   );

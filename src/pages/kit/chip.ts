@@ -35,6 +35,10 @@ export function chip(text: Content, tone: Tone = 'neutral', options: ChipOptions
   return element;
 }
 
+export function wordsChip({ text, tone, title }: ChipWords): HTMLElement {
+  return chip(text, tone, { title });
+}
+
 /** A count beside a name: `accent` asks for action, `neutral` only informs. */
 export function countBadge(count: number | string, tone: 'accent' | 'neutral' = 'neutral'): HTMLElement {
   return el('span', { class: 'k-badge', 'data-tone': tone }, String(count));

@@ -9,12 +9,15 @@ type TakeFiles = (files: File[]) => unknown;
 /** Lets files be dropped on an element, which is marked `data-dropping` while they hover over it. */
 export function acceptDrops(target: HTMLElement, onFiles: TakeFiles): void {
   const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
-  target.addEventListener('dragover', (event) => {
+  const invite = (event: DragEvent) => {
     if (!carriesFiles(event)) return;
     event.preventDefault();
     event.stopPropagation();
     target.setAttribute('data-dropping', '');
-  });
+  };
+  // What is drawn anew under the pointer is entered, and a drop may follow before the pointer is over it.
+  target.addEventListener('dragenter', invite);
+  target.addEventListener('dragover', invite);
   target.addEventListener('dragleave', () => target.removeAttribute('data-dropping'));
   target.addEventListener('drop', (event) => {
     if (!carriesFiles(event)) return;

@@ -1,5 +1,6 @@
 import { type Attributes, type Content, classes, el } from './el';
 import { swallow } from './keys';
+import { openersPlace } from './screens/redraw';
 
 const GAP = 6;
 const EDGE = 8;
@@ -41,7 +42,7 @@ export function closePopoverOf(part: Element): void {
 export function openPopover(anchor: Anchor, content: Content, options: PopoverOptions): Popover {
   closePopover();
   const control = anchor instanceof HTMLElement ? anchor : null;
-  const opener = document.activeElement;
+  const returnFocus = openersPlace();
   const names = classes('k-popover', options.attributes?.class?.toString());
   const element = el(
     'div',
@@ -63,7 +64,7 @@ export function openPopover(anchor: Anchor, content: Content, options: PopoverOp
     const hadFocus = element.contains(document.activeElement);
     element.remove();
     control?.setAttribute('aria-expanded', 'false');
-    if (hadFocus && opener instanceof HTMLElement) opener.focus();
+    if (hadFocus) returnFocus();
     options.onClose?.();
   };
   const popover = { element, signal: life.signal, close };

@@ -56,6 +56,12 @@ test('only what is missing keeps a contract from being activated', () => {
     expect.stringContaining('is unverified'),
     expect.stringContaining('No IBAN'),
   ]);
+  const paidHere = { provider: undefined, employeeIban: 'HR12 1001 0051 8630 0016 0' };
+  expect(gate(paidHere)).toEqual([true, 'Ready — payslips compute with Croatia 2026-01.']);
+  expect(gate({ ...paidHere, employeeIban: 'HR12 1001 0051 8630 0061 0' })).toEqual([
+    true,
+    expect.stringContaining('not a valid IBAN'),
+  ]);
 });
 
 test('whoever changes a contract’s pay hears which month it no longer changes', () => {

@@ -1,6 +1,5 @@
 /** One member of a company: who they are, where else they work, and the ways to change their access. */
 
-import { qrPicture } from '#pages/account/controls';
 import { activeMemberships } from '#pages/companies/access';
 import { personKycLine } from '#pages/company/checks/person-line';
 import { orNull } from '#pages/kit/answers';
@@ -12,6 +11,7 @@ import { el, fill } from '#pages/kit/el';
 import { onEnterKey, textInput } from '#pages/kit/field';
 import { part, row, spacer, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
+import { qrPicture } from '#pages/kit/qr';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { table } from '#pages/kit/table';
 import { muted, toned } from '#pages/kit/text';

@@ -4,6 +4,9 @@ import { range } from '../collections';
 /** Where the ledger's spending without a category is counted. It never gets a budget. */
 export const UNCATEGORIZED = 'Uncategorized';
 
+/** Of what is noted beside a category. */
+export const NOTE_LENGTH = 200;
+
 export type Pace = 'unbudgeted' | 'none' | 'over' | 'watch' | 'on_track' | 'under';
 
 export function betaPace(annual: number, actual: number, expected: number): Pace {

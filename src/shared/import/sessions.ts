@@ -83,6 +83,11 @@ export interface PaymentCandidate {
   words: string[];
 }
 
+/** Neither documented nor chosen for another line. */
+export function isFree({ documented, claimedBy }: PaymentCandidate): boolean {
+  return !documented && claimedBy === null;
+}
+
 export interface BillCandidate {
   bill: string;
   payee: string | null;

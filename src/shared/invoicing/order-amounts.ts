@@ -2,6 +2,9 @@
 import { sumBy } from '#shared/collections';
 import type { InvoiceOrder, InvoiceOrderLine } from './records';
 
+/** After which the invoice of an order is due. */
+export const TERMS_DAYS = 30;
+
 /** Thousandths at a price, to the nearest hundredth. Half of one is rounded up. */
 export function amountOf(quantityMilli: number, priceMinor: number): number {
   return Math.floor((quantityMilli * priceMinor + 500) / 1000);

@@ -65,6 +65,12 @@ export const KINDS = [
 /** The ways in which an order reaches its supplier without the service. */
 export const MARK_SENT_HOWS = ['email', 'whatsapp', 'phone', 'in_person', 'other'] as const;
 
+/** Of what is noted when an order is marked as sent. */
+export const LONGEST_NOTE = 500;
+
+/** Of the name that a guest's preference sheet goes by. */
+export const LONGEST_LABEL = 64;
+
 /** The period under which the owner's own preference sheets are kept. */
 export const OWNER_PERIOD = 'owner';
 

@@ -3,19 +3,17 @@ import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/fi
 import type { MoneyItem } from '#shared/budget/report/records';
 import { sumBy, uniqueBy } from '#shared/collections';
 import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
-import {
-  type Advance,
-  type ApaReceipt,
-  type CharterAccount,
-  type CharterDetail,
-  type CharterPeriod,
-  checklistOf,
-  draftOf,
-  type LateBill,
-  type SpendLine,
-  type Statement,
-  trueUpOf,
+import type {
+  Advance,
+  ApaReceipt,
+  CharterAccount,
+  CharterDetail,
+  CharterPeriod,
+  LateBill,
+  SpendLine,
+  Statement,
 } from '#shared/provisioning/charter';
+import { checklistOf, draftOf, trueUpOf } from '#shared/provisioning/close-out';
 import { orderDay } from '#shared/provisioning/order/budget-money';
 import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';

@@ -2,17 +2,15 @@
 import { NETWORK_URL } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
 import { addDays, DAY_MS } from '#shared/days';
-import {
-  type Acknowledgement,
-  type Advance,
-  type ApaReceipt,
-  type ApaRefund,
-  type ApaState,
-  checklistOf,
-  closingTopup,
-  draftOf,
-  type Statement,
+import type {
+  Acknowledgement,
+  Advance,
+  ApaReceipt,
+  ApaRefund,
+  ApaState,
+  Statement,
 } from '#shared/provisioning/charter';
+import { checklistOf, closingTopup, draftOf } from '#shared/provisioning/close-out';
 import { hasEmailShape } from '#shared/text';
 import { integerOrNull, type JsonRecord, text, trimmedOrNull } from '#shared/values';
 import { shortDayText } from '#shared/written-days';

@@ -27,7 +27,7 @@ import { asBackground, setServerStop } from '../request-budget';
 import { isLoggedIn, logoutFromBank } from '../router';
 import { deviceLeasesOn, dropLocalLock, lockKeyOf, otherLocalHolder, writeLocalLock } from './local-lock';
 import { type BankLeaseState, type GuardResult, type LeaseInfo, toInfo } from './records';
-import { bankLeaseState, heldNetworkLeaseId, recordLeaseState, storedLease } from './state';
+import { bankLeaseState, forgetReleases, heldNetworkLeaseId, recordLeaseState, storedLease } from './state';
 import { freedNote, heldMessage, sharedMessage, sharedWords, stopSentence, takenOverMessage } from './words';
 
 const RENEW_EVERY_MS = 15 * MINUTE_MS;
@@ -297,6 +297,7 @@ export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: 
 
 /** As at launch: nothing was renewed without a sign-in, so a colleague may hold by now what this computer held. */
 export async function checkLeasesAfterSignIn(): Promise<void> {
+  forgetReleases();
   await reclaimLeasesAtLaunch();
   await renewAll();
 }

@@ -79,3 +79,8 @@ export function recordLeaseState(
   emit('bankLeaseChanged', mcId, state);
   return state;
 }
+
+/** What was released at a sign-out is not given up for good: a bank that the next sign-in connects is asked about anew. */
+export function forgetReleases(): void {
+  for (const [mcId, { status }] of lastStates()) if (status === 'released') lastStates().delete(mcId);
+}

@@ -1,4 +1,5 @@
 /** A card payment's narrative runs together the kind of use, the merchant, a city in capitals and a country code. */
+import { PROCESSOR_TAG } from '#core/ledger/counterparties/identify';
 import { ISO_A2 } from '#shared/countries';
 
 export interface CardNarrative {
@@ -17,7 +18,6 @@ const CARD_NARRATIVE_PREFIXES = [
   'Cash Advance',
   'Online Purchase',
 ];
-const PROCESSOR_TAG = /^[A-Z0-9]{2,4}\*/;
 const CITY_WORD = /^[A-Z'’.-]{2,}$/;
 const MAX_CITY_WORDS = 3;
 

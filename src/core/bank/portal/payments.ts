@@ -29,6 +29,8 @@ const CHALLENGE_KIND = 'plainOtp';
 /** How far a computer's clock may be off. */
 const CLOCK_MARGIN_DAYS = 7;
 const LONGEST = { name: 70, address: 70, city: 35, narrative: 140 };
+const NOT_FOUND =
+  'The bank does not find this transfer. If that does not change, and nobody released it on the bank’s site or in its app, cancel it under Payments and pay it anew.';
 /** The states of a transfer that was never authorised, or that came to nothing. */
 const UNPAID_STATE = /authori[sz]ation|draft|cancel|reject|declin|fail|expired/i;
 
@@ -109,13 +111,21 @@ async function resume(mcId: number, transfer: Transfer, token?: string | null): 
   return { executed: true, bankTransferId: transfer.id, challenge: null };
 }
 
-/** The portal refuses to authorise a transfer twice without saying how the first time ended. Its transaction says. */
+/**
+ * The portal refuses to authorise a transfer twice without saying how the first time ended. Its transaction says. Where it
+ * has neither, it may have dropped the transfer, or not have listed yet what somebody released elsewhere.
+ */
 async function resumeUnlessPaid(mcId: number, transfer: Transfer, token?: string | null): Promise<PaymentSubmitResult> {
   try {
     return await resume(mcId, transfer, token);
   } catch (error) {
     const wasRefused = isDefiniteRejection(error) || bankStatusOf(error) === 409;
-    const booked = wasRefused ? await readTransaction(mcId, transfer.id).catch(() => null) : null;
+    const booked = wasRefused
+      ? await readTransaction(mcId, transfer.id).catch((failure: unknown) => {
+          if (bankStatusOf(error) === 404 && bankStatusOf(failure) === 404) throw new WebbankError(NOT_FOUND, 404);
+          return null;
+        })
+      : null;
     if (!isSettledState(booked?.state)) throw error;
     return { executed: true, bankTransferId: transfer.id, challenge: null };
   }

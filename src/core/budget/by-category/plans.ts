@@ -9,12 +9,12 @@ import { queueBudget, revToStore } from '#core/sharing/outbox/hooks';
 import { budgetQzid } from '#core/sharing/program-ids';
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { NOTE_LENGTH } from '#shared/budget/by-category';
 import { sum } from '#shared/collections';
 import { integerOrNull, isRecord, type JsonRecord, list, numberOr, parseJson, record, text } from '#shared/values';
 import { budgetChanged } from '../change-notice';
 
 const CATEGORY_LENGTH = 60;
-const NOTE_LENGTH = 200;
 
 export interface CategoryLine {
   category: string;

@@ -302,17 +302,19 @@ test('a cost on a charter’s days is the yacht’s own until a person puts it o
   pay(core, 'salary', 'Payroll & crew', { amount: -400, date: '2026-06-04' });
   const ice = { state: 'posted', kind: 'expense', date: '2026-06-03', currency: 'EUR', amount_minor: -6000 };
   logForAurelia(sandbox, 'cash.move', 'qz:cash:ice', ice);
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:lost', { ...ice, kind: 'adjust', amount_minor: -500 });
   await core.sync();
   const unbudgeted = async () => (await bridge.budget2Report(mcId, 2026))?.totals.unbudgeted_minor;
-  expect(await unbudgeted()).toBe(53_000);
+  // What a count found missing is offered to nobody.
+  expect(await unbudgeted()).toBe(53_500);
   expect((await offered()).map(({ amount_minor }) => amount_minor)).toEqual([90_000, 7000, 6000]);
   expect(await charge(true, 'qz:cash:ice')).toEqual({ ok: true });
-  expect([await unbudgeted(), (await offered()).map(({ charged }) => charged)]).toEqual([47_000, [false, false, true]]);
+  expect([await unbudgeted(), (await offered()).map(({ charged }) => charged)]).toEqual([47_500, [false, false, true]]);
   await charge(false, 'qz:cash:ice');
-  expect([await unbudgeted(), (await offered()).length]).toEqual([53_000, 3]);
+  expect([await unbudgeted(), (await offered()).length]).toEqual([53_500, 3]);
   logForAurelia(sandbox, 'cash.move', 'qz:cash:ice', { ...ice, category: 'Fuel & bunkering' });
   await core.sync();
-  expect(await unbudgeted()).toBe(47_000);
+  expect(await unbudgeted()).toBe(47_500);
 });
 
 test('the shared year follows what the service tells of the company, though no data changed', async () => {

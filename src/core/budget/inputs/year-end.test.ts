@@ -68,6 +68,20 @@ test('an order and its bill count in the year of the delivery, and once, wheneve
   expect(await totals()).toEqual([0, 71_000, 0, 41_000]);
 });
 
+test('what a charter over New Year may be charged is offered once', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  logPlan(sandbox, LINES, { fiscal_year: 2025 });
+  const charter = { kind: 'charter', starts_on: '2025-12-27', ends_on: '2026-01-03' };
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:charter', charter);
+  for (const issue_date of ['2025-12-29', '2026-01-05']) {
+    const money = { amount: '41000', currency: 'EUR', issue_date };
+    logForAurelia(sandbox, 'bill', `qz:bill:${issue_date}`, { state: 'approved', money });
+  }
+  await sync();
+  const offered = await bridge.budget2AdvanceCosts(mcId, 2025, 'qz:rec:charter');
+  expect(offered.map(({ on }) => on)).toEqual(['2026-01-05', '2025-12-29']);
+});
+
 test('of an order that is billed in part the rest stays committed, also once its goods have come', async () => {
   const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
   const order = (state: string) =>

@@ -12,9 +12,9 @@ import { nowIso } from '#shared/clock';
 import { isPositiveInteger, type JsonRecord, numberOrNull, record, text, texts } from '#shared/values';
 import {
   FLEET_OFF,
-  type Phase3Read,
-  type Phase3Write,
   read,
+  type ServiceRead,
+  type ServiceWrite,
   startAnew,
   switchedOff,
   withMember,
@@ -30,7 +30,7 @@ const ASSUMPTIONS = 'fleet/assumptions';
 const VALUES = ['fuel_l_minor', 'berth_night_minor', 'crew_day_minor'] as const;
 
 /** The fleet itself must have been read; what else could not be is null. */
-export async function fleet(): Promise<Phase3Read<FleetAnswer>> {
+export async function fleet(): Promise<ServiceRead<FleetAnswer>> {
   if (!budgetParts().budgetFleet) return switchedOff(FLEET_OFF);
   const [yachts, approvals, cash, assumptions] = await Promise.all([
     read(null, 'fleet').then((answer) => withMember<FleetAnswer['fleet']>(answer, 'rows')),
@@ -61,7 +61,7 @@ function setBody({ set, name, fiscal_year, currency, owner_company, values }: Js
 }
 
 /** Answers the saved set's next version. */
-export async function setSave(input: SetInput): Promise<Phase3Write<{ set: { set: string } }>> {
+export async function setSave(input: SetInput): Promise<ServiceWrite<{ set: { set: string } }>> {
   if (!budgetParts().budgetFleet) return switchedOff(FLEET_OFF);
   const saved = await writeAnew(null, ASSUMPTIONS, setBody(record(input)));
   if (saved.ok) startAnew(null, applyPath(text(record(saved.data.set).set)));
@@ -80,7 +80,7 @@ function uidsOf(companies: unknown): string[] {
 export async function setPreview(
   set: unknown,
   companies: unknown,
-): Promise<Phase3Write<{ companies: PreviewedCompany[] }>> {
+): Promise<ServiceWrite<{ companies: PreviewedCompany[] }>> {
   if (!SET.test(text(set))) return refusal('Not an assumption set');
   const body = { companies: uidsOf(companies) };
   const answer = await write(null, `${ASSUMPTIONS}/${set}/preview`, body, { ...body, at: nowIso() });
@@ -90,7 +90,7 @@ export async function setPreview(
 export async function setApply(
   set: unknown,
   companies: unknown,
-): Promise<Phase3Write<{ companies: AppliedCompany[] }>> {
+): Promise<ServiceWrite<{ companies: AppliedCompany[] }>> {
   if (!SET.test(text(set))) return refusal('Not an assumption set');
   const answer = await writeAnew(null, applyPath(text(set)), { companies: uidsOf(companies) });
   return withWrittenMember(answer, 'companies');

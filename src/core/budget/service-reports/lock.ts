@@ -3,7 +3,7 @@ import { type KnownLock, type LockView, lockView } from '#shared/budget/service-
 import { nowIso } from '#shared/clock';
 import { dayParts } from '#shared/days';
 import { clippedOrNull, integerOrNull } from '#shared/values';
-import { asMember, type Phase3Write, read, writeAnew } from './transport';
+import { asMember, read, type ServiceWrite, writeAnew } from './transport';
 
 const MAX_NOTE = 191;
 const NOT_KNOWN: KnownLock = { lock: null, at: null };
@@ -24,7 +24,7 @@ export async function lock(
   uid: string,
   through: string | null,
   note: unknown,
-): Promise<Phase3Write<{ lock: LockView | null; previous: LockView | null }>> {
+): Promise<ServiceWrite<{ lock: LockView | null; previous: LockView | null }>> {
   const why = clippedOrNull(note, MAX_NOTE);
   const answer = await writeAnew(uid, 'budget/periods/lock', { through, ...(why && { note: why }) });
   if (!answer.ok) return answer;

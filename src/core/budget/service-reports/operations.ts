@@ -17,11 +17,11 @@ import { lock, lockKnown } from './lock';
 import {
   asMember,
   notMember,
-  type Phase3Read,
-  type Phase3Refusal,
-  type Phase3Write,
   read,
   refusalOf,
+  type ServiceRead,
+  type ServiceRefusal,
+  type ServiceWrite,
   urlOf,
   withMember,
   withWrittenMember,
@@ -45,12 +45,12 @@ async function ofYear<Given>(id: unknown, year: unknown, work: (uid: string, bud
   return isYear ? asMember(id, (uid) => work(uid, `budget/${year}`)) : notMember();
 }
 
-async function priced(uid: string, budget: string, line: unknown): Promise<Phase3Read<PricedMaintenance>> {
+async function priced(uid: string, budget: string, line: unknown): Promise<ServiceRead<PricedMaintenance>> {
   const query = HEAD.test(text(line)) ? `?line=${line}` : '';
   return withMember<PricedMaintenance>(await read(uid, `${budget}/maintenance${query}`), 'bridge');
 }
 
-async function report(uid: string, budget: string): Promise<Phase3Read<OwnerReport>> {
+async function report(uid: string, budget: string): Promise<ServiceRead<OwnerReport>> {
   return withMember<OwnerReport>(await read(uid, `${budget}/report`), 'sections');
 }
 
@@ -60,7 +60,7 @@ async function reportFile(
   uid: string,
   budget: string,
   format: (typeof FORMATS)[number],
-): Promise<{ ok: true; data: { path: string | null } } | Phase3Refusal> {
+): Promise<{ ok: true; data: { path: string | null } } | ServiceRefusal> {
   const { bytes, status, code, name } = await personDownload(urlOf(uid, `${budget}/report?format=${format}`), uid);
   if (!bytes?.length) return refusalOf({ status, code, message: '' });
   const path = await host().dialogs.saveFile({
@@ -77,11 +77,11 @@ async function reportFile(
 }
 
 /** Sending twice on one day is one action. */
-function reportSend(uid: string, budget: string): Promise<Phase3Write> {
+function reportSend(uid: string, budget: string): Promise<ServiceWrite> {
   return write(uid, `${budget}/report/send`, {}, { day: utcDay() });
 }
 
-async function exportRun(uid: string, budget: string, input: unknown): Promise<Phase3Write<ExportAnswer>> {
+async function exportRun(uid: string, budget: string, input: unknown): Promise<ServiceWrite<ExportAnswer>> {
   const { from, to, receipts } = record(input);
   if (!hasDayShape(from) || !hasDayShape(to) || from > to)
     return refusal('Pick the first and the last day, the first before the last');

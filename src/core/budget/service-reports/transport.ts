@@ -20,9 +20,9 @@ import { keep, kept } from '../network/kept-answers';
 import { unwordedSentence } from '../network/refusals';
 import { dataOf, isSuccess } from '../network/transport';
 
-export type Phase3Refusal = Refusal & { offline?: true };
-export type Phase3Read<Data> = { ok: true; data: Data; at: string; offline: boolean } | Phase3Refusal;
-export type Phase3Write<Data = JsonRecord> = { ok: true; data: Data } | Phase3Refusal;
+export type ServiceRefusal = Refusal & { offline?: true };
+export type ServiceRead<Data> = { ok: true; data: Data; at: string; offline: boolean } | ServiceRefusal;
+export type ServiceWrite<Data = JsonRecord> = { ok: true; data: Data } | ServiceRefusal;
 
 /** The uid of the company that a path belongs to; null for the person's own paths. */
 type Scope = string | null;
@@ -55,20 +55,20 @@ const SPARE_SENTENCES: Record<number, string> = {
 /** By scope and path: what tells a step from the same step taken anew. */
 const turns = perRun(() => new Map<string, string>());
 
-function phase3Sentence(code: number | null, status: number, message = ''): string {
+function refusalSentence(code: number | null, status: number, message = ''): string {
   const known = code !== null && (FIXED_SENTENCES[code] ?? (message || SPARE_SENTENCES[code]));
   return known || unwordedSentence(code, status);
 }
 
-export function refusalOf({ code, status, message }: Pick<Answer, 'code' | 'status' | 'message'>): Phase3Refusal {
-  return { ...refusal(phase3Sentence(code, status, message), code), ...(status === 0 && { offline: true }) };
+export function refusalOf({ code, status, message }: Pick<Answer, 'code' | 'status' | 'message'>): ServiceRefusal {
+  return { ...refusal(refusalSentence(code, status, message), code), ...(status === 0 && { offline: true }) };
 }
 
-export function switchedOff(code: typeof BUDGET_OFF | typeof FLEET_OFF): Phase3Refusal {
-  return refusal(phase3Sentence(code, 404), code);
+export function switchedOff(code: typeof BUDGET_OFF | typeof FLEET_OFF): ServiceRefusal {
+  return refusal(refusalSentence(code, 404), code);
 }
 
-export function notMember(): Phase3Refusal {
+export function notMember(): ServiceRefusal {
   return refusal(`You are not a member of this company on ${SERVICE_NAME}`);
 }
 
@@ -76,7 +76,7 @@ export function notMember(): Phase3Refusal {
 export function asMember<Given>(
   id: unknown,
   work: (uid: string, mcId: number) => Promise<Given>,
-): Promise<Given | Phase3Refusal> {
+): Promise<Given | ServiceRefusal> {
   const primary = isPositiveInteger(id) ? primaryOf(id) : 0;
   return accessOf(primary) ? withCompanyUid(primary, (uid) => work(uid, primary)) : Promise.resolve(notMember());
 }
@@ -106,7 +106,7 @@ async function ask(...request: Parameters<typeof personRequest>): Promise<FullAn
   }
 }
 
-export async function read(uid: Scope, path: string): Promise<Phase3Read<JsonRecord>> {
+export async function read(uid: Scope, path: string): Promise<ServiceRead<JsonRecord>> {
   const url = urlOf(uid, path);
   const key = keyOfKept(uid, url);
   const before = kept(key);
@@ -128,14 +128,14 @@ export async function write(
   path: string,
   body: JsonRecord,
   keyBody: JsonRecord = body,
-): Promise<Phase3Write> {
+): Promise<ServiceWrite> {
   const headers = { 'idempotency-key': actKey(uid, path, keyBody) };
   const answer = await ask('POST', urlOf(uid, path), uid, body, { headers, timeoutMs: TIMEOUT_MS });
   return isSuccess(answer) ? { ok: true, data: dataOf(answer) } : refusalOf(answer);
 }
 
 /** For a step that can be undone and taken again: once one has succeeded, the next is an action of its own. */
-export async function writeAnew(uid: Scope, path: string, body: JsonRecord): Promise<Phase3Write> {
+export async function writeAnew(uid: Scope, path: string, body: JsonRecord): Promise<ServiceWrite> {
   const place = urlOf(uid, path);
   const turn = getOrCreate(turns(), place, randomUUID);
   const answer = await write(uid, path, body, { ...body, turn });
@@ -153,16 +153,16 @@ function lacks(data: JsonRecord, member: string): boolean {
 }
 
 /** An answer without the member that it is about is no answer. */
-export function withMember<Data>(answer: Phase3Read<JsonRecord>, member: keyof NonNullable<Data> & string) {
+export function withMember<Data>(answer: ServiceRead<JsonRecord>, member: keyof NonNullable<Data> & string) {
   if (answer.ok && lacks(answer.data, member)) return wrongShape();
-  return answer as Phase3Read<NonNullable<Data>>;
+  return answer as ServiceRead<NonNullable<Data>>;
 }
 
-export function withWrittenMember<Data>(answer: Phase3Write, member: keyof Data & string): Phase3Write<Data> {
+export function withWrittenMember<Data>(answer: ServiceWrite, member: keyof Data & string): ServiceWrite<Data> {
   if (answer.ok && lacks(answer.data, member)) return wrongShape();
-  return answer as Phase3Write<Data>;
+  return answer as ServiceWrite<Data>;
 }
 
-function wrongShape(): Phase3Refusal {
+function wrongShape(): ServiceRefusal {
   return refusal(`${SERVICE_NAME} answered something else than was asked`);
 }

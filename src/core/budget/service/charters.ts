@@ -2,6 +2,7 @@
 import { companyUidOf } from '#core/sharing/outbox';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
+import { USUAL_COMMISSION_BP } from '#shared/budget/rules/advance-and-stock';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import {
@@ -19,8 +20,6 @@ import {
 import { mayReadBudget } from '../access';
 import { charters as readCharters } from '../network/client';
 import { BUDGET_CODES } from '../network/refusals';
-
-const USUAL_COMMISSION_BP = 1500;
 
 /** Whoever only orders for the charters is answered less than those who read the budget, and has a copy apart. */
 function keptWeeks(primary: number, fiscalYear: number) {

@@ -1,4 +1,5 @@
 /** Reads a company's cash forecast. Whenever the service gives none, its last good answer is shown. */
+import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { isOnline } from '#core/network/installation';
 import { leftOutOfCash } from '#core/payments/bills/money-back';
 import { CASH_ZOOMS, type CashAnswer, type CashZoom } from '#shared/cash/forecast';
@@ -7,17 +8,7 @@ import { CADENCES, type CashRules } from '#shared/company/rules';
 import { type JsonRecord, oneOf } from '#shared/values';
 import { flushQueue } from '../funding/queue';
 import { parseCashAnswer } from './records';
-import {
-  callService,
-  companyOf,
-  loadCopy,
-  OFFLINE,
-  SIGN_IN_FIRST,
-  type StoredCopy,
-  saveCopy,
-  UNREADABLE,
-  wordsOf,
-} from './service';
+import { callService, companyOf, loadCopy, OFFLINE, type StoredCopy, saveCopy, UNREADABLE, wordsOf } from './service';
 
 export interface CashQuery {
   by?: CashZoom;

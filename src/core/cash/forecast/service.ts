@@ -14,7 +14,6 @@ import { isKeyOf, isRecord, type JsonRecord, record, text, textOrNull } from '#s
 
 export const OFFLINE = `No connection to ${SERVICE_NAME} — try again when you are online.`;
 export const UNREADABLE = `${SERVICE_NAME}’s answer could not be read.`;
-export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
 
 export const WORDS = {
   2870: 'Budget v2 is not switched on for this yacht yet.',

@@ -4,6 +4,7 @@ import { background } from '#core/base/background';
 import { type Refusal, refusal } from '#core/base/refusal';
 import { type ConfirmationWay, confirm, type KeyStepWhy, onRefusal } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
+import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { CashCall, CashTopUp } from '#shared/cash/forecast';
@@ -18,7 +19,6 @@ import {
   companyOf,
   OFFLINE,
   type Reply,
-  SIGN_IN_FIRST,
   UNREADABLE,
   WORDS,
   wordsOf,

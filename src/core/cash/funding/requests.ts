@@ -1,4 +1,5 @@
 /** A company's funding requests, each joined to the payment request that collects it. */
+import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { isOnline } from '#core/network/installation';
 import { listPayreqs } from '#core/payments/requests';
 import { type CashCall, isOpenCall } from '#shared/cash/forecast';
@@ -13,7 +14,6 @@ import {
   companyOf,
   loadCopy,
   OFFLINE,
-  SIGN_IN_FIRST,
   type StoredCopy,
   saveCopy,
   wordsOf,

@@ -9,7 +9,7 @@ import { isPresent } from '#shared/values';
 import type { PayrollGlance } from '../records';
 
 const NEAR_DAYS = 7;
-/** For so long homes remind of pay that is still owed. */
+/** For so long homes remind of pay that is still owed, and of a month that was passed over. */
 const OWED_MONTHS = 3;
 
 function payDaysOf(ids: readonly number[], today: string): (number | null)[] {
@@ -86,6 +86,12 @@ function isUnprepared(ids: readonly number[], period: string): boolean {
   return run === 'draft' || (run === 'none' && hadPayrollDue(ids, period));
 }
 
+/** Whether the months on both sides have their pay. Otherwise the company may just not have begun here, or have left off. */
+function wasPassedOver(ids: readonly number[], period: string): boolean {
+  const next = runState(ids, monthOf(addMonths(`${period}-01`, 1)));
+  return (next === 'approved' || next === 'paid') && isUnprepared(ids, period) && hadPayrollDue(ids, period);
+}
+
 /**
  * This month or, once its payroll is paid, the next. A month of which somebody is still to be paid goes first, except while
  * this month's pay day is near.
@@ -98,7 +104,7 @@ function periodOf(ids: readonly number[], payDay: number | null, today: string):
   if (!isNear && isUnprepared(ids, monthFromNow(-1))) return monthFromNow(-1);
   const owed = range(OWED_MONTHS)
     .map((ago) => monthFromNow(-1 - ago))
-    .find((period) => isOwed(ids, period));
+    .find((period) => isOwed(ids, period) || wasPassedOver(ids, period));
   return owed ?? monthFromNow(isPaid ? 1 : 0);
 }
 

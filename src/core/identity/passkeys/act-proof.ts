@@ -5,8 +5,8 @@ import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import { type JsonRecord, record, textOrNull } from '#shared/values';
 import type { Act } from '../payment-key/act';
-import type { CancelableRefusal } from '../sign-in-words';
-import { callAsPerson, refusedCall, SIGN_IN_FIRST, sessionView, UNREADABLE_REQUEST } from './calls';
+import { type CancelableRefusal, SIGN_IN_FIRST } from '../sign-in-words';
+import { callAsPerson, refusedCall, sessionView, UNREADABLE_REQUEST } from './calls';
 import { withSheet } from './sheet';
 import { assertionCredential, requestOptions } from './webauthn';
 

@@ -8,7 +8,6 @@ import { ANSWER_CODES } from '#shared/answer-codes';
 import { loadSession } from '../session-store';
 import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-words';
 
-export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
 export const SIGN_IN_EXPIRED = 'Your sign-in has expired — sign in to Tolvik again.';
 export const UNREACHABLE = `${SERVICE_NAME} could not be reached — try again in a moment.`;
 export const UNREADABLE_REQUEST = `${SERVICE_NAME}’s passkey request could not be read — try again.`;

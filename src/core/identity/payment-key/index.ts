@@ -15,9 +15,9 @@ import { isoSecond } from '#shared/stamps';
 import { clip } from '#shared/text';
 import { isKeyOf, record, textOrNull } from '#shared/values';
 import { actProof } from '../passkeys/act-proof';
-import { callAsPerson, SIGN_IN_FIRST, sessionView } from '../passkeys/calls';
+import { callAsPerson, sessionView } from '../passkeys/calls';
 import { currentPersonUid, serverOffsetSec } from '../session-store';
-import { SIGN_IN_CODES } from '../sign-in-words';
+import { SIGN_IN_CODES, SIGN_IN_FIRST } from '../sign-in-words';
 import { type Act, actMessage } from './act';
 import {
   type Backend,

@@ -4,7 +4,7 @@ import { DATE_WINDOW_DAYS, dayGap, nameScore, UNKNOWN_GAP } from '#core/reconcil
 import type { BankTransaction } from '#shared/bank-records';
 import type { MoneyDirection } from '#shared/document-kinds';
 import type { ImportLine } from '#shared/import/lines';
-import type { MatchStrength, PaymentCandidate } from '#shared/import/sessions';
+import { isFree, type MatchStrength, type PaymentCandidate } from '#shared/import/sessions';
 import { round2 } from '#shared/money';
 import { collapseSpaces, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
@@ -84,11 +84,6 @@ function wordsFor(line: ImportLine, payment: Payment): string[] {
     dayWords(line.date, payment.date),
     nameWords(line, payment),
   ].filter(isPresent);
-}
-
-/** Neither documented nor chosen for another line. */
-export function isFree({ documented, claimedBy }: PaymentCandidate): boolean {
-  return !documented && claimedBy === null;
 }
 
 /** Free ones first, then exact ones, then by score and by the days to the date. */

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { attempt } from '#core/base/background';
 import { denyReason } from '#core/identity/access';
-import { actOnBill, addBill } from '#core/payments/bills/client';
+import { ALREADY_IN_TO_PAY, actOnBill, addBill } from '#core/payments/bills/client';
 import { FILE_NOT_SENT, putInVault } from '#core/payments/bills/file-rules';
 import { errorText } from '#shared/errors';
 import type { ImportLine } from '#shared/import/lines';
@@ -13,7 +13,6 @@ import { type JsonRecord, presentFields } from '#shared/values';
 import { recordOutcome } from '../sessions/tables';
 import { announce, type CommitRun, type DecidedLine, problem } from './run';
 
-const ALREADY_IN_TO_PAY = 2601;
 const LONGEST_REASON = 100;
 
 type Added = { ok: true; bill: string | null } | { ok: false; error: string };

@@ -4,18 +4,19 @@ import { sql } from '#core/store/db';
 import type { BillRow } from '#shared/bills/row';
 import { uniqueBy } from '#shared/collections';
 import type { ImportLine } from '#shared/import/lines';
-import type { Duplicate, ImportAction, LineDecision, LineView, PaymentCandidate } from '#shared/import/sessions';
+import {
+  type Duplicate,
+  type ImportAction,
+  isFree,
+  type LineDecision,
+  type LineView,
+  type PaymentCandidate,
+} from '#shared/import/sessions';
 import { clamp, idOf, isPresent, text } from '#shared/values';
 import { isSameAmount } from '../candidates/amounts';
 import { billCandidates } from '../candidates/bills';
 import type { DuplicateFinder } from '../candidates/duplicates';
-import {
-  type CandidateOptions,
-  clearCandidate,
-  describePayment,
-  isFree,
-  orderCandidates,
-} from '../candidates/payments';
+import { type CandidateOptions, clearCandidate, describePayment, orderCandidates } from '../candidates/payments';
 import { documentedKeys, type LedgerPayment } from './company-records';
 import { awaitFirstBills, billsSoFar, heldFor, type Ledger, ledgerFor, memoOf } from './memo';
 import { lineAt, linesOf, type SessionRow, sessionRow } from './session';

@@ -32,7 +32,8 @@ const NARRATIVE_PREFIXES = [
   'Cash Advance',
   'Online Purchase',
 ];
-const PROCESSOR_TAG = /^[A-Z0-9]{2,4}\*/;
+/** What a payment service puts before the name of its merchant, such as "SQ*". */
+export const PROCESSOR_TAG = /^[A-Z0-9]{2,4}\*/;
 const NO_MERCHANT = /^(balance inquiry|cash withdrawal|atm)/i;
 
 function countryInNarrative(word = ''): string | null {

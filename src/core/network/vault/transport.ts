@@ -101,9 +101,14 @@ interface VaultAnswer {
 
 const pacing = perRun(() => ({ turns: Promise.resolve(), lastStart: -Infinity, gapMs: MIN_GAP_MS }));
 
-/** The app is about to end, and its last few requests would not be done in time with the usual gap between them. */
-export function endPacing(): void {
+/** For the last requests before a person leaves, which would not be done in time with the usual gap between them. */
+export async function withoutPacing(work: () => Promise<void>): Promise<void> {
   pacing().gapMs = 0;
+  try {
+    await work();
+  } finally {
+    pacing().gapMs = MIN_GAP_MS;
+  }
 }
 
 function waitForTurn(): Promise<void> {

@@ -108,6 +108,7 @@ test('an asked payment goes out only after an approval of the very version that 
   expect(await refusal()).toBe('This payment is waiting for the owner.');
   await ownerSays('declined');
   expect(await refusal()).toBe('The owner declined this payment.');
+  expect(approvedWaitingToSend([id])).toEqual([]);
 
   await ownerSays('approved');
   const dearer = { ...FUEL_PAYMENT, amount: 1250.51 };

@@ -98,6 +98,47 @@ describe('adding files', () => {
     expect(await device.bridge.invoiceList(mcId)).toEqual([]);
   });
 
+  test.each([
+    ['somebody who adds bills has signed in', 'captain', 'then'],
+    ['the next person had signed in before it failed', 'captain', 'before'],
+    ['the same person had signed in again before it failed', 'manager', 'before'],
+  ] as const)('a file that a sign-out cuts off is in To Pay once %s', async (_when, next, order) => {
+    const { clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+    const device = await startDevice({ clock, sandbox }, { jobs: true });
+    const { mcId } = await signIn(device, sandbox, 'manager');
+    await clock.advance(MINUTE_MS);
+    const sending = sandbox.hold('PUT /vault/blobs');
+    const adding = device.bridge.billAddFiles(mcId, [await sampleFile()]);
+    await clock.run(sending.arrived);
+    await clock.run(device.bridge.sessionSignOut());
+    if (order === 'before') await clock.run(signIn(device, sandbox, next));
+    sending.release();
+    expect(await clock.run(adding)).toMatchObject({ ok: false });
+    if (order === 'then') await clock.run(signIn(device, sandbox, next));
+    await clock.advance(5 * MINUTE_MS);
+    expect(await device.bridge.billsList(mcId)).toMatchObject({ bills: [{ state: expect.any(String) }] });
+    expect(await device.bridge.invoiceList(mcId)).toEqual([]);
+  });
+
+  test('a file that waits to be sent stays a bill when the sign-in ends', async () => {
+    const { clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+    const device = await startDevice({ clock, sandbox }, { jobs: true });
+    const { mcId } = await signIn(device, sandbox, 'manager');
+    const sending = sandbox.hold('PUT /vault/blobs');
+    const cutOff = expect(device.bridge.billAddFiles(mcId, [await sampleFile()])).rejects.toThrow('has stopped');
+    await clock.run(sending.arrived);
+    for (const signedIn of sandbox.network.devices.of(DEMO_PEOPLE.manager)) signedIn.state = 'ended';
+    await device.restart();
+    await cutOff;
+    sending.release();
+    await clock.advance(6 * MINUTE_MS);
+    expect(await device.bridge.sessionStatus()).toMatchObject({ state: 'expired' });
+    await clock.run(signIn(device, sandbox, 'manager'));
+    await clock.advance(MINUTE_MS);
+    expect(await device.bridge.billsList(mcId)).toMatchObject({ bills: [{ state: expect.any(String) }] });
+    expect(await device.bridge.invoiceList(mcId)).toEqual([]);
+  });
+
   test('more files than are taken at once are told of', async () => {
     const { bridge, mcId } = await startSignedIn();
     const { errors } = await bridge.billAddFiles(mcId, Array(23).fill('gone.pdf'));

@@ -2,6 +2,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname, join } from 'node:path';
 import { sha256Hex } from '#core/base/hash';
+import { isOnline } from '#core/network/installation';
 import { networkTransport } from '#core/network/vault/transport';
 import { clientFolder } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -34,6 +35,8 @@ export interface CheckedFile {
 export interface FileProblem {
   name: string;
   error: string;
+  /** The service has not answered, so it may take the file yet. */
+  isUnsent?: true;
 }
 
 export interface ShownFile {
@@ -56,8 +59,9 @@ export function fileForBill(path: string): CheckedFile | FileProblem {
   }
 }
 
-/** Answers the file as a request to the service names it. Throws when it did not arrive. */
+/** Answers the file as a request to the service names it. Throws when it did not arrive, and at once without a network. */
 export async function putInVault(mcId: number, { name, mime, bytes, sha256 }: CheckedFile) {
+  if (!isOnline()) throw new Error('no network');
   await networkTransport(mcId).put(sha256, 'file', 'documents', bytes);
   return { blob: sha256, name, mime, bytes: bytes.length };
 }

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { attempt, backgroundAfter } from '#core/base/background';
+import { attempt } from '#core/base/background';
 import { OWNER_ONLY, removePath, writeFileAtomic } from '#core/base/files';
 import { isSha, sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
@@ -11,13 +11,12 @@ import { keptMeanwhile, leftUnfinished } from '#core/documents/unfinished';
 import { canAct, denyReason } from '#core/identity/access';
 import { networkTransport } from '#core/network/vault/transport';
 import { primaryOf } from '#core/store/companies';
-import { list } from '#core/store/managed-clients';
+import { get, list } from '#core/store/managed-clients';
 import type { BillMoved } from '#shared/bills/answers';
 import type { BillState } from '#shared/bills/vocabulary';
-import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
-import { addBill, getBill } from './client';
+import { ALREADY_IN_TO_PAY, addBill, getBill } from './client';
 import { failed, type Result } from './client/transport';
 import {
   billFilePath,
@@ -34,8 +33,6 @@ import {
 } from './file-rules';
 
 const MOST_FILES = 20;
-const ALREADY_IN_TO_PAY = 2601;
-const TRY_AGAIN_MS = 5 * MINUTE_MS;
 
 export interface AddOptions {
   channel?: string | null;
@@ -63,10 +60,11 @@ async function addFile(mcId: number, file: CheckedFile, options: AddOptions): Pr
     await putInVault(mcId, file);
   } catch (error) {
     log.info(`[bills] mc=${mcId}: ${file.name} not put into the vault — ${errorText(error, 100)}`);
-    return failed(FILE_NOT_SENT);
+    return { ...failed(FILE_NOT_SENT), offline: true };
   }
   const copy = billFilePath(mcId, file.sha256, extname(file.name).toLowerCase());
-  if (!existsSync(copy)) await keepCopy(copy, file.bytes);
+  // The company may have been removed from this Mac while the file was sent.
+  if (get(mcId) && !existsSync(copy)) await keepCopy(copy, file.bytes);
   const { channel, note } = options;
   return addBill(mcId, [{ ...file, bytes: file.bytes.length }], { channel: channel || 'upload', note });
 }
@@ -82,7 +80,7 @@ async function addEach(mcId: number, paths: readonly string[], options: AddOptio
     } else if (answer.code === ALREADY_IN_TO_PAY) {
       outcome.duplicates.push({ bill: answer.bill ?? null, name });
     } else {
-      outcome.errors.push({ name, error: answer.error });
+      outcome.errors.push({ name, error: answer.error, ...(answer.offline && { isUnsent: true }) });
       if (answer.off) outcome.off = true;
     }
   }
@@ -106,20 +104,20 @@ export async function addFiles(mcId: number, paths: string[], options: AddOption
 }
 
 /**
- * Adds what was on its way when the app last ended. What can't be sent yet is tried again, and a file that To Pay does not take
- * becomes a document.
+ * Adds what was on its way when the app last ended or somebody signed out. What can't be sent yet waits for the next time, and
+ * a file that To Pay does not take becomes a document.
  */
 export async function addUnfinished(): Promise<void> {
-  let mustWait = false;
   for (const { id } of list()) {
+    const primary = primaryOf(id);
     for (const path of leftUnfinished(id, 'bills')) {
-      const { ok, errors } = await addFiles(id, [path]);
-      if (ok) removePath(path);
-      else if (errors.some(({ error }) => error === FILE_NOT_SENT)) mustWait = true;
-      else putInInbox(id, path);
+      // Whoever signs in next may.
+      if (!canAct(primary, 'docs.add')) break;
+      const { errors } = await addEach(primary, [path], {});
+      if (errors.length === 0) removePath(path);
+      else if (!errors.some(({ isUnsent }) => isUnsent)) putInInbox(id, path);
     }
   }
-  if (mustWait) backgroundAfter(TRY_AGAIN_MS, '[bills] files of the last run', addUnfinished);
 }
 
 async function copyOrFetch(mcId: number, sha256: string, mime: string): Promise<Buffer> {

@@ -254,6 +254,9 @@ describe('an invoice that was paid', () => {
     expect(await press()).toMatchObject({ error: expect.stringMatching(/€3,000\.00 was paid .*pay only the rest/) });
     linkDocument(invoiceId, addPayment(id, 'part', 4000, { currency: 'USD' }));
     expect(await press()).toMatchObject({ error: expect.not.stringContaining('owed') });
+    // A larger figure is not more money.
+    linkDocument(invoiceId, addPayment(id, 'yen', 300_000, { currency: 'JPY' }));
+    expect(await press()).toMatchObject({ error: expect.stringContaining('pay only the rest') });
   });
 
   test('in dollars is not said to be paid by a deposit in euros that nobody has matched', async () => {

@@ -102,11 +102,16 @@ export function billCautions(mcId: number, bill: BillDetail, orders: OrderBook):
   return cautionsOf({ warning: warningOf(bill), issuerStatus, payee, iban, accountsBefore, order });
 }
 
+/** Until somebody has said so, the budget counts an approved bill beside the order that it may be from. */
+export function orderToSay(bill: BillDetail, orders: OrderBook): string | null {
+  return orders.factsOf(bill).mayBeFrom ? 'Open it, and say whether it is from an order.' : null;
+}
+
 function factsOf(mcId: number, bill: BillDetail, orders: OrderBook): BillFacts {
   const { money, channel, createdAt, budget, fingerprint } = bill;
   const order = budget?.order ? (orderOf(mcId, budget.order)?.body.number ?? null) : null;
   const cautions = billCautions(mcId, bill, orders);
-  const blocked = wrongIban(bill.payee.iban) && CORRECT_IBAN;
+  const blocked = wrongIban(bill.payee.iban) ? CORRECT_IBAN : orderToSay(bill, orders);
   const told = { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null };
   return { ...told, cautions, blocked, fingerprint };
 }

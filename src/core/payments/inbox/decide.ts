@@ -2,6 +2,7 @@
 import { refusal } from '#core/base/refusal';
 import type { ConfirmationWay } from '#core/identity/payment-key';
 import { currentPersonUid } from '#core/identity/session-store';
+import { SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import { isOnline } from '#core/network/installation';
 import { orderNow } from '#core/provisioning/orders/reads';
 import { zoneOf } from '#core/provisioning/state';
@@ -22,7 +23,7 @@ import { offline } from '../to-pay/acts/offline';
 import { minorOf } from '../to-pay/facts/bill-facts';
 import { orderBook } from '../to-pay/facts/orders';
 import { keptItem } from './answer';
-import { billCautions } from './companies';
+import { billCautions, orderToSay } from './companies';
 import { decideConfirmed, type MoveRefusal } from './decide-move';
 import { addToJournal } from './journal';
 import type { InboxItem } from './records';
@@ -146,10 +147,12 @@ async function approveBill(
   const now = { amount_minor: minorOf(money.amount), currency: money.currency, payee: payee.name };
   if (!item || !isAsShown(onCard(item), now)) return changed(CHANGED_AFTER_APPROVAL);
   if (card?.seen && card.seen !== fingerprint) return changed(CHANGED_AFTER_APPROVAL);
+  const orders = await orderBook(primary);
   const told = card?.cautions;
-  const isToldAll =
-    !told || billCautions(primary, read.bill, await orderBook(primary)).every((each) => told.includes(each));
+  const isToldAll = !told || billCautions(primary, read.bill, orders).every((each) => told.includes(each));
   if (!isToldAll) return changed(CHANGED_AFTER_APPROVAL);
+  const lack = orderToSay(read.bill, orders);
+  if (lack) return refusal(lack);
   const answer = await decideBill(primary, id, { decision: 'approve', reason: null, what, seen: fingerprint ?? '' });
   if (!answer.ok) return answer;
   remember(primary, read.bill, item);
@@ -178,7 +181,7 @@ export async function decide(
 ): Promise<Outcome> {
   const primary = primaryOf(mcId);
   const uid = companyUidOf(primary);
-  if (!uid || !currentPersonUid()) return refusal('Sign in to Tolvik first.');
+  if (!uid || !currentPersonUid()) return refusal(SIGN_IN_FIRST);
   if (!isOnline()) return offline('decisions go');
   const item = itemShown(uid, decision, card);
   if (decision.kind === 'bill') return approveBill(primary, decision.bill, item, what, card);

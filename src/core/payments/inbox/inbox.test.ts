@@ -61,6 +61,7 @@ describe('the inbox', () => {
     const ordered = sandbox.network.log.states(AURELIA, 'prov.order').get(order.qzid);
     const state = { ...ordered, lines: [{ ...flour, text: 'Champagne' }] };
     sandbox.network.log.write(AURELIA, { type: 'prov.order', object: order.qzid, state });
+    await core.sync();
     const approval = { kind: 'order', order: order.qzid, decision: 'approve' } as const;
     const card = { amount_minor: 900_000, currency: 'EUR', payee: 'Gozo Market Ltd' };
     const { seen } = company?.answer?.items[0] ?? expect.unreachable();
@@ -137,6 +138,11 @@ describe('the inbox', () => {
     expect(bill.state).toBe('to_review');
     bill.body.money.amount = '129800';
     await companyIn(core);
+    core.sandbox.failNext(`POST /bills/${bill.id}/decide`, { status: 403 });
+    expect(await approve({ seen })).toMatchObject({ ok: false });
+    core.sandbox.failNext('GET /approvals', { status: 200, body: { data: { items: [] } } });
+    expect((await companyIn(core)).done).toEqual([]);
+    await companyIn(core);
     succeeded(await approve({ seen }));
     expect((await companyIn(core)).done).toMatchObject([
       { title: 'Gozo Market Ltd · KM-5144', sub: 'mail-in Mon 15 Jun', state: 'Approved · 12:00' },
@@ -168,6 +174,33 @@ describe('the inbox', () => {
       core.clock.run(core.bridge.inboxDecide(core.mcId, decision, 'approve it', { ...card, cautions: told }));
     expect(await approve([])).toMatchObject({ ok: false, code: 2604 });
     succeeded(await approve(cautions ?? []));
+  });
+
+  test('takes no approval of a bill before somebody has said whether it is from an order', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, clock, mcId } = core;
+    await setUpPaymentKey(core);
+    const { bills } = core.sandbox.network;
+    const order = await core.order(100_000);
+    await core.sync();
+    const money = { amount: '100000', currency: 'EUR', issue_date: '2026-06-14' };
+    const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761' };
+    const arrives = () => {
+      const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
+      bills.move(bill, 'read', 'to_review', null);
+      return bill.id;
+    };
+    for (const said of [null, order]) {
+      const bill = arrives();
+      const approve = () =>
+        clock.run(bridge.inboxDecide(mcId, { kind: 'bill', bill, decision: 'approve' }, 'approve it'));
+      const blocked = 'Open it, and say whether it is from an order.';
+      expect((await companyIn(core)).company?.bills[bill]).toMatchObject({ blocked });
+      expect(await approve()).toMatchObject({ ok: false, error: blocked });
+      succeeded(await clock.run(bridge.toPayLink(mcId, bill, said)));
+      expect((await companyIn(core)).company?.bills[bill]).toMatchObject({ blocked: null });
+      succeeded(await approve());
+    }
   });
 
   test('takes no approval of a bill whose IBAN is wrong, here or in To Pay', async () => {

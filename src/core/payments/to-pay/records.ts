@@ -105,6 +105,8 @@ export interface ToPayBill {
   line: BudgetFacts['line'];
   check: BudgetFacts['check'];
   order: ToPayOrder | null;
+  /** An order of its supplier's waits for a bill, and the person can still say whether it is this. */
+  mayBeFromOrder?: boolean;
   landed: string | null;
   issuerStatus: string | null;
   forWords: string | null;

@@ -142,6 +142,58 @@ describe('the view', () => {
     succeeded(await clock.run(bridge.toPayLink(mcId, bill.id, null)));
     await core.sync();
     expect(await open()).toMatchObject({ order: null });
+
+    const other = receive(core, '102000');
+    const orderOf = async () => succeeded(await clock.run(bridge.toPayBill(mcId, other.id))).bill.order;
+    expect(await orderOf()).toMatchObject({ link: 'proposed' });
+    // Somebody has said so on another computer.
+    core.sandbox.network.bills.move(other, 'order_match_dismissed', other.state, null);
+    expect(await orderOf()).toBeNull();
+  });
+
+  test('asks of every bill whose supplier has an order that waits for one, such as a deposit', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, clock, mcId } = core;
+    await core.order(100_000);
+    await core.sync();
+    const read = async ({ id }: Bill) => succeeded(await clock.run(bridge.toPayBill(mcId, id))).bill;
+    const asks = { order: null, mayBeFromOrder: true };
+    const deposit = receive(core, '30000');
+    expect(await read(deposit)).toMatchObject(asks);
+    expect(await read(receive(core, '150000'))).toMatchObject(asks);
+    expect(await read(receive(core, '30000', { payee: { ...MARKET, name: 'Bunkeraggi' } }))).not.toMatchObject(asks);
+    const datedOn = (issue_date: string) => ({ money: { amount: '30000', currency: 'EUR', issue_date } });
+    expect(await read(receive(core, '', datedOn('2026-05-20')))).toMatchObject(asks);
+    expect(await read(receive(core, '', datedOn('2025-12-20')))).not.toMatchObject(asks);
+    succeeded(await clock.run(bridge.toPayLink(mcId, deposit.id, null)));
+    expect(await read(deposit)).not.toMatchObject(asks);
+  });
+
+  test('asks of a yard’s last bill too, though its order counts as billed once the work is done', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, clock, mcId, sandbox } = core;
+    const order = await core.order(100_000);
+    const stage = (amount: string) => {
+      const bill = receive(core, amount, { budget: { order } });
+      sandbox.network.bills.move(bill, 'decide', 'approved', DEMO_PEOPLE.manager);
+    };
+    const asks = async (last: Bill) => succeeded(await clock.run(bridge.toPayBill(mcId, last.id))).bill.mayBeFromOrder;
+    stage('62000');
+    core.aboard('captain').receive(order);
+    await core.sync();
+    const last = receive(core, '100000');
+    expect(await asks(last)).toBeUndefined();
+    stage('8000');
+    await core.sync();
+    expect(await asks(last)).toBe(true);
+    succeeded(await clock.run(bridge.toPayLink(mcId, last.id, order)));
+    const words = expect.stringContaining('With its other bills above its order by €700.00');
+    expect(await clock.run(bridge.toPayBill(mcId, last.id))).toMatchObject({
+      bill: { order: { tolerance: { words } } },
+    });
+    stage('30000');
+    await core.sync();
+    expect(await asks(receive(core, '5000'))).toBeUndefined();
   });
 
   test('offers the supplier’s latest orders too, since a last invoice can come once they count as billed', async () => {

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { authorLabel } from '#core/network/installation';
+import { recordAuthorLabel } from '#core/sharing/records/kinds';
 import { getOrThrow } from '#core/store/managed-clients';
 import type { CertificateInput } from '#shared/crew';
 import { idOf, record, text } from '#shared/values';
@@ -17,7 +17,7 @@ export const crewOperations = {
   crewCertificateSave: (_sender: Sender, id: number, certificate: CertificateInput) =>
     write(id, (mcId) => saveCertificate(mcId, record(certificate))),
   crewCertificateDecide: (_sender: Sender, id: number, certificateId: number, decision: 'confirmed' | 'rejected') =>
-    write(id, (mcId) => decideCertificate(mcId, idOf(certificateId), decision, authorLabel())),
+    write(id, (mcId) => decideCertificate(mcId, idOf(certificateId), decision, recordAuthorLabel())),
   crewCertificateRemove: (_sender: Sender, id: number, certificateId: number) =>
     write(id, (mcId) => removeCertificate(mcId, idOf(certificateId))),
   crewCertificateOpen: (_sender: Sender, id: number, certificateId: number) =>

@@ -52,6 +52,17 @@ test('an ended contract counts to its last month, which suggests the final pay',
   ]);
 });
 
+test('a month is approved only with the pay that was seen', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const ana = await bridge.payrollContractSave(mcId, MATE);
+  const { id } = await bridge.payrollRunCompute(mcId, '2026-06');
+  // As a colleague's raise arrives.
+  saveContract(mcId, { ...ana, monthlyAmount: 9000 });
+  await expect(bridge.payrollRunApprove(mcId, id)).rejects.toThrow('look at it again first');
+  await bridge.payrollRunApprove(mcId, id);
+  expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ status: 'approved', payslips: [{ gross: 9000 }] }]);
+});
+
 test('a draft follows the contracts, and an approved run takes the payslip that it lacks', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
   const ana = await bridge.payrollContractSave(mcId, MATE);

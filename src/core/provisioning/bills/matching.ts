@@ -7,9 +7,10 @@ import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { indexBy, sumBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
+import { billedInPart } from '#shared/provisioning/order/budget-money';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
 import { currencyOf, hasPriceToConfirm } from '#shared/provisioning/order/rules';
-import { ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/states';
+import { APPROVED_STATES, ORDER_ENDS, stateWords, UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -60,13 +61,17 @@ function namesMatch(one: string, other: string): boolean {
   return shorter === longer || ([...shorter].length >= BILL_NAME_MIN && longer.includes(shorter));
 }
 
-/** How many days a bill lies outside the span from an order's approval to its last delivery. Null when too many. */
-function daysOutside(data: RecordData, { qzid, body }: OrderRow, day: string): number | null {
+/**
+ * How many days after an order's last delivery a bill was issued, or below zero, before its approval. Null for the order of another
+ * supplier.
+ */
+function daysOutside(data: RecordData, { qzid, body }: OrderRow, payee: string, day: string): number | null {
+  if (!namesMatch(nameKey(supplierOf(data, body)?.name ?? ''), payee)) return null;
   const first = orderDayOnBoard(data, body);
+  if (day < first) return -daysBetween(day, first);
   const deliveries = [body.deliver?.from, ...data.receiptsOf(qzid).map((receipt) => receipt.body.at)];
   const last = latest([first, ...deliveries.map((time) => time && localDay(time, data.tz))]) ?? first;
-  const [early, late] = [daysBetween(day, first), daysBetween(last, day)];
-  return early > BILL_DAYS_BEFORE || late > BILL_DAYS_AFTER ? null : Math.max(0, early, late);
+  return Math.max(0, daysBetween(last, day));
 }
 
 function compareBytes(left: string, right: string): number {
@@ -76,6 +81,14 @@ function compareBytes(left: string, right: string): number {
 interface MatchableOrders {
   listed: ReadonlyMap<string, OrderRow>;
   awaitingBill: readonly { order: OrderRow; left: number }[];
+  /** Their last stage may be billed still, though they count as billed. */
+  paidInStages: readonly OrderRow[];
+}
+
+/** As a yard's work is. Whether its bills stand for the whole is judged as before the work was done, when less was assumed. */
+function isPaidInStages(data: RecordData, order: OrderRow): boolean {
+  const bills = billsOfGoods(data, order);
+  return bills.length > 1 && billedInPart({ ...order.body, state: 'sent' }, bills) !== null;
 }
 
 const matchable = perRun(() => new WeakMap<RecordData, MatchableOrders>());
@@ -85,18 +98,21 @@ function ordersIn(data: RecordData): MatchableOrders {
   const known = matchable().get(data);
   if (known) return known;
   const listed = listedOrders(data);
-  const awaitingBill = listed.flatMap((order) => {
-    const { state, pay_by } = order.body;
-    const getsBill = isOneOf(state, UNBILLED) && isOneOf(pay_by ?? 'on_account', BILL_MATCH_PAY_BY);
-    const left = getsBill ? leftToBill(data, order) : null;
+  const billable = listed.filter(
+    ({ body: { state, pay_by } }) =>
+      isOneOf(state, APPROVED_STATES) && isOneOf(pay_by ?? 'on_account', BILL_MATCH_PAY_BY),
+  );
+  const awaitingBill = billable.flatMap((order) => {
+    const left = isOneOf(order.body.state, UNBILLED) ? leftToBill(data, order) : null;
     return left === null ? [] : { order, left };
   });
-  const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill };
+  const paidInStages = billable.filter((order) => isPaidInStages(data, order));
+  const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill, paidInStages };
   matchable().set(data, orders);
   return orders;
 }
 
-/** The likeliest first: those that have no bill yet, then by the gap in amount and in days. */
+/** The likeliest first: by the gap in amount and in days, and last those whose whole sum it would name once more. */
 function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
   const { amountMinor: amount } = bill;
   const payee = nameKey(bill.payee ?? '');
@@ -107,24 +123,40 @@ function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
   const matches = ordersIn(data).awaitingBill.flatMap(({ order, left }) => {
     const { body } = order;
     if (currencyOf(body) !== currency) return [];
-    // After a deposit the last bill asks the rest, or names the whole once more.
-    const likely = Math.abs(amount - left) < Math.abs(amount - body.est_minor) ? left : body.est_minor;
-    const gap = Math.abs(amount - likely);
-    if (BigInt(gap) * 10_000n > big(likely) * BILL_MATCH_BP) return [];
-    const outside = namesMatch(nameKey(supplierOf(data, body)?.name ?? ''), payee)
-      ? daysOutside(data, order, day)
-      : null;
-    return outside === null ? [] : [{ order, isBegun: left < body.est_minor, gap, outside }];
+    const gapTo = (likely: number) => {
+      const gap = Math.abs(amount - likely);
+      return BigInt(gap) * 10_000n > big(likely) * BILL_MATCH_BP ? [] : gap;
+    };
+    // What came short is billed as it came.
+    const toRest = [left, left - body.est_minor + (body.received_minor ?? body.est_minor)].flatMap(gapTo);
+    // After a deposit the last bill asks the rest or, less likely, names the whole once more.
+    const near = toRest.length > 0 ? toRest : [body.est_minor].flatMap(gapTo);
+    if (near.length === 0) return [];
+    const outside = daysOutside(data, order, payee, day);
+    if (outside === null || outside < -BILL_DAYS_BEFORE || outside > BILL_DAYS_AFTER) return [];
+    return { order, namesWhole: toRest.length === 0, gap: Math.min(...near), outside: Math.abs(outside) };
   });
   matches.sort(
     (a, b) =>
-      Number(a.isBegun) - Number(b.isBegun) ||
+      Number(a.namesWhole) - Number(b.namesWhole) ||
       a.gap - b.gap ||
       a.outside - b.outside ||
       compareBytes(a.order.body.number ?? '', b.order.body.number ?? '') ||
       compareBytes(a.order.qzid, b.order.qzid),
   );
   return matches.slice(0, BEST_MATCHES).map(({ order }) => order);
+}
+
+/** Whether an order of its payee may wait for a bill. A deposit, or what asks too much, is near no order: only a person can tell. */
+export function mayBeFromOrder(data: RecordData, { payee, amountMinor, date, landed }: BillToMatch): boolean {
+  const [name, day] = [nameKey(payee ?? ''), (date ?? data.today).slice(0, 10)];
+  if (isOneOf(landed, LANDED_KINDS) || !name || !isPositiveInteger(amountMinor) || !isDay(day)) return false;
+  const { awaitingBill, paidInStages } = ordersIn(data);
+  return [...awaitingBill.map(({ order }) => order), ...paidInStages].some((order) => {
+    const outside = daysOutside(data, order, name, day);
+    // A deposit is often asked for weeks before its order is approved.
+    return outside !== null && Math.abs(outside) <= BILL_DAYS_AFTER;
+  });
 }
 
 /** The id of the order proposed for a bill that names none. */
@@ -178,8 +210,12 @@ function creditWords(
   return pw(words, { credit_minor: asked, number, after_minor: after }, currency);
 }
 
-function whyProposed({ supplier, est_minor, currency, state }: OrderListRow, before: number): string {
-  const stands = `${money2(est_minor, currency)} ${state === 'received' ? 'received' : 'approved'}`;
+function whyProposed(row: OrderListRow, amount: number, before: number): string {
+  const { supplier, est_minor, currency, state } = row;
+  const came = row.received_minor ?? est_minor;
+  const isAsItCame = Math.abs(amount - came) < Math.abs(amount - est_minor);
+  const sum = money2(isAsItCame ? came : est_minor, currency);
+  const stands = `${sum} ${isAsItCame || state === 'received' ? 'received' : 'approved'}`;
   const billed = before > 0 && `${money2(before, currency)} billed before`;
   return joinPresent([supplier?.name ?? 'The supplier', stands, billed || 'within 10% of this bill']);
 }
@@ -198,7 +234,7 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   const tolerance = toleranceOf(row, bill, before, data.rules);
   const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill, before) };
   if (bill.order) return { ...compared, linked: row };
-  return { ...compared, proposed: { row, why: whyProposed(row, before) } };
+  return { ...compared, proposed: { row, why: whyProposed(row, bill.amountMinor ?? 0, before) } };
 }
 
 export async function billOrder(mcId: number, bill: BillToMatch): Promise<BillOrder> {

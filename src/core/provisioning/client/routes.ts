@@ -5,6 +5,7 @@ import { bestEffort, textSetting } from '#core/store/settings';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { docQzid } from '#shared/doc-qzid';
+import { HOLDBACK_FOR_TOO_LONG } from '#shared/provisioning/close-out';
 import { isRecord, type JsonRecord, list, record, recordOrNull, textOrNull } from '#shared/values';
 import { askingProvPilot, provPilot, rememberProvPilot } from './pilot';
 import { PROVISIONING_OFF } from './refusals';
@@ -17,7 +18,6 @@ const HOME_PATH = 'prov/home';
 export const OWNER_FILE_PATH = 'prov/prefs?period=owner';
 export const SUPPLIERS_PATH = 'prov/suppliers';
 
-const HOLDBACK_FOR_TOO_LONG = 'Say what is held back for in 80 characters or fewer, like the wine invoice';
 const BUDGET_ONLY = { budgetOnly: true };
 const SHARE_TYPES = { pdf: 'application/pdf', eml: 'message/rfc822', text: 'text/plain' };
 

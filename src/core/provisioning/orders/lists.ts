@@ -67,7 +67,8 @@ function approvedFacts({ state, check: kept, approvals }: OrderBody) {
 function quotingFacts(data: OrderData, { qzid, body }: OrderRow) {
   const quotes = data.quotesOf(qzid).map((quote) => quote.body);
   const priced = quotes.filter(({ amount_minor }) => isPresent(amount_minor));
-  const estimate = priced.findLast(({ state }) => state === 'chosen')?.amount_minor ?? body.est_minor;
+  const chosen = priced.findLast(({ state }) => state === 'chosen');
+  const estimate = chosen?.amount_minor ?? body.est_minor;
   // The check adds up the lines, so what the quote differs by goes in as fees.
   const quoted = { ...body, est_minor: estimate, fees_minor: (body.fees_minor ?? 0) + estimate - body.est_minor };
   const asks = quotes.flatMap(({ asked }) => (asked?.at ? [{ at: asked.at, by: asked.by ?? null }] : []));
@@ -75,7 +76,7 @@ function quotingFacts(data: OrderData, { qzid, body }: OrderRow) {
   const received = priced.filter(({ state }) => !isOneOf(state, ['requested', 'declined', 'expired'])).length;
   return {
     check: estimate > 0 ? briefCheck(check(data, quoted, qzid)) : null,
-    quotes: quotes.length > 0 ? { received, asked: quotes.length, ...first } : null,
+    quotes: quotes.length > 0 ? { received, asked: quotes.length, chosen: Boolean(chosen), ...first } : null,
   };
 }
 

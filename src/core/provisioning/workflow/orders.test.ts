@@ -74,6 +74,7 @@ test('an order over plan is refused with its figure, and a reason or a move comm
   const first = await order(223_450, { dept: 'deck' });
   const error = 'Over plan by €1,234.50: approve with a reason, or move money from another line';
   expect(await approve(first)).toEqual({ ok: false, code: 2873, error });
+  expect((await clock.run(bridge.provHome(mcId))).today.to_approve).toMatchObject({ count: 1, over_plan: 1 });
   expect(await approve(first, { move: { from: lines.O08, amount_minor: 123_449 } })).toMatchObject({ code: 2873 });
   expect(await approve(first, { reason: 'Storm damage', seen: 'older' })).toMatchObject({ code: 2892 });
   expect(await approve(first, { move: { from: lines.O08 } })).toEqual({ ok: true, move_state: 'applied' });
@@ -415,11 +416,23 @@ test('after a deposit an order waits for its last bill, and all its bills are he
   expect(await told(70_000)).toEqual([qzid, 'With its other bills the same as its order', credit]);
   const above = 'With its other bills above its order by €300.00 (limit €50.00) · needs approving again';
   expect(await told(100_000)).toEqual([qzid, above, credit]);
-  expect(await told(60_000)).toMatchObject([undefined, expect.stringContaining('€100.00 below its order'), null]);
+  expect(await told(60_000)).toMatchObject([qzid, expect.stringContaining('€100.00 below its order'), null]);
   expect(await told(30_000, deposit.id)).toMatchObject([undefined, '€700.00 below its order', null]);
 
   const unbilled = await order(101_000);
+  await order(72_000);
   expect([(await told(100_000))[0], (await told(70_000))[0]]).toEqual([unbilled, qzid]);
+});
+
+test('a bill of what came short is proposed its own order, not another of much the same price', async () => {
+  const { bridge, mcId, clock, order } = await startProvisioning('manager');
+  const [short] = [await order(27_500), await order(25_500)];
+  succeeded(await clock.run(bridge.provReceive(mcId, short, [{ n: 1, outcome: 'short', received_milli: 9000 }])));
+  const bill = { payee: 'Gozo Market Ltd', currency: 'EUR', date: '2026-06-16', amountMinor: 24_750 };
+  expect((await bridge.provBillOrder(mcId, bill)).proposed).toMatchObject({
+    row: { order: short },
+    why: 'Gozo Market Ltd · €247.50 received · within 10% of this bill',
+  });
 });
 
 test('goods are received also where the service takes their order for done because of its bill', async () => {
@@ -493,6 +506,7 @@ test('quotes that lost still count, and the chosen one becomes the estimate', as
   aboard('engineer').answerQuote(qzid, second, 640_000);
   succeeded(await bridge.provSaveDraft(mcId, qzid, draftOf(590_000, { dept: 'engineering', kind: 'parts' })));
   expect(await clock.run(bridge.provQuoteChoose(mcId, lower))).toEqual({ ok: true });
+  expect(await bridge.provOrders(mcId)).toMatchObject([{ quotes: { received: 2, asked: 3, chosen: true } }]);
   succeeded(await clock.run(bridge.provSubmit(mcId, qzid)));
   aboard('captain').approve(qzid);
   await sync();

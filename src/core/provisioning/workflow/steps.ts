@@ -5,7 +5,7 @@ import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { isDay, MINUTE_MS } from '#shared/days';
 import { assertStep, UNDELIVERED } from '#shared/provisioning/order/states';
-import { MARK_SENT_HOWS } from '#shared/provisioning/vocabulary';
+import { LONGEST_NOTE, MARK_SENT_HOWS } from '#shared/provisioning/vocabulary';
 import {
   clippedOrNull,
   isKeyOf,
@@ -37,7 +37,6 @@ const STEPS = {
 export type StepName = keyof typeof STEPS;
 
 const MOST_SUPPLIERS_ASKED = 5;
-const LONGEST_NOTE = 500;
 const CLOCK_SLACK_MS = 5 * MINUTE_MS;
 
 export interface MarkSent {

@@ -11,6 +11,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
+import { type SignUpField, signUpProblem } from '#shared/sign-up';
 import { hasEmailShape } from '#shared/text';
 import { record, textOrNull } from '#shared/values';
 import { deviceProof } from '../device-proof';
@@ -18,22 +19,15 @@ import { finishSignIn, type SignedIn } from '../session';
 import { deviceClaim, postAuth } from './handoff';
 
 const SIGNUP_TTL_MS = 10 * MINUTE_MS;
-const PASSWORD_MIN = 10;
 
 export interface SignupRefusal extends Refusal {
   /** The form field that the error belongs to. */
-  field?: 'code' | 'name' | 'password';
+  field?: SignUpField;
   /** The page goes back to the first step. */
   restart?: true;
 }
 
 export type SignupStarted = { ok: true; challenge: string; maskedDestination: string | null } | Refusal;
-
-interface SignupForm {
-  code: string;
-  name: string;
-  password: string;
-}
 
 /** By answer code. `words` serve when the service gives none; with `spent` the challenge is of no further use. */
 const REFUSALS: Record<number, Pick<SignupRefusal, 'field' | 'restart'> & { words: string; spent?: true }> = {
@@ -76,18 +70,6 @@ export async function signupStart(typed: string): Promise<SignupStarted> {
   return { ok: true, challenge, maskedDestination: textOrNull(data.masked_destination) };
 }
 
-function signupProblem({ code, name, password }: SignupForm, email: string): SignupRefusal | null {
-  if (!/^\d{6}$/.test(code)) return { ...refusal('Enter the 6-digit code from the email.'), field: 'code' };
-  if (!name) return { ...refusal('Enter your name.'), field: 'name' };
-  if (password.length < PASSWORD_MIN) {
-    return { ...refusal('Your password needs at least 10 characters.'), field: 'password' };
-  }
-  if (password.trim().toLowerCase() === email.toLowerCase()) {
-    return { ...refusal('Your password can’t be your email address.'), field: 'password' };
-  }
-  return null;
-}
-
 function refusedSignup(challenge: string, answer: Answer): SignupRefusal {
   const { words, spent, ...hints } = REFUSALS[answer.code ?? 0] ?? {
     words: 'Your account could not be created — try again.',
@@ -108,8 +90,8 @@ export async function signupVerify(
     return { ...refusal('This sign-up has timed out — start again.', ANSWER_CODES.challengeExpired), restart: true };
   }
   const form = { code: code.replace(/\s/g, ''), name: name.trim(), password };
-  const problem = signupProblem(form, signup.email);
-  if (problem) return problem;
+  const problem = signUpProblem(form, signup.email);
+  if (problem) return { ...refusal(problem.error), field: problem.field };
   if (!isOnline()) return refusal(offlineWords);
 
   const answer = await postAuth('signup/verify', {

@@ -4,16 +4,10 @@ import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { refusal } from '#core/base/refusal';
 import { refreshCompanies } from '#core/company/roster';
-import {
-  callAsPerson,
-  refusedCall,
-  SIGN_IN_FIRST,
-  sessionView,
-  UNREADABLE_REQUEST,
-} from '#core/identity/passkeys/calls';
+import { callAsPerson, refusedCall, sessionView, UNREADABLE_REQUEST } from '#core/identity/passkeys/calls';
 import { MAC_SOON, withSheet } from '#core/identity/passkeys/sheet';
 import { creationOptions, registrationCredential } from '#core/identity/passkeys/webauthn';
-import { type CancelableRefusal, SIGN_IN_CODES } from '#core/identity/sign-in-words';
+import { type CancelableRefusal, SIGN_IN_CODES, SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -11,7 +11,6 @@ import {
   callAsPerson,
   refusedCall,
   SIGN_IN_EXPIRED,
-  SIGN_IN_FIRST,
   serverWords,
   sessionView,
   UNREADABLE_REQUEST,
@@ -19,7 +18,7 @@ import {
 import { closeSheets, passwordForNow, withSheet } from '#core/identity/passkeys/sheet';
 import { assertionCredential, requestOptions, signedChallenge } from '#core/identity/passkeys/webauthn';
 import { personSigner } from '#core/identity/session-store';
-import { type CancelableRefusal, cannotBegin, routeClosed } from '#core/identity/sign-in-words';
+import { type CancelableRefusal, cannotBegin, routeClosed, SIGN_IN_FIRST } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';

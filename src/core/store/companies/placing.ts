@@ -38,7 +38,8 @@ export interface Transfers {
   incomingAmong(ids: ReadonlySet<string>): Set<string>;
 }
 
-const MIN_ACCOUNT_LENGTH = 6;
+/** A shorter number tells no bank from another. */
+export const MIN_ACCOUNT_LENGTH = 6;
 const MIN_SHARED_TRANSFERS = 3;
 const SAME_BANK_REASON = 'same bank: the same account numbers or transactions';
 

@@ -17,10 +17,12 @@ import * as managed from '#core/store/managed-clients';
 import { nextTurn } from '#shared/async';
 import { bankName, isPortalKind } from '#shared/bank-kinds';
 import { isRecent, now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { maxIso, parseStamp } from '#shared/stamps';
 import { status as notesSyncStatus } from '../annotation-sync';
+import { tablesWaiting } from '../pass/unsent';
 import type { OwnerViewPublication, SyncAccountStatus, VaultLine } from './record';
 import { logInStepAt, shareWords, vaultLine } from './sources';
 import {
@@ -58,7 +60,8 @@ function isOwnerViewCurrent(publication: OwnerViewPublication, vault: VaultLine 
 }
 
 function waitingChanges(mcId: number): number {
-  return pendingRecords(mcId) + pendingAccessEvents(mcId) + pendingLocalRecords(mcId) + unsharedEntries(mcId);
+  const counts = [pendingRecords, pendingAccessEvents, pendingLocalRecords, unsharedEntries, tablesWaiting];
+  return sumBy(counts, (count) => count(mcId));
 }
 
 export async function syncAccountStatus(mcId: number, label: string): Promise<SyncAccountStatus> {

@@ -4,6 +4,7 @@
  */
 import { companyUidOf } from '#core/sharing/outbox';
 import { syncState } from '#core/sharing/state';
+import { isPrimary } from '#core/store/companies';
 import { uncounted } from '#core/store/db';
 
 const TYPED = 'typed';
@@ -17,6 +18,11 @@ export function isUnsent(primaryId: number): boolean {
 /** Whether people changed them, who wait for it to be shared. */
 export function isTypedUnsent(primaryId: number): boolean {
   return markOf(primaryId).get() === TYPED;
+}
+
+/** All that was typed in these tables counts as one change, on the company's first bank. */
+export function tablesWaiting(mcId: number): number {
+  return Number(isPrimary(mcId) && isTypedUnsent(mcId));
 }
 
 export function noteUnsent(primaryId: number, isTyped = false): void {

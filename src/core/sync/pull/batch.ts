@@ -23,8 +23,8 @@ import { importsAfterBatch } from '../consumers/imports';
 import { receiptsAfterBatch } from '../consumers/receipts';
 import { applyHooks, deps } from '../engine/deps';
 
-const BANK_ROW_TYPES = ['txn', 'account', 'card'];
-const OWNER_VIEW_TYPES = [...BANK_ROW_TYPES, 'doc', 'rec.link', 'rec.note', 'rec.category'];
+const BANK_ROW_TYPES = ['txn', 'account', 'card', 'rec.category'];
+const OWNER_VIEW_TYPES = [...BANK_ROW_TYPES, 'doc', 'rec.link', 'rec.note'];
 
 export interface BatchResult {
   applied: number;
@@ -56,7 +56,7 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
     for (const mcId of mcIds) emit('bankSyncState', mcId);
   }
   // Whether a payment is documented does not travel in the log: each device works it out.
-  if (types.has('txn')) scheduleComplianceRecompute(primaryId);
+  if (types.has('txn') || types.has('rec.category')) scheduleComplianceRecompute(primaryId);
   // Of a payment and its transaction, either can be heard of first.
   if (types.has('txn') || types.has('pay')) {
     background('[payments] settling from the ledger', () => settleFromLedger(primaryId));

@@ -95,6 +95,16 @@ test('a company read in several pages counts as brought', async () => {
   expect(events('syncLogChanged').map(([{ bringing }]) => bringing)).toContainEqual({ total: 2, done: 2 });
 });
 
+test('a category that a colleague has chosen is news of the bank’s lines', async () => {
+  const { bridge, sandbox, events, mcId } = await start();
+  await bridge.syncLogNow(null);
+  const heard = events('bankSyncState').length;
+  const state = { transfer_id: 't-1', category: 'Fuel' };
+  sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, type: 'rec.category', object: 'qz:rec:choice', state });
+  await bridge.syncLogNow(null);
+  expect(events('bankSyncState').slice(heard)).toContainEqual([mcId]);
+});
+
 test('a failed pull is taken up again by a heads check that finds nothing changed', async () => {
   const { bridge, sandbox, clock } = await start();
   await bridge.syncLogNow(null);

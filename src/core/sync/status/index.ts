@@ -14,7 +14,7 @@ import { listRefused } from '#core/sharing/outbox/refused';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { pendingLocalRecords } from '#core/sharing/records/local';
 import { pendingRecords } from '#core/sharing/records/state';
-import { isPrimary, lite, primaryIdForUid } from '#core/store/companies';
+import { lite, primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { orElse } from '#core/store/guarded';
 import { sumBy } from '#shared/collections';
@@ -24,7 +24,7 @@ import { isoUtc } from '#shared/stamps';
 import { isOneOf, parseJson, record, textOrNull } from '#shared/values';
 import { engineState } from '../engine/state';
 import { lostEntries } from '../lost-changes';
-import { isTypedUnsent } from '../pass/unsent';
+import { tablesWaiting } from '../pass/unsent';
 import { demoState } from './demo';
 import type { RefusedEntry, SyncLogCompany, SyncLogState, SyncLogStatus } from './record';
 
@@ -51,11 +51,6 @@ function documentsWaiting(mcId: number): number {
        AND document.download_status = 'ok' AND document.file_path <> ''`,
   );
   return count.pluck().get(mcId, MAX_UPLOAD_ATTEMPTS) ?? 0;
-}
-
-/** What was typed in tables that only the vault carries counts as one change. */
-function tablesWaiting(mcId: number): number {
-  return Number(isPrimary(mcId) && isTypedUnsent(mcId));
 }
 
 export function waitingFor(mcId: number): number {

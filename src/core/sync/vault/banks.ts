@@ -13,7 +13,12 @@ import { companyBanks, lite } from '#core/store/companies';
 import { canonicalUid, isRetired, recordAlias } from '#core/store/companies/aliases';
 import { reportedKind } from '#core/store/companies/connections';
 import { networkBanks } from '#core/store/companies/network-banks';
-import { accountForConnection, type SameBankEvidence, type SeenTransfer } from '#core/store/companies/placing';
+import {
+  accountForConnection,
+  MIN_ACCOUNT_LENGTH,
+  type SameBankEvidence,
+  type SeenTransfer,
+} from '#core/store/companies/placing';
 import * as managed from '#core/store/managed-clients';
 import { onlyOne } from '#shared/collections';
 import { isThistlecomb } from '#shared/edition';
@@ -25,7 +30,6 @@ import { type PartBody, parsePartName } from './parts';
 import { specOf } from './tables';
 
 const EVIDENCE_TABLES = ['bank_transactions', 'bank_wallets'];
-const MIN_ACCOUNT_LENGTH = 6;
 
 /** Fetches a part, checks it against its digest and decodes it. */
 export type PartReader = (part: ManifestPart) => Promise<PartBody>;

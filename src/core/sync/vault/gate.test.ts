@@ -62,7 +62,7 @@ function anyRow({ table, mcCol, refs = {} }: TableSpec, mcId: number): Record<st
 
 function forged({ key, refs = {} }: TableSpec, row: JsonRecord): JsonRecord {
   const keeps = (name: string) => name === BANK || key.includes(name) || name in refs;
-  const forge = (value: unknown) => (typeof value === 'number' ? 99 : '{"forged":[]}');
+  const forge = (value: unknown) => (typeof value === 'number' ? 99 : '{"forged":[],"known":[]}');
   return Object.fromEntries(Object.entries(row).map(([name, value]) => [name, keeps(name) ? value : forge(value)]));
 }
 

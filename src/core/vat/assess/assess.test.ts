@@ -104,7 +104,8 @@ test('what a colleague decides on another device counts here too', async () => {
   const { core, mcId, on, push, pull } = await startVaultDevices();
   const id = addReadInvoice(mcId, { documentType: 'receipt', buyer: null, net: 50 });
   sql("UPDATE parsed_invoices SET capability_id = 'c1'").run();
-  await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  const { updatedBy } = await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  expect(updatedBy).toBe(DEMO_PEOPLE.manager.name);
   const statusOnOther = async () => {
     await push();
     on('B');

@@ -420,7 +420,7 @@ test('what only seems to repeat a purchase waits for a person, whose word decide
   expect(await claimed()).toEqual([[taxi, otherTaxi, correction], []]);
 });
 
-test('a claim is due by the earliest deadline of its documents', async () => {
+test('a claim is due by the earliest deadline of its documents, and holds those of one currency', async () => {
   const british = {
     vendor: { name: 'Solent Quay', countryCode: 'GB', vatId: 'GB980780684' },
     currency: 'GBP',
@@ -428,7 +428,11 @@ test('a claim is due by the earliest deadline of its documents', async () => {
   };
   addReadInvoice(mcId, { ...british, issueDate: '2026-08-01' });
   addReadInvoice(mcId, { ...british, issueDate: '2026-05-01' });
-  expect((await summaryOfYear()).refunds).toMatchObject([{ vat: 400, deadline: '2026-12-31', belowMinimum: false }]);
+  addReadInvoice(mcId, { ...british, issueDate: '2026-05-02', currency: 'EUR' });
+  expect((await summaryOfYear()).refunds).toMatchObject([
+    { vat: 400, currency: 'GBP', deadline: '2026-12-31', belowMinimum: false },
+    { vat: 200, currency: 'EUR' },
+  ]);
 });
 
 test('EC sales in different currencies are not added together', async () => {

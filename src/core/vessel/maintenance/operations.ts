@@ -4,9 +4,9 @@ import type { Operations, Sender } from '#bridge/operations';
 import { refusal } from '#core/base/refusal';
 import {
   asMember,
-  type Phase3Read,
-  type Phase3Write,
   read,
+  type ServiceRead,
+  type ServiceWrite,
   write,
   writeAnew,
 } from '#core/budget/service-reports/transport';
@@ -40,7 +40,7 @@ function isWholeAmount(value: unknown): value is number {
   return value === 0 || isPositiveInteger(value);
 }
 
-async function maint(uid: string): Promise<Phase3Read<MaintenanceAnswer>> {
+async function maint(uid: string): Promise<ServiceRead<MaintenanceAnswer>> {
   const besides = ['maint/equipment', 'prov/home', 'prov/suppliers', 'prov/items?filter=critical'];
   const [jobs, ...others] = await Promise.all([read(uid, 'maint/jobs'), ...besides.map((path) => read(uid, path))]);
   if (!jobs.ok) return jobs;
@@ -58,7 +58,7 @@ async function maint(uid: string): Promise<Phase3Read<MaintenanceAnswer>> {
   return { ...jobs, data: data as JsonRecord & MaintenanceAnswer };
 }
 
-async function markDone(mcId: number, uid: string, job: string, input: JsonRecord): Promise<Phase3Write> {
+async function markDone(mcId: number, uid: string, job: string, input: JsonRecord): Promise<ServiceWrite> {
   const { on, hours, actual_minor } = input;
   if (!hasDayShape(on) || !isWholeAmount(actual_minor)) return refusal('Enter the date and the actual cost first');
   if (!JOB.test(job)) return refusal('Not a maintenance job');
@@ -75,7 +75,7 @@ async function markDone(mcId: number, uid: string, job: string, input: JsonRecor
   return (await uploadPicked(mcId, uid, body.photos)) ?? write(uid, `maint/jobs/${job}/done`, body);
 }
 
-async function askQuotes(uid: string, job: string, input: JsonRecord): Promise<Phase3Write> {
+async function askQuotes(uid: string, job: string, input: JsonRecord): Promise<ServiceWrite> {
   const suppliers = texts(input.suppliers).filter((supplier) => SPID.test(supplier));
   if (suppliers.length === 0) return refusal('Tick a supplier first');
   if (!JOB.test(job)) return refusal('Not a maintenance job');

@@ -7,7 +7,7 @@ import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { refusal } from '#core/base/refusal';
 import { isSuccess } from '#core/budget/network/transport';
-import { type Phase3Refusal, refusalOf } from '#core/budget/service-reports/transport';
+import { refusalOf, type ServiceRefusal } from '#core/budget/service-reports/transport';
 import { personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { companyUidOf, currentRev, queueEntry } from '#core/sharing/outbox';
@@ -57,7 +57,7 @@ function shareAsDocument(mcId: number, name: string, sha256: string): void {
   queueEntry({ mcId, object, type: 'doc', state, blob: sha256 });
 }
 
-async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffer): Promise<Phase3Refusal | null> {
+async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffer): Promise<ServiceRefusal | null> {
   if (bytes.length > MAX_BYTES) return refusal(`${name} is over 25 MB — pick a smaller photo`);
   const sha256 = sha256Hex(bytes);
   const url = companyUrl(uid, `vault/blobs/${sha256}?kind=file&area=documents`);
@@ -69,7 +69,7 @@ async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffe
 }
 
 /** Answers the first refusal. A photo that was not picked in this run is taken to be at the service already. */
-export async function uploadPicked(mcId: number, uid: string, docs: readonly string[]): Promise<Phase3Refusal | null> {
+export async function uploadPicked(mcId: number, uid: string, docs: readonly string[]): Promise<ServiceRefusal | null> {
   for (const doc of docs) {
     const path = picked().get(doc);
     if (!path) continue;

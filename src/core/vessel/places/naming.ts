@@ -1,5 +1,5 @@
 /** Asks the geocoder, slowly and in the background, what the places that no port explains are called. */
-import { emit } from '#bridge/events';
+import { EVERY_COMPANY, emit } from '#bridge/events';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { reverseGeocode } from '#core/ledger/lookups';
@@ -16,7 +16,6 @@ const PLACE_OFFLINE_MS = 15 * MINUTE_MS;
 const MAX_WAITING = 20;
 const MAX_OFFSET_NM = 6;
 const NAMING_PARTS = ['town', 'village', 'city', 'hamlet', 'island', 'suburb', 'municipality'];
-const EVERY_COMPANY = -1;
 
 /** `waiting` is by cell, in the order asked. The cell under way stays in it, so it is empty just when nothing runs. */
 const state = perRun(() => ({ waiting: new Map<string, Point>(), retryAt: new Map<string, number>(), restUntil: 0 }));

@@ -1,5 +1,6 @@
 /** The voyage of a range of days, counted in the time zone at her latest fix. Nothing of it is stored. */
 import { mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { isOnline } from '#core/network/installation';
 import { fromSnapshot } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { range, sum } from '#shared/collections';
@@ -54,7 +55,7 @@ function describeDays({ from, to, head, zone, positions, rows, places }: Facts):
   const rowsByDay = Map.groupBy(rows, ({ date }) => date);
   const placesByName = indexByName(places);
   const recordedFrom = recordingDay(head, zone);
-  const liveDay = isLive(head) ? dayIn(nowIso(), zone) : null;
+  const liveDay = isLive(head) && isOnline() ? dayIn(nowIso(), zone) : null;
   let next = 0;
 
   /** Asked for each day in turn, so that one walk over the positions serves them all. */

@@ -152,9 +152,14 @@ test('the voyage tells heard, silent and estimated days, and the anchorage gains
   const { vessel } = await buildLanternwickSnapshot(mcId, nowIso());
   expect(vessel?.track).toMatchObject({ mmsi: YACHTS.aurelia.mmsi, places: [{ name: 'Agay' }] });
 
+  const today = async () => (await bridge.vesselTrack(mcId, range))?.days.at(-1)?.sourceLine;
+  core.host.machine.online = false;
+  expect(await today()).toMatch(/^AIS · \d+ positions? that day$/);
+  core.host.machine.online = true;
+  expect(await today()).toBe('AIS · live');
   // Nobody follows her in a copy that is only read.
   sql("UPDATE account_access SET state = 'frozen'").run();
-  expect((await bridge.vesselTrack(mcId, range))?.days.at(-1)?.sourceLine).toMatch(/^AIS · \d+ positions? that day$/);
+  expect(await today()).toMatch(/^AIS · \d+ positions? that day$/);
 });
 
 test('over a season, every anchorage keeps its name', async () => {

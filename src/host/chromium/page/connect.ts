@@ -4,6 +4,7 @@ import { PAGE_END_KEY, type PageBoot, type PageEnd, type PageMessageKind, POST_B
 import { watchFiles } from './file-paths';
 import { hideBrowser, keepPageInPlace } from './guards';
 import { installMenu } from './menu';
+import { betweenPresses } from './presses';
 
 /** Null in a frame and on any page that is not the app's own. */
 export function connectPage(boot: PageBoot): PageLink | null {
@@ -22,7 +23,7 @@ export function connectPage(boot: PageBoot): PageLink | null {
 
   let receiver: ((message: string) => void) | undefined;
   const end: PageEnd = {
-    deliver: (message) => receiver?.(message),
+    deliver: betweenPresses((message) => receiver?.(message)),
     setMenu: menu.set,
     fileAt: files.fileAt,
     setPaths: files.setPaths,

@@ -14,11 +14,10 @@ export function watchFiles(askHost: (batch: string) => void): FilePaths {
   const held = new Map<string, { files: File[]; release(): void }>();
   let lastBatch = 0;
 
-  function hold(event: Event, files: File[], again: () => Event): void {
-    const [target] = event.composedPath();
+  function hold(event: Event, files: File[], release: () => void): void {
     const batch = String(++lastBatch);
     event.stopImmediatePropagation();
-    held.set(batch, { files, release: () => target?.dispatchEvent(again()) });
+    held.set(batch, { files, release });
     askHost(batch);
   }
 
@@ -28,17 +27,21 @@ export function watchFiles(askHost: (batch: string) => void): FilePaths {
     if (!event.isTrusted || files.length === 0 || fileField(event)) return;
     event.preventDefault();
     const { clientX, clientY, altKey, ctrlKey, metaKey, shiftKey } = event;
-    hold(event, files, () => {
+    const again = () => {
       const dataTransfer = new DataTransfer();
       for (const file of files) dataTransfer.items.add(file);
       const pointer = { clientX, clientY, altKey, ctrlKey, metaKey, shiftKey };
       return new DragEvent('drop', { ...pointer, dataTransfer, bubbles: true, cancelable: true, composed: true });
-    });
+    };
+    const path = event.composedPath();
+    hold(event, files, () => dropAgain(path, again));
   }
 
   function onChange(event: Event): void {
-    const files = [...(fileField(event)?.files ?? [])];
-    if (event.isTrusted && files.length > 0) hold(event, files, () => new Event('change', { bubbles: true }));
+    const field = fileField(event);
+    const files = [...(field?.files ?? [])];
+    if (!event.isTrusted || files.length === 0) return;
+    hold(event, files, () => field?.dispatchEvent(new Event('change', { bubbles: true })));
   }
 
   addEventListener('drop', onDrop, { capture: true });
@@ -55,6 +58,14 @@ export function watchFiles(askHost: (batch: string) => void): FilePaths {
       waiting.release();
     },
   };
+}
+
+/** The page may have drawn the target anew meanwhile. If nothing of the old drawing takes the files, what stands around it does. */
+function dropAgain(path: EventTarget[], again: () => DragEvent): void {
+  const [target] = path;
+  const around = path.find((each) => !(each instanceof Node) || each.isConnected);
+  const isTaken = target?.dispatchEvent(again()) === false;
+  if (!isTaken && around !== target) around?.dispatchEvent(again());
 }
 
 function fileField({ target }: Event): HTMLInputElement | null {

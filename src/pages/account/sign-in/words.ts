@@ -20,7 +20,6 @@ export const NEW_CODE_SENT = 'A new code is on its way.';
 
 const OPENING_BROWSER = `Opening ${SERVICE_NAME} in your browser…`;
 const WAITING_FOR_BROWSER = 'Waiting for your browser';
-const PASSWORD_MIN = 10;
 
 export function thisMachine(): string {
   return /mac/i.test(`${navigator.platform} ${navigator.userAgent}`) ? 'this Mac' : 'this computer';
@@ -61,21 +60,6 @@ export function mentionsPassword(sentence: string): boolean {
 export function emailProblem(email: string): string | null {
   if (!email) return 'Enter your email address.';
   return hasEmailShape(email) ? null : 'That doesn’t look like an email address — check it.';
-}
-
-export type SignUpField = 'code' | 'name' | 'password';
-
-export function signUpProblem(
-  { code, name, password }: Record<SignUpField, string>,
-  email: string,
-): { field: SignUpField; error: string } | null {
-  if (!/^\d{6}$/.test(code.replace(/\s/g, '')))
-    return { field: 'code', error: 'Enter the 6-digit code from the email.' };
-  if (!name.trim()) return { field: 'name', error: 'Enter your name.' };
-  if (password.length < PASSWORD_MIN)
-    return { field: 'password', error: 'Your password needs at least 10 characters.' };
-  if (password.trim().toLowerCase() !== email.toLowerCase()) return null;
-  return { field: 'password', error: 'Your password can’t be your email address.' };
 }
 
 /** Why this Mac cannot use passkeys, without a full stop. */

@@ -73,8 +73,9 @@ function wireHead(): void {
 }
 
 async function pressFreshness(): Promise<void> {
-  if (bankState.bankBusy || !bankRights().mayHold) return;
-  await (bankState.lastLoggedIn ? pressedRefresh() : onConnect());
+  if (!bankRights().mayHold) return;
+  if (!bankState.lastLoggedIn) await onConnect();
+  else if (!bankState.bankBusy) await pressedRefresh();
 }
 
 function wireDrawer(openCopilot: (mcId: number) => Promise<void>): void {

@@ -108,7 +108,7 @@ test('an acknowledged statement waits for its refund, and says when that falls d
   expect(refundDays(null, ZONE, waiting.dueOn)).toBe('due Fri 8 Aug');
   expect(apaBanner('Lee', '28 Jul – 4 Aug', waiting, 'EUR')).toBeNull();
   expect(statementRows(waiting.statement).slice(-2)).toEqual([
-    ['Held back · the wine invoice is to come', -45_000],
+    ['Held back · the wine invoice to come', -45_000],
     ['Refund now', 455_000],
   ]);
 });

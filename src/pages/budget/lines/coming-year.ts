@@ -67,6 +67,12 @@ function waitingFor(ctx: YearContext, text: string): HTMLElement {
   return banner({ tone: 'busy', title: waitingTitle(ctx, ctx.fy), text });
 }
 
+/** Why the amounts of a proposed year can't be changed, for a page that says no more of the proposal. */
+export function amountsFixedBanner(ctx: YearContext): HTMLElement | null {
+  const words = `The amounts stay as proposed while ${ownerName(ctx)} decides. They open again if changes are asked for.`;
+  return isProposed(ctx) ? waitingFor(ctx, words) : null;
+}
+
 function againBanner(ctx: YearContext): HTMLElement | null {
   const { again, proposed } = lifeOf(ctx);
   if (!isProposed(ctx) || !again || !proposed) return null;

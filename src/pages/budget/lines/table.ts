@@ -14,6 +14,7 @@ import { lineHow } from '../words/how';
 import { BUCKET_WORDS, budgetOfBucket, needsWords, ownLines } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
 import { addMenu } from './add-menu';
+import { amountsFixedBanner } from './coming-year';
 import { copyCsv } from './csv';
 import { lineDrawer } from './drawer';
 import { editable } from './edit-rules';
@@ -63,6 +64,7 @@ export function linesView(ctx: YearContext): Child[] {
   const lines = linesOnScreen(ctx);
   return [
     asOfLine(ctx),
+    amountsFixedBanner(ctx),
     !hasBegun(ctx) && headerOf(ctx),
     shortBanner(ctx, bucket, lines),
     bucket === 'operational' && ctx.report.plan.kind === 'vessel' && useStrip(ctx),

@@ -6,11 +6,9 @@ import { localDay, localTime } from '#shared/days';
 import { isPresent } from '#shared/values';
 import { dayLong, upToDateWords } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
-import { dayOf, timeIn } from '#shared/zones';
+import { dayOf, HOME_ZONE, timeIn } from '#shared/zones';
 
 type Minor = number | null | undefined;
-
-export const ZONE = 'Europe/Monaco';
 
 export function note(text: string): ScreenBlock {
   return { k: 'note', text };
@@ -53,11 +51,11 @@ function plus(minor: number): string {
 
 /** A moment in the reports' zone: "Mon 19 Oct" and "08:30". */
 export function momentWords(iso: string | null | undefined): { day: string; time: string } {
-  return iso ? { day: dayLong(iso, ZONE), time: timeIn(iso, ZONE) } : { day: '—', time: '' };
+  return iso ? { day: dayLong(iso, HOME_ZONE), time: timeIn(iso, HOME_ZONE) } : { day: '—', time: '' };
 }
 
 export function today(): string {
-  return dayOf(nowIso(), ZONE);
+  return dayOf(nowIso(), HOME_ZONE);
 }
 
 export function readWords(at: string | null, offline: boolean): string {

@@ -64,9 +64,7 @@ export function headerActions(current: () => BookDesk | BoxDesk): Child[] {
   ];
 }
 
-/** `moves` are those of the box. */
-export async function approveDifference(desk: BoxDesk, move: CashMove, moves: readonly CashMove[]): Promise<void> {
-  const { mcId, box, reload } = desk;
+export async function approveDifference({ mcId, box, moves, reload }: BoxDesk, move: CashMove): Promise<void> {
   const found = foundSince(move, moves);
   const isSure =
     !found ||
@@ -74,6 +72,7 @@ export async function approveDifference(desk: BoxDesk, move: CashMove, moves: re
       title: 'Post the difference all the same?',
       message: `“${found.what}” of ${cashMoney(found.amountMinor, box.currency)} was entered after this count. If that is what was missing, decline the difference.`,
       confirmLabel: 'Post it',
+      danger: true,
     }));
   if (!isSure) return;
   const answer = await answerOf(bridge.cashMoveDecide(mcId, box.id, move.id, 'approve'));

@@ -86,14 +86,14 @@ export function summaryCard(box: CashBox, names: Names): HTMLElement {
   return Object.assign(summary, { ariaLabel: `${box.name} balance` });
 }
 
-function pendingRow(desk: BoxDesk, move: CashMove, moves: readonly CashMove[], me: string | null): HTMLElement {
+function pendingRow(desk: BoxDesk, move: CashMove, me: string | null): HTMLElement {
   const why = whyNoDecision(move, desk.book, me);
   const act = (label: string, onClick: () => Promise<void>, kind?: 'primary') =>
     button(label, { kind, attributes: { 'data-key': `${label}:${move.id}` }, onClick });
   const decisions = why
     ? chip(why)
     : [
-        act('Approve', () => approveDifference(desk, move, moves), 'primary'),
+        act('Approve', () => approveDifference(desk, move), 'primary'),
         act('Decline', () => declineDifference(desk, move)),
       ];
   return listRow({
@@ -102,8 +102,8 @@ function pendingRow(desk: BoxDesk, move: CashMove, moves: readonly CashMove[], m
   });
 }
 
-export function pendingCard(desk: BoxDesk, moves: readonly CashMove[], me: string | null): Child {
-  const rows = moves.filter(({ state }) => state === 'pending').map((move) => pendingRow(desk, move, moves, me));
+export function pendingCard(desk: BoxDesk, me: string | null): Child {
+  const rows = desk.moves.filter(({ state }) => state === 'pending').map((move) => pendingRow(desk, move, me));
   return rows.length > 0 && card({ title: `Waiting for approval · ${rows.length}`, flush: true }, list(rows));
 }
 

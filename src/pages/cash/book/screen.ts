@@ -83,9 +83,9 @@ class CashBookScreen {
     return isAnother;
   }
 
-  #deskOf({ book, box }: Reading): BookDesk | BoxDesk {
+  #deskOf({ book, box, moves }: Reading): BookDesk | BoxDesk {
     const desk: BookDesk = { mcId: this.#context.mcId, book, reload: this.load, choose: (id) => this.#choose(id) };
-    return box ? { ...desk, box } : desk;
+    return box ? { ...desk, box, moves } : desk;
   }
 
   #paintFailure(sentence: string): void {
@@ -121,7 +121,7 @@ class CashBookScreen {
       ? card({}, failedState(movesError, { onRetry: this.load }))
       : ledgerCard(desk, moves.slice(-this.#rowsDrawn).reverse(), this.#names, this.#earlierButton(moves));
     const me = getStatus()?.person?.uid ?? null;
-    return [boxTabs(desk), summaryCard(desk.box, this.#names), pendingCard(desk, moves, me), ledger];
+    return [boxTabs(desk), summaryCard(desk.box, this.#names), pendingCard(desk, me), ledger];
   }
 
   #earlierButton(moves: readonly CashMove[]): Child {

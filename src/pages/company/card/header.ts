@@ -2,6 +2,7 @@
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
+import { wordsChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { confirmSheet } from '#pages/kit/sheets/ask';
@@ -9,7 +10,6 @@ import { eyebrow, muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { isPersonalCard } from '#shared/company/card/paths';
-import { wordsChip } from '../checks/parts';
 import type { CardContext } from './context';
 import { cardTitle, headWords, syncWords, verifiedWords } from './words';
 

@@ -1,6 +1,6 @@
 /** The company's documents and the crew's certificates, by how soon they expire. */
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { wordsChip } from '#pages/kit/chip';
 import { dayWord } from '#pages/kit/format';
 import { table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
@@ -89,10 +89,7 @@ export function renewalTable(documents: readonly CompanyDocument[], crew: readon
     const note = 'No company documents on file yet — add one on the company card below and its expiry shows here.';
     return card({ title: 'Renewals' }, muted(note));
   }
-  const statusChip = ({ daysLeft }: RenewalRow) => {
-    const { text, tone, title } = renewalStatus(daysLeft);
-    return chip(text, tone, { title });
-  };
+  const statusChip = ({ daysLeft }: RenewalRow) => wordsChip(renewalStatus(daysLeft));
   return card(
     { title: 'Renewals', flush: true },
     table({

@@ -1,11 +1,12 @@
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
+import { openersPlace } from '#pages/kit/screens/redraw';
 import { backdrop, modalLayers } from '#pages/kit/sheets';
 import { companyCardScreen } from './screen';
 
 /** It stays out of the kit's stack of sheets, whose Escape would close it from within an editor. */
 export function openCompanyCardSheet(mcId: number): void {
-  const opener = document.activeElement;
+  const returnFocus = openersPlace();
   const screen = companyCardScreen(mcId, { context: 'sheet', onLeave: close });
   const done = button('Done', { kind: 'primary', onClick: close });
   const sheet = el(
@@ -25,7 +26,7 @@ export function openCompanyCardSheet(mcId: number): void {
     screen.dispose();
     back.remove();
     document.removeEventListener('keydown', onKey);
-    if (opener instanceof HTMLElement) opener.focus();
+    returnFocus();
   }
 
   document.addEventListener('keydown', onKey);

@@ -1,21 +1,17 @@
 /** What every screen of checks shares: the chips, and the ways of handing the provider's link to someone. */
-import { qrPicture } from '#pages/account/controls';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
-import { type ChipWords, chip } from '#pages/kit/chip';
+import { wordsChip } from '#pages/kit/chip';
 import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { until } from '#pages/kit/lifetime';
+import { qrPicture } from '#pages/kit/qr';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
 import type { Verification } from '#shared/company/verification';
 import { amlWords, stateWords } from './words';
-
-export function wordsChip({ text, tone, title }: ChipWords): HTMLElement {
-  return chip(text, tone, { title });
-}
 
 export function stateChip(check: Verification | null | undefined): HTMLElement {
   return wordsChip(stateWords(check));

@@ -1,6 +1,6 @@
 /** The company's facts, each with its source and with what the register says against it. */
 import { bridge } from '#pages/kit/bridge';
-import { type ChipWords, chip } from '#pages/kit/chip';
+import { type ChipWords, chip, wordsChip } from '#pages/kit/chip';
 import type { Content } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
@@ -10,7 +10,7 @@ import { toast } from '#pages/kit/toast';
 import type { ProfileColumn } from '#shared/company/card/paths';
 import { oneLine } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import { smallButton, wordsChip } from '../checks/parts';
+import { smallButton } from '../checks/parts';
 import { shortDate } from '../checks/words';
 import { labelled, orDash, valueRow } from '../parts';
 import type { ComparedLine, Holder } from './holder';

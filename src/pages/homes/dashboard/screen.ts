@@ -3,6 +3,7 @@ import './dashboard.css';
 import { Plus } from 'lucide';
 import type { DashboardSummary } from '#core/homes/dashboard/records';
 import { accessFor, effectiveAbilities } from '#pages/companies/access';
+import { followMoney } from '#pages/companies/money-news';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
@@ -132,6 +133,7 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   followRecords(mcId, signal, (kind) => {
     if (kind !== LAYOUT || !editor.isEditing) reload();
   });
+  followMoney(mcId, signal, reload);
   followArrivals(surface.root, signal, async () => {
     if (summary?.isArriving) reload();
   });

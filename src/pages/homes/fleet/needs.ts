@@ -97,7 +97,7 @@ function nobody({ companies, main }: NeedsOptions): HTMLElement {
     el(
       'p',
       { class: 'k-muted' },
-      'Every bank answered, nothing waits for an owner, no budget is over and no certificate ends within 30 days.',
+      'Every bank answered, no payment waits for an owner, no budget is over and no certificate ends within 30 days.',
     ),
     figureStrip([
       { label: 'PAID THIS WEEK', value: sum ? wholeMoney(sum.amount, sum.currency) : '—', note: paid },

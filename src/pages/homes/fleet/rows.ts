@@ -1,6 +1,7 @@
 /** What needs someone today, company by company, and how that is put to the people who should act. */
 import type { BudgetLineUse, CrewReceipt, FleetCompanyFacts, PayrollGlance, RenewalDue } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
+import { payeeWords } from '#pages/payments/approval-cards/words';
 import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { dayParts, daysBetween, localDay } from '#shared/days';
@@ -9,7 +10,7 @@ import { isKeyOf } from '#shared/values';
 import { dayAndMonth, longWeekdayText, monthName, nearDayText } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, ordinalDay } from '../rules/due';
-import { categoryWords, dayOf, payeeWords, shortWhen } from '../rules/words';
+import { categoryWords, dayOf, shortWhen } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
 export const BANK_LATE_DAYS = 2;

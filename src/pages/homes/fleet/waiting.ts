@@ -5,13 +5,13 @@ import { amountText } from '#pages/kit/amount';
 import { el } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { truncated } from '#pages/kit/text';
+import { payeeWords } from '#pages/payments/approval-cards/words';
 import { agoWords, localDaysAgo } from '#shared/stamps';
 import { joinPresent, plural } from '#shared/text';
 import { doneRing } from '../blocks/done-ring';
 import { card, cardHead } from '../blocks/pieces';
 import { NOT_KNOWN_YET } from '../frame/arrivals';
 import type { SetupRow } from '../rules/set-up';
-import { payeeWords } from '../rules/words';
 import { type FleetCompany, largestSum } from './company';
 
 const TITLE = 'Waiting for owners';
@@ -27,7 +27,7 @@ export function waitingCard(companies: readonly FleetCompany[], now: number, are
   if (waiting.length === 0) {
     const quiet =
       'No payment waits for an owner. One an operator asks about lands here — who asked, why, and since when.';
-    return card('fh-waiting', TITLE, cardHead(TITLE, 'nothing waits'), quietLine(quiet));
+    return card('fh-waiting', TITLE, cardHead(TITLE, 'no payment'), quietLine(quiet));
   }
   const sum = largestSum(waiting.map(({ amount, currency }) => ({ [currency]: amount })));
   const lines = waiting.slice(0, SHOWN).map((payment) => {

@@ -35,9 +35,8 @@ export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: (
   until(
     signal,
     bridge.onRecordsChanged(() => soon()),
-    bridge.onBillsChanged(() => soon()),
     bridge.onNetworkSyncChanged(() => soon()),
-    bridge.onComplianceChanged(() => soon()),
+    bridge.onMoneyChanged(() => soon()),
     bridge.onRestoreProgress(() => soon()),
     bridge.onVatUpdated(() => soon()),
   );

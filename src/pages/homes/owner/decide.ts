@@ -64,7 +64,8 @@ export function decideSection(host: HTMLElement, { facts: opened, now, app, sign
     const returnFocus = focusPlace(host);
     fill(
       host,
-      el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', count?.toString()])),
+      // Without a payment here, the line below names what waits elsewhere.
+      el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', count ? String(count) : null])),
       !count && notice(waiting, areArriving, read),
       (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
       atBanks.map(bankWaitCard),

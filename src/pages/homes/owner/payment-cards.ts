@@ -8,12 +8,12 @@ import { type Content, el } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { mono, muted, toned } from '#pages/kit/text';
 import { noteBox } from '#pages/payments/approval-cards';
+import { payeeWords } from '#pages/payments/approval-cards/words';
 import { DAY_MS, localDay, localTime } from '#shared/days';
 import { isoUtc } from '#shared/stamps';
 import { capitalize, joinPresent } from '#shared/text';
 import { dayAndMonth, shortWeekdayName } from '#shared/written-days';
 import { card, chip } from '../blocks/pieces';
-import { payeeWords } from '../rules/words';
 import { bankWaitChip, destinationWords } from './words/decide';
 
 export type Decision = Extract<DecisionWord, 'approved' | 'declined' | 'question'>;

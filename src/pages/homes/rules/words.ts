@@ -1,12 +1,10 @@
 /** The words that every home speaks with. */
-import type { BankWait } from '#core/homes/records';
 import { sumBy } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { dayAndMonth, weekdayName } from '#shared/written-days';
 
 type Stamp = string | null | undefined;
-type Payee = Pick<BankWait, 'beneficiaryName' | 'reference'>;
 
 const COUNT_WORDS = ['None', 'One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight', 'Nine', 'Ten'];
 
@@ -63,11 +61,6 @@ export function firstNameOf(name: string | null | undefined): string | null {
 export function greeting(now: number, name: string | null): string {
   const person = firstNameOf(name);
   return `Good ${partOfDay(now)}${person ? `, ${person}` : ''}`;
-}
-
-/** Whom a payment goes to, as far as it says. */
-export function payeeWords({ beneficiaryName, reference }: Payee): string {
-  return beneficiaryName || reference || 'Payment';
 }
 
 /** A category within a sentence: "fuel & bunkering", but "FX". */

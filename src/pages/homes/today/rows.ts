@@ -2,13 +2,14 @@
 import type { FirstTime, TodayCompanyFacts } from '#core/homes/records';
 import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
+import { payeeWords } from '#pages/payments/approval-cards/words';
 import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
 import { compareText, joinPresent } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
 import type { HomeTone } from '../blocks/pieces';
 import type { InScope } from '../frame/reading';
 import { dueNote, dueWords } from '../rules/due';
-import { dayOf, firstNameOf, payeeWords } from '../rules/words';
+import { dayOf, firstNameOf } from '../rules/words';
 
 export const SUPPLIER_NOT_READ = 'Supplier not read';
 

@@ -1,7 +1,7 @@
 /** What happened to one invoice, in order. */
 import { card } from '#pages/kit/screens/nodes';
 import { addDays, hasDayShape } from '#shared/days';
-import { orderToInvoice } from '#shared/invoicing/order-amounts';
+import { orderToInvoice, TERMS_DAYS } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, InvoicePayment, SalesInvoice } from '#shared/invoicing/records';
 import { compareText, joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -30,7 +30,6 @@ interface Story {
 }
 
 const ONE_STEP_MS = 60_000;
-const TERMS_DAYS = 30;
 
 export function timelineCard(
   ctx: InvoiceContext,

@@ -54,6 +54,8 @@ test('lines by hand are priced by the unit or as a whole, and taxed or exempt', 
 
 test.each<[InvoiceForm, Partial<InvoiceFormState>, string | null]>([
   ['manual', {}, 'Add a line first'],
+  ['manual', { lines: [{ ...extras, tax: '' }] }, 'Choose a rate'],
+  ['manual', { lines: [{ ...extras, tax: '0' }] }, 'Finish each line or remove it'],
   ['manual', { lines: [extras, emptyLine()] }, 'Finish each line or remove it'],
   ['manual', { lines: [extras, { ...extras, tax: '0' }] }, 'Finish each line or remove it'],
   ['manual', { lines: [extras, { ...extras, qty: '1,5' }] }, 'Finish each line or remove it'],

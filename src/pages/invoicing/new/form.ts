@@ -63,12 +63,14 @@ function amountOf(typed: string, currency: string): number | null {
   return typedHundredths(typed, currency, { allowZero: true, allowSign: true });
 }
 
-function lineReady({ name, qty, price, tax, note }: FormLine, currency: string): boolean {
+/** Whether all but the line's tax can be read. */
+function linePriced({ name, qty, price }: FormLine, currency: string): boolean {
   const quantity = qty.trim();
-  const isTaxSettled = tax === '0' ? note.trim() !== '' : tax !== '';
-  return (
-    name.trim() !== '' && amountOf(price, currency) !== null && isTaxSettled && (!quantity || QUANTITY.test(quantity))
-  );
+  return name.trim() !== '' && amountOf(price, currency) !== null && (!quantity || QUANTITY.test(quantity));
+}
+
+function lineReady(line: FormLine, currency: string): boolean {
+  return linePriced(line, currency) && (line.tax === '0' ? line.note.trim() !== '' : line.tax !== '');
 }
 
 export function clientReady({ client, uid }: InvoiceFormState): boolean {
@@ -92,9 +94,13 @@ export function formOff(form: InvoiceFormState, data: InvoiceFormData): string |
 
 const MISSING = {
   manual(form: InvoiceFormState, data: InvoiceFormData): string | null {
-    const unready = form.lines.filter((line) => !lineReady(line, currencyOf(form, data)));
-    const missing = unready.length === form.lines.length ? 'Add a line first' : 'Finish each line or remove it';
-    if (unready[0]) return refusalOfAmount(missing, unready[0].price);
+    const currency = currencyOf(form, data);
+    const unready = form.lines.filter((line) => !lineReady(line, currency));
+    const [first] = unready;
+    const isPriced = first && linePriced(first, currency);
+    if (isPriced && !first.tax) return 'Choose a rate';
+    const isNone = !isPriced && unready.length === form.lines.length;
+    if (first) return refusalOfAmount(isNone ? 'Add a line first' : 'Finish each line or remove it', first.price);
     return clientReady(form) ? null : 'Choose the client first';
   },
   bills(form: InvoiceFormState, data: InvoiceFormData): string | null {

@@ -3,7 +3,7 @@
 import { acts, btn, card, chip, kv, link, money, p, type Screen } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
 import { addDays } from '#shared/days';
-import { orderToInvoice } from '#shared/invoicing/order-amounts';
+import { orderToInvoice, TERMS_DAYS } from '#shared/invoicing/order-amounts';
 import { EXEMPT_148A, type InvoiceOrder, type SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
 import { dateLong, dayLong } from '#shared/written-days';
@@ -24,7 +24,6 @@ import { creditOf, differsFromOrder, nameOfOrder } from './facts';
 import { linesTable } from './lines';
 import { orderLong } from './list';
 
-const TERMS_DAYS = 30;
 const COUNTS = [
   'No',
   'One',

@@ -8,7 +8,7 @@ import { muted } from '../text';
 import { actNode, blockNode, type DrawContext, handlersOf, type ScreenRecord } from './blocks';
 import { drawNode, drawNodes } from './draw';
 import type { Handlers, Nodes, Screen, Sheet } from './nodes';
-import { focusPlace, redraw } from './redraw';
+import { redraw } from './redraw';
 import { openRecordSheet, type RecordSheet } from './sheet';
 import { whenLanded } from './timing';
 
@@ -135,14 +135,11 @@ function drawSheet<Act>(record: Sheet<Act> | null | undefined, handlers: Handler
     shown.sheet.refill(record, handlers);
     return;
   }
-  // The page is drawn again under the sheet, so the control that opened it will be gone when it closes.
-  const returnFocus = focusPlace(document.body);
   const sheet = openRecordSheet(record, handlers, () => shown?.dismiss());
   shown = { sheet, dismiss };
   signal.addEventListener('abort', sheet.close, { signal: sheet.signal });
   until(sheet.signal, () => {
     shown = null;
-    returnFocus();
   });
 }
 

@@ -79,17 +79,49 @@ export function focusPlace(host: HTMLElement): () => void {
   };
 }
 
+/**
+ * For a layer over the page, which may be drawn anew under it: as `focusPlace`. Where the control has no successor, as once a
+ * bill is approved, Tab goes on beside where it stood, and not from the top of the window.
+ */
+export function openersPlace(): () => void {
+  const opener = document.activeElement;
+  if (!(opener instanceof HTMLElement) || opener === document.body) return () => {};
+  const around = pathTo(opener, document.body).slice(0, -1);
+  const count = alikeIn(document.body, opener).length;
+  const returnFocus = focusPlace(document.body);
+  return () => {
+    // Of several "End…" the next one has moved up, and ends another person's contract.
+    if (opener.isConnected || alikeIn(document.body, opener).length === count) returnFocus();
+    const nearest = around.findLast((part) => part.isConnected);
+    if (document.activeElement === document.body && nearest instanceof HTMLElement) tabOnFrom(nearest);
+  };
+}
+
+/** The browser goes on from what had the focus last. */
+function tabOnFrom(part: HTMLElement): void {
+  const own = part.getAttribute('tabindex');
+  part.tabIndex = -1;
+  part.focus({ preventScroll: true });
+  part.blur();
+  if (own === null) part.removeAttribute('tabindex');
+  else part.setAttribute('tabindex', own);
+}
+
 /** Answers how to find, after a drawing, the control that has taken this one's place. */
 function successorOf<Control extends HTMLElement>(host: HTMLElement, control: Control): () => Control | undefined {
-  const controls = () => [...host.querySelectorAll<Control>(CONTROLS)];
-  const alike = () => controls().filter((each) => identityOf(each) === identityOf(control));
-  const place = alike().indexOf(control);
-  return () => (control.isConnected ? control : alike()[place]);
+  const place = alikeIn(host, control).indexOf(control);
+  return () => (control.isConnected ? control : alikeIn(host, control)[place]);
+}
+
+function alikeIn<Control extends HTMLElement>(host: HTMLElement, control: Control): Control[] {
+  const identity = identityOf(control);
+  return [...host.querySelectorAll<Control>(CONTROLS)].filter((each) => identityOf(each) === identity);
 }
 
 function identityOf(control: HTMLElement): string {
-  const { field, act } = control.dataset;
-  return `${control.tagName} ${field ?? act ?? (isTyped(control) ? labelOf(control) : control.textContent)}`;
+  const { field, act, key } = control.dataset;
+  const words = isTyped(control) ? labelOf(control) : (control.ariaLabel ?? control.textContent);
+  return `${control.tagName} ${field ?? act ?? key ?? words}`;
 }
 
 /** With the key of what the field belongs to, such as a supplier. */

@@ -1,6 +1,7 @@
 import { el, isShown } from '../el';
 import { swallow } from '../keys';
 import { closePopover, isPopoverOpen } from '../popover';
+import { openersPlace } from '../screens/redraw';
 
 const FOCUSABLE = [
   'input:not([type="hidden"]):not(:disabled)',
@@ -37,6 +38,7 @@ interface SheetEntry {
   dismiss: () => void;
   back: HTMLElement;
   opener: Element | null;
+  returnFocus: () => void;
 }
 
 /** The open sheets, oldest first. */
@@ -58,7 +60,8 @@ export function openSheet({ card, onDismiss, label, focus, backdropCloses = true
     const closes = typeof backdropCloses === 'function' ? backdropCloses() : backdropCloses;
     if (closes && !entry.busy) onDismiss();
   });
-  const entry: SheetEntry = { busy: false, dismiss: onDismiss, back, opener: document.activeElement };
+  const opener = document.activeElement;
+  const entry: SheetEntry = { busy: false, dismiss: onDismiss, back, opener, returnFocus: openersPlace() };
   const life = new AbortController();
   card.addEventListener('keydown', ignoreHeldEnter, true);
   sheets.push(entry);
@@ -177,7 +180,10 @@ function removeSheet(entry: SheetEntry): void {
   if (entry.back.querySelector('.k-popover')) closePopover();
   const above = sheets[index];
   // A sheet that closes under a newer one leaves the focus there, and hands on where it goes back to.
-  if (above && entry.back.contains(above.opener)) above.opener = entry.opener;
+  if (above && entry.back.contains(above.opener)) {
+    const { opener, returnFocus } = entry;
+    Object.assign(above, { opener, returnFocus });
+  }
   entry.back.remove();
-  if (!above && entry.opener instanceof HTMLElement && entry.opener.isConnected) entry.opener.focus();
+  if (!above) entry.returnFocus();
 }

@@ -4,6 +4,7 @@ import { type Child, classes, el, fill } from '../el';
 import { runApart } from '../listeners';
 import { closePopoverOf } from '../popover';
 import { spinner } from '../progress';
+import { openersPlace } from '../screens/redraw';
 import { backdrop, isModalOpen } from '../sheets';
 
 export interface HeaderMeta {
@@ -46,10 +47,10 @@ export function sheetSurface({ title, chip, subtitle, width, height, className }
     () => [...document.querySelectorAll('[id="modal-back"]')].at(-1) === back,
     () => back,
   );
-  const opener = document.activeElement;
+  const returnFocus = openersPlace();
   const close = () => {
     back.remove();
-    if (document.activeElement === document.body && opener instanceof HTMLElement) opener.focus();
+    returnFocus();
     life.end();
   };
   const head = el('div', { class: 'sheet-head' });

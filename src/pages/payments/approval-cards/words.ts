@@ -1,5 +1,5 @@
 import type { ApprovalItem } from '#core/payments/approval';
-import type { Tone } from '#pages/kit/tone';
+import type { ChipWords } from '#pages/kit/chip';
 import { localDay, localTime } from '#shared/days';
 import { groupIban } from '#shared/iban';
 import { OPEN_APPROVALS } from '#shared/payment-states';
@@ -10,11 +10,6 @@ import { dayAndMonth } from '#shared/written-days';
 import { paysToIban, TYPE_LABELS } from '../sheet/form/model';
 
 export type Decision = ApprovalItem['decisions'][number];
-
-export interface ChipWords {
-  text: string;
-  tone: Tone;
-}
 
 export const STATE: Record<ApprovalItem['state'], ChipWords> = {
   waiting: { text: 'Waiting for the owner', tone: 'warn' },
@@ -55,6 +50,14 @@ export function when(time: string | null | undefined): string {
   return `${dayAndMonth(localDay(moment))} · ${localTime(moment)}`;
 }
 
+/** Whom a payment goes to, as far as it says. */
+export function payeeWords({
+  beneficiaryName,
+  reference,
+}: Pick<ApprovalItem['payment'], 'beneficiaryName' | 'reference'>): string {
+  return beneficiaryName || reference || 'Payment';
+}
+
 /** Where the money goes. A name and an IBAN count only on a payment that its IBAN routes. */
 export function destinationOf(
   payment: Pick<
@@ -62,10 +65,10 @@ export function destinationOf(
     'paymentType' | 'beneficiaryName' | 'beneficiaryIban' | 'toAccount' | 'reference'
   >,
 ): { payee: string; account: string | null } {
-  const { paymentType, beneficiaryName, beneficiaryIban, toAccount, reference } = payment;
+  const { paymentType, beneficiaryIban, toAccount } = payment;
   if (!paysToIban(paymentType))
     return { payee: TYPE_LABELS[paymentType], account: toAccount && `Account ${toAccount}` };
-  return { payee: beneficiaryName || reference || 'Payment', account: beneficiaryIban && groupIban(beneficiaryIban) };
+  return { payee: payeeWords(payment), account: beneficiaryIban && groupIban(beneficiaryIban) };
 }
 
 export function paymentLine({ bankName, fromAccount, reference }: ApprovalItem['payment']): string {

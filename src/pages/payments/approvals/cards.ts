@@ -110,7 +110,8 @@ export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
       item.invoice_number,
       'To Pay',
       item.due && `due ${dayLong(item.due, company.tz)}`,
-      order ? `From ${order}` : 'Not from an order',
+      // One that is blocked may be from an order that nobody has confirmed yet.
+      order ? `From ${order}` : !bill.blocked && 'Not from an order',
     ]),
     meta: joinPresent([issue_date && `dated ${dayLong(issue_date, company.tz)}`, arrived, item.rule]),
   };

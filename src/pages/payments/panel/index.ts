@@ -121,7 +121,12 @@ export async function renderPaymentsPanel(
   if (surface.kind === 'sheet') {
     fill(surface.footer, button('Close', { onClick: surface.close }), newPayment);
   }
-  until(surface.signal, onPageEvent('quendrill:payments-changed', reload));
+  until(
+    surface.signal,
+    onPageEvent('quendrill:payments-changed', reload),
+    // The owner's decision, and what colleagues and banks did.
+    bridge.onRecordsChanged((company) => company === mcId && void reload()),
+  );
   window.addEventListener('focus', reload, { signal: surface.signal });
   banks = (await bridge.paymentSources(mcId).catch(() => [])).length;
   await reload();

@@ -1,8 +1,8 @@
 import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
+import type { ChipWords } from '#pages/kit/chip';
 import { type AppPayStatus, isSent } from '#shared/payment-states';
 import { capitalize, joinPresent } from '#shared/text';
-import type { ChipWords } from '../approval-cards/words';
 
 export type Bucket = 'toDo' | 'withOwner' | 'atBank' | 'history';
 export type Buckets = Record<Bucket, ListedPayment[]>;

@@ -7,6 +7,7 @@ import { copyButton } from '#pages/kit/copy-button';
 import { el, fill } from '#pages/kit/el';
 import { select, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
+import { svgPicture } from '#pages/kit/qr';
 import { STEP_STATES, timeline } from '#pages/kit/steps';
 import type { CompanyQr, Payreq } from '#shared/payment-requests/records';
 import { isUuid } from '#shared/values';
@@ -33,8 +34,7 @@ export async function drawQr(host: HTMLElement, content: string, withMark: boole
   const svg = await bridge.qrSvg(content, { level: withMark ? 'H' : 'M' }).catch(() => null);
   if (!host.isConnected || wantedCodes.get(host) !== content) return;
   if (!svg) return fill(host, el('span', {}, 'The code could not be drawn'));
-  const src = `data:image/svg+xml,${encodeURIComponent(withMark ? qrWithMark(svg) : svg)}`;
-  fill(host, el('img', { src, alt: withMark ? 'Tolvik QR code' : 'SEPA payment code' }));
+  fill(host, withMark ? svgPicture(qrWithMark(svg), 'Tolvik QR code') : svgPicture(svg, 'SEPA payment code'));
 }
 
 /** Puts a sign in the place of a code. */

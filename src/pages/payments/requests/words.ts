@@ -1,4 +1,5 @@
 /** The words for a payment request, wherever one is shown. */
+import type { ChipWords } from '#pages/kit/chip';
 import { fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { SITE } from '#shared/addresses';
@@ -9,7 +10,6 @@ import { isoUtc } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { dayAndMonth } from '#shared/written-days';
-import type { ChipWords } from '../approval-cards/words';
 
 export const CURRENCIES = [
   'EUR',

@@ -1,4 +1,5 @@
 /** The fields of the contract form: how they start, how they stand in groups, and the record that they make. */
+import { wordsChip } from '#pages/kit/chip';
 import { el, fill } from '#pages/kit/el';
 import { field, fieldGrid, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
@@ -11,7 +12,6 @@ import { figureFields } from '../panel/figures';
 import { group, numberIn, numberInput, plainInput } from '../panel/forms';
 import { lineList } from '../panel/line-list';
 import { isUnverified, type Payroll, packById, providerById } from '../panel/model';
-import { chipOf } from '../panel/parts';
 import { confMark, employeeChoice, type GateTerms, providerNamed } from './model';
 
 const PROFILE_NOTE = `A new profile is created from these details, matched by IBAN or name, and synced to ${SERVICE_NAME}.`;
@@ -123,7 +123,7 @@ export class ContractFields {
   #marked(key: keyof ContractFields['inputs'], label: string, wide = false): HTMLElement {
     const element = field(label, this.inputs[key], { wide });
     const mark = confMark(this.#extraction?.confidence[key]);
-    if (mark) element.append(el('span', { class: 'pr-mark' }, chipOf(mark)));
+    if (mark) element.append(el('span', { class: 'pr-mark' }, wordsChip(mark)));
     return element;
   }
 

@@ -2,6 +2,7 @@
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
+import { wordsChip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { field } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
@@ -12,7 +13,7 @@ import { localDay } from '#shared/days';
 import type { Contract, ContractExtraction } from '#shared/payroll/records';
 import { hasUnreadAmount, NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
 import type { TabId } from '../panel/model';
-import { chipOf, type Panel } from '../panel/parts';
+import type { Panel } from '../panel/parts';
 import { ContractFields } from './fields';
 import { type GateLine, gateOf, overallMark, savedText } from './model';
 import { previewBox } from './preview';
@@ -27,7 +28,7 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
   const groups = fields.draw();
   const form = openForm(panel.surface.signal, {
     title: existing ? `Edit contract — ${existing.employeeName}` : 'Confirm the contract terms',
-    headActions: extraction && chipOf(overallMark(extraction.overallConfidence)),
+    headActions: extraction && wordsChip(overallMark(extraction.overallConfidence)),
     note: extraction
       ? 'Every field is yours to confirm — low-confidence fields are marked. The payslip preview recomputes as you edit.'
       : 'The payslip preview recomputes as you edit.',

@@ -3,7 +3,7 @@ import { FileSignature } from 'lucide';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { chip, wordsChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { dayWord, ibanGrouped } from '#pages/kit/format';
 import { stack } from '#pages/kit/layout';
@@ -13,7 +13,7 @@ import { table } from '#pages/kit/table';
 import { muted, truncated } from '#pages/kit/text';
 import type { Contract } from '#shared/payroll/records';
 import { CONTRACT_STATUS, fmt, isUnverified, type Payroll, packById, packTitle, providerById } from '../panel/model';
-import { chipOf, type Panel, rowActions, tabHead, withDetail } from '../panel/parts';
+import { type Panel, rowActions, tabHead, withDetail } from '../panel/parts';
 import { asItStands, editContract, openContractForm, openEndContractForm } from './form';
 
 async function readContract(panel: Panel): Promise<void> {
@@ -82,7 +82,7 @@ function contractsTable(panel: Panel): HTMLElement {
     label: 'Contracts',
     rows: state.contracts,
     columns: [
-      { title: 'Status', cell: ({ status }) => chipOf(CONTRACT_STATUS[status]) },
+      { title: 'Status', cell: ({ status }) => wordsChip(CONTRACT_STATUS[status]) },
       { title: 'Employee', grow: true, cell: employeeCell },
       { title: 'Role', wrap: true, cell: ({ role }) => role || '—' },
       { title: 'Monthly pay', numeric: true, cell: pay },

@@ -2,6 +2,7 @@
 import type { ChipWords } from '#pages/kit/chip';
 import type { Tone } from '#pages/kit/tone';
 import { monthOf } from '#shared/days';
+import { normalizeIban } from '#shared/iban';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
@@ -71,8 +72,9 @@ export function gateOf(terms: GateTerms): { lines: GateLine[]; mayActivate: bool
     const text = `“${pack.title}” is unverified — the pay run will block this contract until a named person records its rates.`;
     lines.push({ tone: 'bad', text, leadsToPacks: true });
   }
-  if (!provider && !terms.employeeIban.trim()) {
-    lines.push({ tone: 'warn', text: 'No IBAN — payslips can be issued, but Pay cannot draft the transfer.' });
+  if (!provider && !normalizeIban(terms.employeeIban)) {
+    const why = terms.employeeIban.trim() ? 'This is not a valid IBAN' : 'No IBAN';
+    lines.push({ tone: 'warn', text: `${why} — payslips can be issued, but Pay cannot draft the transfer.` });
   }
   if (provider && !provider.iban) {
     const text = `${provider.name} has no IBAN — the consolidated settlement cannot be paid until it is added.`;

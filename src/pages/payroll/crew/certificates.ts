@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { chip, wordsChip } from '#pages/kit/chip';
 import type { Content } from '#pages/kit/el';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { table } from '#pages/kit/table';
@@ -18,7 +18,7 @@ import {
   type ScanAnswer,
 } from '#shared/crew';
 import { localDay } from '#shared/days';
-import { chipOf, rowActions, withDetail } from '../panel/parts';
+import { rowActions, withDetail } from '../panel/parts';
 import { certificateForm } from './certificate-form';
 import { certificateChip, certificateDates, certificateDetail } from './words';
 
@@ -90,7 +90,7 @@ function certificatesTable(opened: OpenProfile): HTMLElement {
       typeof line === 'string' ? missing?.(line) : held(line);
   const words = (certificate: CertificateView) =>
     withDetail(truncated(certificate.name), truncated(certificateDetail(certificate)));
-  const state = (certificate: CertificateView) => chipOf(certificateChip(certificate, localDay()));
+  const state = (certificate: CertificateView) => wordsChip(certificateChip(certificate, localDay()));
   return table<Line>({
     label: 'Certificates',
     rows: [...certificates.toSorted((one, other) => waits(other) - waits(one)), ...missingDefaults(certificates)],

@@ -3,7 +3,7 @@ import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
 import { tile } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { chip, wordsChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { grid, row, spacer } from '#pages/kit/layout';
 import { emptyState, failedState, loadInto, loadingState } from '#pages/kit/states';
@@ -11,7 +11,7 @@ import { truncated } from '#pages/kit/text';
 import type { CrewOverview, CrewProfile } from '#shared/crew';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { chipOf, tabHead, withDetail } from '../panel/parts';
+import { tabHead, withDetail } from '../panel/parts';
 import { certSummary, varnholtChip } from './words';
 
 interface ListOptions {
@@ -34,9 +34,9 @@ function crewCard(profile: CrewProfile, { onOpen }: ListOptions): HTMLElement {
         truncated(joinPresent([role, nationality]) || 'Role not on file'),
       ),
       spacer(),
-      isInactive ? chip('Inactive') : chipOf(varnholtChip(profile)),
+      isInactive ? chip('Inactive') : wordsChip(varnholtChip(profile)),
     ),
-    row({ gap: 1, wrap: true }, certSummary(certificates, localDay()).map(chipOf)),
+    row({ gap: 1, wrap: true }, certSummary(certificates, localDay()).map(wordsChip)),
   );
   element.classList.add('pr-crew-card');
   element.classList.toggle('pr-dim', isInactive);

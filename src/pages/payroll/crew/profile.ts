@@ -4,7 +4,7 @@ import { personKycLine } from '#pages/company/checks/person-line';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { chip, wordsChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { dayWord } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
@@ -19,7 +19,6 @@ import { periodLabel } from '#shared/payroll/periods';
 import { joinPresent } from '#shared/text';
 import { formatNumber } from '#shared/written-money';
 import { CONTRACT_STATUS, SLIP_STATUS } from '../panel/model';
-import { chipOf } from '../panel/parts';
 import { certificatesTile, type OpenProfile } from './certificates';
 import { isOnPhoneApp, varnholtChip } from './words';
 
@@ -83,7 +82,7 @@ function whoTile(opened: OpenProfile, { onEdit, onRemove }: ProfileOptions): HTM
       { wrap: true },
       el('h2', {}, profile.name || '—'),
       profile.status === 'inactive' ? chip('Inactive') : chip('Active', 'ok'),
-      chipOf(varnholtChip(profile)),
+      wordsChip(varnholtChip(profile)),
     ),
     keyValues([
       ['Role', profile.role],
@@ -120,7 +119,7 @@ function contractTile(contracts: readonly ContractSummary[], actions: Content): 
   if (!current) return card({ title: 'Contract', actions }, muted('No contract on file yet.'));
   const earlier = contracts.filter((contract) => contract !== current);
   return card(
-    { title: 'Contract', chips: chipOf(CONTRACT_STATUS[current.status]), actions },
+    { title: 'Contract', chips: wordsChip(CONTRACT_STATUS[current.status]), actions },
     keyValues([
       ['Role', current.role],
       ['From', dayWord(current.startDate)],
@@ -137,7 +136,7 @@ function payslipsTile(mcId: number, payslips: readonly PayslipSummary[]): HTMLEl
       title: periodLabel(period),
       end: [
         hasPdf && button('Open', { size: 'small', onClick: () => bridge.payrollPayslipOpen(mcId, id) }),
-        chipOf(SLIP_STATUS[status]),
+        wordsChip(SLIP_STATUS[status]),
         el('span', { class: 'k-amount' }, moneyWords(net, currency)),
       ],
     });

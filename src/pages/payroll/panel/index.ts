@@ -1,5 +1,6 @@
 /** The payroll panel: contracts, pay runs, people, payroll companies and rule packs. It keeps only what it last read. */
 import type { ListedPayment } from '#core/payments/records';
+import { followMoney } from '#pages/companies/money-news';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -134,6 +135,8 @@ async function renderPayrollPanel(
     signal,
     bridge.onRecordsChanged((changed, kind) => changed === mcId && kind === '*' && void follow()),
   );
+  // What the bank brings may have paid somebody.
+  followMoney(mcId, signal, follow);
 
   footer.classList.add('pr-foot');
   fill(footer, status, surface.kind === 'sheet' && button('Close', { onClick: surface.close }));

@@ -1,7 +1,6 @@
 /** What a tab is given, and the small pieces that several tabs draw. */
 import '../payroll.css';
 import type { ListedPayment } from '#core/payments/records';
-import { type ChipWords, chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
@@ -31,10 +30,6 @@ export interface Panel {
   show(changes: Partial<PanelState>): void;
   /** Reads everything again. A failure is shown, and the lists stay as they were. */
   reread(): Promise<void>;
-}
-
-export function chipOf({ text, tone, title }: ChipWords): HTMLElement {
-  return chip(text, tone, { title });
 }
 
 /** What a tab is for, with its actions beside it. */

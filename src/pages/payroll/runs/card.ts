@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card, figure } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { chip, wordsChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { dayWord } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
@@ -14,7 +14,7 @@ import { toastError } from '#pages/kit/toast';
 import { periodLabel } from '#shared/payroll/periods';
 import type { FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/records';
 import { fmt, withRun } from '../panel/model';
-import { chipOf, type Panel } from '../panel/parts';
+import type { Panel } from '../panel/parts';
 import { openItemForm } from './item-form';
 import { approvalQuestion, openFinalPay, runFigures, settlementNote, statusWords } from './model';
 import { payButton, payslipsTable, restMenu } from './payslips';
@@ -87,7 +87,7 @@ function settlementSection(panel: Panel, settlement: Settlement): HTMLElement {
   return section(
     {
       title: `Consolidated settlement — ${providerName}`,
-      chips: chipOf(statusWords(settlement)),
+      chips: wordsChip(statusWords(settlement)),
       subtitle: settlementNote(settlement),
       actions: settlementActions(panel, settlement),
     },

@@ -2,7 +2,7 @@
 import { Send } from 'lucide';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
-import { chip } from '#pages/kit/chip';
+import { chip, wordsChip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { type MenuItem, moreButton } from '#pages/kit/menu';
@@ -14,7 +14,7 @@ import type { BlockedContract, PayRun, PayrollDraft, Payslip, Settlement } from 
 import { joinPresent } from '#shared/text';
 import { editContract } from '../contracts/form';
 import { fmt, providerById, withRun } from '../panel/model';
-import { chipOf, type Panel, rowActions } from '../panel/parts';
+import { type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
 import { deductionsText, ITEM_KIND_LABEL, isRestDropped, itemText, restQuestion, statusWords } from './model';
 
@@ -136,7 +136,7 @@ export function payslipsTable(panel: Panel, run: PayRun): HTMLElement {
     label: `Payslips of ${periodLabel(run.period)}`,
     rows: run.payslips,
     columns: [
-      { title: 'Status', cell: (payslip) => chipOf(statusWords(payslip)) },
+      { title: 'Status', cell: (payslip) => wordsChip(statusWords(payslip)) },
       { title: 'Employee', grow: true, cell: (payslip) => employeeCell(panel, payslip) },
       { title: 'Days', numeric: true, cell: ({ daysWorked, daysInPeriod }) => `${daysWorked}/${daysInPeriod}` },
       { title: 'Gross', numeric: true, cell: ({ gross }) => fmt(gross) },

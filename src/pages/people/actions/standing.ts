@@ -1,9 +1,15 @@
 /** Suspending, reactivating and removing a person. */
+import { orNull } from '#pages/kit/answers';
+import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
+import { withTimeout } from '#shared/async';
+import { SECOND_MS } from '#shared/days';
 import { type PeopleContext, peopleCall } from '../context';
 import type { Member } from '../members';
 import { namesOf, settle } from './change';
+
+const BOXES_WAIT_MS = 2 * SECOND_MS;
 
 function tellRefusal(sentence: string | null): void {
   if (sentence) toast(sentence, { tone: 'error' });
@@ -27,12 +33,23 @@ export async function toggleSuspended(context: PeopleContext, member: Member): P
   tellRefusal(settle(context, answer, suspends ? `${first} suspended` : `${first} reactivated`));
 }
 
+/** Nobody on board can write in a box once its keeper has left. */
+async function boxesKeptBy({ mcId }: PeopleContext, { person }: Member): Promise<string> {
+  const read = await withTimeout(orNull(bridge.cashBook(mcId)), BOXES_WAIT_MS, () => null);
+  const kept = read?.ok
+    ? read.book.boxes.filter(({ status, keeper }) => status === 'open' && keeper === person.uid)
+    : [];
+  return kept.map(({ name }) => `“${name}”`).join(' and ');
+}
+
 export async function removeMember(context: PeopleContext, member: Member): Promise<void> {
   const { company } = context;
   const { name, first } = namesOf(member);
+  const boxes = member.person.uid ? await boxesKeptBy(context, member) : '';
+  const handOver = boxes && ` ${first} still keeps the cash in ${boxes}: hand it over first.`;
   const confirmed = await confirmSheet({
     title: `Remove ${name} from ${company}?`,
-    message: `${first} no longer sees ${company}. The Tolvik UID, emails and the history of what they did here stay; their Mac keeps a frozen read-only copy with the bank sign-in removed.`,
+    message: `${first} no longer sees ${company}. The Tolvik UID, emails and the history of what they did here stay; their Mac keeps a frozen read-only copy with the bank sign-in removed.${handOver}`,
     confirmLabel: 'Remove',
     danger: true,
   });

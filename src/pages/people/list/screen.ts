@@ -50,22 +50,31 @@ export async function mountPeople(surface: Surface, mount: MountContext): Promis
     reload,
   };
   let newest = 0;
+  let shown: PeopleList | null = null;
+  let reading = Promise.resolve();
+
+  /** What the person has just switched on for themselves counts once the list has been read again. */
+  async function invite(): Promise<void> {
+    await reading;
+    if (shown?.canAdmin && !signal.aborted) openInvite(context, shown.members);
+  }
 
   function paintHeader(list: PeopleList | null): void {
+    shown = list;
     surface.setTitle('People', null, SUBTITLE);
     fill(
       surface.actions,
       withDepartments && button('Departments and abilities', { onClick: () => navigate({ mcId, module: 'people' }) }),
-      list?.canAdmin &&
-        button('Invite someone', {
-          kind: 'primary',
-          icon: UserPlus,
-          onClick: () => openInvite(context, list.members),
-        }),
+      list?.canAdmin && button('Invite someone', { kind: 'primary', icon: UserPlus, onClick: invite }),
     );
   }
 
-  async function reload(): Promise<void> {
+  function reload(): Promise<void> {
+    reading = read();
+    return reading;
+  }
+
+  async function read(): Promise<void> {
     if (signal.aborted) return;
     const turn = ++newest;
     fill(surface.root, loadingState(`Loading people from ${SERVICE_NAME}…`));

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
-import { type ApaReceipt, type ApaState, type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
+import type { ApaReceipt, ApaState, CharterDetail } from '#shared/provisioning/charter';
+import { checklistOf, draftOf } from '#shared/provisioning/close-out';
 import { closeScreen } from './close-out/page';
 import { openedSheet, statementToSend } from './close-out/sheets';
 import { chosenCharter, stillToClose } from './hosts/trips';
 import { topupPage } from './top-up';
-import { settlementCell, tripsScreen } from './trips';
+import { charterCards, settlementCell, tripsScreen } from './trips';
 import type { ApaFacts } from './words';
 
 const FACTS: ApaFacts = {
@@ -197,6 +198,17 @@ test('a settled advance tells of its refund, and an open one of what is left', (
   expect(settlementCell({ ...open, apa: null }, null)).toBe('not started');
 });
 
+test('what was left at the close stays as the statement has it', () => {
+  const { draft: statement, ...detail } = ended();
+  const shown = (changes: object) =>
+    JSON.stringify(charterCards(FACTS, { ...detail, draft: statement, ...changes }, []));
+  expect(shown({})).toContain('["APA left"],"v":["€9,550"]');
+  const figures = { ...detail.figures, topups_minor: 70_000, balance_minor: 1_000_000 };
+  const closed = shown({ figures, statement });
+  expect(closed).toContain('["Received"],"v":["€10,000"]');
+  expect(closed).toContain('["Left at the close"],"v":["€9,550"]');
+});
+
 test('what a close leaves due is asked for, whatever was asked and paid during the charter', () => {
   const asked = { at: '2026-06-05T10:00:00Z', number: 'AUR-0001', reference: 'QZ-1', invoice: 1, minor: 50_000 };
   const paid = { minor: 50_000, on: '2026-06-06', reference: 'QZ-1' };
@@ -206,15 +218,19 @@ test('what a close leaves due is asked for, whatever was asked and paid during t
   const shown = (topups: ApaReceipt[], counted: ApaReceipt[]) => {
     const detail = { ...ended(), lines, apa: { ...apa, topups } };
     const statement = draftOf({ ...detail, apa: { ...apa, topups: counted } });
-    return JSON.stringify(topupPage(FACTS, { ...detail, draft: null, statement, statements: [statement] }).body);
+    const { chips, body } = topupPage(FACTS, { ...detail, draft: null, statement, statements: [statement] });
+    return JSON.stringify([chips, body]);
   };
   // The €500 that are still to come are not all that is due.
   expect(shown([], [])).toContain('Ask for €1,000');
+  expect(shown([], [])).toContain('Top-up due · €1,500');
   expect(shown([], [])).not.toContain('is made');
   const rest = shown([paid], []);
   expect(rest).toContain('Ask for €1,000');
   expect(rest).not.toMatch(/is made|The broker paid/);
-  expect(shown([paid, { ...paid, minor: 100_000 }], [])).toContain('the €1,500 joined the APA');
+  const settled = shown([paid, { ...paid, minor: 100_000 }], []);
+  expect(settled).toContain('the €1,500 joined the APA');
+  expect(settled).toContain('Top-up paid · €1,500');
   const again = shown([paid], [paid]);
   expect(again).toContain('Ask for €1,000');
   expect(again).toContain('Asking makes it.');

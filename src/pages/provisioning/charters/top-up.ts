@@ -16,7 +16,8 @@ import {
   type Sheet,
 } from '#pages/kit/screens/nodes';
 import { dayParts } from '#shared/days';
-import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
+import type { CharterDetail } from '#shared/provisioning/charter';
+import { closingTopup } from '#shared/provisioning/close-out';
 import { joinPresent } from '#shared/text';
 import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
@@ -235,7 +236,7 @@ function figuresOf(detail: CharterDetail, { due, statement, currency }: Topup): 
 export function topupPage(facts: ApaFacts, detail: CharterDetail): Screen<ApaAct> {
   const { period } = detail;
   const topup = topupOf(detail);
-  const { due, received, received_minor, reached, currency } = topup;
+  const { due, left, received, received_minor, reached, currency } = topup;
   const steps = STEPS.map((s, index) => {
     const isDone = index < reached || received !== null;
     return { n: String(index + 1), s, state: isDone ? 'done' : index === reached ? 'now' : 'next' } as const;
@@ -252,7 +253,10 @@ export function topupPage(facts: ApaFacts, detail: CharterDetail): Screen<ApaAct
   return {
     ...headOf(facts, detail),
     title: `APA top-up · ${nameOf(period, 'the charter')}`,
-    chips: [chip(`Top-up due · ${money0(due, currency)}`, received ? 'ok' : 'warn'), nowWords(facts)],
+    chips: [
+      chip(received ? `Top-up paid · ${shown}` : `Top-up due · ${money0(left, currency)}`, received ? 'ok' : 'warn'),
+      nowWords(facts),
+    ],
     body: [
       p(
         joinPresent([

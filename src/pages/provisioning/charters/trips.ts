@@ -123,14 +123,14 @@ function advanceCard(detail: CharterDetail): ApaNode {
   const supplierOf = (order: string) => orders.find((each) => each.order === order)?.supplier;
   const open = open_orders.map(({ order, number }) => joinPresent([number ?? 'an order', supplierOf(order)]));
   const isBillToCome = figures.committed_minor > 0 && (open.length === 0 || statement.estimated_minor > 0);
-  const preview = !frozen && `refund now ${money(statement.refund_now_minor)} (preview)`;
+  const preview = `refund now ${money(statement.refund_now_minor)} (preview)`;
   return card(`${nameOf(period)} · ${spanOf(period)} · APA`, [
     p(joinPresent([charterNo(period), period.charter?.broker?.name, daysWords(period), partyWords(period)]), 'sub'),
     p(termsWords(period), 'sub'),
     kv([
       {
         k: 'Received',
-        v: money(figures.received_minor + figures.topups_minor),
+        v: money(frozen ? statement.received_minor : figures.received_minor + figures.topups_minor),
         sub: [joinPresent([receipt?.on && dayLong(receipt.on), receipt?.number, receipt?.reference])],
       },
       {
@@ -138,7 +138,10 @@ function advanceCard(detail: CharterDetail): ApaNode {
         v: money(figures.committed_minor),
         sub: [[...open, ...(isBillToCome ? ['bills to come'] : [])].join(', ') || 'nothing open'],
       },
-      { k: 'APA left', v: money(figures.balance_minor), sub: [preview], tot: true },
+      // What came or was paid since the statement belongs to its settlement.
+      frozen
+        ? { k: 'Left at the close', v: money(statement.due_back_minor), tot: true }
+        : { k: 'APA left', v: money(figures.balance_minor), sub: [preview], tot: true },
     ]),
   ]);
 }

@@ -4,14 +4,8 @@ import type { CharterCard } from '#core/budget/service/charters';
 import { termsShort } from '#pages/budget/charter/advance/week-words';
 import { btn, card, link, type Nodes, type ScreenNode, span } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
-import {
-  type Advance,
-  type ApaState,
-  type CharterDetail,
-  type CharterPeriod,
-  draftOf,
-  type Statement,
-} from '#shared/provisioning/charter';
+import type { Advance, ApaState, CharterDetail, CharterPeriod, Statement } from '#shared/provisioning/charter';
+import { draftOf } from '#shared/provisioning/close-out';
 import { capitalize, compareText } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { dateLong, dayAndMonth, dayLong, dayTime, upToDateWords } from '#shared/written-days';

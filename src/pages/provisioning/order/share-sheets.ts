@@ -15,6 +15,7 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { docLanguageChoice, docLanguagesOn, firstDocLang } from '#shared/provisioning/document-languages';
 import { isDeliveryPast } from '#shared/provisioning/order/rules';
+import { LONGEST_NOTE } from '#shared/provisioning/vocabulary';
 import { joinPresent, plural } from '#shared/text';
 import { dayTime } from '#shared/written-days';
 import type { ProvContext } from '../frame/context';
@@ -164,8 +165,6 @@ const HOWS = [
   { value: 'in_person', label: 'In person' },
   { value: 'other', label: 'Another way' },
 ] as const;
-
-const LONGEST_NOTE = 500;
 
 export function openMarkSent(ctx: ProvContext, page: OrderDetail): void {
   const { order, supplier } = page.answer;

@@ -154,9 +154,11 @@ function listCard(ctx: ProvContext, rows: readonly OrderListRow[]): HTMLElement 
 }
 
 /** What the checks in the list mean. */
-export function checkNote(rows: readonly Pick<OrderListRow, 'state' | 'number'>[]): string {
-  const numbers = rows.flatMap(({ state, number }) => (state === 'quoting' && number ? [number] : []));
-  const quoting = numbers.length > 0 && `(${numbers.join(', ')}: as it reads now, before a quote is chosen)`;
+export function checkNote(rows: readonly Pick<OrderListRow, 'state' | 'number' | 'quotes'>[]): string {
+  const open = rows.filter(({ state, number }) => state === 'quoting' && number);
+  const until = open.some(({ quotes }) => quotes?.chosen) ? '' : ', before a quote is chosen';
+  const numbers = open.map(({ number }) => number).join(', ');
+  const quoting = numbers && `(${numbers}: as it reads now${until})`;
   return `${joinPresent(['Budget check: each order’s check as it read when the order was approved', quoting], ' ')}.`;
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
 import { orderPage } from '#testing/order-pages';
 import { groupCounts } from './groups';
+import { checkNote } from './page';
 import { deliveryToday, orderCells, orderStateDetail, ordersSummary, viaShort } from './words';
 
 const READER = {
@@ -66,8 +67,13 @@ test.each<[state: string, changes: Partial<OrderListRow>, detail: string | null]
   ['closed', billed, null],
   [
     'quoting',
-    { quotes: { received: 1, asked: 3, at: DELIVERED_AT, by: 'x' } },
+    { quotes: { received: 1, asked: 3, chosen: false, at: DELIVERED_AT, by: 'x' } },
     '1 of 3 quotes in · asked Mon 15 Jun 10:05 by someone',
+  ],
+  [
+    'quoting',
+    { quotes: { received: 3, asked: 3, chosen: true, at: DELIVERED_AT, by: 'x' } },
+    'A quote is chosen · whoever made the order submits it',
   ],
 ])('under an order that is %s (%#)', (state, changes, detail) => {
   expect(orderStateDetail(row(state, changes), READER)).toBe(detail);
@@ -116,4 +122,11 @@ test.each([
   [['whatsapp', 'pdf'], 'WhatsApp'],
 ])('sent by %j is %s', (ways, words) => {
   expect(viaShort(ways)).toBe(words);
+});
+
+test('the note on the checks stops speaking of a quote to choose once one is chosen', () => {
+  const quoting = (chosen: boolean) =>
+    row('quoting', { quotes: { received: 1, asked: 2, chosen, at: DELIVERED_AT, by: 'x' } });
+  expect(checkNote([quoting(false)])).toContain('(AUR-GAL-0001: as it reads now, before a quote is chosen)');
+  expect(checkNote([quoting(true)])).toContain('(AUR-GAL-0001: as it reads now)');
 });

@@ -142,6 +142,7 @@ function onItsWay(row: OrderListRow, reader: ListReader): string | null {
 
 function quotesWords({ quotes }: OrderListRow, { tz, nameOf }: ListReader): string | null {
   if (!quotes) return null;
+  if (quotes.chosen) return 'A quote is chosen · whoever made the order submits it';
   const { received, asked, at, by } = quotes;
   const when = at ? ` · asked ${dayTime(at, tz)}` : '';
   const who = by ? ` by ${nameOf(by) ?? 'someone'}` : '';

@@ -12,6 +12,7 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { OrderBody } from '#shared/provisioning/records';
+import { LONGEST_LABEL } from '#shared/provisioning/vocabulary';
 import type { ProvContext } from '../frame/context';
 import { p6Sheet } from '../kit/form-sheet';
 import { part } from '../kit/marks';
@@ -19,8 +20,6 @@ import { ALLERGEN_CHOICES, allergyWords, SEVERITIES } from '../words/preferences
 import { type Allergy, allergyChip, whoSees } from './marks';
 import { type SheetsTrip, sheetsIn } from './trip';
 import { prefsOrderNote } from './words';
-
-const LONGEST_LABEL = 64;
 
 const WISHES = [
   ['likes', 'Likes'],

@@ -10,12 +10,12 @@ import { allergenText } from '../words/preferences';
 const KEPT_DAYS = 90;
 
 export function prefsNote(sheets: readonly PreferenceSheet[]): string {
+  const holds = 'A label instead of a name. The sheet also holds dislikes, brands, amenities and notes';
+  if (sheets.length === 0) return `${holds}.`;
   const fuller = sheets.filter((sheet) => sheet.dislikes || sheet.brands || sheet.amenities || sheet.notes).length;
-  const all = sheets.length === 0 ? 'none' : numWord(sheets.length);
-  const some = `${fuller} of the ${all} ${fuller === 1 ? 'has' : 'have'} some.`;
-  return `A label instead of a name. The sheet also holds dislikes, brands, amenities and notes; ${
-    fuller === 0 ? `none of the ${all} has any.` : some
-  }`;
+  const all = numWord(sheets.length);
+  const some = `${fuller} of the ${all} ${fuller === 1 ? 'has' : 'have'} some`;
+  return `${holds}; ${fuller === 0 ? `none of the ${all} has any` : some}.`;
 }
 
 /** How long a sheet is kept. `owner` says that it is the owner's own. */

@@ -69,7 +69,6 @@ export function dietList(sheets: readonly PreferenceSheet[]) {
   return sheets.flatMap(({ guest, diet }) => (diet.length > 0 ? [{ guest, diet: dietWords(diet) }] : []));
 }
 
-/** Counts the guests with an allergy, not the allergies. */
 export function allergiesCount(sheets: readonly PreferenceSheet[]): string {
-  return plural(sheets.filter(({ allergies }) => allergies.length > 0).length, 'allergy', 'allergies');
+  return plural(allergyList(sheets).length, 'allergy', 'allergies');
 }

@@ -66,7 +66,7 @@ test('people are known whichever way their id is written', () => {
   expect(said).toEqual(['someone', 'you', 'Ann Lee (captain)', 'someone on board']);
 });
 
-test('a guest with two allergies is counted once', () => {
+test('each allergy of a guest counts', () => {
   const nuts = { allergen: 'tree_nuts', severity: 'severe', note: 'also in sauces' };
   const wishes = { prefs: null, diet: [], likes: null, dislikes: null, beverages: null, flowers: null, brands: null };
   const sheet = { ...wishes, amenities: null, notes: null, delete_after: null };
@@ -74,7 +74,7 @@ test('a guest with two allergies is counted once', () => {
     { ...sheet, guest: 'A', allergies: [nuts, nuts] },
     { ...sheet, guest: 'B', allergies: [] },
   ];
-  expect(allergiesCount(sheets)).toBe('1 allergy');
+  expect(allergiesCount(sheets)).toBe('2 allergies');
   expect(allergyWords(nuts)).toBe('nuts · severe · also in sauces');
   expect(dietWords(['low_salt', 'vegan'])).toBe('Low salt, Vegan');
 });

@@ -6,7 +6,7 @@ import './navigator.css';
 import { onIdentity } from '#pages/account/identity';
 import { onCompanies } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
-import { el } from '#pages/kit/el';
+import { cameThrough, el } from '#pages/kit/el';
 import { onPageEvent } from '#pages/kit/page-events';
 import { isModalOpen } from '#pages/kit/sheets';
 import { region } from '#pages/navigation/frame';
@@ -83,6 +83,6 @@ function endModesOnEscape(event: KeyboardEvent): void {
 }
 
 function endArrangingOnClick(event: MouseEvent): void {
-  const isInside = event.composedPath().some((node) => node instanceof Element && node.matches('.tcn-tabs, .tcn-menu'));
+  const isInside = cameThrough(event, '.tcn-tabs, .tcn-menu');
   if (!isInside && !isDragging() && !isClickSwallowed()) setArranging(false);
 }

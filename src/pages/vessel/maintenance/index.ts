@@ -1,6 +1,6 @@
 /** The yacht › Maintenance. */
 import { header, splitAct, type Viewer, viewerOf } from '#pages/budget/report/frame';
-import { readWords, ZONE } from '#pages/budget/report/words';
+import { readWords } from '#pages/budget/report/words';
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
@@ -18,6 +18,7 @@ import { dayParts } from '#shared/days';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { plural } from '#shared/text';
 import type { MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
+import { HOME_ZONE } from '#shared/zones';
 import { maintScreen } from './page';
 import { doneInput, doubtOfReading, markDoneSheet, type Photo, quotesSheet, tickedSuppliers } from './sheets';
 
@@ -114,7 +115,7 @@ export async function mountMaintenance(
   fill(surface.root, host);
   fill(surface.actions, buttons);
   const viewer = await viewerOf(mcId);
-  const { year } = dayParts(localDay(nowIso(), ZONE));
+  const { year } = dayParts(localDay(nowIso(), HOME_ZONE));
   let chosen: string | null = null;
 
   function draw(plan: Plan, read: string): void {

@@ -6,7 +6,7 @@ import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button, linkButton, runAction } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { chip } from '#pages/kit/chip';
+import { wordsChip } from '#pages/kit/chip';
 import { type Attributes, type Content, el, flag } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { muted, toned, truncated } from '#pages/kit/text';
@@ -108,13 +108,7 @@ export function particularsCard({ profile, name, addPaper, typeFacts }: YachtVie
   const { rows, subtitle, missing } = particularsOf(profile);
   const lines = rows.map(({ label, value, chips, add }) => {
     const content = value
-      ? [
-          el('span', {}, value),
-          row(
-            { wrap: true, gap: 1 },
-            chips.map(({ text, tone, title }) => chip(text, tone, { title })),
-          ),
-        ]
+      ? [el('span', {}, value), row({ wrap: true, gap: 1 }, chips.map(wordsChip))]
       : [toned('warn', missing), add && linkButton(add, addPaper, { attributes: { 'data-key': label } })];
     return el('div', {}, el('dt', {}, label), el('dd', {}, content));
   });

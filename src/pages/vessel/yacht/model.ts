@@ -3,6 +3,7 @@ import type { VesselPaper } from '#core/vessel/paper-list';
 import type { VesselPhoto } from '#core/vessel/photos';
 import type { VesselFact, VesselProfile } from '#core/vessel/profile';
 import type { TrackHead } from '#core/vessel/track/head';
+import type { ChipWords } from '#pages/kit/chip';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
 import { daysBetween, localDay } from '#shared/days';
@@ -57,12 +58,6 @@ const ROWS: Row[] = [
 ];
 
 const COUNTED = ROWS.flatMap(({ keys }) => keys);
-
-interface ChipWords {
-  text: string;
-  tone: Tone;
-  title: string;
-}
 
 export function factReader({ facts }: VesselProfile): Read {
   return (key, unit = '') => {

@@ -6,6 +6,7 @@ import { newPlanBody } from '../plan/bodies';
 import type { Funding, LineBody, PlanBody } from '../plan/records';
 import { versionLines } from '../plan/versions';
 import { buildReport } from './build';
+import { costAsPaid } from './counting';
 import { apaSpend, lineMovements, movementSums } from './movements';
 import { placeMoney } from './placement';
 import { spendBaseOf, useDoneOf } from './projection';
@@ -170,6 +171,10 @@ describe('the report', () => {
       ]),
     );
     expect(unconverted).toEqual([{ currency: 'XCD', minor: 1000 }]);
+    // Nor did the bill cost the figure that its payment has in another currency.
+    const paid = [bill('paid', 1000, { state: 'paid' }), txn('abroad', 9000, { ...foreign, settles: 'paid' })];
+    costAsPaid(paid);
+    expect(paid[0]?.amount_minor).toBe(1000);
   });
 
   test('a payment that was put on another line has paid its bill all the same', () => {

@@ -5,6 +5,9 @@ import { dayOf } from '../engine/calendar';
 import { big, ceilDiv, rhu, safe, sumExact } from '../engine/exact';
 import { rulesOf, type StoredRules } from './approvals';
 
+/** What a charter's brokers take of its fee, unless the charter says otherwise. */
+export const USUAL_COMMISSION_BP = 1500;
+
 /** Under the Western Mediterranean terms the owner feeds the crew. */
 export function crewFood(charter: {
   terms?: string | null;

@@ -13,6 +13,8 @@ import { revisionHeard } from './revisions';
 import { send } from './send';
 import { failed, type Result, unreadable } from './transport';
 
+/** The service's answer for a file of which it has a bill. */
+export const ALREADY_IN_TO_PAY = 2601;
 const LONGEST_NOTE = 500;
 const MOST_BILLS_FILED = 500;
 const MOST_PAGES = 5;

@@ -1,5 +1,5 @@
 /** A company's provisioning orders as they stand beside its bills, and which of them a bill belongs to. */
-import { billOrderIn } from '#core/provisioning/bills/matching';
+import { billOrderIn, mayBeFromOrder } from '#core/provisioning/bills/matching';
 import { orderDataOf } from '#core/provisioning/data-set';
 import { leftToBill } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';
@@ -24,6 +24,8 @@ export interface OrderEntry extends Omit<ToPayOrder, 'link' | 'requester' | 'tol
 export interface BillOrderFacts {
   /** The id of an order to propose. */
   proposed: string | null;
+  /** Whether one of its supplier's waits for a bill, and the person can still say whether it is this. */
+  mayBeFrom: boolean;
   tolerance: ToPayOrder['tolerance'];
   credit: string | null;
 }
@@ -35,7 +37,7 @@ export interface OrderBook {
   factsOf(bill: BillDetail): BillOrderFacts;
 }
 
-const NO_FACTS: BillOrderFacts = { proposed: null, tolerance: null, credit: null };
+const NO_FACTS: BillOrderFacts = { proposed: null, mayBeFrom: false, tolerance: null, credit: null };
 export const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: () => NO_FACTS };
 
 type OrderData = Awaited<ReturnType<typeof orderDataOf>>;
@@ -94,7 +96,8 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   const amountMinor = minorOf(money.amount);
   if (amountMinor === null) return NO_FACTS;
   const order = budget?.order ?? null;
-  if (!order && isWithoutOrder(data.mcId, bill.bill)) return NO_FACTS;
+  const isDismissed = bill.history.some(({ action }) => action === 'order_match_dismissed');
+  if (!order && (isDismissed || isWithoutOrder(data.mcId, bill.bill))) return NO_FACTS;
   const asked = {
     bill: bill.bill,
     order,
@@ -102,8 +105,9 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
     amountMinor,
     currency: money.currency,
     date: billDay(bill),
+    landed: budget?.landed,
   };
-  const found = billOrderIn(data, { ...asked, landed: budget?.landed });
+  const found = billOrderIn(data, asked);
   const { result, words } = found.tolerance ?? {};
   const { linked } = found;
   const currency = money.currency?.toUpperCase() ?? linked?.currency;
@@ -113,6 +117,7 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
     aboveAcross(data, { minor: amountMinor, currency }, { minor: linked.est_minor, currency: linked.currency });
   return {
     proposed: found.proposed?.row.order ?? null,
+    mayBeFrom: bill.can.edit && !order && mayBeFromOrder(data, asked),
     tolerance: result && words ? { result, words } : across || null,
     credit: found.credit_words,
   };

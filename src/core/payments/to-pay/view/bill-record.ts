@@ -33,6 +33,7 @@ export interface FactsOfBill {
   nameOf(person: string): string | null;
   orderOf(order: string, link: OrderLink): ToPayOrder | null;
   proposed: ToPayOrder | null;
+  mayBeFromOrder: boolean;
   budget: BudgetFacts | null;
   apa: ToPayApa | null;
   acts: BillActs;
@@ -166,6 +167,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     warning: warningOf(bill),
     apa: facts.apa,
     can: bill.can,
+    ...(facts.mayBeFromOrder && { mayBeFromOrder: true }),
     ...(canFillIn(bill) && { canFillIn: true }),
     ...(canCorrect(bill) && { canCorrect: true }),
     askTo: askTo && { ...askTo, company: askTo.company?.name ?? null },

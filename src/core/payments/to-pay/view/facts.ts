@@ -83,6 +83,7 @@ export async function factsOf(
       nameOf: (person) => names.get(bareUid(person)) ?? null,
       orderOf,
       proposed: ofOrder.proposed ? orderOf(ofOrder.proposed, 'proposed') : null,
+      mayBeFromOrder: ofOrder.mayBeFrom,
       budget: await budgetFacts(primary, bill),
       acts: billActs(primary, bill.bill),
       accountsBefore: accountsOf(bill.payee.name ?? ''),

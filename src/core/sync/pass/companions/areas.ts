@@ -124,13 +124,18 @@ export function unsentTables(): number[] {
   return primaryIds().filter((id) => isTypedUnsent(id) && steadyNow() >= areasOf(id).refusedUntil);
 }
 
-/** For an app that is about to end. It settles when the vault has what it lacked, or could not be reached. */
+/** For an app, or a sign-in, that is about to end. It settles when the vault has what it lacked, or could not be reached. */
 export async function sendTables(): Promise<void> {
   await Promise.all(unsentTables().map((primaryId) => areasPool().push(primaryId)));
 }
 
-/** The service may answer this person where it refused the last one, and with tables that the last one could not see. */
+/**
+ * The service may answer this person where it refused the last one, and with tables that the last one could not see. It may
+ * also take from this one what somebody left here unsent, and the last one could not send.
+ */
 function startAnew(areas: Areas): void {
+  areas.dirty = true;
+  areas.lastPushAt = Number.NEGATIVE_INFINITY;
   areas.refusedUntil = 0;
   areas.failures = 0;
   areas.lastPullAt = Number.NEGATIVE_INFINITY;
@@ -171,7 +176,9 @@ async function pushTables(primaryId: number, areas: Areas): Promise<void> {
   areas.lastPushAt = steadyNow();
   // A push first merges what is new.
   areas.lastPullAt = steadyNow();
-  const { unchanged, versionId, more } = await pushVault(primaryId, undefined, { vaultAreasOnly: true });
+  const { ran, unchanged, versionId, more } = await pushVault(primaryId, undefined, { vaultAreasOnly: true });
+  // Whoever may change nothing still reads.
+  if (!ran) return pullTables(primaryId, areas);
   jobOk(primaryId, 'tables');
   if (versionId && !unchanged) {
     log.info(`${tagOf(primaryId)} the vault's own tables — version ${shortVersion(versionId)} committed`);

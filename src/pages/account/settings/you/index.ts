@@ -1,7 +1,7 @@
 /** The You room: the signed-in person as the network service knows them. */
 import { ExternalLink, QrCode } from 'lucide';
 import type { SignInStatus } from '#core/sign-in/session';
-import { allAccess } from '#pages/companies/access';
+import { activeMemberships, allAccess } from '#pages/companies/access';
 import { myIdentityCard } from '#pages/company/checks/own-card';
 import { orNull } from '#pages/kit/answers';
 import { avatar } from '#pages/kit/avatar';
@@ -13,13 +13,13 @@ import { copyButton } from '#pages/kit/copy-button';
 import { el, fill } from '#pages/kit/el';
 import { grid, row } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
+import { qrPicture } from '#pages/kit/qr';
 import { mono, muted, strong, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { PASSWORD_PAGE_URL, SERVICE_NAME } from '#shared/addresses';
 import { records } from '#shared/values';
 import { addEmailFlow, confirmEmailFlow } from '../../chip/emails';
 import { openSignOut } from '../../chip/sign-out';
-import { qrPicture } from '../../controls';
 import { getStatus, passkeyCapsOrNull } from '../../identity';
 import { openSignIn } from '../../identity/opener';
 import { mainEmail, type Person, signedInPerson } from '../../identity/words';
@@ -39,8 +39,7 @@ export async function drawYou(ctx: RoomContext): Promise<void> {
   const [caps, offersMethods] = await Promise.all([passkeyCapsOrNull(), orNull(bridge.signinMethodsOffered())]);
   if (!ctx.alive()) return;
   add(ctx, caps?.manage && passkeysCard(caps, ctx.repaint), offersMethods && signinMethodsCard(ctx.signal));
-  const memberships = allAccess().filter(({ via, state }) => via === 'member' && state === 'active');
-  add(ctx, myIdentityCard(memberships.map(({ companyUid }) => companyUid)));
+  add(ctx, myIdentityCard(activeMemberships(allAccess()).map(({ companyUid }) => companyUid)));
   add(ctx, workCard(status), endingActs(ctx, person));
 }
 

@@ -7,7 +7,7 @@ import { type Action, linkButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { type Icon, icon } from '#pages/kit/icon';
 import { until } from '#pages/kit/lifetime';
-import { qrPicture } from '../../controls';
+import { qrPicture } from '#pages/kit/qr';
 import type { SignInSheet } from '../steps';
 
 const TITLE = 'Sign in with QR code';

@@ -9,6 +9,7 @@ import { el } from '#pages/kit/el';
 import { field, textInput } from '#pages/kit/field';
 import { strong } from '#pages/kit/text';
 import { OPEN_ACCOUNT_URL } from '#shared/addresses';
+import { signUpProblem } from '#shared/sign-up';
 import { codeField, emailField, passwordField } from '../../controls';
 import {
   browserLink,
@@ -22,7 +23,7 @@ import {
   type SignInSheet,
   step,
 } from '../steps';
-import { emailProblem, NEW_CODE_SENT, signUpProblem } from '../words';
+import { emailProblem, NEW_CODE_SENT } from '../words';
 
 const NO_INTERNET = 'No internet — creating an account needs a connection.';
 const SENDING = 'Sending…';
@@ -51,6 +52,8 @@ export function signUpSteps(sheet: SignInSheet, backToSignIn: (address: string) 
     primary('Send me a code', sendFirstCode, { busyLabel: SENDING, fields: [email] }),
     links(linkButton('‹ Back to sign in', () => backToSignIn(email.value.trim()))),
     note('We send a 6-digit code to this address to make sure it is yours.'),
+    // The service tells nobody who has an account before the code is typed.
+    note('Invited by a company? Then you have an account: the invitation’s email lets you set its password.'),
   );
 
   const sentTo = el('span');

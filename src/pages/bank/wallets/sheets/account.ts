@@ -33,7 +33,7 @@ import {
 import { fundingOf } from '../funding';
 import { closeSheet } from '../side-sheet';
 import { statsOfAccount } from '../strip/stats';
-import { balanceSpark, bankMark } from '../tiles/draw';
+import { balanceSpark, bankMark } from '../tiles/account-face';
 import { accountLine } from '../tiles/faces';
 import { copyable, openFollowing, redrawIfShown, sheetBox } from './parts';
 

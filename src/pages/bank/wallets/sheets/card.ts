@@ -1,4 +1,5 @@
 import { ArrowLeftRight, Asterisk, Ban, Eye, EyeOff, LockOpen, RotateCw } from 'lucide';
+import type { CardStats } from '#core/ledger/figures';
 import { amountText } from '#pages/kit/amount';
 import { iconTile } from '#pages/kit/avatar';
 import { type Action, button } from '#pages/kit/button';
@@ -10,11 +11,12 @@ import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { mono, muted, strong, toned } from '#pages/kit/text';
+import { plural } from '#shared/text';
 import { type BankCard, bankNameOf, type CardReveal, findCard, revealedCards, tileKey } from '../../state';
 import { totalsText } from '../../totals';
 import { cardSheetActions } from '../card-actions';
 import { figuresElsewhere, statsOfCard } from '../strip/stats';
-import { type CardInput, categoryRows, plastic } from '../tiles/draw';
+import { type CardInput, plastic } from '../tiles/card-face';
 import { cardInput, currentMonthName } from '../tiles/faces';
 import { settlementWord } from '../tiles/model';
 import { copyable, openFollowing, sheetBox } from './parts';
@@ -22,6 +24,7 @@ import { secondsLeft, toggleCardReveal } from './reveals';
 
 const STATE_WORDS = { active: 'Active', blocked: 'Blocked', inactive: 'Not activated', activating: 'Activating' };
 const NETWORK_WORDS = { visa: 'Visa', mastercard: 'Mastercard' };
+const MAX_CATEGORIES = 4;
 const SENDS_CODE = 'The bank sends a one-time code';
 
 export function openCardSheet(id: string, bank: number): void {
@@ -80,9 +83,20 @@ function thisMonth(card: BankCard): HTMLElement {
   return sheetBox(
     `${currentMonthName()} so far`,
     strong(amountText(spent)),
-    list(categoryRows(stats, figuresElsewhere())),
+    list(categoryRows(stats)),
     muted('From this card’s lines on this Mac — the list shows only its payments.'),
   );
+}
+
+/** This month's largest categories of a card. */
+function categoryRows(stats: CardStats | undefined): HTMLElement[] {
+  if (!stats && figuresElsewhere()) return [muted('What was spent with this card is in the ledger below.')];
+  if (!stats?.byCategory.length) return [muted('Nothing spent with this card this month.')];
+  return stats.byCategory
+    .slice(0, MAX_CATEGORIES)
+    .map(({ category, count, totals }) =>
+      listRow({ title: category, subtitle: plural(count, 'payment'), end: amountText(totalsText(totals)) }),
+    );
 }
 
 function actionRows(card: BankCard, isRevealed: boolean): HTMLElement {

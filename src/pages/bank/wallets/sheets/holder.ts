@@ -2,7 +2,6 @@
 import { SERVICE_NAME } from '#shared/addresses';
 import './sheets.css';
 import type { PayDirectoryStatus } from '#core/payments/directory';
-import { qrPicture } from '#pages/account/controls';
 import { can } from '#pages/companies/access';
 import { openCompanyCard } from '#pages/company/card/open';
 import { orNull, orRefusal } from '#pages/kit/answers';
@@ -13,6 +12,7 @@ import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import { row, stack } from '#pages/kit/layout';
+import { qrPicture } from '#pages/kit/qr';
 import { openSheet } from '#pages/kit/sheets';
 import { promptSecret } from '#pages/kit/sheets/ask';
 import { sheetCard } from '#pages/kit/sheets/card';

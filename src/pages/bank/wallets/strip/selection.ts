@@ -5,7 +5,8 @@ import { reloadLedger } from '#pages/ledger/list';
 import { updateBankChips } from '../../chips';
 import { refreshStalePill } from '../../session-pill';
 import { bankState, findAccount, findCard } from '../../state';
-import { markSelected } from '../tiles/draw';
+import { markAccountSelected } from '../tiles/account-face';
+import { markSelected } from '../tiles/tile';
 
 export type Selection =
   | { kind: 'account'; accountNumber: string; bankMc: number }
@@ -47,9 +48,8 @@ function updateTileSelection(): void {
   for (const tile of document.querySelectorAll<HTMLElement>('#wallet-strip [data-bank]')) {
     const { acctNum, cardId = '', bank } = tile.dataset;
     const bankMc = Number(bank);
-    const selection: Selection =
-      acctNum === undefined ? { kind: 'card', cardId, bankMc } : { kind: 'account', accountNumber: acctNum, bankMc };
-    markSelected(tile, isSelected(selection));
+    if (acctNum === undefined) markSelected(tile, isSelected({ kind: 'card', cardId, bankMc }));
+    else markAccountSelected(tile, isSelected({ kind: 'account', accountNumber: acctNum, bankMc }));
   }
 }
 

@@ -23,7 +23,7 @@ import { toggleCardReveal } from '../sheets/reveals';
 import { orderedWallet } from '../strip/order';
 import { isSelected } from '../strip/selection';
 import { statsOfCard } from '../strip/stats';
-import type { CardInput } from './draw';
+import type { CardInput } from './card-face';
 import * as model from './model';
 
 export function accountLine(account: BankAccount): model.LineKind {

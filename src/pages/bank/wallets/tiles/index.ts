@@ -19,7 +19,8 @@ import { closeSheet } from '../side-sheet';
 import { makeTileDraggable } from '../strip/arrange';
 import { isSelected, type Selection, selectScope } from '../strip/selection';
 import { figuresElsewhere, statsOfAccount } from '../strip/stats';
-import { accountPage, cardUnit } from './draw';
+import { accountFace } from './account-face';
+import { cardUnit } from './card-face';
 import { accountLine, cardInput, currentMonthName } from './faces';
 import * as model from './model';
 
@@ -41,7 +42,7 @@ export function accountTile(account: BankAccount): HTMLElement {
   const line = accountLine(account);
   const number = model.ibanOf(account) ?? account.number.replace(/\s/g, '');
   const numberShown = revealedAccounts.has(key);
-  const tile = accountPage({
+  const tile = accountFace({
     scope,
     bankMc,
     bankKind: bankKindOf(bankMc),

@@ -19,7 +19,7 @@ export function statementRows(statement: Statement): Row[] {
     ['Spent', spent_minor],
     leftovers_minor !== 0 && ['Leftovers bought back by the yacht', -leftovers_minor],
     ['Due back', due_back_minor],
-    holdback_minor !== 0 && [joinPresent(['Held back', thing && `the ${thing} is to come`]), -holdback_minor],
+    holdback_minor !== 0 && [joinPresent(['Held back', thing && `the ${thing} to come`]), -holdback_minor],
     top_up_due_minor > 0 ? ['Top-up due', top_up_due_minor] : ['Refund now', refund_now_minor],
   ];
   return rows.filter((row) => row !== false);
@@ -61,8 +61,7 @@ export function apaBanner(name: string, span: string, after: ApaAfter, currency:
   const thing = heldFor(statement.note);
   const when = sentWords.replace(/^sent /, '').replace(' · acknowledged ', ', acknowledged ');
   const held =
-    statement.holdback_minor > 0 &&
-    `${money(statement.holdback_minor)} held back${thing ? ` until the ${thing} arrives` : ''}`;
+    statement.holdback_minor > 0 && `${money(statement.holdback_minor)} held back${thing ? ` for the ${thing}` : ''}`;
   const settles =
     statement.top_up_due_minor > 0
       ? `top-up due ${money(statement.top_up_due_minor)}`

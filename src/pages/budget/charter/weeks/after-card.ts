@@ -71,13 +71,12 @@ function nextColumn(ended: Ended): Child[] {
       note('The charter spent more than its APA. Asking for the top-up makes the invoice to the charterer.'),
     );
   }
-  const approver = ctx.st.role === 'captain' ? 'you approve it' : 'the captain approves it';
   const manager = nameInRole(ctx, 'manager') ?? 'the manager';
   const days = refundDays(after.refund, zoneOf(ctx), after.dueOn);
   return [
     ...box('Next', days ? [['Refund', days]] : []),
     note(
-      `The refund ${money(refund_now_minor)} goes to To Pay as a bill to ${payeeWords(ended)}: ${approver}, ${manager} pays it from the APA account.`,
+      `The refund ${money(refund_now_minor)} goes to To Pay as a bill to ${payeeWords(ended)}. Once it is approved there, ${manager} pays it from the APA account.`,
     ),
     held && note(held),
   ];

@@ -2,6 +2,7 @@
 
 import type { CharterCard } from '#core/budget/service/charters';
 import { headlineAmount } from '#pages/kit/amount';
+import { USUAL_COMMISSION_BP } from '#shared/budget/rules/advance-and-stock';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { dayLong } from '#shared/written-days';
@@ -11,8 +12,6 @@ import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { screenMoney0 } from '../../words/money';
 import { isOpen, justEnded, sumsOf, weekName } from '../advance/week-words';
 import { type ChartersContext, referenceDay, refundsWords } from './model';
-
-const USUAL_COMMISSION_BP = 1500;
 
 function receivedBy(charters: readonly CharterCard[]): HTMLElement {
   return headlineAmount(

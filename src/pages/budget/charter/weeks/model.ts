@@ -5,6 +5,7 @@ import { bridge } from '#pages/kit/bridge';
 import { maxBy, sumBy } from '#shared/collections';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { compareText } from '#shared/text';
+import { HOME_ZONE } from '#shared/zones';
 import { heldRead } from '../../calendar/held-read';
 import { isCaptainsPart } from '../../frame/captain-step';
 import { type BudgetContext, isViewOnly, type YearContext } from '../../frame/context';
@@ -13,8 +14,6 @@ import { type ApaAfter, apaAfter } from '../advance/after';
 import { endedLately, isOpen, justEnded, weekName } from '../advance/week-words';
 
 export type ChartersContext = YearContext & { charters: CharterYear };
-
-const HOME_ZONE = 'Europe/Monaco';
 
 export function zoneOf({ report }: YearContext): string {
   return report.plan.time_zone || HOME_ZONE;

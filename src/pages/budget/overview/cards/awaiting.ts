@@ -14,14 +14,13 @@ import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
 import { dayLong, dayTime } from '#shared/written-days';
+import { HOME_ZONE } from '#shared/zones';
 import { type BudgetContext, type DayRow, isViewOnly, type YearContext } from '../../frame/context';
 import { keptRead, seriesOf, whenRead } from '../../frame/kept-reads';
 import { lwBillFacts } from '../../owner/bill-facts';
 import { pagedList } from '../../parts/show-more';
 import { screenMoney2 } from '../../words/money';
 import { channelWord } from '../../words/sentences';
-
-const USUAL_ZONE = 'Europe/Monaco';
 
 function toPayLink(ctx: BudgetContext, day: DayRow, label: string): HTMLElement {
   return linkButton(label, () => {
@@ -69,7 +68,7 @@ const checkOf = keptRead(({ mcId, ccy }, day: DayRow) =>
 /** One waiting bill. Its words grow as the bill and its budget check are read; `full` is the form of a day's page. */
 export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLElement {
   const line = ctx.report.lines.find(({ qzid }) => qzid === day.line);
-  const zone = ctx.report.plan.time_zone ?? USUAL_ZONE;
+  const zone = ctx.report.plan.time_zone ?? HOME_ZONE;
   const [name, words] = [strong(day.what), muted()];
   const known = { arrival: '', effect: line?.name };
   const write = () => {

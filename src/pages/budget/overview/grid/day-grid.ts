@@ -31,13 +31,14 @@ import { asOfTime, placeOf } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
 import { movementRow } from '../zoom/day';
 import { counterpartyOf, figuresOver, holds, isAwaiting, movedBy, weekName } from '../zoom/model';
-import { byDays, windowAround } from '../zoom/window';
+import { byDays, keepFocus, takeFocusOver, windowAround } from '../zoom/window';
 import { gridLegend } from './month-grid';
 import { dayMoneyWords, type GridMonth, monthNotes, weekHead, weekSums, weeksOf } from './weeks';
 
 const daySelection = perView((): { day: string | null } => ({ day: null }));
 
 export function dayGrid(ctx: YearContext): Child[] {
+  keepFocus(ctx);
   const { as_of: today, as_of_at, time_zone } = ctx.report.plan;
   const shown = withinYear(today, ctx.report.plan);
   const [from, to] = [startOfMonth(shown), endOfMonth(shown)];
@@ -57,6 +58,7 @@ export function dayGrid(ctx: YearContext): Child[] {
     fill(sub, `${dayCount} days · ${screenMoney2(figuresOver(view, from, to).committed, month.ccy)} committed`);
     fill(table, weeksTable(month, chosen, select), note(monthNotes(month)));
     select(chosen);
+    takeFocusOver(ctx, table);
   });
 
   const time = as_of_at ? `, ${timeIn(as_of_at, time_zone)}` : '';

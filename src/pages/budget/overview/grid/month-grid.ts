@@ -23,6 +23,7 @@ import { note } from '../../parts/text';
 import { dayOnLine } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
 import { holds } from '../zoom/model';
+import { keepFocus, takeFocusOver } from '../zoom/window';
 import { type CellPlace, cellWord, LEGEND, laterMonths, monthTable, percentPaid } from './months';
 
 /** The whole year's, newest first, of which a month is shown: with fewer, a busy line's early months would look empty. */
@@ -45,12 +46,14 @@ export function gridLegend(keys: readonly (readonly [swatch: HTMLElement, words:
 }
 
 export function monthGrid(ctx: YearContext): Child[] {
+  keepFocus(ctx);
   const { plan, lines } = ctx.report;
   const title = `Paid ÷ plan · line × month · ${plan.fiscal_year}`;
   const [table, selection] = [el('div'), el('div', { class: 'b2-later' })];
-  whenRead(ctx, table, seriesOf(ctx, { unit: 'month', by: 'line' }), ({ view }) =>
-    drawMonths(ctx, view, title, table, selection),
-  );
+  whenRead(ctx, table, seriesOf(ctx, { unit: 'month', by: 'line' }), ({ view }) => {
+    drawMonths(ctx, view, title, table, selection);
+    takeFocusOver(ctx, table);
+  });
   const isRunning = isInYear(plan, plan.as_of);
   const explanation = [
     'Each cell is what was paid that month against the month’s plan.',

@@ -6,6 +6,7 @@ import { card } from '#pages/kit/card';
 import { el, fill } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import { bpOf } from '#shared/budget/engine/exact';
+import { USUAL_COMMISSION_BP } from '#shared/budget/rules/advance-and-stock';
 import { sumBy } from '#shared/collections';
 import { isDay } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
@@ -20,7 +21,6 @@ import { screenMoney0 } from '../../words/money';
 
 type Charter = NonNullable<BudgetContext['charters']>['charters'][number];
 
-const USUAL_COMMISSION_BP = 1500;
 const ENDED_ORDERS = ['received', 'cancelled', 'closed'];
 
 export function periodCards(ctx: BudgetContext, { from, to }: TimeWindow): HTMLElement | null {

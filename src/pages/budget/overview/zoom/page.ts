@@ -28,10 +28,11 @@ import { periodCards } from './charter';
 import { awaitingTile, dayView } from './day';
 import { isAwaiting, type Zoom } from './model';
 import { bucketCells, FIGURE_COLUMNS } from './table-model';
-import { goUp, handFocusOver, inYear, takeFocusOver, windowName } from './window';
+import { goUp, handFocusOver, inYear, keepFocus, takeFocusOver, windowName } from './window';
 import { committedSub, forecastSub, paidSub, planSub, projectedSub, zoomNote } from './words';
 
 export function zoomView(ctx: YearContext): Child[] {
+  keepFocus(ctx);
   const window = windowNow(ctx);
   if (window.kind === 'day') return dayView(ctx, window);
   const unit = ctx.unit ?? window.unit;

@@ -15,13 +15,13 @@ import { range } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { dateLong, shortMonthName } from '#shared/written-days';
 import { grouped, MINUS } from '#shared/written-money';
-import { dayOf } from '#shared/zones';
-import { m0, momentWords, mx, note, s0, sx, ZONE } from '../words';
+import { dayOf, HOME_ZONE } from '#shared/zones';
+import { m0, momentWords, mx, note, s0, sx } from '../words';
 
 export type OwnersLine = Pick<ReportLine, 'qzid' | 'paid_minor' | 'committed_minor' | 'projected_minor'>;
 
 export function approvedWords({ approved, approved_version, version }: ApprovedPlan): string {
-  const day = approved?.at && dateLong(dayOf(approved.at, ZONE));
+  const day = approved?.at && dateLong(dayOf(approved.at, HOME_ZONE));
   return joinPresent([`Approved v${approved?.version ?? approved_version ?? version}`, day]);
 }
 

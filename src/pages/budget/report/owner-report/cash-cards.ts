@@ -14,8 +14,8 @@ import { addDays, dayParts } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth, dayLong, monthName } from '#shared/written-days';
-import { dayOf } from '#shared/zones';
-import { m0, m2, momentWords, note, ZONE } from '../words';
+import { dayOf, HOME_ZONE } from '#shared/zones';
+import { m0, m2, momentWords, note } from '../words';
 
 const APA_COSTS_LEAD = /^Charter costs from the APAs.*?= /;
 
@@ -78,7 +78,7 @@ export function cashCard(cash: CashSection, ccy: string, asOf: string): ScreenBl
   const balance = `Opening balance ${m2(operating?.minor ?? opening.minor, ccy)} ${read}`;
   const body: ScreenBlock[] = [
     ...(rows.length > 0 ? [{ k: 'kv', rows } as const] : []),
-    note(`${balance} · floor ${m0(floor_minor ?? 0, ccy)}.${shortfallWords(cash, ccy, dayOf(asOf, ZONE))}`),
+    note(`${balance} · floor ${m0(floor_minor ?? 0, ccy)}.${shortfallWords(cash, ccy, dayOf(asOf, HOME_ZONE))}`),
     { k: 'acts', acts: [{ id: 'cash', label: 'Cash' }] },
   ];
   return { k: 'card', title: '05 · Cash in the next 60 days', body };

@@ -1,6 +1,7 @@
 /** The year's report to a yacht's owner: read here, sent by the manager, and saved by anyone. */
 import { orRefusal } from '#pages/kit/answers';
 import { VAT_WORDS } from '#shared/budget/words/states';
+import { HOME_ZONE, zoneCity } from '#shared/zones';
 import './owner-report.css';
 import { bridge } from '#pages/kit/bridge';
 import type { ActDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
@@ -21,11 +22,11 @@ import { isViewOnly, type YearContext } from '../../frame/context';
 import { back, backButton, setAside } from '../../frame/set-aside';
 import { firstName, nameInRole } from '../../words/people';
 import { actButton, header, splitAct, type Viewer, viewerOf } from '../frame';
-import { m0, momentWords, note, readWords, ZONE } from '../words';
+import { m0, momentWords, note, readWords } from '../words';
 import { marketCard, monthsCard, movesCard, type OwnersLine, overCard, yearCard } from './budget-cards';
 import { apaCard, cashCard, chartersCard, reconciliationCard } from './cash-cards';
 
-const PLACE = ZONE.split('/')[1];
+const PLACE = zoneCity(HOME_ZONE);
 
 export interface ReportReader {
   captain: string | null;

@@ -67,12 +67,13 @@ export async function keeperSheet(desk: BoxDesk): Promise<void> {
       tone: 'error',
     });
   }
-  const keeper = select(people, { value: box.keeper });
+  const keeper = select(people, { value: box.keeper, placeholder: 'Choose…' });
   cashSheet({
     title: `Hand ${box.name} over`,
     note: 'One keeper at a time. The hand-over is recorded.',
     confirmLabel: 'Hand over',
     body: field('New keeper', keeper),
+    why: () => (!keeper.value || keeper.value === box.keeper ? 'Choose the new keeper' : null),
     onSubmit: () => send(desk, bridge.cashBoxKeeper(mcId, box.id, keeper.value)),
   });
 }

@@ -35,6 +35,8 @@ export function countSheet(desk: BoxDesk): void {
   const total = Object.assign(moneyInput(), { readOnly: hasKeypad });
   const difference = liveLine();
 
+  const inputs = hasKeypad ? keys.map(({ input }) => input) : [total];
+  const isUntouched = () => inputs.every(({ value }) => !value.trim());
   const notes = () => filledNotes(Object.fromEntries(keys.map((key) => [key.denomination, key.input.value.trim()])));
   const counted = () =>
     hasKeypad ? countTotal(notes(), currency) : typedMinor(total.value, currency, { allowZero: true });
@@ -44,18 +46,18 @@ export function countSheet(desk: BoxDesk): void {
     );
 
   function follow(): void {
-    const minor = counted();
+    const minor = isUntouched() ? null : counted();
     if (hasKeypad)
       total.value = minor === null ? '' : formatNumber(fromMinor(minor, currency), currencyDecimals(currency));
     difference.textContent = minor === null ? '' : differenceWords(minor, box, book.approveOver);
   }
-  for (const input of [total, ...keys.map((key) => key.input)]) input.addEventListener('input', follow);
-  follow();
+  for (const input of inputs) input.addEventListener('input', follow);
 
   cashSheet({
     title: `Count ${box.name}`,
     note: box.pendingApprovals > 0 ? STILL_WAITS : undefined,
     confirmLabel: 'Save the count',
+    why: () => (isUntouched() ? 'Type the count, 0 if empty' : null),
     body: [
       hasKeypad && keypad(keys, currency),
       field(`Counted · ${currency}`, total, { hint: `The book says ${cashMoney(box.balanceMinor, currency)}.` }),

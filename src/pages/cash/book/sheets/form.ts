@@ -1,6 +1,6 @@
 /** What the cash book's sheets share. */
 import type { CashResult } from '#core/cash/book/client/request';
-import type { CashBook, CashBox } from '#core/cash/book/records';
+import type { CashBook, CashBox, CashMove } from '#core/cash/book/records';
 import { el } from '#pages/kit/el';
 import { amountInput } from '#pages/kit/field';
 import { formSheet } from '#pages/kit/sheets/form';
@@ -16,6 +16,8 @@ export interface BookDesk {
 
 export interface BoxDesk extends BookDesk {
   box: CashBox;
+  /** Of the box, oldest first; none if they could not be read. */
+  moves: readonly CashMove[];
 }
 
 type FormOptions = Parameters<typeof formSheet>[0];

@@ -11,7 +11,7 @@ import { OWN_MOVE_CATEGORIES } from '#shared/spending';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { peopleOf } from '../people';
-import { type BoxDesk, cashSheet, moneyInput, send } from './form';
+import { type BoxDesk, cashSheet, liveLine, moneyInput, send } from './form';
 
 const NO_SPENDING: readonly Category[] = [...OWN_MOVE_CATEGORIES, ...FUNDING_CATEGORIES, 'Cash & ATM'];
 const CHOOSE = { value: '', label: 'Choose…' };
@@ -75,18 +75,29 @@ export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
 }
 
 export async function advanceSheet(desk: BoxDesk, kind: 'advance' | 'advance_back'): Promise<void> {
-  const { mcId, box } = desk;
+  const { mcId, box, moves } = desk;
   const isBack = kind === 'advance_back';
   const crewFirst = (await peopleOf(mcId)).sort((one, other) => Number(other.isAboard) - Number(one.isAboard));
   const people = crewFirst.map(({ uid, name }) => ({ value: uid, label: name }));
   const person = select(people.length > 0 ? [CHOOSE, ...people] : [NOBODY]);
   const amount = moneyInput();
   const what = textInput({ placeholder: isBack ? 'Advance returned' : 'Advance for the shore leave' });
+  const doubt = liveLine();
+  person.addEventListener('change', () => {
+    const given = moves.filter((move) => move.kind === 'advance' && move.state === 'posted');
+    const isDoubtful = person.value && moves.length > 0 && given.every((move) => move.person !== person.value);
+    doubt.textContent = isDoubtful ? `${person.selectedOptions[0]?.text} has had no advance from this box.` : '';
+  });
 
   cashSheet({
     title: isBack ? 'An advance came back' : 'Advance to crew',
     confirmLabel: isBack ? 'Add' : 'Give the advance',
-    body: [field('Crew member', person), field(`Amount · ${box.currency}`, amount), field('What', what)],
+    body: [
+      field('Crew member', person),
+      isBack && doubt,
+      field(`Amount · ${box.currency}`, amount),
+      field('What', what),
+    ],
     onSubmit(id) {
       if (!person.value) return { error: 'Pick the crew member', field: person };
       const amountMinor = typedMinor(amount.value, box.currency);

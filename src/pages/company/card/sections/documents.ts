@@ -2,7 +2,7 @@
 import { orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
-import { chip } from '#pages/kit/chip';
+import { chip, wordsChip } from '#pages/kit/chip';
 import type { Content } from '#pages/kit/el';
 import { select } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
@@ -14,7 +14,6 @@ import { now } from '#shared/clock';
 import { isLocked, isPersonalCard, itemKey } from '#shared/company/card/paths';
 import type { CardDocument } from '#shared/company/card/records';
 import { capitalize } from '#shared/text';
-import { wordsChip } from '../../checks/parts';
 import { itemRow, items, orDash, statusNote } from '../../parts';
 import type { CardContext } from '../context';
 import { type Editor, editable, itemForm } from '../editors';

@@ -15,19 +15,20 @@ import { muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
-import type {
-  BillCandidate,
-  Duplicate,
-  ImportAction,
-  LineView,
-  MatchStrength,
-  PaymentCandidate,
+import {
+  type BillCandidate,
+  type Duplicate,
+  type ImportAction,
+  isFree,
+  type LineView,
+  type MatchStrength,
+  type PaymentCandidate,
 } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
 import type { ImportPage } from '../context';
 import { previewOf } from '../preview';
 import { moneyWords } from '../words';
-import { endSearch, isFree, shownPayments } from './model';
+import { endSearch, shownPayments } from './model';
 import { decideLine } from './open';
 
 const STRENGTH_TONES: Record<MatchStrength, Tone> = {

@@ -1,11 +1,12 @@
 /** What a line can become, told from what was found for it. */
-import type {
-  Duplicate,
-  ImportAction,
-  ImportSummary,
-  LineDecision,
-  LineView,
-  PaymentCandidate,
+import {
+  type Duplicate,
+  type ImportAction,
+  type ImportSummary,
+  isFree,
+  type LineDecision,
+  type LineView,
+  type PaymentCandidate,
 } from '#shared/import/sessions';
 import type { PageState } from '../context';
 
@@ -19,11 +20,6 @@ export const DECISION_WORDS: Record<ImportAction, string> = {
   enrich: 'Adds to what is held',
   bill: 'A To Pay bill',
 };
-
-/** Without a document, and not chosen for another line. */
-export function isFree({ documented, claimedBy }: PaymentCandidate): boolean {
-  return !documented && claimedBy === null;
-}
 
 type Shown = Pick<PageState, 'view' | 'found' | 'chosen'>;
 

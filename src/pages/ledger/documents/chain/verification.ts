@@ -10,6 +10,7 @@ import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { row } from '#pages/kit/layout';
+import { svgPicture } from '#pages/kit/qr';
 import { muted, strong, toned } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -69,15 +70,12 @@ function verifyPanel({ invoiceId, role, doc }: DocumentLinkDto): Content {
   ];
 }
 
-/** The drawing is shown as a picture, so that it is never read as the page's own markup. */
 function qrBox(invoiceId: number): HTMLElement {
   const box = el('div', { class: 'chain-qr', title: 'Scan to open the hosted document on a phone' }, '…');
-  const picture = (drawing: string) =>
-    el('img', { alt: 'QR code of the hosted document', src: `data:image/svg+xml,${encodeURIComponent(drawing)}` });
   void bridge
     .docQrSvg(invoiceId)
     .catch(() => '')
-    .then((drawing) => fill(box, drawing ? picture(drawing) : 'QR unavailable'));
+    .then((drawing) => fill(box, drawing ? svgPicture(drawing, 'QR code of the hosted document') : 'QR unavailable'));
   return box;
 }
 

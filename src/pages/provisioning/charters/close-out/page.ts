@@ -10,9 +10,9 @@ import {
   CHECKLIST,
   type CharterDetail,
   type Check,
-  closingTopup,
   type Statement,
 } from '#shared/provisioning/charter';
+import { closingTopup } from '#shared/provisioning/close-out';
 import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
@@ -39,7 +39,7 @@ import {
   stepCard,
 } from '../words';
 import { type CloseSheet, closeSheet } from './sheets';
-import { dueOf, lateBills, statementCard } from './statement';
+import { dueOf, heldWords, lateBills, statementCard } from './statement';
 
 const CHAIN = ['open', 'statement_sent', 'acknowledged', 'settling', 'settled', 'closed'] satisfies ApaState[];
 const TRUE_UP_STATES = ['true_up_sent', 'true_up_acknowledged'];
@@ -280,7 +280,7 @@ function trueUpStep(close: Close): ApaNode | null {
   const estimates = statement.lines.filter(({ evidence }) => evidence === 'estimate');
   const held = joinPresent([
     `${money0(statement.holdback_minor, currencyOf(detail))} held back`,
-    statement.note?.replace(/\.$/, ''),
+    heldWords(statement.note),
     estimates.map(({ what }) => what?.split(' · ')[0]).join(', '),
   ]);
   const early = !isOneOf(state, ['settling', 'settled']) && 'After the refund';

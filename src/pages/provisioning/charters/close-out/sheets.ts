@@ -2,15 +2,13 @@
 import { charterNo } from '#pages/budget/charter/advance/week-words';
 import { btn, card, kv, money, type Nodes, p, type Sheet } from '#pages/kit/screens/nodes';
 import type { CharterDetail, Statement } from '#shared/provisioning/charter';
+import { HOLDBACK_FOR_MAX, HOLDBACK_FOR_TOO_LONG } from '#shared/provisioning/close-out';
 import { joinPresent } from '#shared/text';
 import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { MINUS, money2, plainHundredths } from '#shared/written-money';
 import { datedSpan } from '../top-up';
 import { type ApaAct, type ApaFacts, brokerOf, type CloseSheetKind, currencyOf, nameOf, statementOf } from '../words';
 import { dueOf, lateBills } from './statement';
-
-const HOLDBACK_FOR_MAX = 80;
-const HOLDBACK_FOR_TOO_LONG = 'Say what is held back for in 80 characters or fewer, like the wine invoice';
 
 /** A field is null until something is typed into it. */
 export interface CloseSheet {

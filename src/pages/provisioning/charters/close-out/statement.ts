@@ -1,9 +1,10 @@
 /** What a statement says, and what the bills that come after it change. */
-import { servedLate } from '#pages/budget/charter/advance/after';
+import { heldFor, servedLate } from '#pages/budget/charter/advance/after';
 import { lateDayWords } from '#pages/budget/charter/advance/after-words';
 import { card, kv, money, p } from '#pages/kit/screens/nodes';
 import { sumBy } from '#shared/collections';
-import { type CharterDetail, type Statement, type TrueUpDue, trueUpOf } from '#shared/provisioning/charter';
+import type { CharterDetail, Statement, TrueUpDue } from '#shared/provisioning/charter';
+import { trueUpOf } from '#shared/provisioning/close-out';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { money0, money2 } from '#shared/written-money';
@@ -40,10 +41,10 @@ function groupMark({ lines }: Statement, group: string): string {
   return has('lost_receipt_note') ? ' (lost receipt)' : '';
 }
 
-/** "Held back · wine invoice to come" */
-function heldWords(note: string | null | undefined): string {
-  const what = note?.replace(/^The /, '').replace(/ is to come\.?$/, ' to come');
-  return joinPresent(['Held back', what]);
+/** "wine invoice to come", of "The wine invoice is to come." */
+export function heldWords(note: string | null | undefined): string | undefined {
+  const thing = heldFor(note);
+  return thing ? `${thing} to come` : note?.replace(/\.$/, '');
 }
 
 function guestDayWords({ food_bar_per_guest_day_minor: perDay, guest_days, crew_food_minor, currency }: Statement) {
@@ -68,7 +69,7 @@ export function statementCard(statement: Statement, title: string, currency: str
       crew_food_minor !== 0 && { k: 'Crew food', v: amount(crew_food_minor) },
       { k: 'Spent', v: amount(statement.spent_minor), tot: true },
       { k: 'Due back', v: amount(statement.due_back_minor), tot: true },
-      holdback_minor > 0 && { k: heldWords(note), v: amount(holdback_minor) },
+      holdback_minor > 0 && { k: joinPresent(['Held back', heldWords(note)]), v: amount(holdback_minor) },
       { k: 'Refund now', v: money(statement.refund_now_minor, currency, true), tot: true },
     ]),
     guestDay && p(guestDay, 'note'),

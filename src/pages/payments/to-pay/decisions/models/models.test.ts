@@ -288,9 +288,16 @@ test('whoever can say whether a bill is from the proposed order does so before i
   expect(lackOf('approve', proposed)).toMatch(/^Confirm the link first/);
   expect(lackOf('approve', { order: { ...ORDER, link: 'exact' } })).toBeNull();
   expect(lackOf('approve', { order: null })).toBeNull();
+  const deposit = { order: null, mayBeFromOrder: true };
+  expect(lackOf('approve', deposit)).toBe('Say first whether it is from an order.');
+  expect([lackOf('another-order', deposit), lackOf('no-order', deposit)]).toEqual([null, null]);
   const approved = { ...proposed, state: 'approved' } as const;
   expect(lackOf('pay', approved, { canPay: true })).toMatch(/^Confirm the link first/);
-  expect(lackOf('pay', approved, { canPay: true, canApprove: false })).toBeNull();
+  const payer = { canPay: true, canApprove: false };
+  expect(lackOf('pay', approved, payer)).toMatch(/^Confirm the link first/);
+  expect(lackOf('confirm-link', approved, payer)).toBeNull();
+  expect(lackOf('confirm-link', proposed, payer)).toBe('Helena Voss’s step');
+  expect(lackOf('approve', { ...proposed, kind: 'apa_refund' })).toBeNull();
 });
 
 test('the detail tells what a bill adds beyond its order, and on which day it was approved', () => {

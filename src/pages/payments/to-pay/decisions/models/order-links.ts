@@ -134,7 +134,7 @@ function linkOf(bill: Bill, seat: Seat): Link {
   if (isSaidPaid(bill)) {
     return { link: 'Supplier says paid', words: SAYS_PAID, state: 'Stop at Pay' };
   }
-  if (!order) return { link: 'No order', words: joinPresent(['Not from an order', line?.name]) };
+  if (!order) return { link: 'No order', words: joinPresent([linkWords(bill), line?.name]) };
   if (landed) return landedLink(bill, order);
   if (order.tolerance?.result === 'reapprove') return aboveLink(bill, order.tolerance.words);
   if (order.creditWords) return { link: 'Credit asked', words: order.creditWords };

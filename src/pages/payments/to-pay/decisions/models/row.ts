@@ -19,6 +19,7 @@ import {
   landedWords,
   levelChip,
   lineWords,
+  linkWords,
   ownOrder,
   paidElsewhere,
   restWords,
@@ -75,8 +76,9 @@ function paidPieces(bill: Bill): Pieces {
   return [fromOrder, `paid with its reference ${quoted}${isEarly ? ` before its due date (${dayLong(due)})` : ''}`];
 }
 
-function orderPiece({ order, landed, onTolvik }: Bill, toReview: boolean): string | false {
-  if (!order) return toReview && !landed && 'Not from an order';
+function orderPiece(bill: Bill, toReview: boolean): string | false {
+  const { order, landed, onTolvik } = bill;
+  if (!order) return toReview && !landed && linkWords(bill);
   if (landed) return false;
   const arrived = onTolvik ? 'from its order' : 'matched to its order';
   return joinPresent([order.link === 'proposed' ? 'proposed for' : arrived, order.number], ' ');

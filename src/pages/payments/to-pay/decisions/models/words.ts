@@ -234,8 +234,8 @@ export function levelChip(bill: Bill): Chip | null {
 
 /** How the bill stands to its order. */
 export function linkWords(bill: Bill): string {
-  const { order, landed, payee, onTolvik } = bill;
-  if (!order) return 'Not from an order';
+  const { order, landed, payee, onTolvik, mayBeFromOrder } = bill;
+  if (!order) return mayBeFromOrder ? 'Perhaps from an order' : 'Not from an order';
   if (landed) return `${landedWords(bill)} of ${order.number ?? 'its order'}`;
   if (order.link === 'exact' && onTolvik) {
     return `From ${payee ?? 'the supplier'}’s invoice of ${order.number ?? 'its order'}`;

@@ -36,6 +36,10 @@ export async function renderToPayDecisions(surface: Surface, options: ToPayOptio
   fill(surface.actions, headActions(screen));
   fill(surface.root, el('div', { class: 'tp-screen' }, done, main, aside));
   fill(main, loadingState('Reading To Pay…'));
+  // The bill has the focus once it is chosen; the next one is reached from its row.
+  surface.onEscape(() => {
+    if (aside.contains(document.activeElement)) main.querySelector<HTMLElement>('[aria-current]')?.focus();
+  });
   acceptDrops(main, (files) => addFiles(screen, pathsOf(files), 'drop'));
   const follow = () => {
     if (!screen.busy) void screen.reload();

@@ -132,5 +132,6 @@ export function choose(screen: Screen, bill: string): void {
 export function select(screen: Screen, bill: string): void {
   choose(screen, bill);
   screen.paint();
+  screen.slots.aside.scrollTop = 0;
   screen.slots.aside.focus({ preventScroll: true });
 }

@@ -32,26 +32,36 @@ export interface Act {
 const NOT_FILLED_IN = 'Fill in the amount and the payee’s account first.';
 const OWED_TO_US = 'The supplier owes this sum. Reject it here, and keep its file in Records.';
 const ORDER_TO_CONFIRM = 'Confirm the link first, or say that it is not from an order.';
+const ORDER_TO_SAY = 'Say first whether it is from an order.';
 const STOPPED = 'The supplier says this is paid — ask them before paying, or mark it paid.';
+
+const WHO_UNLOCKS = 'The owner or the manager can unlock it in Budget, under “Export…”.';
 
 /** The sentence of the period lock, for a bill that is dated in it. */
 export function billLocked({ locked, issueDate, createdAt }: Bill, seat: Seat): string | null {
   const through = locked?.through ?? seat.lockedThrough;
   const day = issueDate ?? createdAt?.slice(0, 10);
-  return through && day && day <= through ? say0250('phase3.locked', { through }) : null;
+  if (!through || !day || day > through) return null;
+  const words = say0250('phase3.locked', { through });
+  return seat.lanternwick ? words : `${words} ${WHO_UNLOCKS}`;
 }
 
 function act(id: ActId, label: string, disabled: string | null = null, primary = false): Act {
   return { id, label, primary, disabled };
 }
 
+function canLink(bill: Bill): boolean {
+  return bill.can.edit && !isApa(bill) && !bill.landed;
+}
+
 /** An order is proposed only for a bill near its estimate. Where a person can't say so, the budget counts both. */
 function linkActs(bill: Bill, notTheirs: string | null): Act[] {
-  const { order, can, landed } = bill;
-  if (!can.edit || isApa(bill) || landed || order?.link === 'exact') return [];
+  const { order, mayBeFromOrder } = bill;
+  if (!canLink(bill) || order?.link === 'exact') return [];
   const choose = act('another-order', order ? 'Another order…' : 'From an order…', notTheirs);
-  if (order?.link !== 'proposed') return [choose];
-  return [act('confirm-link', 'Confirm the link', notTheirs), choose, act('no-order', 'Not from an order', notTheirs)];
+  const none = act('no-order', 'Not from an order', notTheirs);
+  if (order?.link === 'proposed') return [act('confirm-link', 'Confirm the link', notTheirs), choose, none];
+  return mayBeFromOrder ? [choose, none] : [choose];
 }
 
 /** A credit note that came as a bill. */
@@ -66,13 +76,17 @@ function correctActs(bill: Bill): Act[] {
 }
 
 /** Once the bill is paid nobody can link it, and the budget would count the order beside it. */
-function asksForOrder({ order, can, landed }: Bill): boolean {
-  return can.edit && !landed && order?.link === 'proposed';
+function orderLack(bill: Bill): string | null {
+  const { order, mayBeFromOrder } = bill;
+  if (!canLink(bill)) return null;
+  if (order) return order.link === 'proposed' ? ORDER_TO_CONFIRM : null;
+  return mayBeFromOrder ? ORDER_TO_SAY : null;
 }
 
 function lackOf(bill: Bill): string | null {
   if (isOwedToUs(bill)) return OWED_TO_US;
-  if (asksForOrder(bill)) return ORDER_TO_CONFIRM;
+  const lack = orderLack(bill);
+  if (lack) return lack;
   if (wrongIban(bill.iban)) return CORRECT_IBAN;
   return bill.canFillIn ? NOT_FILLED_IN : null;
 }
@@ -105,9 +119,7 @@ function payAct(bill: Bill, seat: Seat, stop: string | null): Act {
   if (seat.lanternwick) return act('pay', label, pointer('pay_elsewhere'), true);
   if (!seat.canPay) return act('pay', label, `${payerOf(seat, 'The payer')}’s step`, true);
   const waits = state === 'approved' && payableAt && Date.parse(payableAt) > Date.parse(seat.now);
-  // It may have been approved elsewhere. Whoever can't confirm the link pays all the same.
-  const lack = seat.canApprove && asksForOrder(bill) ? ORDER_TO_CONFIRM : null;
-  const disabled = stop ?? lack ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
+  const disabled = stop ?? orderLack(bill) ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
   return act('pay', label, disabled, true);
 }
 
@@ -117,7 +129,9 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
     ...(can.ask ? [act('ask', 'Ask…')] : []),
     ...(can.deny ? [act('reject', decideWord('reject'), lock)] : []),
     ...(seat.lanternwick ? [] : correctActs(bill)),
-    ...(can.already_paid && seat.canPay && !seat.lanternwick ? [act('already-paid', 'Already paid…')] : []),
+    ...(can.already_paid && seat.canPay && !seat.lanternwick
+      ? [act('already-paid', 'Already paid…', orderLack(bill))]
+      : []),
     payAct(bill, seat, stop),
   ];
 }
@@ -130,7 +144,8 @@ export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | nu
   const closing = isApa(bill) && bill.apa;
   const acts = [
     ...(closing ? [act('apa', `Close APA · ${closing.place ?? 'the charter'}`)] : []),
-    ...linkActs(bill, notTheirs),
+    // It may have been approved elsewhere, and whoever pays it is then the last who can say so.
+    ...linkActs(bill, isApproved(bill) && seat.canPay ? null : notTheirs),
     ...(isToReview(bill) ? reviewActs(bill, lock, notTheirs) : []),
     ...(isApproved(bill) ? approvedActs(bill, seat, lock, stop) : []),
     // The way back for one that was marked as paid by mistake.

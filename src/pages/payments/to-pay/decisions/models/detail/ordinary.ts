@@ -70,6 +70,7 @@ function landedSection(bill: Bill, order: Order): Section {
 function proposedSection(bill: Bill, order: Order, seat: Seat): Section {
   const { number, title, approvedAt, sentAt, landedMinor, currency } = order;
   const estimate = estimateOf(order, bill);
+  const near = bill.amountMinor === order.estMinor ? 'same amount' : 'likely amount';
   const ordered =
     estimate &&
     joinPresent([
@@ -83,7 +84,7 @@ function proposedSection(bill: Bill, order: Order, seat: Seat): Section {
     rows: factsOf(['Order', joinPresent([number, title])], ['Ordered', ordered]),
     lines: [
       linkWords(bill),
-      'Proposed by Tolvik: same supplier, same amount. A person confirms; Tolvik never links it alone.',
+      `Proposed by Tolvik: same supplier, ${near}. A person confirms; Tolvik never links it alone.`,
       order.creditWords,
       toleranceWords(order),
       landedMinor !== null &&
@@ -115,6 +116,10 @@ function linkedLines(bill: Bill, order: Order, seat: Seat): (string | null | und
 }
 
 function noOrderSection(bill: Bill, { canApprove, canPay }: Seat): Section {
+  if (bill.mayBeFromOrder) {
+    const waits = 'An order of this supplier waits for its bill. A deposit, or the bill of a part, is from it too.';
+    return section('link', { title: 'Order', lines: [linkWords(bill), waits] });
+  }
   const approves = canApprove && !canPay ? 'you approve it' : 'it is approved';
   const told = isToReview(bill)
     ? `It matches no order, so it counts on its line once ${approves}.`
