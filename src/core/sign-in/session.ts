@@ -20,7 +20,7 @@ import {
   startCompanies,
   watchPersonProblems,
 } from '#core/company/roster';
-import { giveUpBank, wipeActingSecrets } from '#core/company/roster/local';
+import { endBankSession, giveUpBank, wipeActingSecrets } from '#core/company/roster/local';
 import { attachUnfinished } from '#core/documents/attach';
 import { dropAccessRows, everybodysAccountIds, signedInAccountIds } from '#core/identity/access-rows';
 import { clearAllDeviceKeys, clearDeviceKey, saveDeviceKey } from '#core/identity/device-key';
@@ -244,6 +244,7 @@ export function onSessionProblem(code: number): void {
 export async function handOver(): Promise<number[]> {
   if (sessionActive()) await attempt('[sync] sending before the sign-out', sendBeforeSignOut);
   const bankIds = everybodysAccountIds();
+  await Promise.all(bankIds.map(endBankSession));
   for (const mcId of bankIds)
     await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
   return bankIds;

@@ -6,13 +6,13 @@ import { writeFileAtomic } from '#core/base/files';
 import { updateSession } from '#core/identity/session-store';
 import { deviceId } from '#core/network/installation';
 import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credentials';
-import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank } from '#testing/fixtures/bank';
 import { addBank } from '#testing/fixtures/store';
-import { signIn, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { serverStopOf } from '../request-budget';
 import { guardBankConnection, onBankLeaseEvent, reclaimLeasesAtLaunch } from '.';
 import { bankLeaseState, heldNetworkLeaseId } from './state';
@@ -89,6 +89,28 @@ test('a bank that was connected when the sign-in expired rests until the person 
   await core.clock.run(backgroundIdle());
   expect(bankLeaseState(id)).toMatchObject({ status: 'held-elsewhere' });
   expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
+});
+
+test.each([
+  ['sign out', ({ bridge }: SignedInCore) => bridge.sessionSignOut()],
+  ['sign out of every app', ({ bridge }: SignedInCore) => bridge.sessionSignOutDevice()],
+  [
+    'are signed out from elsewhere',
+    ({ sandbox, bridge }: SignedInCore) => {
+      for (const device of sandbox.network.devices.of(DEMO_PEOPLE.manager)) device.state = 'revoked';
+      return bridge.companiesRefresh();
+    },
+  ],
+])('when people %s their session at the bank ends before the lease does', async (_how, leave) => {
+  const core = await startSignedIn();
+  const { holder } = await connectBank(core);
+  const { length } = core.sandbox.requests();
+  await core.clock.run<unknown>(leave(core));
+  await core.clock.run(backgroundIdle());
+  // A colleague's session beside it would lock the account.
+  expect(holder.state.tokens.size).toBe(0);
+  const since = core.sandbox.requests().slice(length);
+  expect(since.find(({ path }) => /logout|bank-lease/.test(path))?.path).toContain('logout');
 });
 
 test('a takeover event counts only when it names our lease', async () => {

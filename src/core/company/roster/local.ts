@@ -1,6 +1,8 @@
 /** Giving a company of the network service a place on this Mac, and taking its bank sign-ins away again. */
 
+import { isPortalBank } from '#core/bank/capabilities';
 import { releaseBankConnection } from '#core/bank/lease';
+import { isLoggedIn, logoutFromBank } from '#core/bank/router';
 import { attempt } from '#core/base/background';
 import { host } from '#core/base/host';
 import { log } from '#core/base/log';
@@ -18,7 +20,9 @@ import { accountForConnection, type NetworkConnection } from '#core/store/compan
 import { add, clearSession, get, list } from '#core/store/managed-clients';
 import { clearConnectorSecrets } from '#core/store/secret-files';
 import { SERVICE_NAME } from '#shared/addresses';
+import { withTimeout } from '#shared/async';
 import { DEFAULT_PORTAL_URL, portalUrlOf } from '#shared/bank-kinds';
+import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
 import { type JsonRecord, record, text, textOrNull } from '#shared/values';
@@ -27,6 +31,8 @@ import type { ListedCompany } from './listed';
 /** A managed client must have an address. This domain can never receive mail. */
 const SYNTHETIC_MAIL_DOMAIN = 'thistlecomb.invalid';
 const LAST_LABEL_NUMBER = 99;
+/** A bank that does not answer holds nobody up for longer. Its session runs out by itself. */
+const LONGEST_LOGOUT_MS = 4 * SECOND_MS;
 
 function uniqueLabel(name: string | null, uid: string): string {
   const shortUid = uid.slice(0, 8);
@@ -124,7 +130,16 @@ export async function wipeActingSecrets(mcId: number): Promise<void> {
   await wipe('the saved bank credentials', () => clearBankCredentials(mcId));
 }
 
+/** Goes before the lease: the session of whoever connects next, beside one that is still open, would lock the account. */
+export async function endBankSession(mcId: number): Promise<void> {
+  await attempt(`[identity] mc=${mcId}: logging out of the bank`, async () => {
+    if (!isPortalBank(mcId) || !(await isLoggedIn(mcId))) return;
+    await withTimeout(logoutFromBank(mcId), LONGEST_LOGOUT_MS, () => undefined);
+  });
+}
+
 export async function giveUpBank(mcId: number): Promise<void> {
+  await endBankSession(mcId);
   await wipeActingSecrets(mcId);
   await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
 }
