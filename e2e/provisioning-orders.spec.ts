@@ -41,6 +41,22 @@ test('a captain lightens an order over plan and approves it with money from anot
   await expect(page.getByText(/^Approved by you with the move over plan/)).toBeVisible();
 });
 
+test('money that was moved to a line before covers no further order over plan', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'captain', blank: true });
+  await openProvisioning(app);
+  const towels = { text: 'Bath towels', qty_milli: 1000, price_minor: 60_000 };
+  const draft = { dept: 'interior', kind: 'provisions', funding: 'owner' as const, lines: [towels] };
+  const supplier = (await app.bridge.provOrders(mcId)).find(({ dept }) => dept === 'interior')?.supplier?.qzid;
+  const saved = await app.bridge.provSaveDraft(mcId, null, { ...draft, supplier });
+  if (!saved.ok) throw new Error(saved.error);
+  expect(await app.bridge.provSubmit(mcId, saved.qzid, { send_when_approved: false })).toMatchObject({ ok: true });
+  await openProvisioning(app, { params: { order: saved.qzid } });
+
+  await expect(app.page.getByText(/^Over plan · Takes Interior stores & amenities to \d+%/)).toBeVisible();
+  await expect(app.page.getByRole('radio', { name: /^Move from another line/ })).toBeChecked();
+  await expect(app.page.getByRole('radio')).toHaveCount(2);
+});
+
 test('sharing an order marks it as sent, once, and only when something was shared', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ as: 'captain', blank: true });
   const { page } = app;

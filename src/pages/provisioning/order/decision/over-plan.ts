@@ -122,7 +122,7 @@ function isOwn(move: AskedMove, { me }: ProvState): boolean {
 }
 
 function mayApply({ ctx }: Deciding, move: AskedMove): boolean {
-  return move.state === 'asked' && decidesMoves(ctx) && !isOwn(move, ctx.st);
+  return decidesMoves(ctx) && !isOwn(move, ctx.st);
 }
 
 function askedMoveWords(deciding: Deciding, move: AskedMove): { label: string; hint: string } {
@@ -134,7 +134,7 @@ function askedMoveWords(deciding: Deciding, move: AskedMove): { label: string; h
     hint: joinPresent([
       move.at && `Asked of the manager ${dayTime(move.at, ctx.tz())}`,
       move.reason && quoted(move.reason),
-      move.state === 'applied' ? 'applied' : waits,
+      waits,
     ]),
   };
 }
@@ -212,7 +212,8 @@ function reasonOption(page: OrderDetail): Option {
 export function overPlanQuestion(deciding: Deciding, onChoose: () => void): Question {
   const { ctx, page } = deciding;
   const choice = choiceFor(ctx, page.answer.order.qzid);
-  const asked = page.moves_asked.filter(({ amount_minor }) => amount_minor >= overBy(page));
+  // What was applied is in the line's budget, and the order is over it all the same.
+  const asked = page.moves_asked.filter(({ state, amount_minor }) => state === 'asked' && amount_minor >= overBy(page));
   const [giver, ...others] = givingLines(page);
   const last = reasonOption(page);
   const options = [
