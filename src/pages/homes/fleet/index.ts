@@ -21,7 +21,7 @@ import { longWeekdayText } from '#shared/written-days';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
-import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
+import { arrivalsNotice, arrived, followArrivals, isArriving, watchWriting } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -53,8 +53,10 @@ interface Fleet extends HomeReading<FleetCompanyFacts> {
 export async function drawFleetHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { signal } = context;
   const redraw: () => Promise<void> = coalesced(async () => {
+    const hasBegunToWrite = watchWriting(root);
     const home = await readHome(context, (options) => bridge.roleHomeFacts('fleet', options));
     if (signal.aborted) return;
+    if (hasBegunToWrite()) return drawLater();
     if (!home) {
       repaint(root, unreadable());
       return;
@@ -66,7 +68,7 @@ export async function drawFleetHome({ root }: Surface, context: HomeContext): Pr
       : fleetPage({ ...home, context, rows: fleetRows(companies, at), redraw });
     repaint(root, page);
   });
-  followArrivals(root, signal, redraw);
+  const drawLater = followArrivals(root, signal, redraw);
   await redraw();
 }
 

@@ -29,8 +29,17 @@ function isWriting(root: HTMLElement): boolean {
   return fields.some((field) => field === document.activeElement || field.value !== '');
 }
 
-/** What somebody is writing in the home is worth more than what has arrived, which is then drawn afterwards. */
-export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: () => Promise<void>): void {
+/** Answers whether somebody has begun to write since. What was being read then lacks their field, and would take it away. */
+export function watchWriting(root: HTMLElement): () => boolean {
+  const wasWriting = isWriting(root);
+  return () => !wasWriting && isWriting(root);
+}
+
+/**
+ * What somebody is writing in the home is worth more than what has arrived, which is then drawn afterwards. The answer asks for
+ * such a drawing.
+ */
+export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: () => Promise<void>): () => void {
   const soon: () => void = debounced(signal, SETTLE_MS, () => (isWriting(root) ? soon() : void redraw()));
   until(
     signal,
@@ -40,6 +49,7 @@ export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: (
     bridge.onRestoreProgress(() => soon()),
     bridge.onVatUpdated(() => soon()),
   );
+  return soon;
 }
 
 export function arrivalsNotice(companies: readonly Arriving[]): HTMLElement | null {

@@ -22,7 +22,7 @@ import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
 import { canSetUp } from '../company-cards/set-up';
-import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
+import { arrivalsNotice, arrived, followArrivals, isArriving, watchWriting } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -54,6 +54,7 @@ interface Today extends HomeReading<TodayCompanyFacts>, Awaited<ReturnType<typeo
 export async function drawTodayHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { signal } = context;
   const redraw: () => Promise<void> = coalesced(async () => {
+    const hasBegunToWrite = watchWriting(root);
     const home = await readHome(context, (options) => bridge.roleHomeFacts('today', options));
     if (signal.aborted) return;
     if (!home) {
@@ -67,12 +68,13 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
     ]);
     const approved = lists.flat();
     if (signal.aborted) return;
+    if (hasBegunToWrite()) return drawLater();
     const selected = getSelectedManagedClient();
     const chosen = companies.find(({ mcId }) => mcId === selected) ?? companies[0];
     const rows = payRows(arrived(companies), approved, at, (mcId) => can(mcId, 'payments.execute'));
     repaint(root, todayPage({ ...home, context, rows, chosen, redraw, ...toPay }));
   });
-  followArrivals(root, signal, redraw);
+  const drawLater = followArrivals(root, signal, redraw);
   await redraw();
 }
 
