@@ -104,12 +104,14 @@ test('with an expired sign-in the person reads on, and an order they write outli
 });
 
 test('signing out closes the import, and its menu entry leads back to the sign-in', async ({ openDemo }) => {
-  const { app } = await openDemo({ empty: true });
+  const { app, mcId } = await openDemo({ empty: true });
   await openImport(app);
   // At sea nobody could come back.
   app.setUnplugged(true);
+  await app.bridge.notesAdd(mcId, 't-1', 'Ask the yard');
   await chooseInMenu(app.page, 'Sign out…');
   await expect(app.page.getByText('Nobody can sign in on it again until it has a connection')).toBeVisible();
+  await expect(app.page.getByText('is sent once you sign in here again')).toBeVisible();
   await press(app.page, 'Cancel');
   app.setUnplugged(false);
   await chooseInMenu(app.page, 'Sign out…');

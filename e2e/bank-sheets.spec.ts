@@ -117,6 +117,7 @@ test('another holder’s login is refused, the right one is kept, and serves aft
   await press(second.page, 'Use a different login');
   await typeBankLogin(second.page, 'boreas');
   await press(second.page, 'Take over the bank connection…');
+  await expect(second.page.getByText('open it first or wait half an hour')).toBeVisible();
   await press(second.page, 'Take over');
   await press(second.page, '‹ Back');
   await press(second.page, 'Cancel');

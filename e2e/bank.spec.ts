@@ -147,6 +147,11 @@ test('the overview leads to a company, whose banks are picked, refreshed and dis
   await faces.filter({ hasText: 'Tolvik' }).click();
   await expect(page.locator('#bank-refresh')).toBeHidden();
   await expect(rows(page).first()).toBeVisible();
+
+  await faces.filter({ hasText: 'Revolut' }).click();
+  await page.locator('#bank-manage').click();
+  await expect(page.getByText('Tolvik cannot fetch documents from Revolut Business.')).toBeVisible();
+  await expect(page.locator('#bank-fetch-docs')).toBeHidden();
 });
 
 test('signing in fills an empty tab, and disconnecting leaves the stored copy', async ({ openDemo }) => {

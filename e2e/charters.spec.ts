@@ -152,7 +152,7 @@ test('next year waits for the owner, is proposed again and approved', async ({ o
 
   await openBudget(app, { params: { fy: String(year + 1) } });
   await expect(page.getByText(`Budget ${year + 1} · proposed again`)).toBeVisible();
-  await expect(page.getByText(/proposed again \d\d:\d\d, waiting for Helena/)).toBeVisible();
+  await expect(page.getByText(/proposed again \w+ \d+ \w+ \d\d:\d\d, waiting for Helena/)).toBeVisible();
   await expect(page.getByText(/^Read-only while Helena decides\./)).toBeVisible();
 
   budget.ownersPhone(AURELIA, year + 1).approve();

@@ -217,7 +217,7 @@ test('a folder brings files, Sync asks about To Pay, and every device then has e
   await expect(page.getByRole('heading', { name: 'Synced' })).toBeVisible();
   await expect(tile(page, 'linked to their payment')).toContainText('1');
   await expect(page.getByText('Line 1: that payment gained a document meanwhile')).toBeVisible();
-  await expect(tile(page, 'held documents added to')).toContainText('1');
+  await expect(tile(page, 'held document added to')).toContainText('1');
   await expect(tile(page, 'put in To Pay')).toContainText('1');
   await expect(page.getByText('Line 1: possible duplicate of expense')).toBeVisible();
   expect(await seriousAxeFindings(page)).toEqual([]);

@@ -1,4 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import { expect } from '@playwright/test';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
 import { localDay } from '#shared/days';
@@ -95,7 +97,10 @@ test('a dropped invoice completes its payment at any bank, and a final invoice r
   await expect(taxi.locator('.docs-chip')).toContainText('Missing');
 });
 
-test('a drawer tells who was paid, and outlives a repaint with its half-written note', async ({ openDemo }) => {
+test('a drawer tells who was paid, and outlives a repaint with its half-written note', async ({
+  openDemo,
+  sandbox,
+}) => {
   const { app, mcId } = await openDemo({ tab: 'bank' });
   const { page } = app;
   const yard = ledgerRow(page, '9,680.00');
@@ -131,5 +136,17 @@ test('a drawer tells who was paid, and outlives a repaint with its half-written 
   expect(natures, 'the earlier choice for the last line stands').toEqual([expect.anything(), 'repair', 'software']);
 
   await page.getByRole('button', { name: 'Network inbox' }).click();
-  await expect(page.getByRole('dialog', { name: 'Network activity' })).toBeVisible();
+  const inbox = page.getByRole('dialog', { name: 'Network activity' });
+  await expect(inbox).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  await openTab(app, { company: null });
+  app.desktop.clickNotifications();
+  await app.bridge.setSettings({ quiet_hours_start: 0, quiet_hours_end: 0 });
+  const state = { transfer_id: 'company', body: 'Five receipts of May are missing' };
+  const from = { personUid: DEMO_PEOPLE.captain.uid, device: `qz:device:${'d'.repeat(64)}` };
+  const entry = { type: 'rec.note', object: `qz:rec:${randomUUID()}`, state, ...from };
+  sandbox.network.log.write(DEMO_COMPANIES.aurelia.uid, entry);
+  await app.bridge.syncLogNow(null);
+  await expect(inbox).toContainText(state.body);
 });

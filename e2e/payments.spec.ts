@@ -70,6 +70,9 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   expect(await app.bridge.payDirectoryResolve(mcId, uid)).toMatchObject({ found: true });
   await expect(sheet.getByLabel('Beneficiary name')).toHaveValue(chosen);
   await expect(sheet.getByText('Tolvik directory')).toBeHidden();
+  const accounts = sheet.getByLabel('From account');
+  await accounts.selectOption(await accounts.locator('option', { hasText: 'GBP' }).first().getAttribute('value'));
+  await expect(sheet.getByLabel('Currency')).toHaveValue('GBP');
   await press(page, 'Cancel');
 
   await fillPayment(page, '240');

@@ -53,6 +53,7 @@ test('a place and a supplier are added, and a link keeps what the supplier was',
   await supplier.getByLabel('Name').fill('Fleurs du Port');
   await supplier.getByRole('button', { name: 'Provisioner' }).click();
   await supplier.getByLabel('Language').selectOption('French');
+  await supplier.getByLabel('Currency').selectOption('USD');
   await supplier.getByLabel('Lead days').fill('2.5');
   await expect(supplier.getByText('Lead days are whole days')).toBeVisible();
   await supplier.getByLabel('Lead days').fill('2');
@@ -65,6 +66,7 @@ test('a place and a supplier are added, and a link keeps what the supplier was',
   await page.getByRole('button', { name: 'Link', exact: true }).click();
   await expect(page.getByText(/^Noordzee Diesel Parts B.V. linked/).first()).toBeVisible();
   const { suppliers } = await app.bridge.provSuppliers(mcId);
+  expect(suppliers).toContainEqual(expect.objectContaining({ name: 'Fleurs du Port', currency: 'USD' }));
   expect(suppliers.find(({ name }) => name.startsWith('Noordzee'))).toMatchObject({
     types: ['oem', 'parts_house'],
     lead_days: 6,

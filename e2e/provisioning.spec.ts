@@ -31,6 +31,8 @@ test('the home shows the day on board, and leads on', async ({ openDemo }) => {
 
   await openProvisioning(app, { company: 'boreas' });
   await expect(page.getByText('First day · Provisioning')).toBeVisible();
+  // Nobody else makes her orders.
+  await expect(page.getByRole('button', { name: 'New order' })).toBeVisible();
   await openTab(app, { company: 'holding' });
   await expect(page.locator('.tcn-tab').getByText('Provisioning')).toBeHidden();
 });
@@ -94,6 +96,17 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await save.click();
   await expect(page.getByText('The price of Basil cannot be read').first()).toBeVisible();
   await page.getByLabel('Price of Basil').fill('1,99');
+  const submit = page.getByRole('button', { name: 'Submit', exact: true });
+  await page.evaluate(() => {
+    const { provSubmit } = quendrill;
+    quendrill.provSubmit = () => {
+      quendrill.provSubmit = provSubmit;
+      return Promise.reject(new Error('Connect once to submit it.'));
+    };
+  });
+  // What could not be submitted is a saved draft, and goes on as one.
+  await submit.click();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('Edit Draft');
   await save.click();
 
   await expect(page.getByText('Draft saved').first()).toBeVisible();
@@ -104,7 +117,7 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await expect(page.getByLabel('Price of Basil')).toHaveValue('1.99');
   await expect(page.getByLabel('Delivery day')).toHaveValue(shortDayText(delivery));
   await page.getByRole('button', { name: 'Remove Edible flowers' }).click();
-  await page.getByRole('button', { name: 'Submit', exact: true }).click();
+  await submit.click();
   await expect(page.getByText('Submitted').first()).toBeVisible();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText(/^AUR-GAL-/);
 

@@ -85,8 +85,13 @@ test('the manager reminds, assigns and sums up, and the company’s people read 
   await button(needs, 'Assign').click();
   await page.keyboard.press('Escape');
   await expect(button(needs, 'Assign')).toBeFocused();
+  // A refresh that ends meanwhile leaves the name that is being typed.
+  await page.keyboard.press('ControlOrMeta+r');
   await button(needs, 'Assign').click();
-  await needs.getByLabel('Who takes it?').fill('Tomasz');
+  await needs.getByLabel('Who takes it?').fill('Tom');
+  await expect.poll(async () => (await app.bridge.companyRefreshStatus(null)).running).toBe(false);
+  await app.bridge.roleHomeFacts('fleet', {});
+  await page.keyboard.type('asz');
   await page.keyboard.press('Enter');
   await expect(toast(page, 'Tomasz has it — the note is on Aurelia Yachting Ltd')).toBeVisible();
 

@@ -33,5 +33,5 @@ export function zoomOf(
   const window = windowOf(kind, anchor, PLAN);
   const bars = unit ?? window.unit;
   const view = { ...seriesOf({ from: window.from, to: window.to, unit: bars }, days), bands: [] };
-  return { window, unit: bars, view, days, today: TODAY, asOfTime: '08:30', ccy: 'EUR' };
+  return { window, unit: bars, view, days, today: TODAY, asOfTime: '08:30', ccy: 'EUR', spent: 'Paid' };
 }

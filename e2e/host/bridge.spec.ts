@@ -48,7 +48,7 @@ test('dropped and picked files give their paths', async ({ app }) => {
   expect(await app.page.evaluate(() => quendrill.getPathForFile(new File([], '/etc/passwd')))).toBe('');
 });
 
-test('a click and a drop arrive though what they are made on is drawn anew meanwhile', async ({ app, probe }) => {
+test('a press and a drop arrive though what they are made on is drawn anew meanwhile', async ({ app, probe }) => {
   const { page } = app;
   const zone = page.locator('#zone');
   await probe.openSecondPage();
@@ -61,22 +61,28 @@ test('a click and a drop arrive though what they are made on is drawn anew meanw
         row.addEventListener('click', () => document.querySelector('output')?.append(words));
         host.replaceChildren(row);
       };
-      draw('Old');
-      quendrill.onFeaturesChanged(() => draw('New'));
+      draw('1');
+      quendrill.onFeaturesChanged(() => draw(`${Number(host.textContent) + 1}`));
     });
   }
   // However busy this computer is, the press is a short one.
   await page.clock.install();
-  await page.clock.pauseAt(Date.now() + 60_000);
-  await zone.getByText('Old').hover();
-  await page.mouse.down();
-  const announced = probe.announce();
-  await expect(second.getByText('New')).toBeVisible();
-  await page.mouse.up();
-  await page.clock.resume();
-  await announced;
-  await expect(page.locator('output')).toHaveText('Old');
-  await expect(zone).toHaveText('New');
+  for (const [by, pressed, next] of [
+    ['mouse', '1', '2'],
+    ['keyboard', '12', '3'],
+  ] as const) {
+    await page.clock.pauseAt(Date.now() + 60_000 * Number(next));
+    await zone.getByRole('button').hover();
+    await zone.getByRole('button').focus();
+    await (by === 'mouse' ? page.mouse.down() : page.keyboard.down('Space'));
+    const announced = probe.announce();
+    await expect(second.locator('#zone')).toHaveText(next);
+    await (by === 'mouse' ? page.mouse.up() : page.keyboard.up('Space'));
+    await page.clock.resume();
+    await announced;
+    await expect(page.locator('output')).toHaveText(pressed);
+    await expect(zone).toHaveText(next);
+  }
 
   await zone.evaluate((host) => setInterval(() => host.replaceChildren(document.createElement('p')), 0));
   const file = app.file('fuel.pdf', 'one');

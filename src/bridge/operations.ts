@@ -24,7 +24,7 @@ import { cashForecastOperations } from '#core/cash/forecast/operations';
 import { companyCardOperations } from '#core/company/card/operations';
 import { companyOperations } from '#core/company/operations';
 import { companyProfileOperations } from '#core/company/profile/operations';
-import { storeOperations } from '#core/company/roster/operations';
+import { rosterOperations } from '#core/company/roster/operations';
 import { rulesOperations } from '#core/company/rules/operations';
 import { verificationOperations } from '#core/company/verifications/operations';
 import { documentOperations } from '#core/documents/operations';
@@ -49,7 +49,7 @@ import { provisioningReadOperations } from '#core/provisioning/read-operations';
 import { provisioningWorkflowOperations } from '#core/provisioning/workflow-operations';
 import { reconcileOperations } from '#core/reconcile/operations';
 import { recordOperations } from '#core/sharing/records/operations';
-import { identityOperations } from '#core/sign-in/operations';
+import { signInOperations } from '#core/sign-in/operations';
 import { statementOperations } from '#core/statements/operations';
 import { networkLedgerOperations } from '#core/sync/older-road/operations';
 import { syncOperations } from '#core/sync/operations';
@@ -81,7 +81,7 @@ export function operationTables() {
     dextOperations,
     importOperations,
     vatSummaryOperations,
-    storeOperations,
+    rosterOperations,
     recordOperations,
     vaultOperations,
     syncOperations,
@@ -103,7 +103,7 @@ export function operationTables() {
     bankAccessOperations,
     bankReadOperations,
     bankCardOperations,
-    identityOperations,
+    signInOperations,
     keyringOperations,
     companyOperations,
     companyCardOperations,

@@ -1,6 +1,7 @@
 /** Roles, the abilities that a membership grants, and the words for both. */
 import { SERVICE_NAME } from './addresses';
-import { isOneOf } from './values';
+import { uncapitalize } from './text';
+import { isKeyOf, isOneOf } from './values';
 
 /** To a person who has no part in a company that a colleague's sign-in brought to this Mac. */
 export const NOT_LISTED = `This company is not in your ${SERVICE_NAME} access.`;
@@ -126,8 +127,8 @@ export function roleDefaults(role: string): string[] {
   return [...ABILITIES, ...phone].filter(({ roles }) => isOneOf(role, roles)).map(({ id }) => id);
 }
 
-/** Completes "Your role doesn’t allow you to …". An ability without words is named by its id. */
-export const ABILITY_WORDS: Partial<Record<NeededAbility, string>> = {
+/** Where a switch's own words would not complete "Your role doesn’t allow you to …". */
+const ABILITY_WORDS: Partial<Record<NeededAbility, string>> = {
   'bank.hold': 'hold this company’s bank connection',
   'payments.execute': 'make payments',
   'payments.draft': 'prepare payments',
@@ -137,6 +138,12 @@ export const ABILITY_WORDS: Partial<Record<NeededAbility, string>> = {
   'receipts.add': 'send receipts',
   'people.admin': 'manage people',
 };
+
+/** Completes "Your role doesn’t allow you to …". */
+export function abilityWords(ability: NeededAbility): string {
+  const words = ABILITY_WORDS[ability];
+  return words ?? (isKeyOf(ability, SWITCHES) ? uncapitalize(SWITCHES[ability].label) : ability);
+}
 
 const ADMIN_KINDS = new Set(['account_profile', 'relation', 'vessel_particulars', 'asset']);
 

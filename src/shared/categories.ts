@@ -38,6 +38,12 @@ export const FUNDING_CATEGORIES: readonly Category[] = ['Owner funding', 'Shareh
 /** The bank's own charges and services, for which nobody issues an invoice. */
 export const FEE_EXEMPT_CATEGORIES = ['Banking fees', 'FX', 'Cash & ATM'] as const;
 
+/** What such a payment is called. Only some of them are fees. */
+export function feeExemptWord(category: string | null | undefined): 'cash' | 'exchange' | 'fee' {
+  if (category === 'Cash & ATM') return 'cash';
+  return category === 'FX' ? 'exchange' : 'fee';
+}
+
 /** What the model may choose from. Only the row's own fields, or a person, can say that money stayed in the company. */
 export const CLAUDE_CATEGORIES: readonly Category[] = CATEGORIES.filter((name) => name !== 'Internal transfer');
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { addDays, addMonths, daysBetween, endOfMonth, isDay, mondayOf } from './days';
-import { shortDayText } from './written-days';
+import { nearTime, shortDayText } from './written-days';
 
 test.each([
   ['2024-02-29', true],
@@ -27,4 +27,10 @@ test('a shorter month ends at its last day', () => {
 
 test('a day is worded, and anything else is left as it is', () => {
   expect(['2026-09-05T10:00:00Z', 'soon'].map(shortDayText)).toEqual(['5 Sep 2026', 'soon']);
+});
+
+test('a time of another day is written with that day', () => {
+  const times = ['2026-09-05T22:30:00Z', '2026-09-05T21:30:00Z'];
+  const written = times.map((time) => nearTime(time, 'Europe/Monaco', '2026-09-06T08:00:00Z'));
+  expect(written).toEqual(['00:30', 'Sat 5 Sep 23:30']);
 });

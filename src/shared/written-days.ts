@@ -2,6 +2,7 @@
  * How days and months are written, on every screen and paper. A day may be an ISO time, whose first ten characters count;
  * a month "YYYY-MM" does where only months are written. A text that is no day is answered as it is.
  */
+import { nowIso } from './clock';
 import { dayParts, hasDayShape, isDay, isoWeekday, localDay, localTime } from './days';
 import { dayOf, local, type TimeZone, timeIn } from './zones';
 
@@ -133,6 +134,11 @@ export function dateLong(when: string, timeZone?: TimeZone): string {
 export function dayTime(when: string, timeZone?: TimeZone): string {
   const isTime = isMoment(when) && !hasDayShape(when);
   return isTime ? `${dayLong(when, timeZone)} ${timeIn(when, timeZone)}` : dayLong(when, timeZone);
+}
+
+/** "14:05", or "Thu 5 Mar 14:05" when that was on another day than `now`. */
+export function nearTime(when: string, timeZone?: TimeZone, now = nowIso()): string {
+  return dayOf(when, timeZone) === dayOf(now, timeZone) ? timeIn(when, timeZone) : dayTime(when, timeZone);
 }
 
 /** Whether it is written as a day or a time. */

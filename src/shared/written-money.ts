@@ -114,6 +114,11 @@ export function symbol(currency = 'EUR'): string {
   return CURRENCY_SIGNS['*'].replace('{code}', () => code);
 }
 
+/** "euros" or "USD", as it stands after "in" where an amount is asked for. */
+export function currencyWord(currency: string): string {
+  return currency === 'EUR' ? 'euros' : currency;
+}
+
 /** "−€3,450", from hundredths. What rounds to nothing has no sign. */
 export function money0(hundredths: number, currency = 'EUR'): string {
   const whole = Math.round(Math.abs(hundredths) / 100);

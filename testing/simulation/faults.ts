@@ -21,7 +21,7 @@ const UNSHARED = `
 /** What is changed by edits of the company card that the service has not confirmed. The card is shown without them. */
 const UNSENT_ON_CARD = `
   SELECT iif(value ->> 'kind' = 'set', 'card ' || substr(value ->> 'path', length('contact.') + 1),
-             'address ' || (value ->> '$.fields.address'))
+             'address ' || (value ->> '$.fields.address')) || ': ' || value
   FROM company_card_edits, json_each(ops)`;
 
 /** Pay travels by the vault alone, which is minutes behind. */
@@ -45,7 +45,8 @@ async function loseUnshared({ model }: Office, mac: Mac, harm: () => Promise<voi
   const told = mac.column(TOLD).join();
   await harm();
   const stillUnsent = mac.column(UNSENT_ON_CARD);
-  for (const name of unsent) if (!stillUnsent.includes(name)) model.lost(name, mac.name);
+  // A backup may still hold the edit that this one had taken the place of.
+  for (const edit of unsent) if (!stillUnsent.includes(edit)) model.lost(edit.split(': ', 1).join(), mac.name);
   const after = factsOf(mac);
   const gone = unique([...before.keys(), ...after.keys()]).filter((name) => before.get(name) !== after.get(name));
   for (const name of gone) if (hadUnshared || unsharedPay.includes(name)) model.lost(name, mac.name);

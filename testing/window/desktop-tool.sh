@@ -18,6 +18,7 @@ done
 
 # Each argument ends with a unit separator, and each call with a record separator.
 printf '%s\036' "$(printf '%s\037' "$@")" >> "$folder/calls/$tool"
+case "$tool $1" in "notify-send --action="*) [ -e "$folder/clicks" ] && echo default ;; esac
 [ "$tool" = zenity ] || exit 0
 
 answer=

@@ -35,6 +35,11 @@ export class Desktop {
     return this.#calls('xdg-open').flat();
   }
 
+  /** From now on each notification that leads somewhere is clicked as soon as it shows. */
+  clickNotifications(): void {
+    writeFileSync(join(this.#folder, 'clicks'), '');
+  }
+
   notifications(): { title?: string; body?: string }[] {
     return this.#calls('notify-send').map((args) => ({ title: args.at(-2), body: args.at(-1) }));
   }

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { attempt, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { currentPersonUid } from '#core/identity/session-store';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
 import { actorBlock, isOnline } from '#core/network/installation';
@@ -40,6 +41,9 @@ interface EventRow {
   detail: string;
 }
 
+/** The register names whoever sends an event, so what somebody else did here waits for them. */
+const OWN = 'coalesce(person_uid, @me) IS @me';
+
 const state = perRun(() => ({ flushScheduled: new Set<number>(), pausedUntil: new Map<number, number>() }));
 
 /** Never fails its caller. */
@@ -48,9 +52,9 @@ export function recordAccessEvent(mcId: number, kind: AccessEventKind, detail: J
     // No register would ever take it.
     if (!managed.get(mcId)) return;
     sql(`
-      INSERT INTO access_event_outbox (event_id, managed_client_id, kind, at, offline, detail)
-      VALUES (?, ?, ?, ?, ?, ?)
-    `).run(randomUUID(), mcId, kind, nowIso(), isOnline() ? 0 : 1, detailText(detail));
+      INSERT INTO access_event_outbox (event_id, managed_client_id, kind, at, offline, detail, person_uid)
+      VALUES (?, ?, ?, ?, ?, ?, ?)
+    `).run(randomUUID(), mcId, kind, nowIso(), isOnline() ? 0 : 1, detailText(detail), currentPersonUid());
     scheduleFlush(mcId);
   } catch (error) {
     log.warn(`[accessEvents] could not queue: ${errorText(error, 200)}`);
@@ -74,7 +78,8 @@ function scheduleFlush(mcId: number): void {
 }
 
 export function pendingAccessEvents(mcId: number): number {
-  return sql<number>('SELECT COUNT(*) FROM access_event_outbox WHERE managed_client_id = ?').pluck().get(mcId) ?? 0;
+  const count = sql<number>(`SELECT COUNT(*) FROM access_event_outbox WHERE managed_client_id = @mcId AND ${OWN}`);
+  return count.pluck().get({ mcId, me: currentPersonUid() }) ?? 0;
 }
 
 /** Two flushes may overlap and send a batch twice: the service knows each event by its id. */
@@ -94,8 +99,8 @@ async function sendQueued(mcId: number): Promise<number> {
   for (let calls = 0; calls < MAX_CALLS_PER_FLUSH; calls++) {
     const batch = sql<EventRow>(`
       SELECT event_id, kind, at, offline, detail FROM access_event_outbox
-      WHERE managed_client_id = ? ORDER BY at, rowid LIMIT ${MAX_PER_CALL}
-    `).all(mcId);
+      WHERE managed_client_id = @mcId AND ${OWN} ORDER BY at, rowid LIMIT ${MAX_PER_CALL}
+    `).all({ mcId, me: currentPersonUid() });
     if (batch.length === 0 || !(await sendBatch(mcId, batch))) break;
     transaction(() => {
       for (const row of batch) sql('DELETE FROM access_event_outbox WHERE event_id = ?').run(row.event_id);

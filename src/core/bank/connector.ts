@@ -39,7 +39,7 @@ export interface BankConnector {
   getCardTransactions(mcId: number, cardId: Bank.BankId, params?: Bank.ListParams): Promise<TransactionPage>;
   getAllTransactions(mcId: number, params?: Bank.ListParams): Promise<BankTransaction[]>;
   getCombinedTransactions(mcId: number, params?: Bank.ListParams): Promise<TransactionPage>;
-  syncHistory(mcId: number): Promise<Bank.HistorySync>;
+  syncHistory(mcId: number, options?: Bank.SyncOptions): Promise<Bank.HistorySync>;
   getTransactionDetail(mcId: number, transferId: Bank.BankId): Promise<BankTransaction>;
   getTransferAttachments(mcId: number, transferId: Bank.BankId): Promise<BankDocument[]>;
   downloadAttachment(mcId: number, attachmentId: Bank.BankId): Promise<Bank.AttachmentDownload>;

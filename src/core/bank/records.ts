@@ -124,6 +124,11 @@ export interface ListParams {
   periodTo?: string;
 }
 
+export interface SyncOptions {
+  /** Only what is new of late is wanted, as before and after a payment. A portal allows only so many requests. */
+  latest?: boolean;
+}
+
 export interface HistorySync {
   /** How many transactions the managed client has stored now, not how many came in. */
   count: number;

@@ -18,7 +18,7 @@ import { notSupported } from './errors';
 import { bankLeaseState } from './lease/state';
 import * as cards from './portal/cards';
 import { portalConnector } from './portal/connector';
-import type { BankCapabilities, ConnectorStatus, HistorySync, WaitingPaymentHints } from './records';
+import type { BankCapabilities, ConnectorStatus, HistorySync, SyncOptions, WaitingPaymentHints } from './records';
 
 /** By the catalogue's connector key. A connector is loaded on first use, and serves every client of its kind. */
 const CONNECTOR_LOADERS: Record<'revolut' | 'wise', () => Promise<BankConnector>> = {
@@ -109,8 +109,8 @@ export const getTransferAttachments = atBank((bank) => bank.getTransferAttachmen
 export const downloadAttachment = atBank((bank) => bank.downloadAttachment);
 
 /** Reads the bank's history into the ledger. */
-export async function syncBankHistory(mcId: number): Promise<HistorySync> {
-  const { count } = await (await bankOf(mcId)).syncHistory(mcId);
+export async function syncBankHistory(mcId: number, options?: SyncOptions): Promise<HistorySync> {
+  const { count } = await (await bankOf(mcId)).syncHistory(mcId, options);
   background('[accessEvents] recording the refresh', () => recordAccessEvent(mcId, 'bank.refresh', { rows: count }));
   if (count > 0) markDirtyLazy(mcId, 'bank');
   if (count > 0) kickInternalTransfers();

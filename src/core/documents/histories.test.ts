@@ -1,6 +1,7 @@
 /**
  * Random histories of invoices and their papers on two or three Macs, which hear of each other in any order. At rest all hold
- * the same, and nothing that somebody typed is gone untold. For others: `FIRST=0 N=100 vitest run src/core/documents/histories`.
+ * the same, and nothing that somebody typed is gone untold. For others:
+ * `FIRST=0 N=100 npm run unit -- src/core/documents/histories`.
  */
 import { appendFileSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';

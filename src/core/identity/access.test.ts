@@ -30,6 +30,7 @@ test('a member acts and reads by their abilities', async () => {
       'Your role in Aurelia Yachting Ltd doesn’t allow you to make payments. Ask a manager to change your role.',
     ),
   );
+  expect(denyReason(mcId, 'payments.approve')).toContain('doesn’t allow you to approve payments.');
   expect(kindDenyReason(mcId)).toBe(
     'Only Aurelia Yachting Ltd’s Owners and Managers, or Tolvik, can change what kind of company it is.',
   );

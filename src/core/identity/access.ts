@@ -8,7 +8,7 @@
 
 import { log } from '#core/base/log';
 import { listEntities } from '#core/store/companies';
-import { ABILITY_WORDS, type NeededAbility, NOT_LISTED, recordWriteAbility, SIGNED_OUT } from '#shared/abilities';
+import { abilityWords, type NeededAbility, NOT_LISTED, recordWriteAbility, SIGNED_OUT } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
@@ -168,7 +168,7 @@ function refusalOf(
   }
   if (!lasting && !sessionActive()) return `Sign in again to ${SERVICE_NAME} to make changes.`;
   if (!holds(access, ability)) {
-    return `Your role in ${name} doesn’t allow you to ${ABILITY_WORDS[ability] ?? ability}. Ask a manager to change your role.`;
+    return `Your role in ${name} doesn’t allow you to ${abilityWords(ability)}. Ask a manager to change your role.`;
   }
   const fresh = now() - Date.parse(access.grantedAt ?? '') <= GRANT_FRESH_MS;
   if (lasting || fresh) return null;

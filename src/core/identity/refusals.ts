@@ -2,7 +2,7 @@
 import type { Answer } from '#core/network/client';
 import { ANSWER_CODES } from '#shared/answer-codes';
 
-export const offlineWords = 'No internet — connect once to sign in. Your data on this Mac stays available.';
+export const offlineWords = 'No internet — connect once to sign in. Your data stays on this Mac.';
 export const NO_SECURE_STORAGE =
   'This Mac’s secure storage (Keychain) is unavailable — Tolvik can’t keep you signed in safely.';
 

@@ -14,7 +14,7 @@ export const SIGN_IN_CODES = {
   otherDevice: 2219,
 } as const;
 
-export const offlineWords = 'No internet — connect to sign in. Your data on this computer stays available.';
+export const offlineWords = 'No internet — connect to sign in. Your data stays on this computer.';
 export const secureWords = 'This computer’s secure storage is unavailable — Tolvik can’t keep you signed in safely.';
 export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
 export const UNUSABLE_ANSWER = `${SERVICE_NAME}’s answer could not be used — try again.`;

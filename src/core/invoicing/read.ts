@@ -14,6 +14,7 @@ import {
   type InvoiceOrder,
   type InvoiceRefusal,
   type InvoicesAnswer,
+  isOpen,
   type SalesInvoice,
 } from '#shared/invoicing/records';
 import { isOneOf } from '#shared/values';
@@ -98,6 +99,18 @@ async function answerNow({ primary, uid }: Company, list: InvoiceList, force: bo
 /** Several people may sign in on one Mac, and not all of them may see what is kept here. */
 function mayRead(primary: number): boolean {
   return rightsOf(accessOf(primary)).read;
+}
+
+/**
+ * What clients still owe, as the service has it now: nothing for whoever may not read it, and null while the service cannot
+ * be reached.
+ */
+export async function readOpen(mcId: number): Promise<SalesInvoice[] | null> {
+  const company = companyOf(mcId);
+  if (!company || !mayRead(company.primary)) return [];
+  const answer = await readList(company.uid);
+  if (answer.ok) return answer.list.items.filter(isOpen);
+  return answer.offline ? null : [];
 }
 
 function keptFor({ primary, uid }: Company): Pick<InvoicesAnswer, 'list' | 'details' | 'orders' | 'readAt'> {

@@ -160,6 +160,7 @@ describe('exactly once', () => {
     core.sandbox.dropNext(AUTHORISE);
     expect(await pay(core, core, id, draft)).toMatchObject({ status: 'indeterminate' });
     await core.clock.advance(MINUTE_MS);
+    answerWithPage(core.sandbox, 'GET /transactions/');
     expect(await pay(core, core, id, draft)).toMatchObject({ status: 'invalid' });
     expectPaidOnce(holder);
     // Another sum may be meant, and then the person has to say so.
@@ -318,6 +319,15 @@ test('reading the bank leaves enough of the hour’s requests to pay', async () 
   await expect(lookUp).rejects.toThrow('keeps its last requests');
   expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
   expectPaidOnce(holder);
+});
+
+test.each([500, 0])('a bank that does not list its movements (%i) is paid from all the same', async (status) => {
+  const { core, id, holder } = await startPaying();
+  core.sandbox.failNext('GET /transactions/v2', { status, times: 10 });
+  expect(await pay(core, core, id)).toMatchObject({ status: 'executed' });
+  expectPaidOnce(holder);
+  await core.clock.run(core.bridge.bankSyncHistory(id, { latest: true }));
+  expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 9 })).toMatchObject({ status: 'executed' });
 });
 
 test('one cent over the limit is refused, and the limit itself is paid', async () => {

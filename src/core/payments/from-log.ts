@@ -2,10 +2,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { defer } from '#core/base/background';
 import { readsBankHere } from '#core/ledger/wallets';
-import { endAtBank } from '#core/payments/earlier/cancelled';
-import { markCreated, markInDoubt, paymentRowOfKey } from '#core/payments/intents';
-import type { PaymentRow } from '#core/payments/records';
-import { settleFromLedger } from '#core/payments/settle';
 import { reopenUnpaid } from '#core/payroll/paid';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import {
@@ -19,6 +15,10 @@ import {
 import { sql } from '#core/store/db';
 import { appStatusOfBody, isSent } from '#shared/payment-states';
 import { type JsonRecord, record, text } from '#shared/values';
+import { endAtBank } from './earlier/cancelled';
+import { markCreated, markInDoubt, paymentRowOfKey } from './intents';
+import type { PaymentRow } from './records';
+import { settleFromLedger } from './settle';
 
 const SENT_ELSEWHERE = 'Another device says that it was sent. The bank has not shown it here yet.';
 

@@ -232,13 +232,14 @@ test('what was bought for a charter over New Year, shortly before it or after it
   expect(await costs()).toMatchObject(days.map((on) => ({ on, charged: false })));
 });
 
-test('a charter names the year of the budget in which its costs lie, which may begin in July', async () => {
+test('a charter and the home name the year of the budget in which their costs lie, which may begin in July', async () => {
   const { bridge, mcId, clock, sandbox, aboard, sync } = await startProvisioning('manager');
   for (const fiscal_year of [2025, 2026]) logPlan(sandbox, {}, { fiscal_year, start_month: 7 });
   aboard('captain').put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-06-05', ends_on: '2026-06-12' });
   await sync();
   const { detail } = succeeded(await clock.run(bridge.provCharter(mcId, TRIP)));
   expect(detail.fiscal_year).toBe(2025);
+  expect((await clock.run(bridge.provHome(mcId))).fiscal_year).toBe(2025);
 });
 
 test('what a supplier gives back in January of a December charter goes to the charterer', async () => {

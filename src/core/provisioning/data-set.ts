@@ -162,6 +162,7 @@ export async function orderDataOf(mcId: number) {
     lines: year?.report.lines ?? null,
     reports: [year?.inForce ?? null, inForce(next?.inForce)],
     jobs: year ? maintJobs(mcId) : [],
+    fiscal_year: running,
     year_ends_on: year && windowOf(year.input.plan.body).to,
     ...advancesOf(data, year),
     apaQzid,

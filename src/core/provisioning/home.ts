@@ -243,6 +243,7 @@ export async function home(mcId: number, asked: string | null) {
     recent_orders: recentOrders(data, dept, pending.orders),
     ...(await beginnings(data)),
     as_of: data.today,
+    fiscal_year: data.fiscal_year,
     as_of_at: data.now,
     time_zone: data.tz,
     berth: berthOf(data.mcId),

@@ -30,7 +30,7 @@ async function signOutEveryApp(removeData: boolean): Promise<DeviceSignOut> {
   return group;
 }
 
-export const identityOperations = {
+export const signInOperations = {
   sessionStatus: () => status(),
   sessionStart: (_sender: Sender, email: string, password: string) => start(text(email), text(password)),
   sessionVerify: (_sender: Sender, challenge: string, code?: string) => verify(text(challenge), text(code)),

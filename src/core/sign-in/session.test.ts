@@ -11,12 +11,15 @@ import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credent
 import { list } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_COMPANIES, DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
-import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
+import { now } from '#shared/clock';
+import { range } from '#shared/collections';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { pay } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
+import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { onSessionProblem, renew } from './session';
 
@@ -295,6 +298,22 @@ describe('signing out', () => {
     expect(held()).toHaveLength(1);
     await core.clock.run<unknown>(core.bridge[signOut]());
     expect(held()).toEqual([]);
+  });
+
+  test.each([
+    ['sessionSignOut', 20],
+    ['sessionSignOutDevice', 30],
+  ] as const)('takes seconds, however many banks are open, when nobody answers (%s)', async (signOut, seconds) => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, clock, mcId, sandbox } = core;
+    await connectBank(core);
+    await connectRevolut(core, mcId, addCompanyBusiness(core).business);
+    for (const _ of range(20)) sandbox.hold('');
+    const since = now();
+    await clock.run<unknown>(bridge[signOut]());
+    expect(now() - since).toBeLessThan(seconds * SECOND_MS);
+    expect((await bridge.sessionStatus()).state).toBe('signed-out');
+    await clock.advance(MINUTE_MS);
   });
 
   test('works without the service, and can remove the person’s companies but no others', async () => {

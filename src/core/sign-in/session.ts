@@ -45,6 +45,7 @@ import { apiRootBase, personUrl } from '#core/network/endpoint';
 import { deviceId, isOnline } from '#core/network/installation';
 import { addUnfinished } from '#core/payments/bills/files';
 import { forgetProvAnswers } from '#core/provisioning/client/transport';
+import { countOnlyOwn } from '#core/provisioning/store/answered';
 import { endReading } from '#core/sharing/left-out';
 import { nameUnsentRows } from '#core/sharing/outbox/signing';
 import { forgetKeyAsks } from '#core/sharing/pass/company-keys';
@@ -54,8 +55,9 @@ import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
 import { resumeAfterSignIn as resumeNetworkSync } from '#core/sync/pass';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
+import { withTimeout } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
-import { DAY_MS, HOUR_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { record, text, textOrNull } from '#shared/values';
 import {
@@ -71,6 +73,8 @@ import { wipeLegacyKeys } from './wipe';
 
 const RENEW_EVERY_MS = DAY_MS;
 const RENEWAL_CHECK_MS = HOUR_MS;
+/** A service that does not answer holds up nobody who signs out for longer. What is on its way may still arrive. */
+const LONGEST_TELLING_MS = 4 * SECOND_MS;
 
 /** What the pages learn of the sign-in. It never holds the token. */
 export interface SignInStatus {
@@ -160,6 +164,7 @@ export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<Si
   } catch (error) {
     return refusal(errorText(error));
   }
+  await attempt('[prov] what a colleague left unsent', countOnlyOwn);
   wipeLegacyKeys();
   const companies = await refreshCompanies().catch((error: unknown) => failedRefresh(errorText(error)));
   if (!companies.ok) refreshUntilRead();
@@ -245,9 +250,16 @@ export async function handOver(): Promise<number[]> {
   if (sessionActive()) await attempt('[sync] sending before the sign-out', sendBeforeSignOut);
   const bankIds = everybodysAccountIds();
   await Promise.all(bankIds.map(endBankSession));
-  for (const mcId of bankIds)
-    await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
+  const giveUpLease = (mcId: number) =>
+    attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
+  await withTimeout(Promise.all(bankIds.map(giveUpLease)), LONGEST_TELLING_MS, () => undefined);
   return bankIds;
+}
+
+/** Where the first answer comes too late, the next person may have signed in by then, and must not be signed out. */
+async function endAtService(): Promise<void> {
+  const token = text(loadSession()?.token);
+  if (!(await endUnsharedGroup()) && isInForce(token)) await tryCall('POST', 'auth/sign-out');
 }
 
 /** Works offline too. Without `removeData` the companies and their data stay on this Mac. */
@@ -255,7 +267,7 @@ export async function signOut({ removeData = false }: { removeData?: boolean } =
   const personUid = loadSession()?.person.uid;
   if (personUid === undefined) return { ok: true };
   const bankIds = await handOver();
-  if (sessionActive() && isOnline() && !(await endUnsharedGroup())) await tryCall('POST', 'auth/sign-out');
+  if (sessionActive() && isOnline()) await withTimeout(endAtService(), LONGEST_TELLING_MS, () => undefined);
   for (const mcId of bankIds) await wipeActingSecrets(mcId);
   await attempt('[setup] forgetting the keys', forgetSetupKeys);
   forgetKeyAsks();

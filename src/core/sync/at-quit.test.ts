@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { updateSession } from '#core/identity/session-store';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { markDirty } from './pass/dirty';
 
 /** The firm that a manager has just named, which only the vault carries, and a colleague's computer. */
 async function startWithFirm() {
@@ -69,8 +71,29 @@ test('what could not be sent at the sign-out goes out once the person is back, w
   sandbox.setOffline(false);
   await clock.run(signIn(core, sandbox, 'crew'));
   await clock.advance(5 * MINUTE_MS);
+  // Who could remove it with this computer's data is told.
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 0, left: 1 } }] });
   await clock.run(bridge.sessionSignOut());
   await clock.run(signIn(core, sandbox, 'manager'));
   await clock.advance(MINUTE_MS);
   expect(await firmOfColleague()).toBe('Ledger & Co');
+});
+
+test('a crew certificate that an accountant’s Mac takes in is no colleague’s change left there', async () => {
+  const { bridge, clock, mcId } = await startSignedIn({ as: 'accountant', companies: ['aurelia'], jobs: true });
+  await clock.advance(MINUTE_MS);
+  markDirty(mcId, 'payroll');
+  expect(await bridge.syncLogStatus()).toMatchObject({ waiting: 0, left: 0 });
+});
+
+test('what is typed once the sign-in has expired counts as unshared, and goes out after the next one', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const { bridge, clock, mcId, sandbox } = core;
+  await clock.advance(6 * MINUTE_MS);
+  updateSession({ state: 'expired' });
+  await clock.run(bridge.taxesAccountantSet(mcId, { firm: 'Abacus' }));
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 1, left: 0 } }] });
+  await clock.run(signIn(core, sandbox, 'manager'));
+  await clock.advance(3 * MINUTE_MS);
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ network: { waiting: 0, left: 0 } }] });
 });

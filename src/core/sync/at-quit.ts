@@ -5,12 +5,14 @@
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { LONGEST_QUIT_MS, perRun } from '#core/base/lifecycle';
+import { isOnline } from '#core/network/installation';
 import { withoutPacing } from '#core/network/vault/transport';
 import { memory } from '#core/sharing/memory';
 import { pendingCount } from '#core/sharing/outbox';
 import { withTimeout } from '#shared/async';
 import { mayCallService } from './engine/deps';
 import { sendTables, unsentTables } from './pass/companions/areas';
+import { drainAccessEvents } from './pass/companions/register';
 import { push } from './push';
 
 const state = perRun(() => ({ isSending: false }));
@@ -34,9 +36,15 @@ async function sendAndExit(): Promise<void> {
   await sendInTime().finally(() => host().app.exit(0));
 }
 
-/** The person may go on elsewhere, and whoever is next on this Mac may not be allowed to send it. */
+/**
+ * The person may go on elsewhere, and whoever is next on this Mac may not be allowed to send it, or not in their name, as what
+ * they did is told to the access register.
+ */
 export async function sendBeforeSignOut(): Promise<void> {
-  if (canSend()) await sendInTime();
+  await Promise.all([
+    canSend() && sendInTime(),
+    isOnline() && withTimeout(drainAccessEvents(), LONGEST_QUIT_MS, () => false),
+  ]);
 }
 
 export function sendBeforeQuit({ holdBack }: { holdBack(): void }): void {

@@ -158,7 +158,8 @@ function noteLink(host: CardHost, answer: AskAnswer): Child {
     if (saved > 0) toast(`Saved as a note on ${plural(saved, 'payment')}`);
     else toast('The note could not be saved', { tone: 'error' });
   }
-  const title = `A note on each of the ${rows.length} payments shown`;
+  const title =
+    rows.length === 1 ? 'A note on the payment shown' : `A note on each of the ${rows.length} payments shown`;
   const link = linkButton('Save as a note', () => void saveNotes(), { title });
   return link;
 }

@@ -54,7 +54,8 @@ function detailView(options: PanelOptions, payment: TxnDetail, signal: AbortSign
   const [main] = payment.documents;
   const preview = el('div', { class: 'ask-preview' }, main?.label ?? 'No document yet');
   if (main) void previewOf(main, signal).then((content) => fill(preview, content));
-  const opening = `About the payment to ${payment.name} on ${shortDate(payment.date)} (${signedMoney(payment)}): `;
+  const toward = payment.direction === 'in' ? 'from' : 'to';
+  const opening = `About the payment ${toward} ${payment.name} on ${shortDate(payment.date)} (${signedMoney(payment)}): `;
   return [
     el('div', {}, el('h3', {}, payment.name), el('div', { class: 'ask-sub' }, payment.when)),
     amountEl(payment, 'ask-figure'),

@@ -5,7 +5,7 @@ import { chartLine, money, totalLine } from '#shared/ask-words';
 import { unique } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { dayAndMonth, dayLong } from '#shared/written-days';
+import { dayLong, nearDayText } from '#shared/written-days';
 
 export const STARTERS = [
   { question: 'Where did the money go this month?', line: 'By category, with the biggest payments' },
@@ -19,9 +19,9 @@ const MAX_NOTES = 20;
 const TALLEST_BAR = 52;
 const LOWEST_BAR = 3;
 
-/** "5 May". */
+/** "5 May", with the year when it is not this one. */
 export function shortDate(day: string | null): string {
-  return day ? dayAndMonth(day) : '—';
+  return day ? nearDayText(day) : '—';
 }
 
 export function lastUsedWords(at: string): string {

@@ -59,6 +59,7 @@ function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
       muted(`${currency} · across all accounts`),
     ),
   );
+  const missingWords = plural(undocumented, 'transaction needs documents', 'transactions need documents');
   const isWithheld = clients.length > 0 && !clients.some(({ id }) => can(id, 'bank.read'));
   const missing = isWithheld ? 'Your role does not include bank balances.' : 'Connect an account to see balances.';
   const position = totals.length > 0 ? totals : emptyState({ compact: true, text: missing });
@@ -79,7 +80,7 @@ function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
       ),
     ),
     section(
-      { title: undocumented > 0 ? `Accounts · ${undocumented} transactions need documents` : 'Accounts' },
+      { title: joinPresent(['Accounts', undocumented > 0 && missingWords]) },
       card({ flush: true }, list(clients.map(companyRow))),
     ),
   );

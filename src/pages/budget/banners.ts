@@ -13,9 +13,9 @@ import { parseStamp } from '#shared/stamps';
 import { capitalize, compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayLong } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
 import { type BudgetContext, isViewOnly, type YearContext } from './frame/context';
 import { isZoomed } from './frame/windows';
+import { atWords } from './words/days';
 import { shortName } from './words/lines';
 import { screenMoney2 } from './words/money';
 import { firstName, ownerName, personName, waitingTitle } from './words/people';
@@ -40,8 +40,8 @@ export function latestQuestionWords(
   const { line, ask, answer } = latest;
   const who = ({ name, by }: Comment) => firstName(name ?? personName(ctx, by) ?? '');
   const asked = `${who(ask) || capitalize(ownerName(ctx))} asked about the ${shortName(line).toLowerCase()} line`;
-  const answered = answer ? `; ${who(answer) || 'the captain'} answered at ${timeIn(answer.at, timeZone)}` : '';
-  return `${asked} at ${timeIn(ask.at, timeZone)}${answered}.`;
+  const answered = answer ? `; ${who(answer) || 'the captain'} answered ${atWords(answer.at, timeZone)}` : '';
+  return `${asked} ${atWords(ask.at, timeZone)}${answered}.`;
 }
 
 export async function threadWords(ctx: BudgetContext, { plan, lines }: BudgetReport): Promise<string | null> {

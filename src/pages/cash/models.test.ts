@@ -71,15 +71,37 @@ describe('the cash page', () => {
     });
     // The weeks of a request that was drafted earlier have other numbers by now.
     const covers = { first: 3, last: 6, from: '2026-10-12', to: '2026-11-08' };
-    expect(page({ calls: [callOf('sent', { covers })] }).topups?.rows[0]?.line).toContain('covers 12 Oct – 8 Nov');
+    const early = callOf('sent', { covers });
+    expect(page({ calls: [early] }).topups?.rows[0]?.line).toContain('covers 12 Oct – 8 Nov');
+    const { cards } = requestsPage([early], { tz, seat: MANAGER, now });
+    expect(cards[0]?.facts).toContainEqual({ k: 'Covers', v: '12 Oct – 8 Nov' });
     expect(rowsWith('drafted', OWNER)?.rows[0]?.act).toMatchObject({ kind: 'open', hint: 'Marco Bellandi’s step' });
     expect(rowsWith('cancelled', OWNER)?.rows[0]).toMatchObject({ call: null, note: expect.stringContaining('08:30') });
+  });
+
+  test('a request that is overdue still comes in: it stays in the list and in what is said of the money', () => {
+    const due_on = '2026-09-28';
+    const [late, paid] = [callOf('part_paid', { due_on, left_minor: 3_000_000 }), callOf('received', { due_on })];
+    expect(page({ calls: [late, paid] }).topups?.rows.map(({ call }) => call)).toEqual([late.id, null, null]);
+    const answer = answerWith({ topups: [] });
+    for (const zoom of ['day', 'month'] as const) {
+      const { sub } = page({ answer, zoom, calls: [late, paid] }).cards[3] ?? {};
+      expect(sub).toBe('none proposed · €30,000 already asked');
+    }
+    const { note, after } = requestPage(late, [late, paid], { tz, seat: MANAGER, now, answer: answerWith() });
+    expect(note).toContain('It was due on Mon 28 Sep and counts today instead, in every zoom, until it is received.');
+    expect(after).toMatch(/^The next top-up, €50,000 /);
+    const { forecast } = requestPage(late, [late], { tz, seat: MANAGER, now, answer: answerWith() });
+    expect(forecast?.chart?.sentence).toBe(
+      'The €30,000 was due on Mon 28 Sep and counts today instead, as money coming in.',
+    );
   });
 
   test('without a floor it asks for one at every zoom, but only of those who may set it', () => {
     const answer = answerWith({ floor_minor: null });
     expect(page({ answer, zoom: 'month' }).banner).toMatchObject({ tone: 'info', acts: [{ kind: 'rules' }] });
-    const { banner, cards, lines } = page({ answer, seat: OWNER });
+    const { banner, cards, lines, topups } = page({ answer, seat: OWNER });
+    expect(topups?.none).toBe('No top-up is proposed until a floor is set.');
     expect([banner?.acts, cards[1]?.value, lines[0]]).toEqual([[], 'Not set', 'Rules: no floor set yet']);
   });
 
@@ -102,6 +124,11 @@ describe('funding requests', () => {
     const { banner, summary, cards } = cancelledWith(2_000_000);
     expect(banner).toMatchObject({ title: expect.stringMatching(/, part paid$/), body: cards[0]?.note });
     expect(summary.map(({ label }) => label)).toEqual(['Received', 'To come', 'No longer asked', 'Drafted, not sent']);
+    const cancelled = { at: now, received_minor: 0, left_minor: FIRST.amount_minor };
+    const two = ['a', 'b'].map((id) => callOf('cancelled', { id, cancelled }));
+    expect(requestsPage(two, context).summary).toContainEqual(
+      expect.objectContaining({ label: 'No longer asked', value: '€100,000', sub: 'two requests cancelled' }),
+    );
     expect(cards[0]?.facts.slice(-2)).toEqual([
       { k: 'Received', v: '€20,000.00 · Sat 10 Oct · stays' },
       { k: 'No longer asked', v: '€30,000.00' },

@@ -3,11 +3,12 @@ import { parseCashCall } from '#core/cash/forecast/records';
 import type { CashCall, OperatingNow } from '#shared/cash/forecast';
 import { CASH_DEFAULTS } from '#shared/company/rules';
 import { keptLine, placeNow, screenNow, sentToday } from './forecast/held';
-import { lwCashOpening, operatingNowView } from './owner/card-models';
+import { dueDaysLine, lwCashOpening, operatingNowView } from './owner/card-models';
 import { fundingBillView } from './owner/funding-bill';
 import { moneyOutView } from './owner/money-out';
 import { ownerRequestsView } from './owner/requests';
 import { readRules, ruleFields } from './rules/changes';
+import { rulesSheet } from './rules/model';
 
 const NOW = '2026-10-19T08:30:00.000Z';
 const READER = { yacht: 'Aurelia', tz: 'Europe/Monaco', now: NOW };
@@ -59,6 +60,20 @@ describe('the Cash tab', () => {
 });
 
 describe('the rules sheet', () => {
+  test('speaks of one day as one, and of APA money as kept apart only where it is', () => {
+    const cash = { ...CASH_DEFAULTS, lead_days: 1, terms_days: 1 };
+    const facts = { yacht: 'Aurelia', apaNames: [], operatingName: null, reserve: null, canEdit: true, ccy: 'EUR' };
+    expect(rulesSheet({ ...facts, cash })).toMatchObject({
+      askAhead: 'Ask the owner 1 day before the due date',
+      terms: 'Count them 1 day after the bill’s date',
+      apaHint: expect.stringContaining('kept apart'),
+    });
+    expect(rulesSheet({ ...facts, cash: { ...cash, apa_in_operating: true } })).toMatchObject({
+      apa: 'APA money is counted in the operating account',
+      apaHint: null,
+    });
+  });
+
   const rules = { ...CASH_DEFAULTS, floor_minor: 80_000_50 };
   const read = (typed: object) => readRules({ ...ruleFields(rules, 'EUR'), ...typed }, rules, 'EUR');
 
@@ -85,6 +100,11 @@ describe('the rules sheet', () => {
 });
 
 describe('the owner’s views', () => {
+  test('name no day that is over as one on which a top-up will count', () => {
+    const rows = ['2026-10-12', '2026-10-19'].map((due) => ({ amount: '€50,000', due }));
+    expect(dueDaysLine(rows, '2026-10-15')).toBe('Each top-up counts on its due date: +€50,000 on Mon 19 Oct.');
+  });
+
   test('count what is asked, and tell each request’s story', () => {
     const inTwo = [...PART_PAID.received, { minor: 20_000_00, on: '2026-10-17' }];
     const { summary, banner, cards } = ownerRequestsView(
@@ -111,13 +131,17 @@ describe('the owner’s views', () => {
       'Received in full · €20,000.00 more',
     ]);
     expect(cancelled?.facts.slice(2).map(({ v }) => v)).toEqual(['€30,000.00 · stays', '€20,000.00']);
+    const stepsWith = (changes: object) =>
+      ownerRequestsView([request({ state: 'cancelled', ...changes })], READER).cards[0]?.steps.map(({ text }) => text);
+    expect(stepsWith({ sent: null })).toEqual(['Drafted', 'Cancelled']);
+    expect(stepsWith({ sent: { at: READER.now } })).toEqual(['Drafted', 'In your To pay', 'Cancelled']);
   });
 
   test('show a request as a bill for what is left', () => {
     expect(fundingBillView(request(PART_PAID), READER).row.sub).toBe('€20,000.00 · due Mon 26 Oct · QZ-7');
     const fresh = request({ sent: { at: NOW }, floor_minor: 0 });
     const bill = fundingBillView(fresh, READER);
-    expect(bill.row.chip?.text).toBe('New · 10:30');
+    expect(bill.row.chip?.text).toBe('New · Mon 19 Oct 10:30');
     expect(bill.balance).toBe('floor €0 · rounded up to €10,000 steps.');
     expect(bill.pay.at(-1)).toMatch(/uses your personal account\.$/);
     expect(fundingBillView(fresh, { ...READER, seen: true }).row.chip).toBeNull();
@@ -167,7 +191,8 @@ describe('the owner’s views', () => {
       };
     };
     const view = moneyOutView({ paid: [paid('A', '2026-10-21', 'USD'), paid('B', '2026-10-20')], still: [] }, answer);
-    expect(view?.note).toBe('Each bill was paid on its due date; B on Tue 20 Oct, before its due date.');
+    expect(view?.note).toBe('Each other bill was paid on its due date; B on Tue 20 Oct, before its due date.');
+    expect(moneyOutView({ paid: [paid('B', '2026-10-20')], still: [] }, answer)?.note).toContain('paid before its due');
     expect(view?.paid?.rows.map(([name]) => name)).toEqual(['Port B', 'Port A', '2 bills']);
     expect(view?.paid?.rows.at(-1)?.[2]).toMatch(/\$1\.00 \+ €1\.00$/);
     expect(moneyOutView({ paid: [paid('C', '2026-10-22')], still: [] }, answer)?.note).toBeNull();

@@ -3,6 +3,7 @@ import { upToDateWords } from '#shared/written-days';
 import './rules.css';
 import { RotateCw } from 'lucide';
 import { note } from '#pages/budget/parts/text';
+import { entityTypeFor } from '#pages/companies/known';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -43,10 +44,12 @@ export async function renderSettingsRules(surface: Surface, { mcId, label, signa
 
   function paint(answer: RulesAnswer): void {
     const isDefault = hasDefaultMatrix(answer);
+    const isYacht = entityTypeFor(mcId) === 'vessel';
+    const set = `Set for this ${isYacht ? 'yacht' : 'company'}`;
     const words = answer.at ? upToDateWords(answer.at) : '';
     surface.setTitle('Budget & Provisioning rules');
     surface.setHeader?.({
-      chips: [chip(isDefault ? 'Defaults' : 'Set for this yacht'), chip('Approvals read only in this release', 'warn')],
+      chips: [chip(isDefault ? 'Defaults' : set), chip('Approvals read only in this release', 'warn')],
     });
     status.textContent = words;
     const sheet: RulesSheet = { mcId, label, answer, accounts, onSaved: () => void read() };
@@ -55,7 +58,7 @@ export async function renderSettingsRules(surface: Surface, { mcId, label, signa
       el(
         'div',
         { class: 'b2-rules-cards' },
-        thresholdCards(answer).map((each) => rulesCard(each)),
+        thresholdCards(answer, isYacht).map((each) => rulesCard(each)),
       ),
     ];
     const aside = [

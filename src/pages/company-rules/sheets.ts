@@ -12,7 +12,7 @@ import { onlyTouched, sinceOpened } from '#pages/kit/opened';
 import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/rules';
-import { trimmedNumber } from '#shared/written-money';
+import { currencyWord, trimmedNumber } from '#shared/written-money';
 import { dayOrDash, INCOME_WORDS, reserveChoices } from './words';
 
 export interface RulesSheet {
@@ -25,8 +25,6 @@ export interface RulesSheet {
 }
 
 const EYEBROW = 'Settings · Budget & Provisioning rules';
-const FLOOR_MISSING = 'Write the floor in euros — it is never prefilled.';
-const AMOUNT_MISSING = 'Write the amount a year in euros.';
 
 function daysInput(label: string, value: number, max: number): HTMLInputElement {
   return textInput({ type: 'number', label, value: String(value), attributes: { min: 0, max } });
@@ -34,7 +32,7 @@ function daysInput(label: string, value: number, max: number): HTMLInputElement 
 
 export function openCashRules({ mcId, answer: { cash, currency }, onSaved }: RulesSheet): void {
   const floor = amountInput({
-    label: 'Floor of the operating account, in euros',
+    label: `Floor of the operating account, in ${currencyWord(currency)}`,
     placeholder: 'e.g. 100,000',
     value: cash.floor_minor === null ? '' : trimmedNumber(cash.floor_minor / 100, 2),
   });
@@ -60,7 +58,9 @@ export function openCashRules({ mcId, answer: { cash, currency }, onSaved }: Rul
   }));
 
   async function save() {
-    if (typedMoney(floor.value, currency) === null) return { error: FLOOR_MISSING, field: floor };
+    if (typedMoney(floor.value, currency) === null) {
+      return { error: `Write the floor in ${currencyWord(currency)} — it is never prefilled.`, field: floor };
+    }
     const changed = changes();
     if (Object.keys(changed).length === 0) return null;
     const saved = await bridge.cashRules(mcId, changed);
@@ -119,6 +119,7 @@ export function openReserve(options: RulesSheet): void {
   const shown = current > 0 ? screenMoney0(current, currency) : '';
   const account = preselected(options);
   const monthly = el('span', { 'aria-live': 'polite' });
+  const setAside = el('span');
   const amount = amountInput({
     label: 'Amount a year',
     value: shown,
@@ -134,11 +135,14 @@ export function openReserve(options: RulesSheet): void {
     const minor = target();
     // Cut down to whole units, so that twelve transfers never pass the year's amount.
     const each = screenMoney0(Math.floor((minor ?? 0) / 1200) * 100, currency);
-    monthly.textContent = minor === null ? AMOUNT_MISSING : `${each} a month, moved on the last day of each month.`;
+    monthly.textContent =
+      minor === null
+        ? `Write the amount a year in ${currencyWord(currency)}.`
+        : `${each} a month, moved on the last day of each month.`;
+    setAside.textContent = screenMoney0(minor ?? current, currency);
   }
 
-  // An account that is only proposed counts as chosen.
-  const stored = reserve && { target_annual_minor: current, ...(reserve.account && { account: reserve.account }) };
+  const stored = reserve && { target_annual_minor: current, account: reserve.account };
   const values = sinceOpened(stored, () => ({
     target_annual_minor: target() ?? current,
     account: choice.value || null,
@@ -165,7 +169,9 @@ export function openReserve(options: RulesSheet): void {
       el(
         'p',
         { class: 'k-muted' },
-        `A transfer, not spend: kept apart from the budget’s lines. It shows as “plus ${screenMoney0(current, currency)} set aside” beside the budget, and the cash forecast counts each month’s transfer as money out.`,
+        'A transfer, not spend: kept apart from the budget’s lines. It shows as “plus ',
+        setAside,
+        ' set aside” beside the budget, and the cash forecast counts each month’s transfer as money out.',
       ),
     ],
     why() {

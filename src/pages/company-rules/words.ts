@@ -5,7 +5,7 @@ import { USE_WORDS } from '#pages/budget/words/profile';
 import { CADENCE_WORDS } from '#pages/cash/words';
 import { pct } from '#shared/budget/words/formats';
 import { type AccountChoice, RULE_DEFAULTS, type RulesAnswer, type VatRule } from '#shared/company/rules';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { record, text } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 
@@ -52,8 +52,8 @@ export function coverWords({ rules }: RulesAnswer): string {
   return words.join('; ') || 'No cover set';
 }
 
-/** The rules that are only shown. */
-export function thresholdCards({ rules, currency, parts }: RulesAnswer): RulesCard[] {
+/** The rules that are only shown. Only a yacht has provisioning. */
+export function thresholdCards({ rules, currency, parts }: RulesAnswer, isYacht: boolean): RulesCard[] {
   const share = (key: Threshold) => pct(thresholdOf(rules, key));
   const money = (key: Threshold) => screenMoney0(thresholdOf(rules, key), currency);
   const { allowance_bp: allowance } = record(rules.matrix);
@@ -105,7 +105,7 @@ export function thresholdCards({ rules, currency, parts }: RulesAnswer): RulesCa
     {
       title: 'Parts and market',
       facts: [
-        ['Provisioning', `${onOff(parts.provisioning)} for this yacht`],
+        ...(isYacht ? [['Provisioning', `${onOff(parts.provisioning)} for this yacht`] satisfies Fact] : []),
         ['Market for owners', onOff(parts.market_for_owners)],
       ],
     },
@@ -137,8 +137,8 @@ export function cashFacts(answer: RulesAnswer, accounts: readonly AccountChoice[
       cash.floor_minor === null ? 'Not set yet' : screenMoney0(cash.floor_minor, currency),
     ],
     ['Top-up rhythm', CADENCE_WORDS[cash.cadence]],
-    ['Ask the owner', `${cash.lead_days} days before the due date`],
-    ['Bills with no due date', `${cash.terms_days} days after the bill’s date`],
+    ['Ask the owner', `${plural(cash.lead_days, 'day')} before the due date`],
+    ['Bills with no due date', `${plural(cash.terms_days, 'day')} after the bill’s date`],
     ['APA money', apaWords(answer, accounts)],
     ['Charter income', cash.charter_income === 'operating' ? `into ${operating}` : 'kept out of the operating account'],
   ];

@@ -78,6 +78,7 @@ export function openSet(answer: FleetAnswer, first: SetState, signal: AbortSigna
     const companies = [...state.companies];
     const set = await save();
     if (!set) return;
+    void reload();
     const previewed = await orRefusal(bridge.p3SetPreview(set, companies));
     if (!previewed.ok) return refuse(previewed.error);
     if (edits === asked) state = { ...state, preview: previewed.data.companies, applied: null };

@@ -1,6 +1,7 @@
 /** The fleet's page: the yachts' years side by side, what waits for the reader, and the price sets. */
 
 import { m0, m2, momentWords, note, s0 } from '#pages/budget/report/words';
+import { atWords } from '#pages/budget/words/days';
 import type { CellDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import type {
   BudgetedYacht,
@@ -14,6 +15,7 @@ import { word0250 } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayAndMonth, dayLong } from '#shared/written-days';
+import { HOME_ZONE } from '#shared/zones';
 
 export function reportingCurrency({ fleet }: FleetAnswer): string {
   return fleet.reporting_currency || 'EUR';
@@ -97,11 +99,11 @@ function cashBlocks({ name, budget_on, error, words, currency, opening, ...cash 
   if (!budget_on || error) return [note(words || `${name}: no cash forecast.`)];
   const { floor_minor, next_words, then_words, first_below } = cash;
   const operating = opening?.accounts.find(({ role }) => role === 'operating');
-  const { time } = momentWords(operating?.at ?? opening?.at);
+  const at = operating?.at ?? opening?.at;
   const rows = [
     {
-      k: `${name} · balance${time && ` at ${time}`}`,
-      v: m2(operating?.minor ?? opening?.minor ?? 0, currency),
+      k: joinPresent([`${name} · balance`, at && atWords(at, HOME_ZONE)], ' '),
+      v: m2(operating?.minor ?? opening?.minor, currency),
       strong: true,
     },
     { k: 'Floor', v: m0(floor_minor, currency) },
@@ -138,7 +140,7 @@ function assumptionsCard({ assumptions }: FleetAnswer): ScreenBlock {
     body: [
       rows.length > 0 ? { k: 'rows', rows } : note(assumptions?.words || 'No assumption set yet'),
       note(
-        'A set changes the market prices for the yachts you choose: fuel per litre, berth rates, crew-day rates, exchange rates and inflation. Preview shows each yacht’s draft line by line before you apply it; an approved plan never changes.',
+        'A set changes the market prices for the yachts you choose: fuel per litre, berth rates and crew-day rates. Preview shows each yacht’s draft line by line before you apply it; an approved plan never changes.',
       ),
       { k: 'acts', acts },
     ],

@@ -158,8 +158,10 @@ export function setSheet(answer: FleetAnswer, state: SetState): ScreenRecord {
   const { set, name, preview } = state;
   const reporting = reportingCurrency(answer);
   const hasValues = Object.keys(setValues(state, reporting)).length > 0;
-  const count = answer.assumptions?.sets.length ?? 0;
-  const sets = count > 0 ? plural(count, 'assumption set') : 'no assumption set yet';
+  const saved = new Set(answer.assumptions?.sets.map((each) => each.set));
+  // A preview has saved the set since the fleet was read.
+  if (set) saved.add(set);
+  const sets = saved.size > 0 ? plural(saved.size, 'assumption set') : 'no assumption set yet';
   const prices = PRICES.map(({ id, label }): FieldDecl => {
     return { id, label, kind: 'money', value: state[id], half: true, sub: reporting };
   });
@@ -175,7 +177,7 @@ export function setSheet(answer: FleetAnswer, state: SetState): ScreenRecord {
     label: 'All companies · Fleet budget',
     title: set ? `${nameToSave(state)} · next version` : 'New assumption set',
     blocks: [
-      { k: 'note', text: joinPresent([answer.fleet.managed_by?.name, sets]) },
+      { k: 'note', text: joinPresent([answer.fleet.managed_by?.name, sets, `for the ${state.fiscal_year} drafts`]) },
       {
         k: 'fields',
         fields: [{ id: 'name', label: 'Name', kind: 'text', value: name, placeholder: defaultName(state) }],

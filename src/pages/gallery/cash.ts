@@ -52,7 +52,7 @@ function ownersViews({ yacht, answer, calls }: Funded): HTMLElement {
   const open = calls.find(isOpenCall);
   return page(
     {},
-    stack({ gap: 1 }, note(lwCashOpening(answer)), note(dueDaysLine(topUps))),
+    stack({ gap: 1 }, note(lwCashOpening(answer)), note(dueDaysLine(topUps, answer.as_of))),
     grid(
       { columns: 2, gap: 4, align: 'start' },
       stack(

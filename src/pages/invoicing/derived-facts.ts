@@ -1,17 +1,12 @@
 /** What several invoice screens tell of an invoice: its charter, its payments, what is due, who cancelled it. */
 import { maxBy } from '#shared/collections';
-import type { InvoiceCharter, SalesInvoice } from '#shared/invoicing/records';
+import { type InvoiceCharter, isOpen, type SalesInvoice } from '#shared/invoicing/records';
 import { requestNamedIn } from '#shared/payment-requests/reference';
 import { oneOf } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext } from './context';
 import { clientName } from './words/invoice';
-
-/** Sent, and not yet paid in full. */
-export function isOpen({ state }: Pick<SalesInvoice, 'state'>): boolean {
-  return state === 'sent' || state === 'partial' || state === 'overdue';
-}
 
 /** Invoices to a client on the service land in its To Pay. */
 export function isLinked({ client }: Pick<SalesInvoice, 'client'>): boolean {

@@ -1,7 +1,7 @@
 /** The core's answers, as the screens take them. */
 import type { Refusal } from '#core/base/refusal';
-import { ipcErrorText } from '#pages/kit/format';
 import { record } from '#shared/values';
+import { ipcErrorText } from './format';
 
 export const CHALLENGE_EXPIRED = 2016;
 

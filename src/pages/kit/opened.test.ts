@@ -14,3 +14,9 @@ test('a form sends what was typed, also into a list, and the rest as it came', (
   expect(values()).toEqual({ name, ...typed, opened: { name, phone: null, lines: came } });
   expect(changes()).toEqual(typed);
 });
+
+test('what a form proposes where the row has nothing counts as chosen', () => {
+  const row = { total: 95, currency: null, phone: null };
+  const values = sinceOpened(row, () => ({ total: 95, currency: 'EUR', phone: null }));
+  expect(values()).toEqual({ ...row, currency: 'EUR', opened: row });
+});

@@ -1,6 +1,6 @@
 /** Forms of things that others may change while the form is open. Only what the person changed may be saved. */
 import { stableStringify } from '#shared/stable-json';
-import { type JsonRecord, record } from '#shared/values';
+import { isPresent, type JsonRecord, record } from '#shared/values';
 
 /** The names of the fields that hold something else than at first. A form may change its lists in place. */
 function touchedIn(read: () => object): () => ReadonlySet<string> {
@@ -16,7 +16,8 @@ function touchedIn(read: () => object): () => ReadonlySet<string> {
  *     await bridge.payrollEmployeeSave(mcId, { id: employee?.id, ...values() });
  *
  * The core saves only what differs from `opened`, which is the row as the form was opened with it, and null for a new one. So
- * a field that nobody touched goes back as it came, and not as the form shows it.
+ * a field that nobody touched goes back as it came, and not as the form shows it. Where the row had nothing, what the form
+ * proposes counts as chosen.
  */
 export function sinceOpened<Typed extends object>(row: object | null, read: () => Typed) {
   const came = record(row);
@@ -26,7 +27,7 @@ export function sinceOpened<Typed extends object>(row: object | null, read: () =
     const names = Object.keys(typed);
     const changed = touched();
     const asItCame = (kept: string[]): JsonRecord => Object.fromEntries(kept.map((name) => [name, came[name]]));
-    const untouched = names.filter((name) => name in came && !changed.has(name));
+    const untouched = names.filter((name) => isPresent(came[name]) && !changed.has(name));
     return { ...typed, ...asItCame(untouched), opened: row && asItCame(names) };
   };
 }

@@ -79,6 +79,10 @@ test('whoever changes a contract’s pay hears which month it no longer changes'
   expect(told(run('2026-07', 'draft', 'computed'), run('2026-06', 'draft', 'issued'))).toEqual([isClosed, isClosed]);
   expect(told(run('2026-06', 'draft', 'computed'), run('2026-05', 'approved', 'paid'))).toEqual(open);
   expect(savedText(before, before, [approved], TODAY)).toBe(open[0]);
+  expect(savedText(null, { ...before, startDate: '2026-09-01' }, [], TODAY)).toContain('joins the September 2026 run');
+  expect(savedText(before, { ...before, endDate: '2026-04-30' }, [], TODAY)).toBe(
+    'Contract saved — it ended on 30 Apr 2026',
+  );
   expect(savedText(before, { ...before, endDate: '2026-06-28' }, [approved], TODAY)).toContain('a payment of its own');
 });
 

@@ -149,7 +149,8 @@ function history({ company }: PeopleContext, { changedBy, updatedAt, role, since
     changedBy &&
       updatedAt &&
       entry('busy', `Access last changed on ${company}`, `by ${changedBy}`, stampLabel(updatedAt)),
-    entry('ok', `Joined ${company} as ${roleLabel(role)}`, `on ${SERVICE_NAME}`, dayLabel(since)),
+    // Whoever's access has changed may have joined in another role.
+    entry('ok', `Joined ${company}${changedBy ? '' : ` as ${roleLabel(role)}`}`, `on ${SERVICE_NAME}`, dayLabel(since)),
   );
 }
 

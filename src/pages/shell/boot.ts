@@ -28,6 +28,7 @@ import { initTheme } from '#pages/kit/theme';
 import { pageEdition } from '#pages/navigation/edition';
 import { drawFrame, region } from '#pages/navigation/frame';
 import { forgetRoute, navigate, restoredRoute } from '#pages/navigation/routes';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { initToPay, refreshToPay } from '#pages/payments/to-pay/module/availability';
 import { initProvSwitches, readProvSwitches } from '#pages/provisioning/frame/switches';
 import { initActivityCenter } from '#pages/sync/activity/core-work';
@@ -87,6 +88,9 @@ export async function boot(): Promise<void> {
   bridge.onStepUpOpen(openStepUpSheet);
   bridge.onPaymentKeyWanted(openPaymentKeySheet);
   bridge.onRecordsWanted((mcId) => navigate({ mcId, module: 'documents', params: { tab: 'library' } }));
+  // Notices of the desktop name any company, whatever is on screen.
+  bridge.onFocusTransaction((mcId, transferId) => openInShell('bankTxn', mcId, { transferId }));
+  bridge.onNetworkEventsChanged((mcId, _unread, opensInbox) => opensInbox && openInShell('bankInbox', mcId));
   setSignInOpener(signInAgain);
   const firstSignIn = await signInIfSignedOut();
 

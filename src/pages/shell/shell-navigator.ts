@@ -1,6 +1,7 @@
 import { entityTypeFor } from '#pages/companies/known';
 import { modulesFor } from '#pages/companies/tabs';
 import { focusTransactionIn } from '#pages/ledger/focus';
+import { showInboxOf } from '#pages/ledger/network-inbox';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { companyOf, getRoute, navigate, type Route, type RouteParams } from '#pages/navigation/routes';
 import { setShellNavigator } from '#pages/navigation/routes/open-in-shell';
@@ -42,6 +43,10 @@ function openScreen(key: string, mcId: number, params: RouteParams): boolean {
     return true;
   }
   if (key === 'bankTxn') return openTransaction(mcId, params.transferId);
+  if (key === 'bankInbox') {
+    inBanking(mcId, () => showInboxOf(companyOf(mcId)));
+    return true;
+  }
   if (!isKeyOf(key, TAB)) return false;
   const company = companyOf(mcId);
   if ((key === 'company' || key === 'people') && !hasTab(company, key)) return false;
@@ -57,10 +62,14 @@ function hasTab(company: number, id: string): boolean {
 
 function openTransaction(mcId: number, transferId: string | undefined): boolean {
   if (!transferId) return false;
+  inBanking(mcId, () => focusTransactionIn(mcId, transferId));
+  return true;
+}
+
+function inBanking(mcId: number, show: () => void): void {
   const shown = getRoute();
   const isThere = shown.module === 'bank' && shown.mcId === companyOf(mcId);
   if (!isThere) showBank(mcId);
-  if (isThere) focusTransactionIn(mcId, transferId);
-  else setTimeout(() => focusTransactionIn(mcId, transferId), OPENING_MS);
-  return true;
+  if (isThere) show();
+  else setTimeout(show, OPENING_MS);
 }

@@ -11,11 +11,26 @@ export async function removalMessage(
   isRemoved: (account: SyncAccount) => boolean,
 ): Promise<HTMLElement> {
   const overview = await bridge.syncOverview().catch(() => null);
-  const unsent = sumBy(overview?.accounts.filter(isRemoved) ?? [], ({ network }) => network.waiting);
-  return stack({ gap: 2 }, el('p', {}, words), unsent > 0 && toned('warn', strong(unsentWords(unsent))));
+  const removed = overview?.accounts.filter(isRemoved) ?? [];
+  const warnings = [
+    unsentWords(
+      sumBy(removed, ({ network }) => network.waiting),
+      'Sync first (bottom bar → Sync).',
+    ),
+    unsentWords(
+      sumBy(removed, ({ network }) => network.left),
+      'The colleague who typed this has to sign in on this Mac first.',
+    ),
+  ];
+  return stack(
+    { gap: 2 },
+    el('p', {}, words),
+    warnings.map((warning) => warning && toned('warn', strong(warning))),
+  );
 }
 
-function unsentWords(count: number): string {
+function unsentWords(count: number, remedy: string): string | null {
+  if (count === 0) return null;
   const changes = count === 1 ? '1 change has' : `${count} changes have`;
-  return `${changes} not reached the network service yet and would be lost. Sync first (bottom bar → Sync).`;
+  return `${changes} not reached the network service yet and would be lost. ${remedy}`;
 }

@@ -67,6 +67,16 @@ export function foldCategories(
   return [...named, foldedRow(members, foldedBefore && roundMoney(foldedBefore.reduce((sum, [, a]) => sum + a, 0)))];
 }
 
+/** The first rows as they are, and all that follow them in the folded row. */
+export function foldAfter(rows: readonly CategoryRow[], shown: number): CategoryRow[] {
+  const rest = rows.slice(shown);
+  const members = rest.flatMap(({ key, value, count, members: own }) => own ?? { category: key, value, count });
+  const isKnown = rest.every(({ prev }) => prev !== null);
+  const before = isKnown ? roundMoney(rest.reduce((sum, { prev }) => sum + (prev ?? 0), 0)) : null;
+  const largestFirst = members.sort((a, b) => b.value - a.value || a.category.localeCompare(b.category));
+  return [...rows.slice(0, shown), foldedRow(largestFirst, before)];
+}
+
 function foldedRow(members: CategoryMember[], prev: number | null): CategoryRow {
   const only = onlyOne(members);
   return {

@@ -116,6 +116,11 @@ export interface SalesInvoice {
   hash?: string;
 }
 
+/** Sent, and not yet paid in full. */
+export function isOpen({ state }: Pick<SalesInvoice, 'state'>): boolean {
+  return state === 'sent' || state === 'partial' || state === 'overdue';
+}
+
 export const DETAIL_FIELDS = ['lines', 'payments', 'mirror', 'note', 'tax_minor', 'hash'] as const;
 
 export interface InvoiceList {

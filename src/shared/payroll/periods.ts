@@ -14,6 +14,11 @@ export function periodBounds(period: string): { start: string; end: string; days
   return { start: `${period}-01`, end: `${period}-${pad2(days)}`, days };
 }
 
+/** A pay day of 31 is the last day of a shorter month. */
+export function payDate(period: string, payDay: number): string {
+  return `${period}-${pad2(Math.min(payDay, periodBounds(period).days))}`;
+}
+
 /** A payslip's or a settlement's number, with its month, stands in the reference of its payment. */
 export function paidPeriod(words: string): string | null {
   const [, year, month] = /\bQZ[SY]-\w+-(\d{4})(\d{2})-/.exec(words) ?? [];

@@ -22,7 +22,8 @@ const EVERY_MS = 2 * MINUTE_MS;
 const PAUSE_MS = HOUR_MS;
 const PER_BATCH = 20;
 const HIGHEST_CAP_USD = 1000;
-const CAP_REACHED = 'this month’s cap is reached — reading resumes next month, or raise the cap';
+const CAP_REACHED =
+  'this month’s cap is reached — reading resumes next month, and until then a document is read when someone asks';
 
 export interface ReaderState {
   /** Whether any company reads automatically. */
@@ -36,7 +37,8 @@ export interface ReaderState {
   running: boolean;
   pausedUntil: string | null;
   note: string | null;
-  companies: (ReaderChoice & { spentUsd: number; remaining: number })[];
+  /** `isCapped` where the company's own cap keeps its due documents unread. */
+  companies: (ReaderChoice & { spentUsd: number; remaining: number; isCapped: boolean })[];
   readThisMonth: number;
   setUp: boolean;
 }
@@ -58,7 +60,7 @@ const memory = perRun<Memory>(() => ({ started: false, busy: false, pausedUntil:
 
 function noteFor({ setUp, capUsd, remaining }: Pick<ReaderState, 'setUp' | 'capUsd' | 'remaining'>): string | null {
   if (!setUp) return READING_NOT_SET_UP;
-  if (capUsd > 0 && monthSpendUsd() >= capUsd) return CAP_REACHED;
+  if (capUsd > 0 && wouldPass(capUsd)) return CAP_REACHED;
   return memory().note ?? (remaining > 0 ? memory().planNote : null);
 }
 
@@ -89,6 +91,7 @@ export function readerState(): ReaderState {
       ...choice,
       spentUsd: round2(monthSpendUsd(choice.mcId)),
       remaining: status.remaining,
+      isCapped: status.remaining > 0 && choice.capUsd !== null && wouldPass(choice.capUsd, choice.mcId),
     })),
     readThisMonth: readThisMonth(),
   };

@@ -38,7 +38,6 @@ test('nothing is read when a batch would pass the cap, until the next month', as
   spend(mcId, 99.5);
   await clock.run(tick());
   expect(sandbox.model.calls).toEqual([]);
-  spend(mcId, 0.5);
   expect(readerState().note).toMatch(/cap is reached/);
 
   await clock.jump(16 * DAY_MS);

@@ -1,6 +1,6 @@
 /** Totals and charts. The model names a query, and the figures come from the records. */
 import { unique } from '#shared/collections';
-import { addMonths, dayParts, monthOf, startOfMonth } from '#shared/days';
+import { addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { collapseSpaces, joinPresent, plural } from '#shared/text';
 import { type JsonRecord, oneOf } from '#shared/values';
@@ -55,7 +55,9 @@ function monthsBetween(from: string, to: string): string[] {
 function monthBars(byMonth: readonly AskGroup[], direction: Direction, { dateFrom, dateTo }: AskFilter): Bar[] {
   const centsIn = new Map(byMonth.map((group) => [group.values[0] ?? NO_DATE, centsGoing(direction, [group])]));
   const withMoney = [...centsIn].flatMap(([month, cents]) => (month !== NO_DATE && cents > 0 ? month : []));
-  const months = dateFrom && dateTo ? monthsBetween(dateFrom, dateTo) : withMoney.reverse();
+  const asked = dateFrom && dateTo ? monthsBetween(dateFrom, dateTo) : withMoney.reverse();
+  // A month that is still to come has no sum.
+  const months = asked.filter((month) => month <= monthOf(localDay()) || centsIn.has(month));
   if (months.length < 2 || months.length > MAX_BARS) return [];
   const spansYears = unique(months.map((month) => dayParts(month).year)).length > 1;
   return months.map((month) => ({

@@ -10,7 +10,7 @@ import { idOf, text } from '#shared/values';
 import { withBankDeadline } from '../deadline';
 import { hasBankCode } from '../errors';
 import { getStaleness } from '../read-cache';
-import type { BankId, ListParams } from '../records';
+import type { BankId, ListParams, SyncOptions } from '../records';
 import * as router from '../router';
 
 function isNotConnected(error: unknown): boolean {
@@ -83,8 +83,13 @@ export const bankReadOperations = {
     cardTransactions(idOf(id), text(cardId), checkedQuery(query)),
   bankTransactionDetail: (_sender: Sender, id: number, transferId: BankId) =>
     transactionDetail(idOf(id), text(transferId)),
-  bankSyncHistory: (_sender: Sender, id: number) =>
-    withBankDeadline(idOf(id), 'history', router.syncBankHistory(idOf(id)), () => ({ count: countStored(idOf(id)) })),
+  bankSyncHistory: (_sender: Sender, id: number, options?: SyncOptions) =>
+    withBankDeadline(
+      idOf(id),
+      'history',
+      router.syncBankHistory(idOf(id), { latest: options?.latest === true }),
+      () => ({ count: countStored(idOf(id)) }),
+    ),
   bankCards: (_sender: Sender, id: number) =>
     withBankDeadline(idOf(id), 'cards', router.getCards(idOf(id)), () => loadWalletCards(idOf(id))),
   bankCardBalance: (_sender: Sender, id: number, cardId: BankId) =>

@@ -5,7 +5,7 @@ import { signals } from '#core/base/signals';
 import { setSyncState } from '#core/ledger/history-state';
 import { movementsRead } from '#core/ledger/settled-balances';
 import { countStored } from '#core/ledger/transaction-lists';
-import { upsertTransactions } from '#core/ledger/transactions';
+import { keyOf, storedRecordOf, upsertTransactions } from '#core/ledger/transactions';
 import { followRead } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
 import type { BankTransaction, TransactionPage } from '#shared/bank-records';
@@ -15,7 +15,8 @@ import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
 import { listed } from '../errors';
 import { copyOrThrow, readCache, txnKey } from '../read-cache';
-import type { BankId, HistorySync, ListParams } from '../records';
+import type { BankId, HistorySync, ListParams, SyncOptions } from '../records';
+import { asLook } from '../request-budget';
 import { ensureProfileId, getKnownCards } from './accounts';
 import { combineRows } from './combine';
 import { fmtBankDate, toBankDate } from './dates';
@@ -35,7 +36,7 @@ type Paging = Pick<TransactionPage, 'page' | 'limit'>;
 /** Hears of each page that came from the bank itself and not from a copy. */
 type OnLivePage = () => void;
 
-const syncInFlight = perRun(() => new SingleFlights<number, HistorySync>());
+const syncInFlight = perRun(() => new SingleFlights<string, HistorySync>());
 
 function pagingOf({ page = 1, limit = PAGE_SIZE }: ListParams): Paging {
   return { page, limit };
@@ -147,6 +148,24 @@ async function buildCombinedList(mcId: number, params: ListParams, onLive?: OnLi
   return combineRows(rows, await getKnownCards(mcId).catch(() => null));
 }
 
+/** The newest page alone, which is enough where it reaches what is stored. The whole list takes a request for each page. */
+async function buildLatest(mcId: number, onLive: OnLivePage): Promise<BankTransaction[]> {
+  let isLive = false;
+  const page = await getTransactions(mcId, { limit: WHOLE_LIST_PAGE_SIZE }, () => {
+    isLive = true;
+    onLive();
+  }).catch(() => null);
+  // A copy tells nothing new, and whoever pays does not wait for more of them.
+  if (!page || !isLive) return [];
+  const oldest = page.transfers.at(-1);
+  if (!oldest || !storedRecordOf(mcId, keyOf(oldest))) {
+    // It stores them itself, and may be under way already.
+    await syncBankHistory(mcId);
+    return [];
+  }
+  return combineRows(page.transfers, await getKnownCards(mcId).catch(() => null));
+}
+
 /** The first page reads the whole list anew; the later ones cost no request. */
 export async function getCombinedTransactions(mcId: number, params: ListParams = {}): Promise<TransactionPage> {
   const { page, limit } = pagingOf(params);
@@ -161,11 +180,15 @@ export async function getCombinedTransactions(mcId: number, params: ListParams =
   return { transfers, records: transfers.length, total: whole.total, page, limit };
 }
 
-/** Stores what can be read, which may be nothing. A caller that comes during a sync shares its outcome. */
-export function syncBankHistory(mcId: number): Promise<HistorySync> {
-  return syncInFlight().run(mcId, async () => {
+/**
+ * Stores what can be read, which may be nothing. A caller that comes during a sync of the same kind shares its outcome. Nobody who
+ * pays waits for a whole history, and whoever refreshes gets more than the latest movements.
+ */
+export function syncBankHistory(mcId: number, { latest = false }: SyncOptions = {}): Promise<HistorySync> {
+  return syncInFlight().run(`${mcId} ${latest}`, async () => {
     let livePages = 0;
-    const read = await buildCombinedList(mcId, {}, () => livePages++);
+    const onLive = () => livePages++;
+    const read = await (latest ? asLook(() => buildLatest(mcId, onLive)) : buildCombinedList(mcId, {}, onLive));
     upsertTransactions(mcId, read);
     if (livePages > 0) followRead(mcId, read);
     const count = countStored(mcId);

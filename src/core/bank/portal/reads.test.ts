@@ -7,6 +7,7 @@ import { getStoredOne } from '#core/ledger/transaction-lists';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { cashSeries } from '#shared/chart-series/cash';
+import { range } from '#shared/collections';
 import { HOUR_MS } from '#shared/days';
 import { atOnce } from '#shared/steps';
 import { startCore } from '#testing/core';
@@ -16,6 +17,7 @@ import * as router from '../router';
 import { primeAccounts } from './accounts';
 
 const LIST = 'transactions/v2';
+const EVENING = { account: EUR_ACCOUNT.number, date: '2026-06-15', time: '22:00' };
 
 async function setUp(options?: Parameters<typeof connectPortal>[1]) {
   const core = await startCore();
@@ -136,6 +138,38 @@ describe('history', () => {
     // Requests are few, and cards change seldom.
     await run(router.syncBankHistory(id));
     expect(core.sandbox.requests('cards/active')).toHaveLength(1);
+  });
+
+  test('the latest movements take one request where the ledger reaches them, and else as many as all', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(450));
+    const requests = async (work: () => Promise<unknown>) => {
+      const before = core.sandbox.requests(LIST).length;
+      return [await run(work()), core.sandbox.requests(LIST).length - before];
+    };
+    expect(await requests(() => router.syncBankHistory(id, { latest: true }))).toEqual([{ count: 450 }, 4]);
+    holder.addRows([{ ...EVENING, amount: -5 }, ...portalRows(1)]);
+    expect(await requests(() => router.syncBankHistory(id, { latest: true }))).toEqual([{ count: 452 }, 1]);
+    // One that the ledger has stands above more new ones than a page holds.
+    holder.addRows(range(230).map((index) => ({ ...EVENING, time: '20:00', amount: -index - 1 })));
+    expect(await requests(() => router.syncBankHistory(id, { latest: true }))).toEqual([{ count: 682 }, 5]);
+  });
+
+  test('the latest movements do not wait for a whole history that is being read', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(1000));
+    // At the first sign-in there is nothing that they could reach.
+    await run(Promise.all([router.syncBankHistory(id), router.syncBankHistory(id, { latest: true })]));
+    expect(core.sandbox.requests(LIST).length).toBeLessThan(8);
+
+    let isWhole = false;
+    const whole = router.syncBankHistory(id).then(() => {
+      isWhole = true;
+    });
+    holder.addRows(portalRows(1));
+    expect(await run(router.syncBankHistory(id, { latest: true }))).toEqual({ count: 1001 });
+    expect(isWhole).toBe(false);
+    await run(whole);
   });
 
   test('a page that fails leaves the first; with nothing read live the sync time stays', async () => {

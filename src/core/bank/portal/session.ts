@@ -6,7 +6,7 @@ import { SingleFlights, withAbortAfter } from '#shared/async';
 import { errorCode, errorText } from '#shared/errors';
 import { parseJson, record, text } from '#shared/values';
 import { unreadable, WebbankError } from '../errors';
-import { admitOrThrow, bankBudget } from '../request-budget';
+import { admitOrThrow, settleRequest } from '../request-budget';
 import type { RequestKind } from '../request-budget/budget';
 import { SpacedQueues } from '../spaced-queues';
 import { bankHost, forgetDeadToken, liveToken, markTokenDead, rotateTokenFromResponse, TOKEN_HEADER } from './token';
@@ -117,10 +117,10 @@ export async function send(
       throw new WebbankError(`Bank: network error: ${errorText(error)}`, 0);
     }
     const response = await fetch(`${base}${path}`, { ...request, headers, signal }).catch((error) => {
-      bankBudget().settle(budgetHost, mcId, 0);
+      settleRequest(budgetHost, mcId, 0);
       return unanswered(error);
     });
-    bankBudget().settle(budgetHost, mcId, response.status, response.headers.get('Retry-After'));
+    settleRequest(budgetHost, mcId, response.status, response.headers.get('Retry-After'));
     if (response.status === 401) markTokenDead(mcId, token);
     else if (response.ok) forgetDeadToken(mcId);
     await rotateTokenFromResponse(mcId, response);

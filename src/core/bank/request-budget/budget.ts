@@ -5,7 +5,7 @@ import { BUDGET, type BudgetNotice, type BudgetRefusal, type Refusal, type Refus
 import { countFromNow, type HostBudget, readHostBudget, type SessionBudget, sessionOf } from './state';
 
 export type RequestKind = 'read' | 'write' | 'login' | 'logout';
-export type RequestOrigin = 'background' | 'user' | null;
+export type RequestOrigin = 'background' | 'user' | 'look' | null;
 
 /** None of these may throw. */
 export interface BankBudgetDeps {

@@ -68,6 +68,12 @@ export function admitOrThrow(mcId: number, kind: RequestKind): string {
   return bankHost;
 }
 
+/** Status 0 when no answer came. A look that fails says nothing of whether the bank takes the next payment. */
+export function settleRequest(bankHost: string, mcId: number, status: number, retryAfter?: string | null): void {
+  if (currentOrigin() === 'look' && (status === 0 || status >= 500)) return;
+  bankBudget().settle(bankHost, mcId, status, retryAfter);
+}
+
 /** The person pressed Try again. Answers why the bank may still not be asked, or null when it may. */
 export function resumeBankRequests(mcId: number): string | null {
   return bankBudget().resume(budgetHost(mcId), mcId)?.message ?? null;
@@ -92,6 +98,11 @@ export function asBackground<Result>(work: () => Result): Result {
 /** The same for a payment that a person makes, which may use up the budget. */
 export function asPaying<Result>(work: () => Result): Result {
   return origin.run('user', work);
+}
+
+/** The same for what is read beside payments, which can do without it. */
+export function asLook<Result>(work: () => Result): Result {
+  return origin.run('look', work);
 }
 
 export function currentOrigin(): RequestOrigin {

@@ -80,5 +80,9 @@ test('a total moves in whole hundreds, never ends above its target, and spares l
   expect(set(409_999)).toMatchObject({ refused: false, delta_minor: 0, lines: [] });
   const payroll = line('pay', 500_000, { source: 'payroll' });
   expect(set(0, [...lines, payroll])).toEqual({ refused: true, code: 2884, movable_minor: 400_000 });
+  // A line that holds less than a hundred gives none.
+  const small = [{ ...lines[0], id: 'small', annual_minor: 9000 }, ...lines] as TotalLine[];
+  expect(set(199_000, small)).toMatchObject({ delta_minor: -210_000, lines: [{ units: -16 }, { units: -5 }] });
+  expect(set(0, small)).toMatchObject({ refused: true, movable_minor: 400_000 });
   expect([set(500_001, [payroll]).refused, set(0, [{ ...payroll, locked: false }]).refused]).toEqual([true, false]);
 });

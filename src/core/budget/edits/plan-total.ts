@@ -61,7 +61,11 @@ export function planSetTotal(edit: TotalEdit): TotalSet | { refused: true; code:
   const counted = edit.lines.filter((line) => inScope(line.bucket, scope));
   const total = sumBy(counted, (line) => line.annual_minor);
   const candidates = counted.filter((line) => !lineLocked(line) && isOneOf(line.method, FIXED_METHODS));
-  const movables = candidates.map((line) => line.annual_minor - pinnedMinor(line));
+  const movables = candidates.map((line) => {
+    const free = line.annual_minor - pinnedMinor(line);
+    // A line may be asked for no hundred that it has only a part of.
+    return target_minor < total ? free - (free % HUNDRED_MINOR) : free;
+  });
   const movable_minor = sum(movables);
 
   // Rounded down either way, so that the total never ends above the target.

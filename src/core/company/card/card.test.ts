@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { updateSession } from '#core/identity/session-store';
 import { sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { getVatProfile } from '#core/vat/profile';
@@ -328,6 +329,14 @@ test('of an account in which the person has no part, they see the name alone', a
   ];
   expect(JSON.stringify(shown)).toContain('Helena Voss');
   expect(JSON.stringify(shown)).not.toMatch(/Sliema|helena@/);
+});
+
+test('the card that was read still shows once the sign-in has expired', async () => {
+  const { bridge, mcId } = await startWithCard();
+  const { card } = await bridge.companyCardGet(mcId);
+  updateSession({ state: 'expired' });
+  expect(await bridge.companyCardGet(mcId)).toMatchObject({ mode: 'live', card, can: { edit: false, docs: false } });
+  await expect(bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')])).rejects.toThrow('Sign in again');
 });
 
 test('the accountant only reads', async () => {

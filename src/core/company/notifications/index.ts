@@ -5,19 +5,21 @@ import { host } from '#core/base/host';
 import type { MissingDocItem } from '#core/documents/compliance/reports';
 import { currentPersonUid } from '#core/identity/session-store';
 import type { CockpitInvoice } from '#core/payments/invoice-list';
+import type { PaymentRow } from '#core/payments/records';
 import { companyNameOf, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { hasFired, recordFired } from '#core/store/notifications-log';
 import { getSettings } from '#core/store/settings';
+import { type Balances, byLargest, sumBalances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
-import { sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
-import { parseJson, record, text } from '#shared/values';
+import { list, parseJson, record, text } from '#shared/values';
+import { inAnyCurrency } from '#shared/written-money';
 import { canNotify, fire, isMuted, moneyText, type Notice, weekKey, wholeEuros } from './notices';
 
-/** More missing documents than this make one notice, which names this many. */
+/** More missing documents or payments than this make one notice, which names this many. */
 const MAX_SINGLE_NOTICES = 3;
 const MAX_DIGEST_LINES = 6;
 
@@ -31,8 +33,7 @@ export interface DigestRow {
   overdue: number;
   due_today: number;
   due_soon: number;
-  /** What is open, in euros. */
-  amount: number;
+  open: Balances;
 }
 
 export interface PaymentDecision {
@@ -143,7 +144,9 @@ export function notifyDailyDigest(rows: readonly DigestRow[]): void {
     .slice(0, MAX_DIGEST_LINES)
     .map((row) => `${row.client_name}: ${row.overdue} overdue · ${row.due_today} today · ${row.due_soon} this week`);
   if (lines.length === 0) return;
-  const total = wholeEuros(sumBy(rows, (row) => row.amount));
+  const total = byLargest(sumBalances(rows.map((row) => row.open)))
+    .map(([currency, amount]) => inAnyCurrency(amount, currency, 0))
+    .join(' + ');
   host().notifications.show({ title: `Quendrill — daily digest (Σ ${total} open)`, body: lines.join('\n') });
 }
 
@@ -167,6 +170,46 @@ function decisionNotice(companyId: number, personUid: string, { recordId, parent
     title: `${get(primaryOf(payment.managed_client_id))?.label || 'Tolvik'}: a payment waits for you`,
     body: `${payment.beneficiary_name || 'A payment'} · ${moneyText(payment.amount, payment.currency)} — the owner answered.`,
   };
+}
+
+type PaymentToDecide = Pick<
+  PaymentRow,
+  'id' | 'managed_client_id' | 'beneficiary_name' | 'amount' | 'currency' | 'approval_json'
+> & { askedBy: string | null };
+
+/** Once a question about a payment was answered, it is told of again. */
+function askedNotice(payment: PaymentToDecide): Notice {
+  const { id, managed_client_id, beneficiary_name, amount, currency, approval_json, askedBy } = payment;
+  return {
+    key: `payask:${id}:${list(parseJson(approval_json)).length}`,
+    kind: 'payment_decision',
+    title: `${companyNameOf(managed_client_id)}: a payment waits for you`,
+    body: `${beneficiary_name || 'A payment'} · ${moneyText(amount, currency)} — ${askedBy ?? 'a colleague'} asks you.`,
+  };
+}
+
+function together(notices: readonly Notice[]): Notice {
+  return {
+    key: `payask-all:${notices.map(({ key }) => key).join()}`,
+    kind: 'payment_decision',
+    covers: [...notices],
+    title: `${notices.length} payments wait for you`,
+    body: notices
+      .slice(0, MAX_SINGLE_NOTICES)
+      .map(({ body }) => body)
+      .join('\n'),
+  };
+}
+
+/** To whoever decides about payments. On a new Mac many may wait at once. */
+export function notifyAskedPayments(payments: readonly PaymentToDecide[]): void {
+  const settings = getSettings();
+  if (!canNotify() || settings.notify_payments === false) return;
+  const fresh = payments
+    .filter(({ managed_client_id }) => !isMuted(settings, primaryOf(managed_client_id)))
+    .map(askedNotice)
+    .filter(({ key }) => !hasFired(key));
+  for (const notice of fresh.length > MAX_SINGLE_NOTICES ? [together(fresh)] : fresh) fire(settings, notice);
 }
 
 export function notifyPaymentDecisions(companyId: number, decisions: readonly PaymentDecision[]): void {

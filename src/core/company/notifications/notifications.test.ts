@@ -3,9 +3,11 @@ import type { MissingDocItem } from '#core/documents/compliance/reports';
 import { sql } from '#core/store/db';
 import { setSettings } from '#core/store/settings';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { now } from '#shared/clock';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
+import { startInvoicing } from '#testing/fixtures/invoicing';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, COMPANY_UID } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
@@ -81,20 +83,41 @@ test.each([
   expect(taken(core)).toHaveLength(count);
 });
 
-test('the digest comes at its time, once a day', async () => {
-  const core = await startOfflineCore(at(8, 58));
-  insertRow('invoices', {
-    id: 1,
-    managed_client_id: addBank({ label: 'Holly' }),
-    status: 'sent',
-    due_date: '2026-06-20',
-    total: 900,
-  });
+test('the digest tells once a day of the invoices that clients owe', async () => {
+  const core = await startInvoicing();
+  await core.sent({ due: '2026-06-16' });
+  const lines = [{ name: 'Berth', amount_minor: 90_000, exempt_note: 'Outside the scope' }];
+  await core.sent({ due: '2026-06-20', currency: 'GBP', lines });
+  await core.drafted({ due: '2026-06-17' });
+  core.host.shown.notifications.length = 0;
   startNotifications();
+  await core.clock.jump(new Date(2026, 5, 17, 8, 58).getTime() - now());
+  await core.clock.advance(MINUTE_MS);
+  expect(taken(core)).toEqual([]);
+  core.sandbox.failNext('GET /invoices', { status: 0 });
   await core.clock.advance(MINUTE_MS);
   expect(taken(core)).toEqual([]);
   await core.clock.advance(HOUR_MS);
-  expect(taken(core)).toEqual(['Quendrill — daily digest (Σ €900 open) | Holly: 0 overdue · 0 today · 1 this week']);
+  expect(taken(core)).toEqual([
+    'Quendrill — daily digest (Σ €1,500 + £900 open) | Aurelia Yachting Ltd: 1 overdue · 0 today · 1 this week',
+  ]);
+});
+
+test.each([
+  ['owner', ['Aurelia Yachting Ltd: a payment waits for you | Marina Rossa · €1,250.00 — a colleague asks you.']],
+  ['captain', []],
+] as const)('of a payment that waits for a decision, the %s hears %j', async (as, notices) => {
+  const core = await startSignedIn({ as, companies: ['aurelia'], ...at(12) });
+  const approval_request_json = JSON.stringify({ by_person_uid: DEMO_PEOPLE.operator.uid });
+  const payment = { amount: 1250, currency: 'EUR', beneficiary_name: 'Marina Rossa', status: 'awaiting_owner' };
+  insertRow('outgoing_payments', { id: 1, managed_client_id: core.mcId, ...payment, approval_request_json });
+  startNotifications();
+  await core.clock.advance(3 * MINUTE_MS);
+  expect(taken(core)).toEqual(notices);
+  for (const id of [2, 3, 4, 5])
+    insertRow('outgoing_payments', { id, managed_client_id: core.mcId, ...payment, approval_request_json });
+  await core.clock.advance(3 * MINUTE_MS);
+  expect(taken(core).map((notice) => notice.split(' | ')[0])).toEqual(notices.map(() => '4 payments wait for you'));
 });
 
 test('only the person who asked hears of the owner’s answer', async () => {

@@ -1,4 +1,5 @@
 /** The dates that a company should have in mind. */
+import { payrollDueOn } from '#core/payroll/pay-day';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
@@ -36,7 +37,7 @@ function openPayroll(mcId: number): ComingItem[] {
     `SELECT period, status FROM payroll_runs WHERE ${scope.sql} AND status <> 'approved' ORDER BY period DESC LIMIT 1`,
   ).get(...scope.args);
   if (!run || !/^\d{4}-(0[1-9]|1[0-2])$/.test(run.period)) return [];
-  const date = `${run.period}-28`;
+  const date = payrollDueOn(scopeIds(mcId), run.period);
   return [{ label: `Payroll ${monthName(date)} · ${run.status}`, date, kind: 'payroll', tone: 'none' }];
 }
 

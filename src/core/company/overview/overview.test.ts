@@ -119,6 +119,8 @@ test('the dashboard’s figures', () => {
   ]);
   // Past its day a claim is lost, and comes no more.
   expect(comingItems(mcId, '2026-10-01', null).map(({ kind }) => kind)).toEqual(['payroll']);
+  insertRow('payroll_contracts', { managed_client_id, employee_name: 'Ana', pay_day: 15 });
+  expect(comingItems(mcId, '2026-10-01', null)).toMatchObject([{ date: '2026-05-15', kind: 'payroll' }]);
   expect(extras).toMatchObject({
     needs: { paymentsWaiting: 2, paymentsAmount: { EUR: 0.2 } },
     spend: { period: 'Q2 2026', rows: [{ cents: 10_000 }] },

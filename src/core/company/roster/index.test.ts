@@ -177,7 +177,7 @@ test('a manager who is lowered to crew gives up the bank', async () => {
   expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);
 });
 
-test('after days at sea a person may act again as soon as the service answers', async () => {
+test('after days at sea or asleep a person may act again as soon as the service answers', async () => {
   const { clock, host, mcId } = await startSignedIn({ companies: ['aurelia'], as: 'captain', jobs: true });
   host.machine.online = false;
   sql('UPDATE account_access SET granted_at = ?').run('2020-01-01T00:00:00Z');
@@ -185,6 +185,12 @@ test('after days at sea a person may act again as soon as the service answers', 
   expect(denyReason(mcId, 'member')).toMatch('for over 3 days');
   host.machine.online = true;
   await clock.advance(MINUTE_MS);
+  expect(denyReason(mcId, 'member')).toBeNull();
+
+  // Timers stand still while a Mac sleeps.
+  sql('UPDATE account_access SET granted_at = ?').run('2020-01-01T00:00:00Z');
+  host.fire('resume');
+  await clock.advance(10 * SECOND_MS);
   expect(denyReason(mcId, 'member')).toBeNull();
 });
 

@@ -2,7 +2,8 @@
 
 import { EVERY_COMPANY, emit } from '#bridge/events';
 import { background, backgroundAfter } from '#core/base/background';
-import { perRun } from '#core/base/lifecycle';
+import { host } from '#core/base/host';
+import { onStop, perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { accessByUid, denyReason } from '#core/identity/access';
@@ -270,4 +271,6 @@ export function startCompanies(): void {
   if (state().started) return;
   state().started = true;
   refreshIn(loadSession() ? SOON_MS : REFRESH_MS);
+  // The wait stood still while the computer slept.
+  onStop(host().on('resume', () => refreshIn(SOON_MS)));
 }

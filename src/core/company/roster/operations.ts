@@ -124,14 +124,14 @@ function companyScope(_sender: Sender, id: number): number[] {
   return [primary, ...others.sort((left, right) => left - right)];
 }
 
-export const storeOperations = {
+export const rosterOperations = {
   companyScope,
   listManagedClients: (_sender: Sender) => listManagedWithCounts(),
   addManagedClient,
   updateManagedClient,
   deleteManagedClient,
 
-  // The back-office sync is gone; the bridge keeps its two operations, with fixed answers.
+  // There is no back-office sync. Its two operations stay on the bridge, with fixed answers.
   syncNow: (_sender: Sender): void => {},
   syncStatus: (_sender: Sender) => ({ lastSyncAt: null, inFlight: false, lastError: null, online: true }),
 

@@ -33,11 +33,13 @@ const NOT_AN_AMOUNT = 2873;
 
 function choiceOf(company: string, qzid: string, account: JsonRecord): AccountChoice {
   const written = text(account.name ?? account.label ?? account.nickname ?? account.type ?? account.number);
-  const name = written.replace(/\s+-\s+[A-Z]{3}$/, '');
   const currency = textOrNull(account.currency) || null;
+  // Banks put the company before the name, and the currency after it.
+  const isMarked = currency !== null && written.endsWith(` ${currency}`);
+  const name = isMarked ? written.slice(0, -currency.length).replace(/[\s-]+$/, '') : written;
   return {
     qzid,
-    label: `${company} · ${name}${currency ? ` (${currency})` : ''}`,
+    label: `${name.startsWith(company) ? name : `${company} · ${name}`}${currency ? ` (${currency})` : ''}`,
     currency,
     apa: /\bapa\b/i.test(name),
   };

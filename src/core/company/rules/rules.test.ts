@@ -56,9 +56,16 @@ test('the reserve is set on one of the company’s accounts, and comes back thro
   const core = await startWithBudget({});
   const { bridge, mcId, sandbox, clock } = core;
   const account = { id: 1, number: '11', name: 'Refit - EUR', currency: 'EUR', amount: 0, master: true, raw: {} };
-  saveWalletAccounts(mcId, [account, { ...account, id: 2, number: '12', name: 'Charter APA', master: false }]);
+  const others = ['Charters - APA', 'Aurelia Yachting Ltd EUR'].map((name, place) => {
+    return { ...account, id: 2 + place, number: String(12 + place), name, master: false };
+  });
+  saveWalletAccounts(mcId, [account, ...others]);
   const choices = await bridge.accounts(mcId);
-  expect(choices).toMatchObject([{ label: 'Aurelia Yachting Ltd · Refit (EUR)', apa: false }, { apa: true }]);
+  expect(choices).toMatchObject([
+    { label: 'Aurelia Yachting Ltd · Refit (EUR)', apa: false },
+    { label: 'Aurelia Yachting Ltd · Charters - APA (EUR)', apa: true },
+    { label: 'Aurelia Yachting Ltd (EUR)', apa: false },
+  ]);
 
   for (const target_annual_minor of JSON.parse('[12.5, -1, null, ""]')) {
     expect(await bridge.reserve(mcId, { target_annual_minor })).toMatchObject({ code: 2873 });

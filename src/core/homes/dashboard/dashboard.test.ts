@@ -100,6 +100,7 @@ test('what a payroll costs is never added across currencies', async () => {
   expect((await core.bridge.dashboardSummary(yacht)).payroll).toEqual({
     period: '2026-05',
     status: 'approved',
+    dueOn: '2026-05-28',
     payslips: 3,
     toPay: 0,
     employerCostCents: 200_000,
@@ -108,7 +109,8 @@ test('what a payroll costs is never added across currencies', async () => {
   });
   // Only once somebody was paid from here does "not paid" say anything.
   sql("UPDATE payroll_payslips SET status = 'paid', transfer_id = 'salary' WHERE contract_id = 1").run();
-  expect((await core.bridge.dashboardSummary(yacht)).payroll).toMatchObject({ toPay: 2 });
+  insertRow('payroll_contracts', { managed_client_id: yacht, employee_name: 'Ana', pay_day: 15 });
+  expect((await core.bridge.dashboardSummary(yacht)).payroll).toMatchObject({ toPay: 2, dueOn: '2026-05-15' });
 });
 
 test('a budget by lines is the company’s budget, and its owner sees the same', async () => {

@@ -14,6 +14,7 @@ import { editableParticulars } from '#core/company/papers/vessel';
 import { storedProfile } from '#core/company/profile/facts';
 import { countJudged, countUndocumented } from '#core/documents/compliance/reports';
 import { mayRead, mayStillRead } from '#core/identity/access';
+import { payrollDueOn } from '#core/payroll/pay-day';
 import { listRecords } from '#core/sharing/records/local';
 import { companyNameOf, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';
@@ -93,6 +94,7 @@ function lastPayroll(mcId: number): DashboardSummary['payroll'] {
   return {
     period: run.period,
     status: run.status,
+    dueOn: isPeriod(run.period) ? payrollDueOn([mcId], run.period) : null,
     payslips: sumBy(costs, ({ payslips }) => payslips),
     toPay: run.status === 'approved' && isPeriod(run.period) ? payslipsToPay([mcId], run.period) : 0,
     employerCostCents: main?.cents ?? 0,

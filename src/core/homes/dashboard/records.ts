@@ -117,6 +117,7 @@ export interface DashboardSummary extends OverviewExtras {
   payroll: {
     period: string;
     status: string;
+    dueOn: string | null;
     payslips: number;
     /** Of an approved run. */
     toPay: number;

@@ -1,31 +1,16 @@
 /** Where a company stands with its payroll. */
 
 import { mayRead } from '#core/identity/access';
+import { commonPayDay, payDaysOf } from '#core/payroll/pay-day';
 import { placeholders, sql } from '#core/store/db';
 import { guarded } from '#core/store/guarded';
-import { countBy, range } from '#shared/collections';
+import { range } from '#shared/collections';
 import { addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
-import { isPresent } from '#shared/values';
 import type { PayrollGlance } from '../records';
 
 const NEAR_DAYS = 7;
 /** For so long homes remind of pay that is still owed, and of a month that was passed over. */
 const OWED_MONTHS = 3;
-
-function payDaysOf(ids: readonly number[], today: string): (number | null)[] {
-  const contracts = sql<number | null>(`
-    SELECT pay_day FROM payroll_contracts
-    WHERE managed_client_id IN (${placeholders(ids)}) AND status = 'active' AND (coalesce(end_date, '') = '' OR end_date >= ?)
-  `);
-  return contracts.pluck().all(...ids, today);
-}
-
-/** The most common one; of several, the latest. */
-function commonPayDay(payDays: readonly (number | null)[]): number | null {
-  const counts = [...countBy(payDays.filter(isPresent))];
-  const [[payDay] = [null]] = counts.sort(([day, count], [otherDay, other]) => other - count || otherDay - day);
-  return payDay;
-}
 
 function runOf(ids: readonly number[], period: string): PayrollGlance['run'] {
   const run = sql<{ status: string; payslips: number; unpaid: number }>(`

@@ -28,7 +28,7 @@ export const ISSUER_DEFAULTS: IssuerDetails = {
   address: '1 Example Wharf\nValletta VLT 0000\nMalta',
   regulator: '',
   bic: '',
-  vatNumber: 'VAT MT00000000',
+  vatNumber: 'MT00000000',
   website: '',
   supportEmail: '',
   supportPhone: '',

@@ -107,9 +107,10 @@ describe('documents already held', () => {
     const [duplicate] = duplicateFinder([lacking])(full, null, { file: true, payment: true });
     const adds = ['picture', 'number', 'VAT', 'supplier', 'due date', 'category', 'payment link'];
     expect(duplicate).toMatchObject({ adds, label: 'A document' });
-    expect(duplicateFinder([held({ ref: 'xero:1', total: 5, currency: 'EUR' })])(line())[0]).toMatchObject({
+    const dated = held({ ref: 'xero:1', total: 5, currency: 'EUR', date: '2026-06-08' });
+    expect(duplicateFinder([dated])(line())[0]).toMatchObject({
       adds: [],
-      label: 'Other Ltd · no. X-77 · 5.00 EUR',
+      label: 'Other Ltd · no. X-77 · 8 Jun 2026 · 5.00 EUR',
     });
   });
 });
@@ -145,6 +146,11 @@ describe('payments', () => {
       'the name is not confirmed',
     ]);
     expect(paymentFinder(payments)(line({ total: 0 }), OPTIONS)).toEqual([]);
+    const credit = paymentFinder([paid('c', { amount: 45 })])(
+      line({ docType: 'credit_note', direction: 'in' }),
+      OPTIONS,
+    );
+    expect(credit[0]?.words).toContain('money in, as a refund is');
   });
 
   test('are exact up to 12 days away, and never when documented or chosen by another line', () => {

@@ -5,6 +5,7 @@ import type { ImportLine } from '#shared/import/lines';
 import type { Duplicate } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { shortDayText } from '#shared/written-days';
 import { plainAmount } from '#shared/written-money';
 import { currenciesAgree, isSameAmount } from './amounts';
 import { normNumber, sameSupplier } from './names';
@@ -41,10 +42,10 @@ type Verdict = Pick<Duplicate, 'rule' | 'strength' | 'words'>;
 
 const LEAST_NUMBER = 2;
 
-/** "Kalkara Marine · no. KM-5109 · 2026-06-08 · 1864.40 EUR" */
+/** "Kalkara Marine · no. KM-5109 · 8 Jun 2026 · 1864.40 EUR" */
 function docLabel({ vendor, number, date, total, currency }: HeldDocument): string {
   const amount = total !== null && plainAmount(total, currency);
-  return joinPresent([vendor || 'A document', number && `no. ${number}`, date, amount]);
+  return joinPresent([vendor || 'A document', number && `no. ${number}`, date && shortDayText(date), amount]);
 }
 
 /** What the held document lacks and the line has, in words. */

@@ -57,7 +57,9 @@ function amountWords({ total }: ImportLine, { amount }: Payment): string | null 
 
 function directionWords(line: ImportLine, payment: Payment): string {
   if (payment.direction !== line.direction) return 'direction not stated by the bank';
-  return line.direction === 'out' ? 'money out, as a purchase is' : 'money in, as a sale is';
+  const isOut = line.direction === 'out';
+  const isRefund = isOut === (line.side === 'sales');
+  return `money ${line.direction}, as a ${isRefund ? 'refund' : isOut ? 'purchase' : 'sale'} is`;
 }
 
 function dayWords(documentDate: string | null, paidDate: string | null): string {

@@ -66,7 +66,7 @@ describe('the files of a line', () => {
 
     expect(await fetch(0)).toEqual([]);
     const { fileState, fileError } = await lineView(id, 0);
-    expect([fileState, fileError]).toEqual(['failed', 'the export’s link did not give the file (HTTP 404)']);
+    expect([fileState, fileError]).toEqual(['failed', 'The export’s link did not give the file (HTTP 404)']);
     answers.set('one', PDF);
     expect(await fetch(0)).toMatchObject([{ name: 'Kalkara  Co K1 (2).pdf', origin: 'link', why: urlOf('moved') }]);
     expect((await lineView(id, 0)).fileError).toBeNull();

@@ -39,7 +39,7 @@ async function fetchLink(session: SessionRow, line: ImportLine, link: string, pl
     stageFile(session, line.index, { bytes: buf, name, mime, origin: 'link', why: link });
   } catch (error) {
     const reason = errorText(error, LONGEST_REASON);
-    memoOf(session.id).fetchErrors.set(line.index, `the export’s link did not give the file (${reason})`);
+    memoOf(session.id).fetchErrors.set(line.index, `The export’s link did not give the file (${reason})`);
   }
 }
 

@@ -1,6 +1,6 @@
 /** The vault's common ground: which company a call is about, what was merged and pushed, and whose turn it is. */
 import { perRun } from '#core/base/lifecycle';
-import { canAct, mayRead } from '#core/identity/access';
+import { canAct, hasRole, mayRead } from '#core/identity/access';
 import { entityOf } from '#core/store/companies';
 import { ensureConnectionUid } from '#core/store/companies/connections';
 import { sql, uncounted } from '#core/store/db';
@@ -97,6 +97,12 @@ export function requireCtx(mcId: number | null, mint = true): VaultContext {
 
 export function mayWriteArea({ areas, primaryId }: VaultContext, area: Area): boolean {
   return areas.has(area) && canAct(primaryId, AREA_ABILITIES[area].write);
+}
+
+/** As `mayWriteArea`, for what the person changes before it can be sent. */
+export function hasAreaRole(primaryId: number, area: Area): boolean {
+  const { read, write } = AREA_ABILITIES[area];
+  return (read === null || mayRead(primaryId, read)) && hasRole(primaryId, write);
 }
 
 export function mayWriteAnyArea(ctx: VaultContext): boolean {

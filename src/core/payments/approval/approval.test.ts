@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { sha256Hex } from '#core/base/hash';
+import { updateSession } from '#core/identity/session-store';
 import { recordIdFor } from '#core/network/keys';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { payQzid } from '#core/sharing/program-ids';
@@ -65,11 +66,17 @@ test('a first-version fingerprint covers only a payment routed by its IBAN', asy
   expect(fingerprintCovers(first, { ...row, to_card_id: '4' })).toBe(false);
 });
 
-test('after days away the owner still sees what waits, and decides once the access is confirmed', async () => {
+test('the owner sees what waits after days away or with an expired sign-in, and decides once the access is confirmed', async () => {
   const { mcId, clock, bridge } = await startSignedIn({ as: 'owner', companies: ['aurelia'] });
   const request = JSON.stringify({ by_person_uid: DEMO_PEOPLE.manager.uid });
   const { id } = recordIntent(mcId, FUEL_PAYMENT, randomUUID(), request);
   const recordId = paymentRecordIdOf(storedRow(id)) ?? '';
+  updateSession({ state: 'expired' });
+  expect(await bridge.approvalsList(mcId)).toMatchObject([{ canDecide: true }]);
+  const signInFirst = 'Sign in to Tolvik to decide.';
+  expect(await bridge.approvalDecide(mcId, recordId, 'approved')).toEqual({ ok: false, error: signInFirst });
+
+  updateSession({ state: 'active' });
   await clock.jump(4 * DAY_MS);
   expect(await bridge.approvalsList(mcId)).toMatchObject([{ canDecide: true }]);
   const error = expect.stringContaining('hasn’t confirmed your access');

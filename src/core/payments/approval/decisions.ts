@@ -106,14 +106,17 @@ export function stateOf(row: PaymentRow, decisions: readonly ApprovalDecision[])
   return isAnswered ? 'waiting' : 'question';
 }
 
-/** The payments that the owner has approved, as far as this Mac knows, and that nobody has sent yet. */
-export function approvedWaitingToSend(mcIds: readonly number[]): Pick<PaymentRow, 'id' | 'amount' | 'currency'>[] {
+/** The payments about which an owner was asked and that nobody has sent yet, in a state that this Mac knows of. */
+export function askedAndUnsent(mcIds: readonly number[], state: ApprovalState): PaymentRow[] {
   return sql<PaymentRow>(
     `SELECT * FROM outgoing_payments
      WHERE managed_client_id IN (${placeholders(mcIds)})
        AND status = 'awaiting_owner' AND approval_request_json IS NOT NULL`,
   )
     .all(...mcIds)
-    .filter((row) => stateOf(row, storedDecisions(row)) === 'approved')
-    .map(({ id, amount, currency }) => ({ id, amount, currency }));
+    .filter((row) => stateOf(row, storedDecisions(row)) === state);
+}
+
+export function approvedWaitingToSend(mcIds: readonly number[]): Pick<PaymentRow, 'id' | 'amount' | 'currency'>[] {
+  return askedAndUnsent(mcIds, 'approved').map(({ id, amount, currency }) => ({ id, amount, currency }));
 }

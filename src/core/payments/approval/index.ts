@@ -4,7 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { attempt, background } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
-import { canAct, denyReason, hasRole, personModeFor } from '#core/identity/access';
+import { canAct, denyReason, hasRole, personModeFor, signedInAccount } from '#core/identity/access';
 import { UNREACHABLE } from '#core/identity/passkeys/calls';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import { signedCall } from '#core/network/company-calls';
@@ -29,6 +29,7 @@ import { type PaidBefore, type PaymentRow, type Refused, refused } from '../reco
 import {
   type ApprovalDecision,
   type ApprovalState,
+  askedAndUnsent,
   fetchDecisions,
   isCurrent,
   NOT_APPROVED,
@@ -129,12 +130,19 @@ function requestOf(row: PaymentRow): JsonRecord {
   return record(parseJson(row.approval_request_json));
 }
 
-/** After days away the access is not confirmed yet, and what waits for the person is shown all the same. */
+/** After days away, or once the sign-in has expired, what waits for the person is shown all the same. */
 function cannotDecideWhy(row: PaymentRow): string | null {
-  if (!personModeFor(row.managed_client_id)) return SIGN_IN_TO_DECIDE;
+  if (!signedInAccount(row.managed_client_id)) return SIGN_IN_TO_DECIDE;
   if (!hasRole(row.managed_client_id, 'payments.approve')) return 'Your role does not approve payments.';
   const isAsker = text(requestOf(row).by_person_uid).toLowerCase() === currentPersonUid();
   return isAsker ? 'You prepared this payment — someone else approves it.' : null;
+}
+
+/** What waits for the signed-in person's decision, as far as this Mac knows, with who asked. */
+export function paymentsToDecide(mcIds: readonly number[]): (PaymentRow & { askedBy: string | null })[] {
+  return askedAndUnsent(mcIds, 'waiting')
+    .filter((row) => cannotDecideWhy(row) === null)
+    .map((row) => ({ ...row, askedBy: askerOf(row, textOrNull(requestOf(row).by_name)) }));
 }
 
 function toItem(row: PaymentRow, paymentRecordId: string, decisions: ApprovalDecision[]): ApprovalItem {

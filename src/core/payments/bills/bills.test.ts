@@ -189,32 +189,25 @@ describe('paying', () => {
   const BANKS = {
     async portal(core: SignedInCore) {
       const { id } = await connectBank(core);
-      return {
-        id,
-        fromAccount: EUR_ACCOUNT.number,
-        paying: 'PATCH /authorize',
-        reading: 'GET /transactions/',
-        reads: 1,
-      };
+      return { id, fromAccount: EUR_ACCOUNT.number, paying: 'PATCH /authorize', reading: 'GET /transactions/' };
     },
     async Revolut(core: SignedInCore) {
       const id = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
-      // For what is new, and for the payment.
-      const reads = 2;
       return {
         id,
         fromAccount: REVOLUT_IBAN,
         paying: 'POST /api/1.0/pay',
         reading: 'GET /api/1.0/transactions',
-        reads,
       };
     },
   };
+  /** For what is new, and for the payment. */
+  const READS = 2;
 
   /** A bill without a filed document, whose payment was cancelled after the bank's answer was lost. */
   async function cancelledInDoubt(bank: keyof typeof BANKS, { wasPaid }: { wasPaid: boolean }) {
     const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
-    const { id, fromAccount, paying, reading, reads } = await BANKS[bank](core);
+    const { id, fromAccount, paying, reading } = await BANKS[bank](core);
     const bill = await approvedBill(core);
     const press = (input: PayInput = { method: 'bank', fromAccount, bankMc: id }) =>
       core.clock.run(core.bridge.billPay(core.mcId, bill.id, input));
@@ -227,7 +220,7 @@ describe('paying', () => {
     await core.bridge.paymentCancel(core.mcId, ordered.payment.id);
     await core.clock.advance(MINUTE_MS);
     expect(bill.state).toBe('approved');
-    return { core, id, bill, press, reading, reads };
+    return { core, id, bill, press, reading };
   }
 
   const refusal = (words: string) => ({ ok: false, error: expect.stringContaining(words) });
@@ -235,8 +228,8 @@ describe('paying', () => {
   test.each(['portal', 'Revolut'] as const)(
     'a bill whose payment was cancelled after %s had paid it is not paid again',
     async (bank) => {
-      const { core, id, press, reading, reads } = await cancelledInDoubt(bank, { wasPaid: true });
-      for (let read = 1; read <= reads; read++) answerWithPage(core.sandbox, reading);
+      const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: true });
+      for (let read = 1; read <= READS; read++) answerWithPage(core.sandbox, reading);
       expect(await press()).toMatchObject(refusal('did not say what became of it'));
       expect(await press()).toMatchObject(refusal('€1,180.00 was paid from'));
       expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'executed' }]);
@@ -261,9 +254,9 @@ describe('paying', () => {
     ['portal', () => ({ state: 'PROCESSING' })],
     ['Revolut', (request_id: unknown) => [{ id: 'slow', state: 'pending', request_id }]],
   ] as const)('a bill is paid anew once %s neither has paid it nor is paying it', async (bank, onItsWay) => {
-    const { core, id, press, reading, reads: times } = await cancelledInDoubt(bank, { wasPaid: false });
+    const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: false });
     const [cancelled] = await core.bridge.paymentList(id);
-    core.sandbox.failNext(reading, { status: 200, body: onItsWay(cancelled?.idempotencyKey), times });
+    core.sandbox.failNext(reading, { status: 200, body: onItsWay(cancelled?.idempotencyKey), times: READS });
     expect(await press()).toMatchObject(refusal('still making'));
     expect(await press()).toMatchObject({ ok: true, state: 'paying', payment: { status: 'pending' } });
   });

@@ -121,6 +121,11 @@ describe('an invoice that was paid', () => {
     const told = '€500.00 was paid from Tolvik on a pro forma on 6 Jun 2026';
     expect(await earlier(1000, inHalves)).toContain(`${told}. €500.00 of €1,000.00 may still be owed`);
     expect(await earlier(1800, final)).toContain(told);
+    // Deposits are often half of what is bought, and then look like the bill for the other half.
+    const otherHalf = addDocument(id, { total: 500 });
+    expect(await earlier(500, otherHalf)).toContain(
+      `${told}. That may have been for something else, or a deposit, and this is the rest`,
+    );
     linkDocument(final, addPayment(id, 'rest', 1300, { date: '2026-06-13' }));
     expect(await earlier(500, final)).toContain(`${told}. €500.00 of €1,800.00 may still be owed`);
 

@@ -8,7 +8,7 @@ import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, utcDay } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -413,4 +413,28 @@ test('what was paid in the bank’s own app since it was last read here is not p
     ok: false,
     error: expect.stringMatching(/was paid from Revolut Business .*Ropes/),
   });
+});
+
+test('what was paid on the phone while somebody is signed in to the bank here is not paid again', async () => {
+  const { core, id: bank, holder, sent } = await startPaying();
+  const { id } = await approvedBill(core);
+  const { name: partnerName, iban: partnerAccount } = SUPPLIERS.chandler;
+  const row = { account: EUR_ACCOUNT.number, date: utcDay(), amount: -1180, partnerName, partnerAccount };
+  holder.addRows([{ ...row, narrative: 'Ropes' }]);
+  expect(await core.clock.run(core.bridge.billPay(bank, id, FROM_BANK))).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/was paid from .*Ropes/),
+  });
+  expect(sent()).toEqual([]);
+});
+
+test('what was paid on the phone is known also to whoever had to sign in to the bank first', async () => {
+  const { core, id, holder, sent } = await startPaying();
+  holder.endSessions();
+  expect(await pay(core, core, id)).toMatchObject({ status: 'failed', error: expect.stringContaining('expired') });
+  await signInToBank(core, core, id, holder);
+  const row = { account: EUR_ACCOUNT.number, date: utcDay(), amount: -FUEL_PAYMENT.amount };
+  holder.addRows([{ ...row, partnerName: 'Riviera Bunkers', narrative: 'Fuel June' }]);
+  expect(await pay(core, core, id)).toMatchObject({ status: 'paid_before' });
+  expect(sent()).toEqual([]);
 });

@@ -40,7 +40,7 @@ const STILL_WAITING =
 
 const DOUBT = 'That may have been for something else';
 /** People would get used to a question that they can't end. */
-const DEPOSIT_DOUBT = `${DOUBT}: a deposit is asked about until it is matched to its invoice`;
+const DEPOSIT_DOUBT = `${DOUBT}, or a deposit, and this is the rest: it is asked about until it is matched to its invoice`;
 
 /** Null when the person knows of all of them. */
 function ask(

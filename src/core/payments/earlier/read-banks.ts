@@ -1,7 +1,6 @@
 /**
- * A ledger is as old as its last reading, and somebody may have paid since in the bank's own app. So Revolut and Wise are read
- * whenever a person looks at payments, and before anybody pays. Portals are read at each sign-in, and allow only so many
- * requests.
+ * A ledger is as old as its last reading, and somebody may have paid since in the bank's own app. So each bank is read before
+ * anybody pays, and Revolut and Wise whenever a person looks at payments. Portals allow only so many requests.
  */
 import { isPortalBank } from '#core/bank/capabilities';
 import { bankAnsweredAt } from '#core/bank/entity/answered';
@@ -31,10 +30,13 @@ interface Read {
 const reads = perRun(() => new Map<number, Read>());
 
 async function readBank(mcId: number): Promise<void> {
-  if (!(await canBeAsked(mcId))) return;
-  await syncBankHistory(mcId);
-  // By their day, colleagues see how far the bank was read.
-  background('[payments] the accounts after the history', () => getAccounts(mcId));
+  if (await canBeAsked(mcId)) {
+    await syncBankHistory(mcId, { latest: true });
+    // By their day, colleagues see how far the bank was read. A portal's are read after each payment.
+    if (!isPortalBank(mcId)) background('[payments] the accounts after the history', () => getAccounts(mcId));
+  }
+  // Whoever has to sign in to the bank first is told what is new there by then.
+  if (!(await canBeAsked(mcId))) reads().delete(mcId);
 }
 
 function latestRead(mcId: number, newForMs: number): Read {
@@ -49,18 +51,13 @@ async function waitFor({ startedAt, done }: Read): Promise<void> {
   await withTimeout(done, Math.max(0, startedAt + WAIT_MS - steadyNow()), () => undefined);
 }
 
-function latestReads(mcId: number, newForMs: number): Read[] {
-  const banks = scopeIds(mcId).filter((id) => !isPortalBank(id));
-  return banks.map((id) => latestRead(id, newForMs));
-}
-
 /** For a person who has opened a screen. Nobody waits for it, and colleagues hear of what it brings. */
 export function readBanksAside(mcId: number): void {
-  latestReads(mcId, NEW_TO_READERS_MS);
+  for (const id of scopeIds(mcId)) if (!isPortalBank(id)) latestRead(id, NEW_TO_READERS_MS);
 }
 
 export async function readBanks(mcId: number): Promise<void> {
-  await Promise.all(latestReads(mcId, NEW_TO_PAYERS_MS).map(waitFor));
+  await Promise.all(scopeIds(mcId).map((id) => waitFor(latestRead(id, NEW_TO_PAYERS_MS))));
 }
 
 /** The day on which a bank was last read, if that is not today. Colleagues' banks are known by the day, and that in UTC. */

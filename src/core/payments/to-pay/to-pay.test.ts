@@ -162,6 +162,8 @@ describe('the view', () => {
     expect(await read(deposit)).toMatchObject(asks);
     expect(await read(receive(core, '150000'))).toMatchObject(asks);
     expect(await read(receive(core, '30000', { payee: { ...MARKET, name: 'Bunkeraggi' } }))).not.toMatchObject(asks);
+    const otherwiseWritten = receive(core, '100000', { payee: { ...MARKET, name: 'GÖZO-MARKET L.T.D.' } });
+    expect(await read(otherwiseWritten)).toMatchObject({ order: { link: 'proposed' } });
     const datedOn = (issue_date: string) => ({ money: { amount: '30000', currency: 'EUR', issue_date } });
     expect(await read(receive(core, '', datedOn('2026-05-20')))).toMatchObject(asks);
     expect(await read(receive(core, '', datedOn('2025-12-20')))).not.toMatchObject(asks);
@@ -206,6 +208,8 @@ describe('the view', () => {
     const offered = (bill: Bill) => bridge.toPayOrders(mcId, bill.id);
     const last = receive(core, '20000');
     expect(await offered(last)).toMatchObject([{ order, billed: true }]);
+    const otherwiseWritten = receive(core, '20000', { payee: { ...MARKET, name: 'Gozo Market' } });
+    expect(await offered(otherwiseWritten)).toMatchObject([{ order }]);
     expect(await offered(receive(core, '20000', { payee: { ...MARKET, name: 'Bunkeraggi' } }))).toEqual([]);
     succeeded(await clock.run(bridge.toPayLink(mcId, last.id, order)));
     await sync();

@@ -1,18 +1,13 @@
 /** A computed payslip is issued once, and then paid by a transfer of its own unless a provider's settlement carries it. */
 import { transferType } from '#core/payments/drafts';
-import { pad2 } from '#shared/days';
-import { periodBounds, periodLabel } from '#shared/payroll/periods';
+import { payDate, periodLabel } from '#shared/payroll/periods';
 import type { PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { requireContract } from '../contracts';
+import { isTemplateNote } from '../rules/packs';
 import { verificationFor } from '../rules/verification';
 import { companyName, draftFor, issueDocument, openDocument } from './documents';
 import { assertPayable, getPayslip, requirePayslip } from './store';
-
-function payDateOf(period: string, payDay: number | null): string {
-  const { days } = periodBounds(period);
-  return `${period}-${pad2(Math.min(payDay ?? days, days))}`;
-}
 
 export async function issuePayslip(mcId: number, id: number): Promise<Payslip> {
   const payslip = requirePayslip(mcId, id);
@@ -23,11 +18,14 @@ export async function issuePayslip(mcId: number, id: number): Promise<Payslip> {
   const { employeeAddress, employeeIban, role } = contract;
   const employerName = contract.employerName ?? companyName(mcId) ?? 'Employer';
   const { by: verifiedBy = null, at: verifiedAt = null } = verificationFor(mcId, rulePack, ruleVersion) ?? {};
+  const notes = payslip.notes.filter((note) => !verifiedBy || !isTemplateNote(note));
 
   await issueDocument(mcId, {
     kind: 'payslip',
     of: payslip,
-    printed: { payslip: { ...payslip, employerName, employeeAddress, employeeIban, role, verifiedBy, verifiedAt } },
+    printed: {
+      payslip: { ...payslip, notes, employerName, employeeAddress, employeeIban, role, verifiedBy, verifiedAt },
+    },
     employerName,
     vendor: {
       name: contract.employeeName,
@@ -37,7 +35,7 @@ export async function issuePayslip(mcId: number, id: number): Promise<Payslip> {
       iban: employeeIban,
       bic: contract.employeeBic,
     },
-    issueDate: payDateOf(period, contract.payDay),
+    issueDate: payDate(period, contract.payDay ?? 31),
     total: net,
     payroll: { payslipId: id, period, gross, employerCost, rulePack, ruleVersion },
   });

@@ -74,6 +74,8 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const { pages, scanned } = await readPdf(issued.pdfPath ?? '');
     expect(pages[0]).toContain('Taxable base after allowances 2,360.00');
     expect(pages[0]).toContain('Statutory rates verified by Anton Zammit on 2026-06-15.');
+    expect(pages[0]).not.toContain('MUST be confirmed');
+    expect(pages[0]).toContain('Total earnings');
     expect(sandbox.verifier.check(scanned ?? '')).toMatchObject({ verdict: 'verified', summary: { net: 2497.2 } });
     expect(listInvoices(mcId)).toMatchObject([{ invoiceNumber: ref, issueDate: '2026-06-30', total: 2497.2 }]);
     expect(await bridge.statementsIssued(mcId)).toMatchObject([{ label: 'Payslip · Ana Kovač · June 2026' }]);

@@ -282,6 +282,11 @@ const MALTA: RulePack = {
   ],
 };
 
+/** Whether a pack's note asks for the check that somebody then records. */
+export function isTemplateNote(note: string): boolean {
+  return note.startsWith('Template pack');
+}
+
 /** In the order in which they are shown, and searched for a contract's jurisdiction. */
 export const RULE_PACKS: readonly RulePack[] = [SEAFARER, CROATIA, PROVIDER_FIXED, MALTA];
 

@@ -2,7 +2,7 @@
 import { transferType } from '#core/payments/drafts';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { PayrollDraft, Payslip, Provider, Settlement } from '#shared/payroll/records';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { issuePayslip } from '../payslips';
 import { companyName, draftFor, issueDocument, openDocument } from '../payslips/documents';
 import { assertPayable, slipsForSettlement } from '../payslips/store';
@@ -52,7 +52,7 @@ export function settlementPayDraft(mcId: number, id: number): PayrollDraft {
   if (status === 'computed') throw new Error('Issue the settlement statement before paying it');
   const { name, iban, bic, bankName, address, intermediaryBic } = providerOf(mcId, settlement);
   if (!iban) throw new Error(`Add ${name}’s IBAN on the provider first`);
-  const words = joinPresent([`Payroll ${periodLabel(period)}`, `${employees} employees`, ref], ' — ');
+  const words = joinPresent([`Payroll ${periodLabel(period)}`, plural(employees, 'employee'), ref], ' — ');
   return draftFor(settlement, joinPresent([words, intermediaryBic], ' /INT/'), {
     type: intermediaryBic ? 'swift' : transferType(settlement.currency, { iban, bic }),
     amount: total,

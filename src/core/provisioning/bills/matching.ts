@@ -1,5 +1,6 @@
 /** The order that a bill names, or the one that it most likely pays. Nothing here links them. */
 import { perRun } from '#core/base/lifecycle';
+import { normVendor } from '#core/documents/consolidate/keys';
 import { LANDED_KINDS } from '#shared/bills/vocabulary';
 import { big } from '#shared/budget/engine/exact';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
@@ -56,9 +57,19 @@ export interface BillOrder {
 
 const NO_ORDER: BillOrder = { linked: null, proposed: null, tolerance: null, credit_words: null };
 
+/** People write a supplier's name without the accents and the "S.r.l." of its bills. A name in other letters stays whole. */
+function supplierKey(name: string | null | undefined): string {
+  return normVendor(name) || nameKey(name ?? '');
+}
+
 function namesMatch(one: string, other: string): boolean {
   const [shorter, longer] = one.length <= other.length ? [one, other] : [other, one];
   return shorter === longer || ([...shorter].length >= BILL_NAME_MIN && longer.includes(shorter));
+}
+
+/** Whether a bill's payee is an order's supplier, by their names. */
+export function isSupplier(payee: string | null, supplier: string | null): boolean {
+  return Boolean(payee && supplier) && namesMatch(supplierKey(supplier), supplierKey(payee));
 }
 
 /**
@@ -66,7 +77,7 @@ function namesMatch(one: string, other: string): boolean {
  * supplier.
  */
 function daysOutside(data: RecordData, { qzid, body }: OrderRow, payee: string, day: string): number | null {
-  if (!namesMatch(nameKey(supplierOf(data, body)?.name ?? ''), payee)) return null;
+  if (!namesMatch(supplierKey(supplierOf(data, body)?.name), payee)) return null;
   const first = orderDayOnBoard(data, body);
   if (day < first) return -daysBetween(day, first);
   const deliveries = [body.deliver?.from, ...data.receiptsOf(qzid).map((receipt) => receipt.body.at)];
@@ -115,7 +126,7 @@ function ordersIn(data: RecordData): MatchableOrders {
 /** The likeliest first: by the gap in amount and in days, and last those whose whole sum it would name once more. */
 function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
   const { amountMinor: amount } = bill;
-  const payee = nameKey(bill.payee ?? '');
+  const payee = supplierKey(bill.payee);
   const currency = bill.currency?.trim().toUpperCase();
   const day = (bill.date ?? data.today).slice(0, 10);
   if (isOneOf(bill.landed, LANDED_KINDS) || !payee || !isPositiveInteger(amount) || !isDay(day)) return [];
@@ -149,7 +160,7 @@ function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
 
 /** Whether an order of its payee may wait for a bill. A deposit, or what asks too much, is near no order: only a person can tell. */
 export function mayBeFromOrder(data: RecordData, { payee, amountMinor, date, landed }: BillToMatch): boolean {
-  const [name, day] = [nameKey(payee ?? ''), (date ?? data.today).slice(0, 10)];
+  const [name, day] = [supplierKey(payee), (date ?? data.today).slice(0, 10)];
   if (isOneOf(landed, LANDED_KINDS) || !name || !isPositiveInteger(amountMinor) || !isDay(day)) return false;
   const { awaitingBill, paidInStages } = ordersIn(data);
   return [...awaitingBill.map(({ order }) => order), ...paidInStages].some((order) => {

@@ -4,10 +4,12 @@
  */
 import { loggedObject, priorState } from '#core/sharing/objects';
 import type { OutboxRow } from '#core/sharing/outbox';
-import { sql } from '#core/store/db';
+import { waitsForItsWriter } from '#core/sharing/outbox/batch';
+import { primaryIdForUid } from '#core/store/companies';
+import { sql, transaction } from '#core/store/db';
 import { parseJson, recordOrNull } from '#shared/values';
 import { applyOrder, applyReceipt } from './appliers';
-import { dropReceipt, storedRev, upsert } from './tables';
+import { drop, storedRev, upsert } from './tables';
 
 /** An order that the log never had stays as it is. */
 export function orderAsLogged(primary: number, uid: string, object: string): void {
@@ -18,13 +20,13 @@ export function orderAsLogged(primary: number, uid: string, object: string): voi
 /** The change itself is not lost: Sync lists it. */
 function takeBack(primary: number, { company_uid, type, object, rev }: OutboxRow): void {
   if (type === 'prov.receipt') {
-    dropReceipt(primary, object);
+    drop(type, primary, object);
     return;
   }
   if (storedRev('prov.order', object) === rev) orderAsLogged(primary, company_uid, object);
 }
 
-/** For a change that was taken back, and then sent again with success. */
+/** For a change that was taken back, and is sent again. */
 function putBack(primary: number, row: OutboxRow): void {
   const isOrder = row.type === 'prov.order';
   if ((storedRev(isOrder ? 'prov.order' : 'prov.receipt', row.object) ?? 0) >= row.rev) return;
@@ -38,4 +40,24 @@ export function followAnswers(primary: number, rows: readonly OutboxRow[]): void
     if (status === 'refused') takeBack(primary, row);
     if (status === 'sent') putBack(primary, row);
   }
+}
+
+/**
+ * Whoever signs in has orders and deliveries as the company has them, with their own unsent changes. What a colleague has left
+ * here counts once the colleague is back. Nobody else can send it, or take the order's next step.
+ */
+export function countOnlyOwn(): void {
+  const isLeft = waitsForItsWriter();
+  const waiting = sql<OutboxRow & { type: 'prov.order' | 'prov.receipt' }>(
+    "SELECT * FROM entries_outbox WHERE status = 'queued' AND type IN ('prov.order', 'prov.receipt') ORDER BY id",
+  ).all();
+  transaction(() => {
+    for (const row of waiting) {
+      const primary = primaryIdForUid(row.company_uid);
+      if (primary === null) continue;
+      if (!isLeft(row)) putBack(primary, row);
+      else if (!loggedObject(row.company_uid, row.object)) drop(row.type, primary, row.object);
+      else if (row.type === 'prov.order') takeBack(primary, row);
+    }
+  });
 }

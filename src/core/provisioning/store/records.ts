@@ -1,5 +1,6 @@
 /** Reads provisioning's tables. Their rows lie under the company's primary; each reader takes any of its managed clients. */
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf, type OutboxRow } from '#core/sharing/outbox';
+import { waitsForItsWriter } from '#core/sharing/outbox/batch';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { Row } from '#shared/budget/plan/records';
@@ -87,18 +88,19 @@ export function orderOf(mcId: number, qzid: string): OrderRow | null {
   return order ?? null;
 }
 
-/** How many provisioning entries still wait in the outbox, and the orders that they concern. */
+/** How many provisioning entries wait to be sent, and the orders that they concern. Not those that a colleague left here. */
 export function pendingProv(mcId: number): { entries: number; orders: Set<string> } {
-  const concerned = sql<string | null>(
-    `SELECT CASE type
+  const isLeft = waitsForItsWriter();
+  const waiting = sql<Pick<OutboxRow, 'actor' | 'company_uid' | 'type'> & { concerned: string | null }>(
+    `SELECT actor, company_uid, type, CASE type
        WHEN 'prov.order' THEN object
        WHEN 'prov.receipt' THEN (SELECT order_qzid FROM prov_receipts WHERE qzid = object)
-     END
+     END AS concerned
      FROM entries_outbox WHERE status = 'queued' AND company_uid = ? AND type GLOB 'prov.*'`,
   )
-    .pluck()
-    .all(companyUidOf(primaryOf(mcId)));
-  return { entries: concerned.length, orders: new Set(concerned.filter((order) => order !== null)) };
+    .all(companyUidOf(primaryOf(mcId)))
+    .filter((row) => !isLeft(row));
+  return { entries: waiting.length, orders: new Set(waiting.flatMap(({ concerned }) => concerned ?? [])) };
 }
 
 /** A trip's preference sheets as this Mac changed them, while the service does not have them so. */

@@ -64,9 +64,9 @@ export function tombstone(type: ProvType, primary: number, qzid: string, rev: nu
   if (BUDGETED.includes(type)) budgetChanged(primary);
 }
 
-/** For a receipt of this Mac that the service refused. */
-export function dropReceipt(primary: number, qzid: string): void {
-  sql('DELETE FROM prov_receipts WHERE qzid = ? AND managed_client_id = ?').run(qzid, primary);
+/** For what the company does not have. */
+export function drop(type: 'prov.order' | 'prov.receipt', primary: number, qzid: string): void {
+  sql(`DELETE FROM ${PROV_TABLES[type]} WHERE qzid = ? AND managed_client_id = ?`).run(qzid, primary);
   budgetChanged(primary);
 }
 

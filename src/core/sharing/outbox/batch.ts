@@ -3,11 +3,11 @@ import { canAct } from '#core/identity/access';
 import { primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { OUTBOX_ORDER_SQL } from '#core/store/migrations/sync-log';
-import { getOrCreate } from '#shared/collections';
+import { getOrCreate, sumBy } from '#shared/collections';
 import { SYNC_TYPES, syncType, writeAbilities } from '#shared/log-types';
 import { type OutboxRow, SYNC_LIMITS } from './index';
 import { type Lane, stoppedLanesSql } from './lanes';
-import { currentPersonSpid } from './signing';
+import { currentPersonSpid, isOwnWords } from './signing';
 
 /** What an entry weighs beside its body. */
 const ENTRY_OVERHEAD_BYTES = 600;
@@ -93,7 +93,16 @@ export function waitsForItsWriter(): (row: Pick<OutboxRow, 'actor' | 'company_ui
     actor !== null &&
     me !== null &&
     actor !== me &&
-    !getOrCreate(allowed, `${company_uid}|${type}`, () => mayPassOn(company_uid, type));
+    (isOwnWords({ type }) || !getOrCreate(allowed, `${company_uid}|${type}`, () => mayPassOn(company_uid, type)));
+}
+
+/** How many rows of a company, or of all, wait for a colleague who wrote them here. */
+export function leftCount(companyUid: string | null = null): number {
+  const named = sql<Pick<OutboxRow, 'actor' | 'company_uid' | 'type'> & { count: number }>(
+    `SELECT company_uid, type, actor, count(*) AS count FROM entries_outbox INDEXED BY idx_entries_outbox_named
+     WHERE status = 'queued' AND actor NOTNULL AND company_uid = coalesce(?, company_uid) GROUP BY 1, 2, 3`,
+  ).all(companyUid);
+  return sumBy(named.filter(waitsForItsWriter()), ({ count }) => count);
 }
 
 /** As many of the next rows as one call may carry. */

@@ -7,7 +7,7 @@ import { mayWriteType } from '../records/kinds';
 import { syncState } from '../state';
 import { companiesWithQueued, nextRev, type OutboxRow, tellQueued } from './index';
 import { CHANGED_ELSEWHERE, tellSent } from './receipts';
-import { currentPersonSpid } from './signing';
+import { currentPersonSpid, isOwnWords } from './signing';
 
 export const REFUSED_LISTED = 50;
 
@@ -29,8 +29,9 @@ export function listRefused(companyUid: string | null = null, limit = REFUSED_LI
 function requeueRow(row: OutboxRow): void {
   // The person has chosen this change over the newer one, so it must land above it.
   const rev = row.code === CHANGED_ELSEWHERE ? nextRev(row.company_uid, row.object) : row.rev;
-  // It is now theirs, whoever wrote it. As a colleague's it could wait for the colleague.
-  sql('UPDATE entries_outbox SET rev = ?, actor = NULL WHERE id = ?').run(rev, row.id);
+  // It is now theirs, whoever wrote it, but for a colleague's own words. As a colleague's it could wait for the colleague.
+  const actor = isOwnWords(row) ? row.actor : null;
+  sql('UPDATE entries_outbox SET rev = ?, actor = ? WHERE id = ?').run(rev, actor, row.id);
   sql(`${REQUEUE_SQL} AND id = ?`).run(row.id);
 }
 

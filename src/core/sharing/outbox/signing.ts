@@ -4,6 +4,7 @@ import { currentPersonUid, personSigner } from '#core/identity/session-store';
 import { buildEntry, type EntrySigner, entrySigner, type LogEntry } from '#core/network/entry';
 import { NotSignedIn } from '#core/network/errors';
 import { sql, transaction } from '#core/store/db';
+import { isOneOf } from '#shared/values';
 import { deviceQzid, personQzid } from '../program-ids';
 import type { OutboxRow } from './index';
 
@@ -18,6 +19,14 @@ export interface EntryIdentity {
 export function currentPersonSpid(): string | null {
   const personUid = currentPersonUid();
   return personUid ? personQzid(personUid) : null;
+}
+
+/**
+ * Whether a person speaks for themselves in the entry. Signed by somebody else, a note would be that person's, and the service
+ * refuses an order or a delivery.
+ */
+export function isOwnWords({ type }: Pick<OutboxRow, 'type'>): boolean {
+  return isOneOf(type, ['rec.note', 'prov.order', 'prov.receipt']);
 }
 
 /** The person is about to sign out. Their unsent changes keep their name, for whoever is next may not write them. */

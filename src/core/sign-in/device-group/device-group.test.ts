@@ -9,7 +9,8 @@ import { base64url } from '#core/base/hash';
 import { newDeviceKey } from '#core/identity/device-key';
 import { serverNowSec, updateSession } from '#core/identity/session-store';
 import { DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
-import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { now } from '#shared/clock';
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startCore, type TestCore } from '#testing/core';
 import { temporaryFolder } from '#testing/folder';
 import { signIn } from '#testing/sign-in';
@@ -90,6 +91,18 @@ test.each([true, false])(
     expect([readShared().status, group?.ended]).toEqual(['none', online]);
   },
 );
+
+test('a service that hangs holds no sign-out up, and nobody who signs in next is signed out', async () => {
+  const core = await startMac(WITH_KEYCHAIN);
+  const held = core.sandbox.hold('DELETE /device-groups');
+  const since = now();
+  await core.clock.run(core.bridge.sessionSignOut());
+  expect(now() - since).toBeLessThan(5 * SECOND_MS);
+  await held.arrived;
+  await signIn(core, core.sandbox, 'owner');
+  await core.clock.advance(MINUTE_MS);
+  expect(core.sandbox.requests('/auth/sign-out')).toEqual([]);
+});
 
 test('an app that was deleted while signed in does not keep the sign-in for ever', async () => {
   const core = await startMac(WITH_KEYCHAIN);

@@ -13,7 +13,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { numberOr, record } from '#shared/values';
@@ -32,6 +32,8 @@ import {
 
 /** Only a sign-in this young may found a group, because the group then stands in for the password. */
 const GROUP_FRESH_MS = 15 * MINUTE_MS;
+/** Somebody waits for it, and this app signs out in any case. */
+const LONGEST_ENDING_MS = 4 * SECOND_MS;
 
 export type GroupOutcome =
   'off' | 'signed-out' | 'joined' | 'kept' | 'too-late' | 'separate' | 'failed' | 'refused' | 'attached' | 'created';
@@ -211,9 +213,9 @@ export function forgetSharedGroup(): void {
   clearGroup();
 }
 
-async function endGroup(groupUid: string): Promise<DeviceSignOut> {
+async function endGroup(groupUid: string, timeoutMs?: number): Promise<DeviceSignOut> {
   const url = personUrl(`device-groups/${encodeURIComponent(groupUid)}`);
-  const answer = await personCall('DELETE', url, null).catch(() => null);
+  const answer = await personCall('DELETE', url, null, undefined, { timeoutMs }).catch(() => null);
   if (answer?.status === 200) return { ok: true, signedOut: numberOr(record(answer.data).signed_out, 0) };
   const error = answer
     ? answer.message || `${SERVICE_NAME} answered HTTP ${answer.status}`
@@ -225,7 +227,7 @@ async function endGroup(groupUid: string): Promise<DeviceSignOut> {
 export async function signOutDevice(): Promise<DeviceSignOut> {
   const group = hasFeature('device_sessions') ? loadGroup() : null;
   if (!group) return { ok: false, signedOut: 0, error: 'This Mac has no shared sign-in.' };
-  const result = await endGroup(group.group_uid);
+  const result = await endGroup(group.group_uid, LONGEST_ENDING_MS);
   forgetSharedGroup();
   return result;
 }

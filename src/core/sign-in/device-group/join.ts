@@ -186,7 +186,7 @@ export async function join(): Promise<SignedIn | JoinRefusal> {
   if ('error' in vouching) return vouching;
 
   const answer = await postJson(personUrl('auth/join'), joinBody(vouching, publicKey, time)).catch(() => null);
-  if (!answer) return refusal('No internet — connect once to continue. Your data on this Mac stays available.');
+  if (!answer) return refusal('No internet — connect once to continue. Your data stays on this Mac.');
   const joined = joinAnswer(answer);
   if (!joined.ok) {
     log.warn(`[one-login] join refused (${statusWords(answer)})`);

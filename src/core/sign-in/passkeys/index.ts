@@ -31,7 +31,7 @@ import { finishSignIn, type SignedIn } from '../session';
 import { applyRenewal } from '../step-up';
 import { hideSignInWay, passkeyCaps, passkeyPlatform } from './capabilities';
 
-const NO_INTERNET = 'No internet — connect, then try the passkey again. Your data on this Mac stays available.';
+const NO_INTERNET = 'No internet — connect, then try the passkey again. Your data stays on this Mac.';
 
 const HANDOFFS = {
   sign_in: { call: 'signInHandoff', undone: 'nothing was signed in' },

@@ -75,7 +75,7 @@ tr.subtotal td { color: var(--dim); }
 tr.aside td { border-bottom: 0; color: var(--dim); font-size: 8px; }
 tr.empty td { padding: 12px 6px; color: var(--dim); }
 tr.reclaimable td { color: var(--good); font-weight: 600; }
-section:has(> .sum-grid) { break-inside: avoid; }
+section:has(> .sum-grid:not(.by-country)) { break-inside: avoid; }
 .sum-grid table { margin-bottom: 10px; table-layout: fixed; break-inside: avoid; }
 `;
 

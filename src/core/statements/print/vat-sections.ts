@@ -189,7 +189,8 @@ function countryTable(group: CountryVatGroup, documents: readonly VatRow[]): Htm
 export function renderVatCountryTables({ byCountry }: VatSummary, rows: readonly VatRow[]): Html {
   if (byCountry.length === 0) return section('By country', 'No invoice-backed VAT in this period.');
   const tables = byCountry.map((group) => countryTable(group, rows));
-  return section('VAT by country', BY_COUNTRY_NOTE, block('sum-grid', tables));
+  // Many countries fill a page. Kept whole, they would leave the first one nearly empty.
+  return section('VAT by country', BY_COUNTRY_NOTE, block('sum-grid by-country', tables));
 }
 
 export function renderVatNotices(summary: VatSummary, positions: readonly VatPosition[]): Html | null {

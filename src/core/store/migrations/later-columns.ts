@@ -230,4 +230,5 @@ export function migrateLaterColumns(connection: Connection): void {
   repairOnce(connection, 'fiscal_recheck_zero_vat_v1', REJUDGE_INVALID_DOCUMENTS);
   connection.exec(DOCUMENT_INDEXES);
   connection.exec(RECORD_AND_ACCESS_TABLES);
+  addColumns(connection, 'access_event_outbox', { person_uid: 'TEXT' });
 }

@@ -42,6 +42,9 @@ export function migrateSyncLog(connection: Connection): void {
       ON entries_outbox (company_uid, ${OUTBOX_ORDER_SQL}) WHERE status = 'queued';
     -- Screens count what waits of their own kind, also while a long history is sent.
     CREATE INDEX IF NOT EXISTS idx_entries_outbox_type ON entries_outbox (company_uid, type) WHERE status = 'queued';
+    -- What somebody left here unsent.
+    CREATE INDEX IF NOT EXISTS idx_entries_outbox_named
+      ON entries_outbox (company_uid, type, actor) WHERE status = 'queued' AND actor NOTNULL;
 
     -- How far this device has read and verified each company's log. The chain starts from 64 zeros.
     CREATE TABLE IF NOT EXISTS sync_cursor (

@@ -9,6 +9,7 @@ import { connectorStatus, isLoggedIn } from '#core/bank/router';
 import { canAct, isFrozen, mayStillRead, signedInAccount } from '#core/identity/access';
 import { legacyKeysAllowed, personOnThisMac } from '#core/identity/one-sign-in';
 import { sessionActive } from '#core/identity/session-store';
+import { leftCount } from '#core/sharing/outbox/batch';
 import { pendingLocalRecords } from '#core/sharing/records/local';
 import { pendingRecords } from '#core/sharing/records/state';
 import { isPrimary, primaryOf } from '#core/store/companies';
@@ -22,7 +23,7 @@ import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { maxIso, parseStamp } from '#shared/stamps';
 import { status as notesSyncStatus } from '../annotation-sync';
-import { tablesWaiting } from '../pass/unsent';
+import { tablesLeft, tablesWaiting } from '../pass/unsent';
 import type { OwnerViewPublication, SyncAccountStatus, VaultLine } from './record';
 import { logInStepAt, shareWords, vaultLine } from './sources';
 import {
@@ -64,6 +65,12 @@ function waitingChanges(mcId: number): number {
   return sumBy(counts, (count) => count(mcId));
 }
 
+/** Those of the log count on the company's first bank, like all its entries. */
+function entriesLeft(mcId: number): number {
+  const uid = isPrimary(mcId) ? companyUidOf(managed.get(mcId)) : null;
+  return uid ? leftCount(uid) : 0;
+}
+
 export async function syncAccountStatus(mcId: number, label: string): Promise<SyncAccountStatus> {
   const client = managed.get(mcId);
   const [live, consentExpired] = await Promise.all(
@@ -78,6 +85,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
   const publication = ownerViewPublication(mcId);
   const personOnMac = personOnThisMac();
   const hasAccess = personOnMac ? signedInAccount(mcId) : legacyKeysAllowed() && network.configured;
+  const left = entriesLeft(mcId);
   const lastOkAt = maxIso(push.lastOkAt, network.lastFlushAt, logInStepAt(companyUidOf(client)));
 
   const facts: TruthFacts = {
@@ -94,7 +102,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     sessionActive: sessionActive() || (!personOnMac && legacyKeysAllowed()),
     onNetwork: companyUidOf(client) !== null && hasAccess,
     online: network.online,
-    waiting: network.pending + waitingChanges(mcId),
+    waiting: network.pending + waitingChanges(mcId) - left,
     dirty: push.dirty,
     shareError: shareWords(push),
     teamSharedAt: maxIso(lastOkAt, vault?.pushedAt),
@@ -122,6 +130,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
       lastOkAt,
       nextAt: push.nextAt,
       waiting: facts.waiting,
+      left: left + tablesLeft(mcId),
       lastError: push.lastError ?? network.lastError,
     },
     lanternwick: publication,

@@ -87,6 +87,8 @@ export interface SyncAccountStatus extends SyncVerdict, SyncTruth {
     nextAt: string | null;
     /** Changes that are not shared yet. */
     waiting: number;
+    /** Further ones, which only a colleague who made them here can share. */
+    left: number;
     lastError: string | null;
   };
   lanternwick: OwnerViewPublication;

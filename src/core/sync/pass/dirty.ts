@@ -1,5 +1,7 @@
 /** From "something changed" to a pass, or to the log's companions. */
+import { signInExpiredFor } from '#core/identity/access';
 import { syncLogEnabled } from '#core/network/registry';
+import { AREAS, hasAreaRole } from '#core/network/vault/state';
 import { forgetJobs } from '#core/sharing/pass/jobs';
 import { memory, passState } from '#core/sharing/pass/state';
 import { primaryOf } from '#core/store/companies';
@@ -11,7 +13,7 @@ import { vaultEligible } from './capabilities';
 import { areasOpened, areasSoon } from './companions/areas';
 import { readersSoon } from './companions/readers';
 import { DEBOUNCE_MS, MIN_GAP_MS } from './timing';
-import { isTypedUnsent, noteUnsent } from './unsent';
+import { noteUnsent, typedAreas } from './unsent';
 
 const DEBOUNCE_BANK_MS = 20 * SECOND_MS;
 /** The person is waiting to see the company. */
@@ -24,10 +26,14 @@ const NOT_AWAITED = [
 ];
 
 /** Says at once that it is still to be shared, and not with the next look at the log. */
-function noteTyped(mcId: number): void {
+function noteTyped(mcId: number, reason: string): void {
   const primaryId = primaryOf(mcId);
-  if (isTypedUnsent(primaryId) || !vaultEligible(primaryId)) return;
-  noteUnsent(primaryId, true);
+  // What else people type there lies in areas that the same people may write.
+  const area = AREAS.find((named) => reason.startsWith(named)) ?? 'company';
+  if (typedAreas(primaryId).includes(area) || !(vaultEligible(primaryId) || signInExpiredFor(primaryId))) return;
+  // Whoever has no role there has typed nothing: this Mac took it from what others had shared.
+  if (!hasAreaRole(primaryId, area)) return;
+  noteUnsent(primaryId, area);
   broadcastSyncLog();
 }
 
@@ -42,7 +48,7 @@ export function markDirty(mcId: number, reason: string): void {
   if (syncLogEnabled()) {
     if (reason === 'signed in') areasOpened(mcId);
     readersSoon(mcId, quietMs);
-    if (!NOT_AWAITED.includes(reason)) noteTyped(mcId);
+    if (!NOT_AWAITED.includes(reason)) noteTyped(mcId, reason);
     if (reason !== 'log') areasSoon(mcId, arrivalMs, reason !== 'opened');
     return;
   }

@@ -10,6 +10,7 @@ import { shortUid } from '#core/sharing/context';
 import { allCursors, type Cursor } from '#core/sharing/cursors';
 import { priorState } from '#core/sharing/objects';
 import { companyUidOf, type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
+import { leftCount } from '#core/sharing/outbox/batch';
 import { listRefused } from '#core/sharing/outbox/refused';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { pendingLocalRecords } from '#core/sharing/records/local';
@@ -24,7 +25,7 @@ import { isoUtc } from '#shared/stamps';
 import { isOneOf, parseJson, record, textOrNull } from '#shared/values';
 import { engineState } from '../engine/state';
 import { lostEntries } from '../lost-changes';
-import { tablesWaiting } from '../pass/unsent';
+import { tablesLeft, tablesWaiting } from '../pass/unsent';
 import { demoState } from './demo';
 import type { RefusedEntry, SyncLogCompany, SyncLogState, SyncLogStatus } from './record';
 
@@ -54,7 +55,7 @@ function documentsWaiting(mcId: number): number {
 }
 
 export function waitingFor(mcId: number): number {
-  const counts = [documentsWaiting, pendingRecords, pendingLocalRecords, tablesWaiting];
+  const counts = [documentsWaiting, pendingRecords, pendingLocalRecords, tablesWaiting, tablesLeft];
   return sumBy(counts, (count) => orElse(0, () => count(mcId)));
 }
 
@@ -62,8 +63,8 @@ function isShared(mcId: number): boolean {
   return !isInactive(mcId) && companyUidOf(mcId) !== null;
 }
 
-export function waitingHere(): number {
-  return sumBy(lite(), ({ id }) => orElse(0, () => (isShared(id) ? waitingFor(id) : 0)));
+export function waitingHere(count = waitingFor): number {
+  return sumBy(lite(), ({ id }) => orElse(0, () => (isShared(id) ? count(id) : 0)));
 }
 
 function companyRow(cursor: Cursor): SyncLogCompany {
@@ -113,7 +114,7 @@ function stateWord(status: Omit<SyncLogStatus, 'state'>): SyncLogState {
   if (status.refused > 0) return 'refused';
   if (!status.online) return 'offline';
   if (status.bringing) return 'bringing';
-  if (status.pending + status.waiting > 0) return 'sending';
+  if (status.pending + status.waiting > status.left) return 'sending';
   const knowsNothingYet = status.running ? status.at === null : status.companies.length === 0;
   return knowsNothingYet ? 'checking' : 'uptodate';
 }
@@ -133,6 +134,7 @@ export function syncLogStatus(): SyncLogStatus {
     enabled: syncLogEnabled(),
     pending,
     waiting: waitingHere(),
+    left: leftCount() + waitingHere(tablesLeft),
     refused: refusedTotal + (registryRefused ? pending : 0),
     online,
     running,

@@ -76,6 +76,8 @@ export interface SyncLogStatus {
   pending: number;
   /** Documents and records that wait to go up by other routes. */
   waiting: number;
+  /** Of both, what a colleague left here, and has to sign in here to send. */
+  left: number;
   /** While the service refuses this build's types, the queued entries count too. */
   refused: number;
   online: boolean;

@@ -2,8 +2,8 @@
 const LONGEST_CLICK_MS = 1000;
 
 /**
- * What the core sends often draws a screen anew. Between press and release that would take the control away, and with it the
- * click, so it waits until the click has landed.
+ * What the core sends often draws a screen anew. Between press and release, of the mouse or the space bar, that would take the
+ * control away, and with it the click, so it waits until the click has landed.
  */
 export function betweenPresses(deliver: (message: string) => void): (message: string) => void {
   const waiting: string[] = [];
@@ -19,9 +19,13 @@ export function betweenPresses(deliver: (message: string) => void): (message: st
     clearTimeout(press);
     press = setTimeout(end, ms);
   };
-  addEventListener('pointerdown', () => wait(LONGEST_CLICK_MS), { capture: true });
+  const begin = () => wait(LONGEST_CLICK_MS);
   // The click follows at once, before any timer.
-  for (const type of ['pointerup', 'pointercancel']) addEventListener(type, () => press && wait(0), { capture: true });
+  const release = () => press && wait(0);
+  addEventListener('pointerdown', begin, { capture: true });
+  for (const type of ['pointerup', 'pointercancel']) addEventListener(type, release, { capture: true });
+  addEventListener('keydown', ({ key, repeat }) => key === ' ' && !repeat && begin(), { capture: true });
+  addEventListener('keyup', ({ key }) => key === ' ' && release(), { capture: true });
 
   return (message) => {
     if (press) waiting.push(message);

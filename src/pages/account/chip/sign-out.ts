@@ -3,6 +3,7 @@ import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, runAction } from '#pages/kit/button';
 import { checkbox, radioGroup } from '#pages/kit/choice';
+import { fill } from '#pages/kit/el';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted, toned } from '#pages/kit/text';
 import { removalMessage } from '#pages/sync/unsent';
@@ -16,6 +17,7 @@ import { sheet } from '../light-sheet';
 const TITLE = 'Sign out this Mac';
 const NOT_TOLD = `${SERVICE_NAME} could not be told.`;
 const OFFLINE = 'This Mac is offline. Nobody can sign in on it again until it has a connection.';
+const UNSENT = 'What you have not shared yet, such as orders and notes, is sent once you sign in here again.';
 
 const CHOICES = [
   {
@@ -57,9 +59,13 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
   });
   everyApp.hidden = true;
   void orNull(bridge.sessionDeviceGroup()).then((group) => everyApp.toggleAttribute('hidden', !group));
-  const offline = toned('warn', OFFLINE);
+  const offline = toned('warn');
   offline.hidden = true;
-  void orNull(bridge.syncLogStatus()).then((log) => offline.toggleAttribute('hidden', log?.online !== false));
+  void orNull(bridge.syncLogStatus()).then((log) => {
+    if (log?.online !== false) return;
+    fill(offline, joinPresent([OFFLINE, log.pending + log.waiting > log.left && UNSENT], ' '));
+    offline.hidden = false;
+  });
   const confirm = button(TITLE, { kind: 'danger', onClick: () => void askThenSignOut() });
   const cancel = button('Cancel', { onClick: () => opened.close() });
   const opened = sheet(

@@ -42,6 +42,8 @@ test('the vault speaks before the older restore, and a role without a ledger is 
   expect(companyProgress(READER, { ...START, phase: 'done' }, failed).status).toBe(
     '1,200 transactions · 40 documents · 2 banks',
   );
+  const young = { ...START, phase: 'done', transactions: 1, documents: 1, banks: 1 } as const;
+  expect(companyProgress(READER, young, undefined).status).toBe('1 transaction · 1 document');
   expect(companyProgress({ abilities: [] }, START, failed)).toMatchObject({ ready: true, isTrouble: false });
   expect([countWords(1, 1), countWords(1, 3)]).toEqual(['All 1 company ready', 'Setting up 2 of 3 companies']);
 });

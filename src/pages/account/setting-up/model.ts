@@ -78,7 +78,7 @@ function restoreStatus(restore: RestoreProgress | undefined): string {
 }
 
 function heldWords({ transactions, documents }: { transactions: number; documents: number }): string {
-  return `${formatCount(transactions)} transactions · ${formatCount(documents)} documents`;
+  return joinPresent([counted(transactions, 'transaction'), counted(documents, 'document')]);
 }
 
 function vaultRow(vault: VaultProgress): CompanyProgress {
@@ -120,7 +120,7 @@ function vaultStatus(vault: VaultProgress): string {
     case 'ledger':
       return `Ledger · ${outOf(vault.partsDone, vault.partsTotal)} parts`;
     case 'documents':
-      return `${formatCount(vault.transactions)} transactions here · documents ${outOf(vault.filesDone, vault.filesTotal)}`;
+      return `${counted(vault.transactions, 'transaction')} here · documents ${outOf(vault.filesDone, vault.filesTotal)}`;
     case 'done':
       return joinPresent([heldWords(vault), vault.banks > 1 && `${formatCount(vault.banks)} banks`]);
     case 'waiting':
@@ -130,8 +130,13 @@ function vaultStatus(vault: VaultProgress): string {
   }
 }
 
+/** "1 document", "1,200 documents" */
+function counted(count: number, one: string, many?: string): string {
+  return `${formatCount(count)} ${pluralWord(count, one, many)}`;
+}
+
 function companies(count: number): string {
-  return `${formatCount(count)} ${pluralWord(count, 'company', 'companies')}`;
+  return counted(count, 'company', 'companies');
 }
 
 export function countWords(ready: number, all: number): string {

@@ -1,6 +1,6 @@
 import type { BankCapabilities } from '#core/bank/records';
 import type { PairingCounts } from '#core/ledger/internal-transfers';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 
 interface ConnectFacts {
   caps: Pick<BankCapabilities, 'kind' | 'label' | 'auth' | 'beta'> | null;
@@ -46,8 +46,8 @@ function apiExplanation({ kind, label, auth }: NonNullable<ConnectFacts['caps']>
 
 export function pairingWords({ logged, paired, pending, documented }: PairingCounts): string {
   return joinPresent([
-    `${logged} Tolvik transfers logged · ${paired} paired`,
+    `${plural(logged, 'Tolvik transfer')} logged · ${paired} paired`,
     pending > 0 && `${pending} awaiting the other side`,
-    documented > 0 && `${documented} invoices shared`,
+    documented > 0 && `${plural(documented, 'invoice')} shared`,
   ]);
 }

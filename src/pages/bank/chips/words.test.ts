@@ -37,6 +37,11 @@ test.each<[Partial<BankConnectionSummary>, boolean, object]>([
   [{ state: 'setup' }, true, { dot: 'off', state: 'Not connected' }],
   [{ state: 'signin', savedLogin: 'active' }, true, { state: '', offersCode: true }],
   [
+    { state: 'signin', lease: 'free' },
+    false,
+    { state: '', title: 'Revolut · Not live · view only · from Tolvik Online — click to show only this bank' },
+  ],
+  [
     { state: 'disconnected' },
     false,
     {

@@ -4,9 +4,8 @@ import { bridge } from '#pages/kit/bridge';
 import { onPageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { refreshComplianceMap, refreshNoteCounts } from '#pages/ledger/documentation';
-import { focusTransactionIn } from '#pages/ledger/focus';
 import { mergeCategoriesIntoView, mergeVatIntoView } from '#pages/ledger/list/renew';
-import { openInbox, refreshNetworkPill } from '#pages/ledger/network-inbox';
+import { refreshNetworkPill } from '#pages/ledger/network-inbox';
 import { initSyncLogFeed, onSyncLog } from '#pages/sync/feed';
 import { onConnect } from '../actions/connect';
 import { updateBankChips } from '../chips';
@@ -37,8 +36,7 @@ export function followEvents(): void {
   bridge.onComplianceChanged(inScope(refreshComplianceMap));
   bridge.onNetworkSyncChanged(inScope(() => refreshNetworkPill()));
   bridge.onNotesChanged(inScope(followNotes));
-  bridge.onNetworkEventsChanged(inScope(followNetworkEvents));
-  bridge.onFocusTransaction(inScope(focusTransactionIn));
+  bridge.onNetworkEventsChanged(inScope(followNotes));
   bridge.onVatUpdated(inScope(() => mergeVatIntoView()));
   bridge.onDocHostChanged(followHosting);
   bridge.onInternalTransfersChanged(() => refreshTolvikLine());
@@ -70,12 +68,6 @@ function showBudgetNotice({ code, mcId, message }: BudgetNotice): void {
 function followNotes(id: number): void {
   void refreshNoteCounts(id);
   void refreshNetworkPill();
-}
-
-function followNetworkEvents(id: number, _unread: number, opensInbox?: boolean): void {
-  followNotes(id);
-  const inbox = document.getElementById('bank-inbox');
-  if (opensInbox && inbox) void openInbox(inbox);
 }
 
 function followHosting(): void {

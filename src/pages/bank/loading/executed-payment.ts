@@ -28,7 +28,7 @@ export async function followPayment(payment: Payment): Promise<void> {
 /** Sent from a home, or with another company in the Bank tab: whatever opens next has the payment and the new balance. */
 async function readUnseen(id: number): Promise<void> {
   await bridge.bankAccounts(id).catch(() => null);
-  await bridge.bankSyncHistory(id).catch(() => null);
+  await bridge.bankSyncHistory(id, { latest: true }).catch(() => null);
   endActivity('bank');
 }
 

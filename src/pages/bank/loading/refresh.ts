@@ -50,7 +50,7 @@ interface RefreshOptions {
   forceFresh?: boolean;
   /** Resolves only once that history is in the ledger, or has failed. */
   awaitHistory?: boolean;
-  /** Asks again for the accounts alone, since a payment changes neither the cards nor the holder. */
+  /** Asks again for the accounts and the latest movements alone, since a payment changes neither the cards nor the holder. */
   afterPayment?: boolean;
   /** One step of a refresh of all banks: it shows nothing of its own, and a failure goes to the caller. */
   quiet?: boolean;
@@ -193,8 +193,8 @@ async function readWallet({ id, live, forceFresh, afterPayment, quiet, isCurrent
   await refreshComplianceMap(id);
 }
 
-async function syncHistory({ id, isCurrent }: Refresh): Promise<void> {
-  await bridge.bankSyncHistory(id);
+async function syncHistory({ id, afterPayment, isCurrent }: Refresh): Promise<void> {
+  await bridge.bankSyncHistory(id, { latest: afterPayment });
   if (!isCurrent()) return;
   void renewWalletStats();
   await rereadShownRows();

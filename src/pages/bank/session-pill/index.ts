@@ -8,10 +8,11 @@ import { every } from '#shared/clock';
 import { minBy } from '#shared/collections';
 import { localDay, SECOND_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
+import { joinPresent } from '#shared/text';
 import { updateBankChips } from '../chips';
 import { controls, showText } from '../frame/markup';
 import { bankRights } from '../rights';
-import { bankState, banksInView, notLiveBanks } from '../state';
+import { bankState, banksInView, isSignedIn, notLiveBanks } from '../state';
 import { bankFreshness, freshWords, isSessionAlive, momentWords, offlineWords, sessionWords } from './words';
 
 const REPAINT_MS = 30 * SECOND_MS;
@@ -66,7 +67,7 @@ async function readFreshness(id: number) {
     bankAt: parseStamp(sync.syncedAt),
     networkAt: parseStamp(network?.networkUpdatedAt),
   });
-  return { ...freshness, pulledAt: network?.pulledAt };
+  return { ...freshness, id, pulledAt: network?.pulledAt };
 }
 
 export async function refreshUpdatedLabel(): Promise<void> {
@@ -83,8 +84,14 @@ export async function refreshUpdatedLabel(): Promise<void> {
     for (const element of [updated, ledgerAge]) showText(element, '');
   } else if (stalest.source === 'network') {
     const asOf = momentWords(stalest.at);
-    const checked = stalest.pulledAt ? `Checked with ${SERVICE_NAME} ${fmtAgo(stalest.pulledAt)}. ` : '';
-    const title = `${checked}Connect for live data.`;
+    const canConnect = bankRights().mayHold && !isSignedIn(stalest.id);
+    const title = joinPresent(
+      [
+        stalest.pulledAt && `Checked with ${SERVICE_NAME} ${fmtAgo(stalest.pulledAt)}.`,
+        canConnect && 'Connect for live data.',
+      ],
+      ' ',
+    );
     showText(updated, `From ${SERVICE_NAME} · updated ${asOf}`, title);
     showText(ledgerAge, ` · from ${SERVICE_NAME}, updated ${asOf}`, title);
   } else {

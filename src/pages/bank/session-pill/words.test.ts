@@ -24,6 +24,7 @@ test.each([
 
 test.each<[Partial<FreshFacts>, string, boolean]>([
   [{}, 'From the bank · 09:05', false],
+  [{ mayHold: false }, 'Bank data from 09:05', false],
   [{ today: '2026-09-04' }, 'Bank data from 3 Sept', true],
   [{ notLive: true }, 'Not live · showing 09:05', true],
   [{ notLive: true, freshAt: null }, 'Not live · showing this Mac’s copy', true],

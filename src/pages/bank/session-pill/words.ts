@@ -112,7 +112,8 @@ export function freshWords(facts: FreshFacts): { text: string; title: string; is
       isOld,
     };
   }
-  const dated = isToday ? `From the bank · ${when}` : `Bank data from ${when}`;
+  // Who may not hold the bank sees the service's copy.
+  const dated = isToday && facts.mayHold ? `From the bank · ${when}` : `Bank data from ${when}`;
   return { text: when ? dated : 'No bank data yet', title: restingTitle(facts), isOld };
 }
 

@@ -5,7 +5,15 @@ import { walletAccount, walletCard } from '#testing/ledger';
 import { acctScope, bankState, setBankWallet } from '../state';
 import { reordered, sortAccountsIn } from './strip/order';
 import { statsFromRows } from './strip/row-stats';
-import { balanceLine, balanceLineLabel, cardStanding, freshness, holderAndKind, lineKindOf } from './tiles/model';
+import {
+  balanceLine,
+  balanceLineLabel,
+  cardStanding,
+  freshness,
+  holderAndKind,
+  largestCategories,
+  lineKindOf,
+} from './tiles/model';
 
 test.each<[Partial<WalletLayout>, string]>([
   [{ sort: 'amount_desc' }, '213'],
@@ -78,4 +86,10 @@ test('a card says what is left on it, unless it spends from an account', () => {
   expect(cardStanding({ ...card, temporaryBlocked: true }, stats)).toBe('Blocked');
   expect(holderAndKind(' Ada  Lind VIRTUAL', 'Debit')).toEqual({ holder: 'Ada Lind', kind: 'Virtual' });
   expect(holderAndKind('virtual', null)).toEqual({ holder: 'virtual', kind: 'Card' });
+});
+
+test('what a card’s rows show comes to all that was spent with it', () => {
+  const spent = [50, 40, 30, 20, 10, 5].map((EUR, index) => ({ category: `C${index}`, count: 1, totals: { EUR } }));
+  expect(largestCategories(spent).at(-1)).toEqual({ category: '2 other categories', count: 2, totals: { EUR: 15 } });
+  expect(largestCategories(spent.slice(0, 4))).toHaveLength(4);
 });

@@ -26,7 +26,7 @@ import { labelled, note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
 import { budgetMakeUp } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
-import { isMe, proposerOf } from '../words/people';
+import { noteTitle, proposerOf } from '../words/people';
 import { granted } from './asking';
 import { changeList, changeRow } from './story';
 
@@ -125,13 +125,12 @@ export function changesBox(changes: Changes, ccy: string, max = 8): HTMLElement 
 
 function waitingCard(ctx: YearContext): HTMLElement {
   const { proposed, time_zone } = ctx.report.plan;
-  const whose = isMe(ctx, proposed?.by) ? 'Your note' : 'The captain’s note';
   return banner({
     tone: 'busy',
     title: `${joinPresent(['Proposed to the owner', proposed && dayIn(proposed.at, time_zone)])}. `,
     text: [
       'It is in force once the owner approves it.',
-      proposed?.note && el('div', {}, `${whose}: “${proposed.note}”`),
+      proposed?.note && el('div', {}, `${noteTitle(ctx)}: “${proposed.note}”`),
     ],
   });
 }

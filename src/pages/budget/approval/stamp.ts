@@ -4,7 +4,7 @@ import type { ApprovalStamp } from '#shared/budget/plan/facts';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
-import { record, textOrNull } from '#shared/values';
+import { isOneOf, record, textOrNull } from '#shared/values';
 import { dayTime } from '#shared/written-days';
 import { dayOf, local, type TimeZone, timeIn } from '#shared/zones';
 import { type BudgetContext, isViewOnly, type YearContext } from '../frame/context';
@@ -70,12 +70,28 @@ export function approverWords(ctx: Pick<YearContext, 'people'>, stamp: Approval)
   return `Approved by ${who}${approvalHowWords(stamp)}`;
 }
 
+/** Most owners approve on their iPhone, but the online bank and a Mac take it, too. */
+function isFromPhone(stamp: Partial<Approval>): boolean {
+  return isOneOf(deviceClass(stamp), ['', 'iphone']);
+}
+
+/** Of the owner's own approval, for the owner. */
+export function approvedByYou(stamp: Partial<Approval>): string {
+  return isFromPhone(stamp) ? pointer('approved') : `Approved by you${approvalHowWords(stamp)}`;
+}
+
+function approvedByYouAt(stamp: Approval, timeZone: TimeZone): string {
+  const { at } = stamp;
+  if (isFromPhone(stamp)) return pointer('approved_at', { at }, timeZone);
+  return joinPresent([approvedByYou(stamp), dayTime(at, timeZone)]);
+}
+
 export function approvedWords(ctx: YearContext): { title: string; at: string } | null {
   const { status, time_zone } = ctx.report.plan;
   const stamp = status === 'approved' && approvalOf(ctx);
   if (!stamp) return null;
   const { at, by } = stamp;
-  if (isViewOnly(ctx) && isMe(ctx, by)) return { title: pointer('approved_at', { at }, time_zone), at };
+  if (isViewOnly(ctx) && isMe(ctx, by)) return { title: approvedByYouAt(stamp, time_zone), at };
   return {
     title: joinPresent([approverWords(ctx, stamp), dayTime(at, time_zone), queuedWords(stamp, time_zone)]),
     at,
@@ -107,14 +123,14 @@ export function approvedTodayWords({ fy, version, stamp, tz, today, who }: Appro
 export function ownerApprovedWords(
   ctx: Pick<BudgetContext, 'st'>,
   { plan, totals }: BudgetReport,
-  { at, by }: Approval,
+  stamp: Approval,
   today: string,
 ) {
   const { fiscal_year, time_zone } = plan;
-  if (!isMe(ctx, by) || dayOf(at, time_zone) !== today) return null;
+  if (!isMe(ctx, stamp.by) || dayOf(stamp.at, time_zone) !== today) return null;
   const version = pointer('approved_version', { version: versionInForce(plan), fiscal_year });
   return {
     title: `Budget ${fiscal_year} approved · ${screenMoney2(totals.budget_minor, plan.currency)}`,
-    sub: `${pointer('approved_at', { at }, time_zone)} · ${version}.`,
+    sub: `${approvedByYouAt(stamp, time_zone)} · ${version}.`,
   };
 }

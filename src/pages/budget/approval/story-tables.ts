@@ -5,7 +5,7 @@ import { stack } from '#pages/kit/layout';
 import type { ReportLine } from '#shared/budget/report/records';
 import { range, sumBy } from '#shared/collections';
 import { capitalize, joinPresent, joinWords, plural, pluralWord } from '#shared/text';
-import { timeIn } from '#shared/zones';
+import { nearTime } from '#shared/written-days';
 import type { YearContext } from '../frame/context';
 import { bodyOf, bucketLines, versionChanges } from '../frame/plan-lines';
 import { lineName, lineTable } from '../parts/line-table';
@@ -125,6 +125,8 @@ export function fuelNote(ctx: Pick<YearContext, 'report' | 'detail'>): string | 
   const name = joinPresent([fuel.head, fuel.name], ' ');
   const months = fuel.monthly_minor.map((minor, index) => ({ minor, month: fiscalMonthName(start_month, index) }));
   const lowest = Math.min(...fuel.monthly_minor);
+  // Equal months still differ by what the cents leave over.
+  if (Math.max(...fuel.monthly_minor) <= lowest * 1.01) return `${name} is spread evenly over the year.`;
   if (!shaped(ctx, fuel)) {
     const first = `${screenMoney2(fuel.monthly_minor[0] ?? 0, currency)} in ${fiscalMonthName(start_month, 0)}`;
     const quiet = joinWords(months.filter(({ minor }) => minor === lowest).map(({ month }) => month));
@@ -135,7 +137,7 @@ export function fuelNote(ctx: Pick<YearContext, 'report' | 'detail'>): string | 
     .map(({ month, minor }) => `${month} ${screenMoney2(minor, currency)}`);
   const { totalSet } = lifeOf(ctx);
   const afterSet = totalSet
-    ? ` Months after Set the total (${timeIn(totalSet.at, time_zone)}): each changed line keeps its month curve at the new year.`
+    ? ` Months after Set the total (${nearTime(totalSet.at, time_zone)}): each changed line keeps its month curve at the new year.`
     : '';
   return `${joinPresent([`${name} keeps the calendar shape`, busy.join(', ')], ': ')}.${afterSet}`;
 }

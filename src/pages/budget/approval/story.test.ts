@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { LineRow, PlanBody } from '#shared/budget/plan/records';
 import { lineRow } from '#testing/budget-rows';
 import type { YearContext } from '../frame/context';
@@ -8,7 +9,7 @@ import { thresholdWords } from './flows';
 import { compareRows } from './market-table';
 import { sceneOf } from './page/words';
 import { lockedCount, markerOf, setLines, setTotalBefore, setTotalHow } from './set-total';
-import { approvalHowWords, approvedTodayWords, approvedWords } from './stamp';
+import { approvalHowWords, approvedByYou, approvedTodayWords, approvedWords } from './stamp';
 import { approvedChanges, lifeOf } from './story';
 import { fuelNote } from './story-tables';
 
@@ -83,6 +84,11 @@ test('an approval is dated in the plan’s zone, and a program’s id names no d
   expect(approvedWords(ctx)?.title).toBe('Approved by Helena Voss · Tue 20 Oct 00:30');
   expect(approvalHowWords({ device: 'iPhone · Face ID' })).toBe(' with Face ID on iPhone');
   expect(approvalHowWords({ device: 'qz:mac:face id' })).toBe('');
+  const inTheOnlineBank = { device_app: { app: null, class: 'web' }, proof: { kind: 'passkey' } };
+  expect([{}, inTheOnlineBank].map((how) => approvedByYou({ at: AT, by: 'helena', ...how }))).toEqual([
+    'Approved by you with Face ID on your iPhone',
+    `Approved by you with a passkey on ${SERVICE_NAME}`,
+  ]);
 });
 
 test.each([
@@ -128,6 +134,8 @@ test('the fuel note follows the fiscal year, and a profile may be bare', () => {
   expect(fuelNote(year({ start_month: 10 }, [lineRow('O01', { monthly_minor })]))).toContain(
     '(€5.00 in October, €1.00 in November, December and September).',
   );
+  const even = monthly_minor.map((_, month) => 83_333 + (month % 2));
+  expect(fuelNote(year({}, [lineRow('O01', { monthly_minor: even })]))).toMatch(/ is spread evenly over the year\.$/);
   expect(profileWords({ loa_cm: 6000, band: '60-80' }).length).toBe('60 m · 60–80 m');
   expect(profileWords({})).toEqual({ length: '—', use: '—', market: '' });
 });

@@ -7,10 +7,10 @@ import { muted, strong } from '#pages/kit/text';
 import type { ChangeRow } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { capitalize, plural } from '#shared/text';
-import { timeIn } from '#shared/zones';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { bucketLines, versionChanges } from '../frame/plan-lines';
 import { lineName } from '../parts/line-table';
+import { atWords } from '../words/days';
 import { pctBp, screenSigned0, sgn } from '../words/money';
 import { ownerName } from '../words/people';
 
@@ -43,7 +43,7 @@ export function askedBanner(ctx: YearContext, subLine: Content, since?: string):
   const { status, time_zone } = ctx.report.plan;
   const { asked } = lifeOf(ctx);
   if (status !== 'draft' || !asked) return null;
-  const title = `${capitalize(ownerName(ctx))} asked for changes at ${timeIn(asked.at, time_zone)} · “${asked.comment}”`;
+  const title = `${capitalize(ownerName(ctx))} asked for changes ${atWords(asked.at, time_zone)} · “${asked.comment}”`;
   return banner({ tone: 'warn', title: since ? `${title} · ${since}` : title, text: subLine });
 }
 

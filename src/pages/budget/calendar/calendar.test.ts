@@ -49,7 +49,10 @@ test('a season over the new year is shaded at both ends, and holds a January cha
     starts_on: '2027-01-09',
     ends_on: '2027-01-16',
   };
-  expect(placeWords(charter, stretches)).toMatch(/^The new Marlowe week sits in January, in the season\./);
+  expect(placeWords(charter, stretches, '2026-12-30')).toMatch(
+    /^The new Marlowe week sits in January, in the season\. The lines that follow use take their January months/,
+  );
+  expect(placeWords(charter, stretches, '2027-03-02')).toContain('Only months after March can still follow it;');
   expect(bandWords({ kind: 'charter', from: '2027-07-03', to: '2027-07-10' })).toBe('Charter · 3–10 Jul');
 });
 

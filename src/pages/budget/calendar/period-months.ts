@@ -12,10 +12,10 @@ import { range, sumBy } from '#shared/collections';
 import { daysBetween, makeDay, monthOf } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { numberOr } from '#shared/values';
-import { dayLong, longMonthText, monthName } from '#shared/written-days';
+import { dayTime, longMonthText, monthName } from '#shared/written-days';
 import { lifeOf } from '../approval/story';
 import { lead } from '../draft/parts';
-import { draftLines, planTime, shapeTime } from '../draft/words';
+import { draftLines, shapeTime } from '../draft/words';
 import type { Head, ViewMemory, YearContext } from '../frame/context';
 import { bodyOf, wholeYear } from '../frame/plan-lines';
 import { lineName } from '../parts/line-table';
@@ -95,7 +95,7 @@ function periodCard(ctx: YearContext, { from, to, name }: Chosen, period: Period
 function copyNote(ctx: YearContext, { copied, copied_from, starts_on }: PeriodBody): Content {
   if (!copied) return null;
   const shift = copied_from ? ` (+${daysBetween(copied_from.starts_on, starts_on)} days)` : '';
-  const when = `${dayLong(copied.at, ctx.report.plan.time_zone)} ${planTime(ctx, copied.at)}`;
+  const when = dayTime(copied.at, ctx.report.plan.time_zone);
   return note(`Copied from ${copied.from_fy}${shift} by ${personName(ctx, copied.by) ?? 'the captain'}, ${when}.`);
 }
 

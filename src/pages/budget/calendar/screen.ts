@@ -13,11 +13,11 @@ import { PATTERN_KEYS, PATTERNS, type PatternKey, patternOf } from '#shared/budg
 import type { Season } from '#shared/budget/plan/records';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { capitalize } from '#shared/text';
-import { timeIn } from '#shared/zones';
 import { type BudgetContext, hasReport, isViewOnly, type YearContext } from '../frame/context';
 import { lwPrevPeriods } from '../owner/calendar-cards';
 import { lwCurve } from '../owner/overview-notes';
 import { note } from '../parts/text';
+import { atWords } from '../words/days';
 import { ownerName } from '../words/people';
 import { seasonList } from '../words/seasons';
 import { mayEdit } from './rights';
@@ -53,7 +53,7 @@ function askedBanner(ctx: YearContext): HTMLElement | null {
   const owner = capitalize(ownerName(ctx));
   return banner({
     tone: 'warn',
-    title: `${owner} asked for changes on Budget ${ctx.fy} at ${timeIn(asked.at, time_zone)}: “${asked.comment}”`,
+    title: `${owner} asked for changes on Budget ${ctx.fy} ${atWords(asked.at, time_zone)}: “${asked.comment}”`,
     text: `The ${ctx.fy} plan is a draft again. Periods you add here count in its months once you shape them.`,
     actions: draftLink(ctx),
   });

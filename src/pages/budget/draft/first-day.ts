@@ -8,14 +8,16 @@ import { row, stack } from '#pages/kit/layout';
 import { loadingState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
 import { say, word } from '#shared/budget/words/fill';
+import { capitalize } from '#shared/text';
 import { type BudgetContext, isViewOnly, type SeedStart, type ViewMemory } from '../frame/context';
 import { isArriving, keptRead, whenRead } from '../frame/kept-reads';
 import { type FlowSpec, openAside } from '../frame/side-panel';
 import { lwFirstDay } from '../owner/calendar-cards';
 import { figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
+import { numWord } from '../words/days';
 import { screenMoney0 } from '../words/money';
-import { ownerName } from '../words/people';
+import { ownerName, readerRoles } from '../words/people';
 import { MONTHS_NEEDED } from './start-year/model';
 
 type StartKey = NonNullable<ViewMemory['first:start']>;
@@ -33,24 +35,29 @@ export function firstDay(ctx: BudgetContext): Content {
 }
 
 function starts(ctx: BudgetContext): Content {
+  const starters = capitalize(readerRoles(ctx, 'or'));
+  const ways = el('span');
   const heading = {
     title: `No budget for ${ctx.fy} yet`,
     subtitle: isViewOnly(ctx)
-      ? 'The captain or the manager starts the budget; once it is proposed you read it here, then approve it on your iPhone.'
-      : `Start ${ctx.fy} one of three ways. The captain or the manager starts it; ${ownerName(ctx)} approves it when it is proposed.`,
+      ? `${starters} starts the budget; once it is proposed you read it here, then approve it on your iPhone.`
+      : [ways, `${starters} starts it; ${ownerName(ctx)} approves it when it is proposed.`],
     class: 'b2-first-day',
   };
   if (ctx.readOnly) {
     const why = isViewOnly(ctx)
-      ? 'The captain or the manager starts the budget…'
-      : 'Your role can read the budget but not start one. The captain or the manager starts it.';
+      ? `${starters} starts the budget…`
+      : `Your role can read the budget but not start one. ${starters} starts it.`;
     return [card(heading, note(why)), ghostFigures(), ...(isViewOnly(ctx) ? lwFirstDay(ctx) : [])];
   }
 
   const area = el('div', { class: 'b2-starts' });
   const source = el('div', { hidden: '' });
   const draw = (start: SeedStart) => {
-    fill(area, lastYearStart(ctx, start), ctx.st.kind === 'vessel' && marketStart(ctx, start), handStart(ctx, start));
+    const [fromLastYear, isYacht] = [lastYearStart(ctx, start), ctx.st.kind === 'vessel'];
+    fill(area, fromLastYear, isYacht && marketStart(ctx, start), handStart(ctx, start));
+    const others = [fromLastYear, isYacht && start.market.current].filter(Boolean).length;
+    fill(ways, others > 0 && `Start ${ctx.fy} one of ${numWord(others + 1)} ways. `);
     fill(source, note(`Market figures come from the benchmark set ${start.market.set}.`));
     source.hidden = false;
   };

@@ -138,7 +138,7 @@ function changeCard(ctx: YearContext, { line }: Pin, edit: Edit): HTMLElement {
   const total = ctx.report.totals.budget_minor;
   const delta = sumBy([edit, ...edit.follows], (each) => each.annual_minor - each.before_minor);
   const names = joinWords([line, ...edit.follows].map(({ name }) => name));
-  const together = `Together ${names}, on the draft only. ${capitalize(ownerName(ctx))} sees it when the plan is proposed again.`;
+  const together = `${edit.follows.length > 0 ? 'Together ' : ''}${names}, on the draft only. ${capitalize(ownerName(ctx))} sees it when the plan is proposed again.`;
   return card(
     {},
     stack(
@@ -161,7 +161,7 @@ interface Refusal {
 function refusalsCard(ctx: YearContext, { line, month, minor }: Pin): HTMLElement {
   const ccy = ctx.ccy();
   const name = monthName(ctx.report, month, true);
-  const fuel = ctx.report.lines.find(usesFuel);
+  const fuel = ctx.report.lines.find((each) => usesFuel(each) && each.method === 'driver');
   const pinned = refusalEntry(line, {
     mark: `${name} ${screenMoney0(minor, ccy)} pinned`,
     reason: word0250('refusals.2880_year'),

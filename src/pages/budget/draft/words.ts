@@ -7,8 +7,8 @@ import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
-import { dayLong } from '#shared/written-days';
-import { dayOf, timeIn } from '#shared/zones';
+import { dayLong, nearTime } from '#shared/written-days';
+import { dayOf } from '#shared/zones';
 import { lifeOf } from '../approval/story';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { bodyOf, bucketLines, wholeYear } from '../frame/plan-lines';
@@ -67,7 +67,7 @@ export function proposalDay(ctx: YearContext): string | null {
 }
 
 export function planTime({ report }: YearContext, at: string): string {
-  return timeIn(at, report.plan.time_zone);
+  return nearTime(at, report.plan.time_zone);
 }
 
 export function nowWords(ctx: YearContext, withDay = false): string {

@@ -8,6 +8,11 @@ export function nobodyIsCaptain({ people }: Pick<BudgetContext, 'people'>): bool
   return roles.length > 0 && !roles.includes('captain');
 }
 
+/** Who drafts the plan, as the owner is told. */
+export function drafterOf(ctx: Pick<BudgetContext, 'people'>): 'captain' | 'manager' {
+  return nobodyIsCaptain(ctx) ? 'manager' : 'captain';
+}
+
 /** Whether a step of the captain's is this person's. Where nobody is captain, it falls to whoever manages the company. */
 export function isCaptainsPart(ctx: Pick<BudgetContext, 'st' | 'people'>): boolean {
   return ctx.st.role === 'captain' || nobodyIsCaptain(ctx);

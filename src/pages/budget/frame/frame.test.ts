@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { windowOf, zoomIn } from '#pages/charts/windows';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { latestQuestionWords, openRequest } from '../banners';
@@ -62,11 +62,15 @@ test('the banner quotes the question asked last, and only an answer that came af
   const ctx = { people: { a: { name: 'Helena Voss', role: 'owner', dept: null, lead: false } } };
   const fuel = { line: 'Fuel & lubricants', comments: [said('captain', '09:00'), said('owner', '08:00')] };
   const toys = { line: 'Deck, toys', comments: [said('captain', '09:30', 'Callum Reid'), said('owner', '10:00')] };
+  vi.useFakeTimers({ now: Date.parse('2026-10-19T15:00:00Z') });
   expect(latestQuestionWords(ctx, [fuel], 'Europe/Monaco')).toBe(
     'Helena asked about the fuel line at 10:00; the captain answered at 11:00.',
   );
   expect(latestQuestionWords(ctx, [toys, fuel], null)).toBe('Helena asked about the deck line at 10:00.');
   expect(latestQuestionWords(ctx, [], null)).toBeNull();
+  vi.setSystemTime('2026-10-21');
+  expect(latestQuestionWords(ctx, [toys, fuel], null)).toBe('Helena asked about the deck line on Mon 19 Oct at 10:00.');
+  vi.useRealTimers();
 });
 
 test('a request for changes stands while the draft or the revision that it sent back is open', () => {

@@ -1,5 +1,5 @@
 /** A plan's lines: as they are written, and beside those of the budget that the plan would replace. */
-import type { LineBody } from '#shared/budget/plan/records';
+import type { LineBody, PlanTotals } from '#shared/budget/plan/records';
 import { planTotals } from '#shared/budget/plan/versions';
 import type { BudgetReport, ChangeRow, Changes, ReportLine } from '#shared/budget/report/records';
 import { indexBy, sumBy } from '#shared/collections';
@@ -29,6 +29,11 @@ export function wholeYear({ report, detail }: Pick<YearContext, 'report' | 'deta
 /** The planned and operational lines. */
 export function bucketLines<Line extends { bucket: string }>(lines: readonly Line[]): Line[] {
   return lines.filter(({ bucket }) => bucket === 'planned' || bucket === 'operational');
+}
+
+/** What the plan, or a version of it, sets aside. A reserve is usually a record of its own, and no line of the plan. */
+export function setAsideIn({ report }: Pick<YearContext, 'report'>, { reserve_minor }: PlanTotals): number {
+  return reserve_minor || (report.reserve?.target_annual_minor ?? 0);
 }
 
 /** What the service says that the version in force changed. */

@@ -14,7 +14,6 @@ import { makeDay } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
 import { setTotalHow } from '../approval/set-total';
 import { approvedWords } from '../approval/stamp';
 import { lifeOf } from '../approval/story';
@@ -24,6 +23,7 @@ import { bucketLines } from '../frame/plan-lines';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { shownVersion } from '../words/approvals';
+import { atWords } from '../words/days';
 import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
 import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { ownerName, proposerOf, waitingTitle } from '../words/people';
@@ -77,8 +77,10 @@ function againBanner(ctx: YearContext): HTMLElement | null {
   const { again, proposed } = lifeOf(ctx);
   if (!isProposed(ctx) || !again || !proposed) return null;
   const said = proposed.note ? ` · “${proposed.note}”` : '.';
-  const time = timeIn(proposed.at, ctx.report.plan.time_zone);
-  return waitingFor(ctx, `Proposed again at ${time}${said} Read-only while ${ownerName(ctx)} decides.`);
+  return waitingFor(
+    ctx,
+    `Proposed again ${atWords(proposed.at, ctx.report.plan.time_zone)}${said} Read-only while ${ownerName(ctx)} decides.`,
+  );
 }
 
 function approvedBanner(ctx: YearContext): HTMLElement | null {

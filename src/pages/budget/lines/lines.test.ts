@@ -72,7 +72,7 @@ test('planning flags a payroll only beyond a tenth under its outturn', () => {
 
 describe('movements', () => {
   const YEAR = { fiscal_year: 2026, start_month: 1 };
-  const weeks = new Map(['Adler', 'Birch', 'Cole'].map((name) => [name, name]));
+  const weeks = new Map(['Adler', 'Birch', 'Cole', 'Azure charter'].map((name) => [name, name]));
   const digestOf = (movements: Movement[]) => movementsDigest({ movements, sums: movementSums(movements) });
 
   test('four of the owner’s are listed, and two of the charterers’ apart', () => {
@@ -89,6 +89,7 @@ describe('movements', () => {
       { funding: 'apa', by: 'person', period: 'Cole' },
       'paid · bank · placed by hand · from the APA · the Cole charter week',
     ],
+    [{ period: 'Azure charter' }, 'paid · bank · the Azure charter week'],
     [{ original: { minor: 70_000, currency: 'GBP', rate: 1.17 } }, 'paid · bank · £700.00 at 1.17'],
   ])('%j reads "%s"', (changes, words) => {
     expect(movementDetail({ ...movement(), ...changes }, weeks, YEAR)).toBe(`Thu 7 May · ${words}`);

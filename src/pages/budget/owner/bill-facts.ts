@@ -50,7 +50,8 @@ export function billFactWords(bill: Bill, day: DayRow, line: ReportLine | null, 
     arrivalWords(bill, timeZone),
     approvalWords(bill, day, timeZone),
     money.due && `due ${dayLong(money.due.slice(0, 10))}`,
-    budget?.order ? 'From an order' : 'Not from an order',
+    // Whether a bill without an order has one is asked before it is approved.
+    budget?.order ? 'From an order' : day.awaiting_minor === 0 && 'Not from an order',
     line && `${joinPresent([line.head, line.name], ' ')}${after}`,
   ]);
 }

@@ -54,7 +54,7 @@ function periodRow({ body }: PeriodRow): HTMLElement {
   const { kind, name, guests, status } = body;
   const facts = [
     textOrNull(record(body).number),
-    isPresent(guests) && `${guests} guests`,
+    isPresent(guests) && plural(guests, 'guest'),
     kind === 'charter' && 'From the Charter module',
     status,
   ];

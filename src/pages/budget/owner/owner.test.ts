@@ -11,7 +11,7 @@ import { removedLines, unchangedLines } from '../frame/plan-lines';
 import { approvedYearWords } from './calendar-cards';
 import { historyOf } from './plan-history';
 import { isLwYearPage } from './year-view';
-import { lwTileWords, monthNowWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
+import { committedInMonth, lwTileWords, monthNowWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
 
 vi.hoisted(() => vi.stubGlobal('quendrill', { capabilities: { app: 'lanternwick' } }));
 
@@ -30,6 +30,15 @@ test('the owner reads what each window holds under its figures', () => {
     committed: 'nothing committed this week',
     projected: 'dashed, 20–25 Oct',
   });
+});
+
+test('a sum of several days is never told as one day’s', () => {
+  const friday = { ...zoomOf('week', DAYS), today: '2026-10-23' };
+  expect(lwTileWords(friday).paid).toBe('Mon 19 – Fri 23, to 08:30');
+  const orders = ['2026-10-14', TODAY, '2026-10-21'].map((on) => row(on, 'Order', { committed_minor: 200 }));
+  expect(committedInMonth(zoomOf('month', [...orders, PAYROLL]))).toBe(
+    '€2.00 before today · €4.00 from today on · €4,000.00 on Fri 30 Oct',
+  );
 });
 
 test('the notes tell the month and the week in progress apart from what is to come', () => {

@@ -4,7 +4,7 @@ import { list, listRow } from '#pages/kit/list';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { compareText, joinPresent } from '#shared/text';
 import { dayTime } from '#shared/written-days';
-import { approvalOf, approverWords } from '../approval/stamp';
+import { approvalOf, approvedByYou, approverWords } from '../approval/stamp';
 import type { YearContext } from '../frame/context';
 import { wholeYear } from '../frame/plan-lines';
 import { quoted, versionInForce } from '../words/approvals';
@@ -57,7 +57,7 @@ export function historyOf(ctx: YearContext): Event[] {
   if (approval) {
     const sha = ctx.facts?.proposals?.at(-1)?.lines_sha;
     const fingerprint = sha && `Fingerprint ${sha.slice(0, 8)}`;
-    const who = isMe(ctx, approval.by) ? pointer('approved') : approverWords(ctx, approval);
+    const who = isMe(ctx, approval.by) ? approvedByYou(approval) : approverWords(ctx, approval);
     events.push([approval.at, joinPresent([who, versionWords(ctx), fingerprint])]);
   }
   return events.sort(([one], [other]) => compareText(one, other));

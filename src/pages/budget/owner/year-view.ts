@@ -13,10 +13,10 @@ import { maxBy, range, sumBy } from '#shared/collections';
 import { addMonths } from '#shared/days';
 import { joinPresent, joinWords, plural } from '#shared/text';
 import { dateLong, dayLong, dayTime, shortMonthName } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
 import { commentCounts } from '../approval/comments';
 import { otherYearOf } from '../approval/previous-year';
 import { approvedWords } from '../approval/stamp';
+import { drafterOf } from '../frame/captain-step';
 import { type BudgetContext, hasBegun, hasMoney, hasReport, isViewOnly, type YearContext } from '../frame/context';
 import { unchangedLines, wholeYear } from '../frame/plan-lines';
 import { yearWindow } from '../frame/windows';
@@ -26,10 +26,10 @@ import { figureRow, figureTile } from '../parts/figures';
 import { lineTable, type TableRow } from '../parts/line-table';
 import { note } from '../parts/text';
 import { quoted, versionInForce } from '../words/approvals';
-import { asOfTime, placeOf } from '../words/days';
+import { asOfTime, atWords, placeOf } from '../words/days';
 import { budgetOfBucket, ownLines } from '../words/lines';
 import { mx, screenMoney0, screenMoney2, screenSigned0, sgn } from '../words/money';
-import { personName, proposerOf, readersOf } from '../words/people';
+import { noteTitle, personName, proposerOf, proposerRole, readerRoles, readersOf } from '../words/people';
 import { isFiltered } from '../words/seasons';
 import { lwYearPeriods } from './calendar-cards';
 import { type Counts, headed, linesTable, threadLink } from './compared-lines';
@@ -77,8 +77,8 @@ function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
       .join(', ');
     return banner({
       tone: 'warn',
-      title: `You asked for changes at ${timeIn(asked.at, time_zone)} · “${asked.comment}”`,
-      text: `Sent to the captain and the manager${names && ` (${names})`}. The plan is a draft again until it is proposed to you. ${pointer('changes_asked')}`,
+      title: `You asked for changes ${atWords(asked.at, time_zone)} · “${asked.comment}”`,
+      text: `Sent to ${readerRoles(ctx)}${names && ` (${names})`}. The plan is a draft again until it is proposed to you. ${pointer('changes_asked', { who: drafterOf(ctx) })}`,
     });
   }
   return banner({
@@ -206,9 +206,14 @@ function changesCard(ctx: YearContext, standing: Standing): HTMLElement | null {
 function captainsNote(ctx: YearContext): HTMLElement | null {
   const { proposed, time_zone } = ctx.report.plan;
   if (!proposed?.note) return null;
-  const name = personName(ctx, proposed.by) ?? 'The captain';
+  const role = proposerRole(ctx);
+  const name = personName(ctx, proposed.by) ?? proposed.by_label;
   const when = proposed.at && whenWithYear(proposed.at, time_zone);
-  return card({ title: 'The captain’s note' }, quoted(proposed.note), note(joinPresent([`${name}, captain`, when])));
+  return card(
+    { title: noteTitle(ctx) },
+    quoted(proposed.note),
+    note(joinPresent([name ? `${name}, ${role}` : `The ${role}`, when])),
+  );
 }
 
 function commentsCard(ctx: YearContext, counts: Counts): HTMLElement | null {

@@ -7,7 +7,7 @@ import { maxBy, minBy, unique } from '#shared/collections';
 import { addDays, dayRange, monthOf } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
 import { dateLong, dayIn, dayLong, monthName, shortDayText } from '#shared/written-days';
-import type { YearContext } from '../frame/context';
+import type { DayRow, YearContext } from '../frame/context';
 import {
   committedOf,
   committedRows,
@@ -17,6 +17,7 @@ import {
   isPayrollRun,
   spanOfRows,
   weekdayAndDate,
+  weekdaysOf,
   weekName,
   type Zoom,
   type ZoomView,
@@ -86,7 +87,7 @@ function quarterWords(zoom: Zoom): TileWords {
 function weekTileWords({ window, view, today, asOfTime }: Zoom): TileWords {
   const isNow = view.buckets.some(({ from }) => from === today);
   return {
-    paid: isNow ? `${weekdayAndDate(today)}, to ${asOfTime}` : null,
+    paid: isNow ? `${weekdaysOf(window.from, today)}, to ${asOfTime}` : null,
     committed: windowTotals(view).committed === 0 ? 'nothing committed this week' : null,
     projected: isNow && today < window.to ? `dashed, ${span0250(addDays(today, 1), window.to)}` : null,
   };
@@ -183,6 +184,18 @@ function dayPlanWords({ view, ccy }: Zoom): string | null {
     ({ from, plan }) => `${weekdayAndDate(from)} is ${screenMoney2(plan, ccy)}`,
   );
   return `Day plans differ${highest.plan - lowest.plan === 1 ? ' by a cent' : ''}: ${one}, ${other}.`;
+}
+
+/** All that is committed in the month: before today, since, and the payroll still to go out. */
+export function committedInMonth({ window, days, today, ccy }: Zoom): string {
+  const rows = days?.filter((row) => row.committed_minor !== 0 && holds(window, row.on)) ?? [];
+  const toCome = rows.filter(({ on }) => on >= today);
+  const parts: [when: string, rows: DayRow[]][] = [
+    ['before today', rows.filter(({ on }) => on < today)],
+    ['from today on', toCome.filter((row) => !isPayrollRun(row))],
+    ...toCome.filter(isPayrollRun).map((run): [string, DayRow[]] => [`on ${dayLong(run.on)}`, [run]]),
+  ];
+  return joinPresent(parts.map(([when, of]) => of.length > 0 && `${screenMoney2(committedOf(of), ccy)} ${when}`));
 }
 
 export function monthPaidWords(zoom: Zoom): string {

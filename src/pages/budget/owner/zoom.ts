@@ -33,7 +33,7 @@ import { note } from '../parts/text';
 import { monthSpan } from '../words/days';
 import { mx, screenMoney0, screenMoney2, screenSigned0 } from '../words/money';
 import { lwBillFacts } from './bill-facts';
-import { monthNowWords, monthPaidWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
+import { committedInMonth, monthNowWords, monthPaidWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
 
 /** Replaces the note of the window's chart, now or when a read lands. */
 type SetNote = (words: string) => void;
@@ -105,18 +105,11 @@ function halvesCard(ctx: YearContext, { window, view, today, ccy }: Zoom): HTMLE
 
 function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
   const { window, view, today, ccy } = zoom;
-  const { runs, others } = committedRows(zoom);
   const name = monthName(window.from);
-  const inMonth = [...others, ...runs].filter(({ on }) => holds(window, on));
-  const before = inMonth.filter(({ on }) => on < today);
-  const run = runs.find(({ on }) => holds(window, on));
   const committed = (rows: readonly DayRow[]) => screenMoney2(committedOf(rows), ccy);
-  const sums = joinPresent([
-    before.length > 0 && `${committed(before)} before today`,
-    run && `${committed([run])} on ${dayLong(run.on)}`,
-  ]);
+  const before = committedRows(zoom).others.filter(({ on }) => holds(window, on) && on < today);
+  const sums = committedInMonth(zoom);
   const lastDay = before
-    .filter((row) => !isPayrollRun(row))
     .map(({ on }) => on)
     .sort()
     .at(-1);
@@ -127,7 +120,7 @@ function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
     { title: `Committed in ${name}` },
     note(sums),
     lastDay && [
-      strong(`The last day with money · ${dayLong(lastDay)}`),
+      strong(`The last of it before today · ${dayLong(lastDay)}`),
       note(`Plan ${screenMoney2(plan, ccy)} · paid ${screenMoney2(paid, ccy)} · committed ${committed(ofLastDay)}`),
       list(ofLastDay.map((row) => committedRow(ctx, row, ccy))),
     ],
@@ -153,9 +146,14 @@ function weeksAround(ctx: YearContext, { window, ccy }: Zoom): HTMLElement {
         const week = place < 0 ? undefined : view.buckets[index];
         if (!week) return [];
         const run = days?.find((row) => isPayrollRun(row) && row.committed_minor !== 0 && holds(week, row.on));
-        const committed = run
-          ? `the ${monthName(run.on)} payroll run, ${screenMoney2(run.committed_minor, ccy)} on ${dayLong(run.on)} (committed)`
-          : `committed ${screenMoney2(view.total.committed_minor[index] ?? 0, ccy)}`;
+        const total = view.total.committed_minor[index] ?? 0;
+        const ofTheRun =
+          run &&
+          `the ${monthName(run.on)} payroll run, ${screenMoney2(run.committed_minor, ccy)} on ${dayLong(run.on)}`;
+        const committed =
+          run?.committed_minor === total
+            ? `${ofTheRun} (committed)`
+            : joinPresent([`committed ${screenMoney2(total, ccy)}`, ofTheRun && `with ${ofTheRun}`]);
         return listRow({
           title: `${weekName(week.from)} · ${span0250(week.from, week.to)}`,
           subtitle: committed,
@@ -251,12 +249,13 @@ export function lwPeriodBudget(ctx: YearContext, from: string, to: string): HTML
       const money = (minor: number) => screenMoney2(minor, ctx.ccy());
       const { plan, committed, projected, paid } = windowTotals(view);
       const run = rows?.find((row) => isPayrollRun(row) && row.committed_minor !== 0);
+      const others = run && run.committed_minor !== committed ? 'with ' : '';
       const isKnown = view.buckets.some(
         (bucket, index) => bucket.from <= ctx.st.today && isPresent(view.total.paid_minor[index]),
       );
       const facts = [
         [`Plan · ${plural(days, 'day')}`, money(plan)],
-        ['Committed', joinPresent([money(committed), run && `the payroll run on ${dayLong(run.on)}`])],
+        ['Committed', joinPresent([money(committed), run && `${others}the payroll run on ${dayLong(run.on)}`])],
         [`Projected · ${plural(days, 'day')}`, money(projected)],
         ['Paid', isKnown ? money(paid ?? 0) : 'not known yet'],
       ] as const;

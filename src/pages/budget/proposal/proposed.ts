@@ -15,7 +15,6 @@ import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
 import { changeRow } from '../approval/story';
 import {
   type BudgetContext,
@@ -33,9 +32,10 @@ import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { quoted, shownVersion } from '../words/approvals';
+import { atWords } from '../words/days';
 import { budgetOfBucket } from '../words/lines';
 import { mx, screenMoney0, screenSigned0 } from '../words/money';
-import { firstName, isMe, norm, ownerName, personName, waitingTitle } from '../words/people';
+import { firstName, isMe, ownerName, personName, proposerRole, waitingTitle } from '../words/people';
 import { isFiltered } from '../words/seasons';
 import { readOnlyLines } from './lines';
 import { threadOf } from './thread';
@@ -140,15 +140,15 @@ function threadWords(ctx: YearContext, report: BudgetReport): string | null {
   const whoAnswered = answer && (answer.name ?? personName(ctx, answer.by));
   return joinPresent([
     `${plural(count, 'comment')} on ${joinPresent([line.head, line.name], ' ')}`,
-    ask && `${whoAsked} asked at ${timeIn(ask.at, time_zone)}`,
-    answer && `${whoAnswered ? firstName(whoAnswered) : 'the captain'} answered at ${timeIn(answer.at, time_zone)}`,
+    ask && `${whoAsked} asked ${atWords(ask.at, time_zone)}`,
+    answer && `${whoAnswered ? firstName(whoAnswered) : 'the captain'} answered ${atWords(answer.at, time_zone)}`,
   ]);
 }
 
 function captainsNote(ctx: YearContext, report: BudgetReport): HTMLElement | null {
   const { proposed, time_zone } = report.plan;
   if (!proposed?.note) return null;
-  const role = ctx.people[norm(proposed.by)]?.role === 'manager' ? 'manager' : 'captain';
+  const role = proposerRole(ctx);
   const by = joinPresent([
     personName(ctx, proposed.by) ?? `The ${role}`,
     role,

@@ -9,8 +9,7 @@ import { row, section } from '#pages/kit/layout';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { dayIn, monthName } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
+import { dayIn, monthName, nearTime } from '#shared/written-days';
 import { approvalOf, approvedWords } from '../approval/stamp';
 import { changedCompact, lifeOf } from '../approval/story';
 import { monthsTables } from '../approval/story-tables';
@@ -30,6 +29,7 @@ import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { versionInForce } from '../words/approvals';
+import { atWords } from '../words/days';
 import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
 import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { ownerName, waitingTitle } from '../words/people';
@@ -54,7 +54,7 @@ export function yearAgainNote(ctx: BudgetContext): string | null {
     return stamp && `approved ${dayIn(stamp.at, time_zone)}`;
   }
   const { proposed } = lifeOf(ctx);
-  return proposed && `proposed again ${timeIn(proposed.at, time_zone)}, waiting for ${ownerName(ctx)}`;
+  return proposed && `proposed again ${nearTime(proposed.at, time_zone)}, waiting for ${ownerName(ctx)}`;
 }
 
 export function yearAgainHead(ctx: YearContext): Head | null {
@@ -80,7 +80,7 @@ function standingBanner(ctx: YearContext): HTMLElement | null {
   const approved = approvedWords(ctx);
   if (approved) {
     const version = versionInForce(ctx.report.plan);
-    const text = `You were sent the push “Your budget was decided” at ${timeIn(approved.at, time_zone)}. Budget ${fy} is Approved v${version}.`;
+    const text = `You were sent the push “Your budget was decided” ${atWords(approved.at, time_zone)}. Budget ${fy} is Approved v${version}.`;
     return banner({ tone: 'ok', title: approved.title, text });
   }
   const { proposed } = lifeOf(ctx);
@@ -88,7 +88,7 @@ function standingBanner(ctx: YearContext): HTMLElement | null {
   if (!proposed || ctx.report.plan.status === 'approved') return null;
   const owner = ownerName(ctx);
   const said = joinPresent([
-    `Proposed again to the owner at ${timeIn(proposed.at, time_zone)}`,
+    `Proposed again to the owner ${atWords(proposed.at, time_zone)}`,
     proposed.note && `“${proposed.note}”`,
   ]);
   return banner({

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { fleetScreen } from '#pages/fleet-budget/page';
 import { newSet, setValues, unreadPrice } from '#pages/fleet-budget/set-sheet';
 import type { FleetAnswer } from '#shared/budget/service-reports/fleet';
-import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
+import type { OpeningBalance, OwnerReport } from '#shared/budget/service-reports/owner-report';
 import { range } from '#shared/collections';
 import { startingState } from './audit-export';
 import { ownerReportScreen } from './owner-report';
@@ -133,4 +133,25 @@ test('a yacht without a rate keeps her own currency, and a typed price is read a
   expect(setValues(typed, 'EUR')).toEqual({ fuel_l_minor: 145, berth_night_minor: 120_000 });
   expect(unreadPrice(typed, 'EUR')).toBeNull();
   expect(unreadPrice({ ...typed, fuel: '1.455' }, 'EUR')).toMatch(/^Fuel price a litre: /);
+});
+
+test('the fleet shows on which day a balance was read, and none that is not known', () => {
+  const forecast = { budget_on: true, error: null, words: null, currency: 'EUR', floor_minor: null };
+  const company = { uid: 'u', name: 'Boreas', ...forecast, next_words: null, then_words: null, first_below: null };
+  const shownWith = (opening: OpeningBalance | null) => {
+    const fleet = {
+      fiscal_year: 2026,
+      reporting_currency: 'EUR',
+      count: 0,
+      title: null,
+      managed_by: null,
+      words: null,
+    };
+    const cash = { companies: [{ ...company, opening }] };
+    const answer = { fleet: { ...fleet, holdings: [], holding_words: null, rows: [] }, approvals: null, cash };
+    return JSON.stringify(fleetScreen({ ...answer, assumptions: null }));
+  };
+  const read = { accounts: [], minor: 5_000_00, at: '2026-06-14T10:00:00Z' };
+  expect(shownWith(read)).toContain('"k":"Boreas · balance on Sun 14 Jun at 12:00","v":"€5,000.00"');
+  expect(shownWith(null)).toContain('"k":"Boreas · balance","v":"—"');
 });

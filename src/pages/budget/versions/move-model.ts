@@ -95,20 +95,25 @@ function limitWords({ move, ccy, rules }: MoveScene, from: MoveLine | undefined)
   return screenMoney0(move?.captain_limit_minor ?? ofLine, ccy);
 }
 
+/** Without one, the manager decides every move, and no limit is spoken of. */
+function hasCaptain({ small }: MoveScene): boolean {
+  return small !== 'manager';
+}
+
 /** How a move that was asked stands. */
-export function standingOf(scene: MoveScene, { rule }: Move, from: MoveLine | undefined) {
+export function standingOf(scene: MoveScene, { rule, asked }: Move, from: MoveLine | undefined) {
   const { names, askedAt } = scene;
   const limit = limitWords(scene, from);
+  const isAbove = rule === 'manager' && (hasCaptain(scene) || asked.role === 'captain');
   if (scene.isDeciding) {
-    const why =
-      rule === 'manager'
-        ? `Above the captain’s ${limit} limit, so you decide`
-        : `A head of department’s move: ${scene.small === 'manager' ? 'you decide' : 'the captain decides'}`;
+    const why = isAbove
+      ? `Above the captain’s ${limit} limit, so you decide`
+      : `A head of department’s move: ${scene.small === 'manager' ? 'you decide' : 'the captain decides'}`;
     return { title: `As ${names.asker} filled it · ${askedAt}`, waiting: 'Waiting for you', why };
   }
   const decider = rule === 'captain' ? names[scene.small ?? 'captain'] : names.manager;
   const called = decider.startsWith('the ') ? decider : firstName(decider);
-  const above = rule === 'captain' ? '' : ` (above the captain’s ${limit} limit)`;
+  const above = isAbove ? ` (above the captain’s ${limit} limit)` : '';
   return {
     title: `As filled · ${askedAt}`,
     waiting: `Waiting for ${decider}`,
@@ -119,8 +124,8 @@ export function standingOf(scene: MoveScene, { rule }: Move, from: MoveLine | un
 export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: number | null): Routing {
   const { move, role, names, ccy, rules } = scene;
   const limit = limitWords(scene, from);
-  const rule = `Captain limit ${limit} · moves above it go to the manager.`;
-  if (!from || !amount) return { tone: 'neutral', text: `${rule} Every move is logged.` };
+  const rule = hasCaptain(scene) ? `Captain limit ${limit} · moves above it go to the manager. ` : '';
+  if (!from || !amount) return { tone: 'neutral', text: `${rule}Every move is logged.` };
 
   const route = routeMove({
     amount_minor: amount,
@@ -137,7 +142,7 @@ export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: 
       tone: 'warn',
       before: `Asked by ${scene.askedBy} · ${scene.askedAt}`,
       verdict: 'Goes to you to decide',
-      text: `${rule} ${names.asker} is told when you decide; the heads of department of both lines are told when it is applied.`,
+      text: `${rule}${names.asker} is told when you decide; the heads of department of both lines are told when it is applied.`,
     };
   }
   if (route.result === 'applied') {
@@ -149,7 +154,7 @@ export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: 
   return {
     tone: 'warn',
     verdict: `Goes to the ${approver} to decide`,
-    text: `${rule} ${capitalize(names[approver])} gets a push: “A budget move waits for you”.`,
+    text: `${rule}${capitalize(names[approver])} gets a push: “A budget move waits for you”.`,
     ...(role === 'captain' && { underLimit: `Under your limit (up to ${limit})` }),
   };
 }

@@ -4,7 +4,7 @@ import { planTotals, versionLines } from '#shared/budget/plan/versions';
 import { sumBy } from '#shared/collections';
 import { lineRow } from '#testing/budget-rows';
 import type { BudgetContext } from '../frame/context';
-import { type MoveLine, type MoveScene, presetLines, routingOf } from './move-model';
+import { type MoveLine, type MoveScene, presetLines, routingOf, standingOf } from './move-model';
 import { comparedLines } from './summary';
 import { type Move, pendingMoveFor } from './waiting-move';
 
@@ -82,6 +82,31 @@ test.each([
   const names = { asker: 'The captain', manager: 'the manager', captain: 'the captain' };
   const scene: MoveScene = { ccy: 'EUR', role, move: null, isDeciding: false, askedBy: '', askedAt: '', names };
   expect(routingOf(scene, line('Fuel', 800_000), amount).verdict).toBe(verdict);
+});
+
+test('where nobody is captain, the sheet speaks of no captain’s limit', () => {
+  const names = { asker: 'Zoe', manager: 'Ben', captain: 'the captain' };
+  const asked = move('of the office', 'zoe', 'crew', 'manager');
+  const told = (small: 'captain' | 'manager') => {
+    const scene: MoveScene = {
+      ccy: 'EUR',
+      role: 'manager',
+      move: asked,
+      isDeciding: true,
+      askedBy: '',
+      askedAt: '',
+      names,
+      small,
+    };
+    const fuel = line('Fuel', 800_000);
+    return [
+      routingOf(scene, undefined, null).text,
+      routingOf(scene, fuel, 100).text,
+      standingOf(scene, asked, fuel).why,
+    ].join();
+  };
+  expect(told('manager')).not.toMatch(/captain/i);
+  expect(told('captain').match(/captain limit|captain’s/gi)).toHaveLength(3);
 });
 
 test('a company’s own limit holds over the usual one', () => {

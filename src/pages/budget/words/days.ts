@@ -10,7 +10,7 @@ import { nowIso } from '#shared/clock';
 import { daysBetween, makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { dateLong, dayLong, MONTH_NAMES, shortMonthName } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
+import { dayOf, type TimeZone, timeIn } from '#shared/zones';
 
 const NUMBER_WORDS = 'no one two three four five six seven eight nine ten eleven twelve'.split(' ');
 
@@ -54,6 +54,16 @@ export function asOfTime({
   readAt: string | null;
 }): string {
   return timeIn(plan.as_of_at ?? readAt ?? nowIso(), plan.time_zone);
+}
+
+function isToday(at: string, timeZone: TimeZone): boolean {
+  return dayOf(at, timeZone) === dayOf(nowIso(), timeZone);
+}
+
+/** "at 15:43", or "on Wed 6 Oct at 15:43" when that was not today. */
+export function atWords(at: string, timeZone: TimeZone): string {
+  const time = `at ${timeIn(at, timeZone)}`;
+  return isToday(at, timeZone) ? time : `on ${dayLong(at, timeZone)} ${time}`;
 }
 
 interface AsOfOptions {

@@ -27,11 +27,27 @@ export function proposerOf({ people, report }: Pick<YearContext, 'people' | 'rep
   return personName({ people }, proposed?.by) ?? proposed?.by_label ?? 'the captain';
 }
 
+export function proposerRole({ people, report }: Pick<YearContext, 'people' | 'report'>): 'manager' | 'captain' {
+  return people[norm(report.plan.proposed?.by)]?.role === 'manager' ? 'manager' : 'captain';
+}
+
+/** Over what the proposal says to the owner. */
+export function noteTitle(ctx: Pick<YearContext, 'people' | 'report' | 'st'>): string {
+  return isMe(ctx, ctx.report.plan.proposed?.by) ? 'Your note' : `The ${proposerRole(ctx)}’s note`;
+}
+
 /** The captain and the manager, whom the owner's requests reach. */
 export function readersOf({ people }: People): { name: string; role: string }[] {
   return Object.values(people).flatMap(({ name, role }) =>
     name && (role === 'captain' || role === 'manager') ? { name, role } : [],
   );
+}
+
+/** "the captain and the manager", or the one that there is. */
+export function readerRoles(ctx: People, link: 'and' | 'or' = 'and'): string {
+  const roles = readersOf(ctx).map(({ role }) => role);
+  const known = ['captain', 'manager'].filter((role) => roles.length === 0 || roles.includes(role));
+  return known.map((role) => `the ${role}`).join(` ${link} `);
 }
 
 export function nameInRole({ people }: People, role: string): string | null {

@@ -6,7 +6,7 @@ import type { BudgetContext, YearContext } from '../frame/context';
 import { asOfWords } from './days';
 import { lineStateWord, matchSentence, needsWords, pushersWords } from './lines';
 import { screenMoney0, screenMoney2, screenSigned0, to100 } from './money';
-import { proposerOf } from './people';
+import { noteTitle, proposerOf, readerRoles } from './people';
 import { doneFromWords, projectionRows0250 } from './projection';
 import { isFilterGone, monthsWords, offWindowWords, seasonChoices, seasonLabel, seasonMonths } from './seasons';
 import { aheadWords, bannerParts, statusWords } from './sentences';
@@ -35,6 +35,16 @@ test('whoever proposed the plan is named, also while the people are not known', 
     return { report, people: {} };
   };
   expect([by('Nina Falk'), by(null)].map(proposerOf)).toEqual(['Nina Falk', 'the captain']);
+});
+
+test('a yacht without a captain is not said to have one', () => {
+  const report = { plan: { proposed: { by: 'qz:person:ana', at: '' } } } as YearContext['report'];
+  const ctx = { report, st: { me: null }, people: { ana: { name: 'Ana', role: 'manager' } } } as unknown as YearContext;
+  expect([noteTitle(ctx), readerRoles(ctx)]).toEqual(['The manager’s note', 'the manager']);
+  expect([readerRoles(ctx, 'or'), readerRoles({ people: {} }, 'or')]).toEqual([
+    'the manager',
+    'the captain or the manager',
+  ]);
 });
 
 test('the banner counts only what there is, and says ahead to the hundred', () => {

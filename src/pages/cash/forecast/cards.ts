@@ -85,16 +85,21 @@ export function tableCard(model: ForecastTable): HTMLElement {
 interface TopUps {
   title: string;
   rows: readonly TopUpRow[];
+  none: string;
   after: string | null;
   requestsLink: boolean;
 }
 
-export function topupsCard(ctx: BudgetContext, { title, rows, after, requestsLink }: TopUps, run: RunAct): HTMLElement {
+export function topupsCard(
+  ctx: BudgetContext,
+  { title, rows, none, after, requestsLink }: TopUps,
+  run: RunAct,
+): HTMLElement {
   const notes = [after, ...(isViewOnly(ctx) ? [pointer('topups'), pointer('pay_elsewhere')] : [])];
   const footer = notes.some(Boolean) && stack({ gap: 1 }, ...notes.map((words) => words && note(words)));
   const actions = requestsLink && linkButton('Requests', () => go(ctx, { kind: 'requests' }));
   const lines = rows.map((model) => topUpLine(ctx, model, run));
-  const body = rows.length > 0 ? list(lines) : el('p', { class: 'cf-none k-muted' }, 'Nothing to ask the owner.');
+  const body = rows.length > 0 ? list(lines) : el('p', { class: 'cf-none k-muted' }, none);
   return labelled('Top-ups', card({ title, actions, footer, flush: true, class: 'cf-top-ups' }, body));
 }
 

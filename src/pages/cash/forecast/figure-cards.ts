@@ -1,14 +1,22 @@
 /** The figures above the balance chart. */
 
 import { numWord } from '#pages/budget/words/days';
-import { type CashAnswer, type CashItem, type CashPeriod, type CashZoom, callFor } from '#shared/cash/forecast';
+import {
+  type CashAnswer,
+  type CashCall,
+  type CashItem,
+  type CashPeriod,
+  type CashZoom,
+  callFor,
+  isOpenCall,
+} from '#shared/cash/forecast';
 import { minBy, sumBy } from '#shared/collections';
 import { joinPresent, pluralWord } from '#shared/text';
 import { dateLong, dayIn, dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { dayOf, timeIn } from '#shared/zones';
 import { type FigureCard, present } from '../records';
-import { askWords, confidenceChip, isoWeekOf, lastPeriod } from '../words';
+import { askWords, confidenceChip, isoWeekOf, lastPeriod, totalOf } from '../words';
 import { firmItems, totalsOf } from './table';
 import { nextTopUp, prepareAct, type TopUpContext, topUpsInPeriods } from './top-ups';
 
@@ -64,11 +72,17 @@ function eachOnItsDay(count: number): string {
 
 function dueThisWeek(answer: CashAnswer): string {
   const [first, ...more] = topUpsInPeriods(answer);
-  if (!first) return 'none due this week';
+  if (!first) return 'none proposed';
   return more.length === 0 ? `${dayLong(first.due_on)}, its due date` : eachOnItsDay(more.length + 1);
 }
 
-function dayCards(answer: CashAnswer): FigureCard[] {
+/** What is asked for is no proposal any more, and still comes in. */
+function askedWords(answer: CashAnswer, calls: readonly CashCall[]): string | null {
+  const awaited = calls.filter((call) => isOpenCall(call) && call.due_on <= lastPeriod(answer).ends);
+  return awaited.length > 0 ? `${totalOf(awaited, ({ left_minor }) => left_minor)} already asked` : null;
+}
+
+function dayCards(answer: CashAnswer, { calls }: TopUpContext): FigureCard[] {
   const money = (minor: number) => money2(minor, answer.currency);
   const { firm, planned, topUps } = totalsOf(answer.periods);
   return [
@@ -77,24 +91,27 @@ function dayCards(answer: CashAnswer): FigureCard[] {
       value: money(firm + planned),
       sub: firm === 0 ? 'planned · nothing firm this week' : `firm ${money(firm)} · planned ${money(planned)}`,
     },
-    { label: 'Top-up in', value: money(topUps), sub: dueThisWeek(answer) },
+    { label: 'Top-up in', value: money(topUps), sub: joinPresent([dueThisWeek(answer), askedWords(answer, calls)]) },
     closingCard(answer, dayLong),
   ];
 }
 
-function monthCards(answer: CashAnswer): FigureCard[] {
+function monthCards(answer: CashAnswer, { calls }: TopUpContext): FigureCard[] {
   const { firm, topUps } = totalsOf(answer.periods);
   const count = answer.topups.length;
   return [
     {
       label: `Firm out · to ${dayIn(lastPeriod(answer).ends)}`,
       value: money2(firm, answer.currency),
-      sub: 'payroll, reserve transfers and the bills in To Pay',
+      sub: firmWords(answer.periods, answer.currency) || 'payroll, reserve transfers and the bills in To Pay',
     },
     {
       label: 'Top-ups in',
       value: money2(topUps, answer.currency),
-      sub: ['none proposed', 'one, on its due date'][count] ?? eachOnItsDay(count),
+      sub: joinPresent([
+        ['none proposed', 'one, on its due date'][count] ?? eachOnItsDay(count),
+        askedWords(answer, calls),
+      ]),
     },
     closingCard(answer, dateLong),
   ];

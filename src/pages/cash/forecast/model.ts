@@ -123,6 +123,7 @@ function topUpsOf(input: CashPageInput): CashPage['topups'] {
   return {
     title: due.length === 1 ? 'The top-up in this week' : 'The top-ups in this week',
     rows: due.map((topup, index) => topupRow(topup, null, answer, input, index === 0 && topup === next)),
+    none: '',
     after: null,
     requestsLink: false,
   };

@@ -111,7 +111,7 @@ function forecastParts(ctx: BudgetContext, held: Held, now: string): ShownPage {
   const { chart, topups, funded, excluded, table } = model;
   const run = runnerOf(ctx);
   const forOwner = isViewOnly(ctx);
-  const dueDays = forOwner && dueDaysLine(topups?.rows ?? []);
+  const dueDays = forOwner && dueDaysLine(topups?.rows ?? [], answer.as_of);
   const hasReceived = calls.some((call) => call.received_minor > 0);
   return {
     model,

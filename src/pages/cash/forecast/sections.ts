@@ -1,6 +1,7 @@
 /** The two sections beside the top-ups: what the year needs, and what the forecast leaves out. */
 
 import type { CashAnswer, ExcludedItem } from '#shared/cash/forecast';
+import { joinWords } from '#shared/text';
 import { dayIn } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import type { KeyValue } from '../records';
@@ -44,7 +45,7 @@ export function fundedSection({ funded, fiscal_year, currency }: CashAnswer, own
 function whyLeftOut({ why, days, words }: ExcludedItem): string {
   const named = days.map((day) => dayIn(day));
   if (why === 'renewed' && named.length > 0) return `(renewed ${named[0]})`;
-  if (why === 'paid_on' && named.length > 0) return `(paid ${named.join(' and ')})`;
+  if (why === 'paid_on' && named.length > 0) return `(paid ${joinWords(named)})`;
   return /\(.*\)$/s.exec(words)?.[0] ?? '';
 }
 

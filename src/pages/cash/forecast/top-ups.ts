@@ -1,7 +1,15 @@
 /** The list of top-ups: those that the forecast proposes, among the requests that have been sent. */
 
 import { span0250 } from '#shared/budget/words/screen-formats';
-import { type CashAnswer, type CashCall, type CashSeat, type CashTopUp, callFor, isAsked } from '#shared/cash/forecast';
+import {
+  type CashAnswer,
+  type CashCall,
+  type CashSeat,
+  type CashTopUp,
+  callFor,
+  isAsked,
+  isOpenCall,
+} from '#shared/cash/forecast';
 import { compareText, joinPresent } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { money0 } from '#shared/written-money';
@@ -44,6 +52,8 @@ export interface TopUpRow {
 export interface TopUpList {
   title: string;
   rows: TopUpRow[];
+  /** In place of rows. Without a floor nothing is proposed, whatever the account needs. */
+  none: string;
   after: string | null;
 }
 
@@ -139,7 +149,10 @@ function afterWords(answer: CashAnswer, asked: readonly CashCall[], now: string)
 
 export function topupList(answer: CashAnswer, context: TopUpContext): TopUpList {
   const { from, to } = answer.window;
-  const asked = context.calls.filter((call) => isAsked(call) && call.due_on >= from && call.due_on <= to);
+  // What is overdue still comes in.
+  const asked = context.calls.filter(
+    (call) => isAsked(call) && (call.due_on >= from || isOpenCall(call)) && call.due_on <= to,
+  );
   const open = answer.topups.filter((topup) => !callFor(topup, asked));
   const entries = [...asked, ...open].sort((one, other) => compareText(one.due_on, other.due_on));
   const first = entries.find((entry) => !('id' in entry));
@@ -149,5 +162,7 @@ export function topupList(answer: CashAnswer, context: TopUpContext): TopUpList 
       : topupRow(entry, index + 1, answer, context, entry === first),
   );
   const title = `Top-ups · ${cadenceWords(answer.cadence)} · ${rows.length}`;
-  return { title, rows, after: afterWords(answer, asked, context.now) };
+  const none =
+    answer.floor_minor === null ? 'No top-up is proposed until a floor is set.' : 'Nothing to ask the owner.';
+  return { title, rows, none, after: afterWords(answer, asked, context.now) };
 }

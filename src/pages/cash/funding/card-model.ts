@@ -1,6 +1,7 @@
 /** One funding request as a card: its steps, facts, timeline and acts. */
 
 import { shortLink } from '#pages/payments/requests/words';
+import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashCall, type CashCallState, type CashSeat, isOpenCall } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
@@ -8,7 +9,6 @@ import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { type CashAct, type CashChip, type KeyValue, present } from '../records';
 import { confidenceChip, firstName, PUSH_WORDS, STATE_WORDS, stateChip, THE_OWNER, when, whyWords } from '../words';
-import { coversFact } from './working';
 
 const THE_MANAGER = 'the manager';
 
@@ -60,6 +60,12 @@ export function lastReceiptDay({ received }: CashCall): string | null {
   return last ? dayLong(last.on) : null;
 }
 
+/** The forecast expects what is overdue each day anew. */
+export function countsWords({ due_on }: Pick<CashCall, 'due_on'>, today: string): string {
+  const due = dayLong(due_on);
+  return due_on < today ? `was due on ${due} and counts today instead` : `counts on its due date, ${due}`;
+}
+
 /** What a cancelled request keeps. */
 export function keptMinor({ cancelled, received_minor }: CashCall): number {
   return cancelled?.received_minor ?? received_minor;
@@ -90,13 +96,13 @@ export function staysWords(
 }
 
 /** "Part paid" and "Cancelled" are steps only of a request that is there. */
-export function stepsOf({ state, sent }: Pick<CashCall, 'state' | 'sent'>): Step[] {
+export function stepsOf({ state, sent }: Pick<CashCall, 'state' | 'sent'>, words = STATE_WORDS): Step[] {
   const ways: Partial<Record<CashCallState, CashCallState[]>> = {
     part_paid: ['drafted', 'sent', 'part_paid', 'received'],
     cancelled: sent ? ['drafted', 'sent', 'cancelled'] : ['drafted', 'cancelled'],
   };
   const way = ways[state] ?? ['drafted', 'sent', 'received'];
-  return way.map((step, index) => ({ text: STATE_WORDS[step], on: step === state, done: index < way.indexOf(state) }));
+  return way.map((step, index) => ({ text: words[step], on: step === state, done: index < way.indexOf(state) }));
 }
 
 function receiptEntries({ received, amount_minor, currency, reference, state }: CashCall): TimelineEntry[] {
@@ -181,7 +187,7 @@ function moneyFacts(call: CashCall, full: boolean): KeyValue[] {
 }
 
 function factsOf(call: CashCall, { seat, full = false, accountName }: CardContext): KeyValue[] {
-  const { state, ask_by, pay } = call;
+  const { state, ask_by, pay, covers } = call;
   const why = state !== 'received' && whyWords(call);
   const lands = (state === 'drafted' || state === 'sent') && !isByMail(call);
   return present<KeyValue>(
@@ -189,7 +195,8 @@ function factsOf(call: CashCall, { seat, full = false, accountName }: CardContex
     full && { k: 'To', v: payerLine(call, seat), ...(lands && { sub: 'Lands in their To pay' }) },
     { k: 'Due', v: dayLong(call.due_on) },
     state === 'drafted' && ask_by && { k: 'Ask by', v: dayLong(ask_by) },
-    state !== 'cancelled' && coversFact(call.covers),
+    // Without its weeks, which the forecast numbers anew each Monday.
+    state !== 'cancelled' && covers && { k: 'Covers', v: span0250(covers.from, covers.to) },
     why && { k: 'Why', v: why },
     full && accountName && { k: 'Paid into', v: accountName },
     ...moneyFacts(call, full),

@@ -33,7 +33,7 @@ import {
   totalOf,
   when,
 } from '../words';
-import { lastReceiptDay, ownerOf, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
+import { countsWords, lastReceiptDay, ownerOf, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
 import { type Working, workingView } from './working';
 
 interface RequestContext {
@@ -119,10 +119,10 @@ function sentBanner({ call, owner, others, tz, now }: Scene): CashBanner {
   };
 }
 
-function noteOf({ call, others }: Scene): string {
+function noteOf({ call, others, now, tz }: Scene): string {
   if (call.state !== 'received') {
     const until = others.length > 0 ? ', until it is received' : '';
-    return `A funding request is not an invoice: the owner’s money is capital. It counts on its due date, ${dayLong(call.due_on)}, in every zoom${until}.`;
+    return `A funding request is not an invoice: the owner’s money is capital. It ${countsWords(call, dayOf(now, tz))}, in every zoom${until}.`;
   }
   const days = daysEarly(call);
   const early = days > 0 ? ` ${days === 1 ? 'a day' : `${numWord(days)} days`} before its due date` : '';
@@ -157,6 +157,8 @@ function amongOthers(scene: Scene): Pick<RequestPage, 'working' | 'others' | 'af
   const states = listed.map(
     (each) => `${money0(each.amount_minor, each.currency)} ${STATE_WORDS[each.state].toLowerCase()}`,
   );
+  const isOverdue = call.due_on < dayOf(now, tz);
+  const kept = !isOverdue && `The forecast keeps it on its due date, ${dayLong(call.due_on)}, until it is received.`;
   const yearOf = (at: string) => dayOf(at, tz).slice(0, 4);
   const askedThisYear = listed.filter(({ sent }) => !sent?.at || yearOf(sent.at) === yearOf(now));
   return {
@@ -168,8 +170,13 @@ function amongOthers(scene: Scene): Pick<RequestPage, 'working' | 'others' | 'af
     },
     after:
       next &&
-      `The forecast keeps it on its due date, ${dayLong(call.due_on)}, until it is received. The next top-up, ` +
-        `${money0(next.amount_minor, currency)} due ${dayLong(next.due_on)}, is asked by ${dayLong(next.ask_by)}.`,
+      joinPresent(
+        [
+          kept,
+          `The next top-up, ${money0(next.amount_minor, currency)} due ${dayLong(next.due_on)}, is asked by ${dayLong(next.ask_by)}.`,
+        ],
+        ' ',
+      ),
   };
 }
 
@@ -202,14 +209,14 @@ function countedIn(answer: CashAnswer, { call, all }: Scene): RequestForecast['c
   };
 }
 
-function accountView(answer: CashAnswer, { call, tz }: Scene) {
+function accountView(answer: CashAnswer, { call, tz, now }: Scene) {
   const { opening, currency, floor_minor: floor, as_of_at: readAt } = answer;
   const lowest = Math.min(...answer.periods.map((period) => period.balance_with_topups_minor));
-  const amount = money0(call.amount_minor, call.currency);
+  const amount = money0(call.state === 'part_paid' ? call.left_minor : call.amount_minor, call.currency);
   const sentence =
     readAt && call.sent?.at && readAt < call.sent.at
       ? `The forecast as read at ${timeIn(readAt, tz)} · the ${amount} counted on its due date already, so sending it changes no week’s figure; it stops the “ask today”.`
-      : `The ${amount} counts on its due date, ${dayLong(call.due_on)}, as money coming in.`;
+      : `The ${amount} ${countsWords(call, dayOf(now, tz))}, as money coming in.`;
   return {
     account: [
       { label: 'Opening balance', value: money2(opening.minor, currency), sub: '' },

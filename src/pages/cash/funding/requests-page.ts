@@ -8,7 +8,16 @@ import { money0, money2 } from '#shared/written-money';
 import { dayOf, timeIn, zoneCity } from '#shared/zones';
 import { type CashBanner, type CashChip, type FigureCard, type PageHead, present } from '../records';
 import { THE_OWNER, timesOf, totalOf, when } from '../words';
-import { dropsWords, isByMail, keptMinor, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
+import {
+  countsWords,
+  dropsWords,
+  isByMail,
+  keptMinor,
+  pdfName,
+  type RequestCard,
+  reachWords,
+  requestCard,
+} from './card-model';
 
 const RANKS: Record<CashCallState, number> = { sent: 0, part_paid: 0, drafted: 1, received: 2, cancelled: 3 };
 
@@ -68,8 +77,12 @@ function summaryOf(calls: readonly CashCall[], owner: string, context: RequestsC
   const added = (of: CashCall[], minor: Minor) => of.map((call) => money0(minor(call), call.currency)).join(' + ');
   const amount: Minor = ({ amount_minor }) => amount_minor;
   const inFull = asked.length > 1 && open.length === 0 ? ' in full' : '';
-  const [first] = dropped;
-  const droppedFrom = first && `on ${first.reference ?? 'its reference'} · ${dropsWords(first, owner)}`;
+  const [first, ...more] = dropped;
+  const droppedFrom =
+    first &&
+    (more.length > 0
+      ? `${numWord(dropped.length)} requests cancelled`
+      : `on ${first.reference ?? 'its reference'} · ${dropsWords(first, owner)}`);
   return present<FigureCard>(
     !droppedFrom && card('Asked', asked, amount, added(asked, amount) || 'nothing asked yet'),
     card('Received', paidIn, keptMinor, sent.length > 0 ? added(paidIn, keptMinor) + inFull : 'nothing yet'),
@@ -118,10 +131,10 @@ function focusNotice(
   return { banner: cancelledBanner(cancelled, context), chip: { text, tone: 'bad' } };
 }
 
-function pdfNote(call: CashCall, seat: CashSeat): string {
+function pdfNote(call: CashCall, seat: CashSeat, today: string): string {
   return (
     `Its PDF, “${pdfName(call, seat)}”, now carries the reference ${call.reference ?? 'it was given'}. ` +
-    `It counts on its due date, ${dayLong(call.due_on)}, in every zoom.`
+    `It ${countsWords(call, today)}, in every zoom.`
   );
 }
 
@@ -145,7 +158,7 @@ export function requestsPage(calls: readonly CashCall[], context: RequestsContex
     banner: notice?.banner ?? null,
     cards: requestsOrder(calls).map((call) => {
       const card = requestCard(call, { ...context, full: call === focus && call.state !== 'cancelled' });
-      return call === justSent && call.pdf ? { ...card, note: pdfNote(call, seat) } : card;
+      return call === justSent && call.pdf ? { ...card, note: pdfNote(call, seat, today) } : card;
     }),
   };
 }

@@ -49,12 +49,15 @@ export function lwCashOpening(
   return joinPresent([
     joinPresent(start, ' '),
     rules.floor_minor !== null && `floor ${money0(rules.floor_minor, currency)}`,
-    'charter APA money is kept apart',
+    !rules.apa_in_operating && 'charter APA money is kept apart',
   ]);
 }
 
-export function dueDaysLine(rows: readonly { amount: string; due: string }[]): string | null {
-  const items = rows.filter(({ due }) => hasDayShape(due)).map(({ amount, due }) => `+${amount} on ${dayLong(due)}`);
+/** What was due before counts in the balance by now, or is late. */
+export function dueDaysLine(rows: readonly { amount: string; due: string }[], today: string): string | null {
+  const items = rows
+    .filter(({ due }) => hasDayShape(due) && due >= today)
+    .map(({ amount, due }) => `+${amount} on ${dayLong(due)}`);
   return items.length > 0 ? `Each top-up counts on its due date: ${items.join(', ')}.` : null;
 }
 

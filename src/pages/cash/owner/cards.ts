@@ -71,7 +71,7 @@ export function lwMoneyOutCard(bills: MoneyOut, answer: CashAnswer): HTMLElement
   if (!view) return null;
   const element = card(
     { title: view.title },
-    view.paid && [note('Paid from To Pay on its due date'), totalled(view.paid), view.note && note(view.note)],
+    view.paid && [note('Paid from To Pay'), totalled(view.paid), view.note && note(view.note)],
     view.still && [eyebrow('Still in To Pay'), totalled(view.still)],
   );
   return labelled('Money out from To Pay', element);

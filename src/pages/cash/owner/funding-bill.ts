@@ -5,9 +5,8 @@ import type { CashCall, TopUpCovers } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
-import { dayLong } from '#shared/written-days';
+import { dayLong, nearTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
-import { timeIn } from '#shared/zones';
 import { pdfName } from '../funding/card-model';
 import { breakdownOrder, roundingStep, rowWords } from '../funding/working';
 import { type CashChip, type KeyValue, present } from '../records';
@@ -63,7 +62,7 @@ function coversWords({ unit, first, last, from, to }: TopUpCovers): string {
 
 function chipOf({ state, sent }: CashCall, tz: string, seen: boolean): CashChip | null {
   if (state === 'part_paid') return stateChip(state);
-  return state === 'sent' && sent?.at && !seen ? { text: `New · ${timeIn(sent.at, tz)}`, tone: 'rose' } : null;
+  return state === 'sent' && sent?.at && !seen ? { text: `New · ${nearTime(sent.at, tz)}`, tone: 'rose' } : null;
 }
 
 function whyOf({ breakdown, covers, next_year, currency }: CashCall) {

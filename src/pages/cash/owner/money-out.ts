@@ -50,15 +50,16 @@ function totalRow(bills: readonly OpenBill[]): string[] {
   return [plural(bills.length, 'bill'), '', totals.join(' + ')];
 }
 
+/** Nothing when a bill was paid late or has no due date. */
 function paidNote(bills: readonly PaidBill[], times: PaidTimes, tz: string): string | null {
   const timing = ({ paid_on, due }: PaidBill) => (paid_on && due ? compareText(paid_on, due) : null);
-  const timings = bills.map(timing).filter((order) => order !== null);
-  if (timings.length === 0 || timings.some((order) => order > 0)) return null;
+  if (bills.length === 0 || bills.some((bill) => (timing(bill) ?? 1) > 0)) return null;
   const early = bills
     .filter((bill) => (timing(bill) ?? 0) < 0)
     .map((bill) => `${bill.number ?? bill.payee ?? 'one bill'} on ${paidWhen(bill, times, tz)}`);
   if (early.length === 0) return 'Each bill was paid on its due date.';
-  return `Each bill was paid on its due date; ${early.join(', ')}, before ${early.length === 1 ? 'its' : 'their'} due date.`;
+  if (early.length === bills.length) return 'Each bill was paid before its due date.';
+  return `Each other bill was paid on its due date; ${early.join(', ')}, before ${early.length === 1 ? 'its' : 'their'} due date.`;
 }
 
 export function moneyOutView({ paid, still }: MoneyOut, answer: Forecast) {

@@ -8,7 +8,7 @@ import { compareText, joinPresent, pluralWord } from '#shared/text';
 import { dateLong, dayLong, monthName } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import { timeIn, zoneCity } from '#shared/zones';
-import { keptMinor, lastReceiptDay, type Step, type TimelineEntry } from '../funding/card-model';
+import { keptMinor, lastReceiptDay, type Step, stepsOf, type TimelineEntry } from '../funding/card-model';
 import type { CashChip, FigureCard, KeyValue } from '../records';
 import { PUSH_WORDS, stateChip, totalOf, when } from '../words';
 import { PAY_WHERE, partPaidFacts, payPath, stampWords } from './words';
@@ -46,14 +46,6 @@ const STEP_WORDS: Record<State, string> = {
 
 function rankOf({ state }: CashCall): number {
   return CARD_ORDER.indexOf(state);
-}
-
-function stepsAt(state: State): Step[] {
-  const path: State[] = ['drafted', 'sent', 'received'];
-  if (state === 'part_paid') path.splice(2, 0, state);
-  // A draft can be cancelled too, so a cancelled request may never have been sent.
-  if (state === 'cancelled') path.splice(1, 2, state);
-  return path.map((step, index) => ({ text: STEP_WORDS[step], on: step === state, done: index < path.indexOf(state) }));
 }
 
 function coversShort({ covers }: CashCall, verb: string): string | null {
@@ -125,7 +117,7 @@ function ownerRequestCard(call: CashCall, { tz, yacht }: Omit<OwnerReading, 'now
     title: money0(amount_minor, currency),
     amount: money2(amount_minor, currency),
     chip: stateChip(state),
-    steps: stepsAt(state),
+    steps: stepsOf(call, STEP_WORDS),
     facts: [
       { k: 'Reference', v: call.reference ?? 'given when it is sent' },
       { k: 'Due', v: dayLong(call.due_on) },

@@ -1,6 +1,7 @@
 /** The words of the sheet with a company's cash rules. */
 
 import { CADENCES, type CashRules, type Reserve } from '#shared/company/rules';
+import { plural } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { money0 } from '#shared/written-money';
 import { roundingStep } from '../funding/working';
@@ -44,13 +45,13 @@ export function rulesSheet({ yacht, cash, apaNames, operatingName, reserve, canE
     intro: `The rules the 13-week forecast and the top-ups follow on ${yacht}. People who manage people (people.admin) change them; everyone who sees Cash reads them.`,
     floorHint: `A week that would fall below it asks for a top-up, rounded up to the next ${roundingStep(ccy)}. No figure is suggested: you set it.`,
     rhythm: CADENCES.map((cadence) => ({ cadence, text: CADENCE_WORDS[cadence] })),
-    askAhead: `Ask the owner ${cash.lead_days} days before the due date`,
+    askAhead: `Ask the owner ${plural(cash.lead_days, 'day')} before the due date`,
     askHint: 'Calendar days. The forecast shows “ask today” or “ask by …” under each top-up.',
-    terms: `Count them ${cash.terms_days} days after the bill’s date`,
+    terms: `Count them ${plural(cash.terms_days, 'day')} after the bill’s date`,
     apa: cash.apa_in_operating
       ? `APA money is counted in ${operating}`
       : `APA money is kept in ${apaNames.join(', ') || 'its own account'}`,
-    apaHint: 'APA money is the charterer’s: it is kept apart and never counts in Cash.',
+    apaHint: cash.apa_in_operating ? null : 'APA money is the charterer’s: it is kept apart and never counts in Cash.',
     income:
       cash.charter_income === 'operating'
         ? `Charter income is paid into ${operating}`

@@ -9,6 +9,7 @@ import { part, row, stack } from '#pages/kit/layout';
 import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { CADENCES } from '#shared/company/rules';
+import { currencyWord, money0 } from '#shared/written-money';
 import { type Held, load, stateOf } from '../forecast/state';
 import { kvRows } from '../parts';
 import { CADENCE_WORDS } from '../words';
@@ -68,8 +69,8 @@ export async function openRules(ctx: BudgetContext, held: Held): Promise<void> {
     });
   const inputs = {
     floor_minor: textInput({
-      label: 'Floor of the operating account, in euros',
-      placeholder: 'e.g. €100,000',
+      label: `Floor of the operating account, in ${currencyWord(ccy)}`,
+      placeholder: `e.g. ${money0(10_000_000, ccy)}`,
       value: fields.floor_minor,
       attributes: { inputmode: 'numeric' },
       onInput: (floor_minor) => edit({ floor_minor }),
@@ -113,7 +114,7 @@ export async function openRules(ctx: BudgetContext, held: Held): Promise<void> {
       field(askAhead, inputs.lead_days, { hint: model.askHint }),
       field('Bills with no due date', inputs.terms_days, { hint: terms }),
     ),
-    stack({ gap: 1 }, model.apa, note(model.apaHint)),
+    stack({ gap: 1 }, model.apa, model.apaHint && note(model.apaHint)),
     field(income, incomeChoice),
   );
   const form = formSheet({

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChartFacts } from '#shared/chart-facts';
 import { foldCategories, OTHER_KEY, SPEND_SLOTS } from '#shared/chart-series/categories';
+import { sumBy } from '#shared/collections';
 import { paidLines, spendLines } from './budget';
 import { keptApart } from './cash';
 import { compactRows } from './category';
@@ -31,15 +32,18 @@ test('flow periods end today', () => {
   ]);
 });
 
-test('the compact card keeps four rows, else the three largest and the folded one', () => {
+test('the compact card keeps four rows, else the three largest, and whatever is left in the folded one', () => {
   const named = Object.keys(SPEND_SLOTS);
-  const keysOf = (categories: string[]) =>
-    compactRows(
-      foldCategories(new Map(categories.map((category, place) => [category, { a: 900 - place, n: 1 }])), null),
-    ).map(({ key }) => key);
-  expect(keysOf(named.slice(0, 4))).toEqual(named.slice(0, 4));
-  expect(keysOf(named)).toEqual(named.slice(0, 3));
-  expect(keysOf(['Travel', ...named])).toEqual([...named.slice(0, 3), OTHER_KEY]);
+  const rowsOf = (categories: string[]) =>
+    compactRows(foldCategories(new Map(categories.map((category) => [category, { a: 10, n: 1 }])), new Map()));
+  expect(rowsOf(named.slice(0, 4))).toHaveLength(4);
+  for (const categories of [named, ['Travel', ...named]]) {
+    const rows = rowsOf(categories);
+    expect(rows).toHaveLength(4);
+    expect(sumBy(rows, ({ value }) => value)).toBe(10 * categories.length);
+    const left = categories.length - 3;
+    expect(rows[3]).toMatchObject({ key: OTHER_KEY, label: `Other · ${left} categories`, prev: 0, count: left });
+  }
 });
 
 test('spend is projected only while the year is under way', () => {

@@ -7,7 +7,7 @@ import { categorySummary } from '#pages/charts/series/summaries';
 import { categoryTableRows } from '#pages/charts/series/table-rows';
 import { COLORS } from '#pages/charts/slots';
 import type { ChartFacts } from '#shared/chart-facts';
-import { type CategoryRow, OTHER_KEY } from '#shared/chart-series/categories';
+import { type CategoryRow, foldAfter } from '#shared/chart-series/categories';
 import { historyStart } from '#shared/chart-series/facts';
 import { joinPresent } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
@@ -92,7 +92,7 @@ function drawBars(
   });
 }
 
-/** Up to four rows stay as they are; of more, the three largest and the folded row. */
+/** Of more than four rows, the three largest stay and the others are folded, so that nothing spent is left out. */
 export function compactRows(rows: CategoryRow[]): CategoryRow[] {
-  return rows.length > 4 ? rows.filter((row, place) => place < 3 || row.key === OTHER_KEY) : rows;
+  return rows.length > 4 ? foldAfter(rows, 3) : rows;
 }

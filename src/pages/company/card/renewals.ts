@@ -86,7 +86,7 @@ export function renewalStatus(daysLeft: number | null): { text: string; tone: To
 export function renewalTable(documents: readonly CompanyDocument[], crew: readonly CrewRenewal[]): HTMLElement {
   const rows = renewalRows(documents, crew, localDay());
   if (rows.length === 0) {
-    const note = 'No company documents on file yet — add one on the company card below and its expiry shows here.';
+    const note = 'No company documents on file yet — add one on the company card above and its expiry shows here.';
     return card({ title: 'Renewals' }, muted(note));
   }
   const statusChip = ({ daysLeft }: RenewalRow) => wordsChip(renewalStatus(daysLeft));

@@ -17,7 +17,7 @@ import { storedHolder } from '#pages/navigation/stored';
 import { now } from '#shared/clock';
 import { dayParts } from '#shared/days';
 import { plural, pluralWord } from '#shared/text';
-import { arrivalsNotice, followArrivals, watchWriting } from '../frame/arrivals';
+import { arrivalsNotice, followArrivals } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { postCompanyNote } from '../frame/people';
 import type { HomeContext } from '../registry';
@@ -27,13 +27,12 @@ import { threadCard } from './thread';
 export async function drawCloseHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { mcIds, signal, showOverview } = context;
   const reload: () => Promise<void> = coalesced(async () => {
-    const hasBegunToWrite = watchWriting(root);
     const facts = await bridge.roleHomeFacts('close', { mcIds }).catch(() => null);
     if (signal.aborted) return;
-    if (hasBegunToWrite()) return drawLater();
+    if (mustWait()) return;
     repaint(root, facts ? closePage(facts, reload, showOverview) : unreadable());
   });
-  const drawLater = followArrivals(root, signal, reload);
+  const mustWait = followArrivals(root, signal, reload);
   await reload();
 }
 

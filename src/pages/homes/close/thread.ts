@@ -33,6 +33,8 @@ export function threadCard(thread: NoteThread, reload: () => Promise<void>): HTM
       return;
     }
     toast('Sent — the operator sees it on the transaction');
+    input.value = '';
+    input.blur();
     await reload();
   }
 

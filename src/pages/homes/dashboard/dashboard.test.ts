@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { loadSyncOverview, worstCachedStatus } from '#pages/sync/feed';
 import { WIDGETS } from './catalogue';
 import { layoutEditor } from './editor';
+import { pctDone } from './figures';
 import { isUnknown } from './frame';
 import { cleanLayout, defaultsFor, knownFor, loneSmalls, type Placed, usualFor, withMoved } from './layout';
 import { docPct, paceOf } from './widgets/pieces';
@@ -86,6 +87,7 @@ test('spending is judged against what was expected by today', () => {
   expect(words).toEqual(['Below plan', 'Below plan', 'On track', 'On track', 'Watch', 'Watch', 'Over plan']);
   expect([paceOf(0, 0).label, paceOf(5, 0).label]).toEqual(['On track', 'Spending early']);
   expect([docPct(0, 0), docPct(3, 10), docPct(null, 10)]).toEqual([null, 0.7, null]);
+  expect([0.29, 0.924, 0.999, 1].map(pctDone)).toEqual(['29%', '92%', '99%', '100%']);
 });
 
 test('a company with several banks is as its worst one is', async () => {

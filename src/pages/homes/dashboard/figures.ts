@@ -27,6 +27,11 @@ export function pct(fraction: number): string {
   return `${Math.round(fraction * 100)}%`;
 }
 
+/** How much is done. While anything is left, that is never 100%. */
+export function pctDone(fraction: number): string {
+  return fraction < 1 ? pct(Math.min(fraction, 0.99)) : pct(fraction);
+}
+
 /** The largest in size first. */
 export function byMagnitude(amounts: Balances): [currency: string, amount: number][] {
   return Object.entries(amounts)

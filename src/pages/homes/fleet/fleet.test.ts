@@ -72,13 +72,9 @@ test('the banks answered today, or when the stalest did', () => {
   expect(words(null)).toBeNull();
 });
 
-test('the week’s payments are shown in one currency, the main one if any went out in it', () => {
+test('the week’s payments are summed in each currency in which they went out', () => {
   const week = (paid: Record<string, number>) =>
     ({ week: { paidCount: Object.keys(paid).length, paid, filed: 0, decided: 0 } }) as Partial<HomeExtra> as HomeExtra;
-  expect(paidThisWeek([week({ USD: 900 }), week({ EUR: 50 })], 'EUR')).toEqual({
-    count: 2,
-    sum: { amount: 50, currency: 'EUR' },
-  });
-  expect(paidThisWeek([week({ USD: 900, GBP: 5 })], 'EUR').sum).toEqual({ amount: 900, currency: 'USD' });
-  expect(paidThisWeek([week({})], 'EUR')).toEqual({ count: 0, sum: null });
+  expect(paidThisWeek([week({ USD: 900 }), week({ EUR: 50 })])).toEqual({ count: 2, sums: 'US$900 + €50' });
+  expect(paidThisWeek([week({})])).toEqual({ count: 0, sums: null });
 });

@@ -21,7 +21,7 @@ import { longWeekdayText } from '#shared/written-days';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
-import { arrivalsNotice, arrived, followArrivals, isArriving, watchWriting } from '../frame/arrivals';
+import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -53,10 +53,9 @@ interface Fleet extends HomeReading<FleetCompanyFacts> {
 export async function drawFleetHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { signal } = context;
   const redraw: () => Promise<void> = coalesced(async () => {
-    const hasBegunToWrite = watchWriting(root);
     const home = await readHome(context, (options) => bridge.roleHomeFacts('fleet', options));
     if (signal.aborted) return;
-    if (hasBegunToWrite()) return drawLater();
+    if (mustWait()) return;
     if (!home) {
       repaint(root, unreadable());
       return;
@@ -68,7 +67,7 @@ export async function drawFleetHome({ root }: Surface, context: HomeContext): Pr
       : fleetPage({ ...home, context, rows: fleetRows(companies, at), redraw });
     repaint(root, page);
   });
-  const drawLater = followArrivals(root, signal, redraw);
+  const mustWait = followArrivals(root, signal, redraw);
   await redraw();
 }
 
@@ -136,7 +135,7 @@ function fleetPage(all: Fleet): HTMLElement {
       { class: 'fh-middle' },
       setup.isOn
         ? setupNeedsCard(setup.rows, { companies, person })
-        : needsCard(rows, { companies: all.companies, main: money.main, person, ownUid, signal }),
+        : needsCard(rows, { companies: all.companies, person, ownUid, signal }),
       budgetsCard(companies, areOthersArriving, () => openFirst(fleet, 'budget')),
       whereCard(companies, at, areOthersArriving),
     ),

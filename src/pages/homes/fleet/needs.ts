@@ -1,6 +1,5 @@
 /** What needs someone today, who should act, and the one thing to do about it. */
 import { Check } from 'lucide';
-import { wholeMoney } from '#pages/charts/words';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { figureStrip } from '#pages/kit/card';
@@ -26,8 +25,6 @@ const SHOWN = 8;
 
 interface NeedsOptions {
   companies: readonly FleetCompany[];
-  /** The main currency of the home. */
-  main: string | null;
   /** The name and the uid of the person who looks. */
   person: string | null;
   ownUid: string | null;
@@ -83,9 +80,9 @@ function nothingListed(options: NeedsOptions): HTMLElement {
   return emptyState({ text: NOT_KNOWN_YET, compact: true });
 }
 
-function nobody({ companies, main }: NeedsOptions): HTMLElement {
+function nobody({ companies }: NeedsOptions): HTMLElement {
   const extras = companies.flatMap(({ extra }) => extra ?? []);
-  const { count, sum } = paidThisWeek(extras, main);
+  const { count, sums } = paidThisWeek(extras);
   const paid = `${plural(count, 'payment')} · ${plural(companies.length, 'company', 'companies')}`;
   const weekly = (countOf: (week: (typeof extras)[number]['week']) => number) =>
     String(sumBy(extras, ({ week }) => countOf(week)));
@@ -100,7 +97,7 @@ function nobody({ companies, main }: NeedsOptions): HTMLElement {
       'Every bank answered, no payment waits for an owner, no budget is over and no certificate ends within 30 days.',
     ),
     figureStrip([
-      { label: 'PAID THIS WEEK', value: sum ? wholeMoney(sum.amount, sum.currency) : '—', note: paid },
+      { label: 'PAID THIS WEEK', value: sums ?? '—', note: paid },
       { label: 'FILED THIS WEEK', value: weekly(({ filed }) => filed), note: 'documents with their payment' },
       { label: 'DECIDED BY OWNERS', value: weekly(({ decided }) => decided), note: 'this week' },
     ]),

@@ -78,9 +78,17 @@ test('budgets, papers, payroll and receipts that need someone', () => {
     'Provisions & supplies are 20% over budget / €120 spent of €100 expected by now',
     'Insurance: will be over · 25% over at year end / €120 spent and committed of a €200 budget · projected €250',
     'Radio licence ends in 30 days / Ends 15 Jul · the renewal is not on file yet',
-    'Class ended yesterday / Ends 14 Jun · the renewal is not on file yet',
+    'Class ended yesterday / Ended 14 Jun · the renewal is not on file yet',
     'June payroll is due on the 30th / 4 crew · draft not approved yet',
-    '3 receipts missing / €900 · mostly crew cards · oldest 4 Jul 2025',
+    '3 receipts missing / €900 + US$5 · mostly crew cards · oldest 4 Jul 2025',
+  ]);
+});
+
+test('an approved payroll that nobody pays from here may have been paid elsewhere', () => {
+  const payroll = { period: '2026-05', payDay: 28, crew: 4, run: 'approved' } as const;
+  expect([1, 0].flatMap((toPay) => rowsOf({ payroll: { ...payroll, toPay } }))).toEqual([
+    'May payroll was due on the 28th / 4 crew · approved · not all paid',
+    'May payroll was due on the 28th / 4 crew · approved · not marked as paid',
   ]);
 });
 

@@ -2,15 +2,14 @@
 import type { BudgetLineUse, CrewReceipt, FleetCompanyFacts, PayrollGlance, RenewalDue } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { payeeWords } from '#pages/payments/approval-cards/words';
-import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { dayParts, daysBetween, localDay } from '#shared/days';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { dayAndMonth, longWeekdayText, monthName, nearDayText } from '#shared/written-days';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
-import { daysUntil, dueDate, ordinalDay } from '../rules/due';
-import { categoryWords, dayOf, shortWhen } from '../rules/words';
+import { daysUntil, dueDate, isOpenPayroll, ordinalDay } from '../rules/due';
+import { categoryWords, dayOf, shortWhen, wholeSums } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
 export const BANK_LATE_DAYS = 2;
@@ -132,7 +131,7 @@ function budgetNeeds(line: BudgetLineUse): Need[] {
 function renewalNeeds({ name, expiresOn }: RenewalDue, now: number): Need[] {
   const days = daysUntil(expiresOn, now);
   if (days === null || days > RENEW_DAYS) return [];
-  const sub = `Ends ${dayAndMonth(expiresOn)} · the renewal is not on file yet`;
+  const sub = `${days < 0 ? 'Ended' : 'Ends'} ${dayAndMonth(expiresOn)} · the renewal is not on file yet`;
   return [{ kind: 'renewal', title: `${name} ${endWords(days)}`, sub, whoRole: 'captain' }];
 }
 
@@ -150,15 +149,15 @@ function payrollNeeds(payroll: PayrollGlance | null, now: number): Need[] {
   const isLate = days !== null && days < 0;
   const verb = isLate ? 'was' : 'is';
   const when = due ? `payroll ${verb} due on the ${ordinalDay(dayParts(due).date)}` : 'payroll · no pay day set';
-  const sub = `${payroll.crew} crew · ${RUN_WORD[payroll.run]}`;
+  const state = isOpenPayroll(payroll) ? RUN_WORD[payroll.run] : 'approved · not marked as paid';
+  const sub = `${payroll.crew} crew · ${state}`;
   return [{ kind: 'payroll', title: `${monthName(payroll.period)} ${when}`, sub, whoRole: 'payroll', isLate }];
 }
 
 function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['undocumented'], now: number): Need[] {
   if (count === 0) return [];
-  const [largest] = byLargest(byCurrency);
   const sub = joinPresent([
-    largest && wholeMoney(largest[1], largest[0]),
+    wholeSums(byCurrency),
     cards * 2 > count && 'mostly crew cards',
     oldest && `oldest ${nearDayText(oldest, localDay(now))}`,
   ]);

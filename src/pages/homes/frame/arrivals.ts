@@ -24,23 +24,21 @@ export function arrived<Company extends Pick<Arriving, 'isArriving'>>(companies:
   return companies.filter((company) => !isArriving(company));
 }
 
-function isWriting(root: HTMLElement): boolean {
-  const fields = [...root.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
-  return fields.some((field) => field === document.activeElement || field.value !== '');
-}
-
-/** Answers whether somebody has begun to write since. What was being read then lacks their field, and would take it away. */
-export function watchWriting(root: HTMLElement): () => boolean {
-  const wasWriting = isWriting(root);
-  return () => !wasWriting && isWriting(root);
+/** Answers whether a field has the focus, or holds something that was typed. */
+function watchWriting(root: HTMLElement, signal: AbortSignal): () => boolean {
+  const typedIn = new WeakSet<EventTarget>();
+  root.addEventListener('input', ({ target }) => target && typedIn.add(target), { signal });
+  const fields = () => [...root.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
+  return () => fields().some((field) => field === document.activeElement || (typedIn.has(field) && field.value !== ''));
 }
 
 /**
- * What somebody is writing in the home is worth more than what has arrived, which is then drawn afterwards. The answer asks for
- * such a drawing.
+ * What somebody is writing in the home is worth more than what has arrived, which is then drawn afterwards. The answer is what a
+ * home asks when it is about to draw, whoever wanted that: whether it has to wait.
  */
-export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: () => Promise<void>): () => void {
-  const soon: () => void = debounced(signal, SETTLE_MS, () => (isWriting(root) ? soon() : void redraw()));
+export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: () => Promise<void>): () => boolean {
+  const isWriting = watchWriting(root, signal);
+  const soon: () => void = debounced(signal, SETTLE_MS, () => (isWriting() ? soon() : void redraw()));
   until(
     signal,
     bridge.onRecordsChanged(() => soon()),
@@ -49,7 +47,14 @@ export function followArrivals(root: HTMLElement, signal: AbortSignal, redraw: (
     bridge.onRestoreProgress(() => soon()),
     bridge.onVatUpdated(() => soon()),
   );
-  return soon;
+  let isDrawn = false;
+  return () => {
+    // The first drawing takes the place of another page.
+    const mustWait = isDrawn && isWriting();
+    if (mustWait) soon();
+    isDrawn = true;
+    return mustWait;
+  };
 }
 
 export function arrivalsNotice(companies: readonly Arriving[]): HTMLElement | null {

@@ -40,7 +40,8 @@ export function refreshEverything(signal: AbortSignal, reload: () => unknown): H
     const answer = await bridge.companyRefresh(null).catch(() => null);
     if (signal.aborted) return;
     if (answer?.ok) await reload();
-    else show(failureWords(answer), false);
+    // While somebody is writing in the home, it stands as it was.
+    show(answer?.ok ? '' : failureWords(answer), false);
   }
 
   /** Follows a refresh that was started before this home was drawn. One started here has words of its own. */

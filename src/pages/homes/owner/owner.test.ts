@@ -92,6 +92,10 @@ test('three companies are told of, the busiest first, and a quiet week says so',
   expect(quiet(txn(10, { cat: 'Other', d: '2026-06-12' }), receipt(20, { d: '2026-06-12' }))).toEqual([
     '1 payment went out and 1 came in since last Monday — none of them large.',
   ]);
+  const uncategorised = { cat: null, d: '2026-06-12' };
+  expect(quiet(txn(10, uncategorised), txn(92_000, { ...uncategorised, p: 'Yard' }))).toEqual([
+    '2 payments went out and 0 came in since last Monday — the largest was €92,000 to Yard.',
+  ]);
   const unread = company('A', [], { ledgerFrom: null });
   expect(inWords([unread], WEDNESDAY)).toEqual(['No bank of your companies has been read yet.']);
   const arriving = company('Boreas', [], { isArriving: true });
@@ -196,6 +200,14 @@ test('the letter sums up the month before', () => {
   expect(letter.paragraphs).toEqual([
     'In May, Aurelia received €9,000 and paid out €3,200. The crew cost €2,000. The largest costs were berthing & port (€700) and fuel & bunkering (€500). The largest receipt was €9,000 from Kestrel. 1 of 2 payments that need a document have one.',
     'Boreas: no bank movements are stored for May — its ledger starts later.',
+  ]);
+  const others = [may(txn(92_000, { cat: null })), may(txn(160_000, { cat: 'Owner funding' }))];
+  expect(
+    monthLetter([company('Aurelia', [...others, ...txns])], monthBefore(WEDNESDAY), null, WEDNESDAY).paragraphs,
+  ).toEqual([
+    expect.stringContaining(
+      'fuel & bunkering (€500). Another €160,000 was owner funding and €92,000 is in no particular category.',
+    ),
   ]);
   expect(monthLetter([], monthBefore(WEDNESDAY), null, WEDNESDAY)).toMatchObject({
     salutation: 'Dear owner,',

@@ -1,6 +1,7 @@
 /** When something has to be paid or renewed, in words. */
 import type { PayrollGlance } from '#core/homes/records';
-import { dayParts, daysBetween, endOfMonth, localDay, pad2 } from '#shared/days';
+import { daysBetween, localDay } from '#shared/days';
+import { payDate } from '#shared/payroll/periods';
 import { joinPresent, plural } from '#shared/text';
 import { dayAndMonth, weekdayName } from '#shared/written-days';
 
@@ -48,15 +49,18 @@ function whenDue(due: Day, now: number): string {
   return `due ${days < 7 ? weekdayName(due) : dayAndMonth(due)}`;
 }
 
-/** The day on which a month's payroll is paid; a pay day of 31 is the last day of a shorter month. */
+/** The day on which a month's payroll is paid. */
 export function dueDate({ period, payDay }: Pick<PayrollGlance, 'period' | 'payDay'>): string | null {
-  if (payDay === null) return null;
-  const last = endOfMonth(period);
-  return payDay > dayParts(last).date ? last : `${period}-${pad2(payDay)}`;
+  return payDay === null ? null : payDate(period, payDay);
 }
 
 export function payrollDue(payroll: Pick<PayrollGlance, 'period' | 'payDay'> | null): string | null {
   return payroll && dueDate(payroll);
+}
+
+/** Of an approved payroll without payslips to pay from here, nobody knows whether it was paid elsewhere. */
+export function isOpenPayroll({ run, toPay }: Pick<PayrollGlance, 'run' | 'toPay'>): boolean {
+  return run !== 'paid' && (run !== 'approved' || toPay > 0);
 }
 
 /** "21st". */

@@ -1,13 +1,12 @@
 /** What a home's companies hold together, as its cash card shows it. */
 import type { HomeCash, HomeExtra } from '#core/homes/records';
 import type { Balances } from '#shared/balances';
-import { byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { compareText, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayAndMonth } from '#shared/written-days';
 import { type CashState, cashState, cashTotals, leftNote, mainCurrency, mergeSeries } from './cash';
-import { clockOf, dayOf, isToday } from './words';
+import { clockOf, dayOf, isToday, wholeSums } from './words';
 
 const LINE_DAYS = 30;
 
@@ -63,16 +62,8 @@ export function answeredWords(times: readonly (string | null)[], banks: string, 
   return oldest ? `${banks} answered at ${clockOf(oldest)} on ${dayAndMonth(dayOf(oldest) ?? '')}` : null;
 }
 
-export interface PaidThisWeek {
-  count: number;
-  /** In the main currency if any was paid in it, else in the largest; null when nothing was paid. */
-  sum: { amount: number; currency: string } | null;
-}
-
-export function paidThisWeek(extras: readonly HomeExtra[], main: string | null): PaidThisWeek {
+/** How many payments went out, and their sums in every currency; null for none. */
+export function paidThisWeek(extras: readonly HomeExtra[]): { count: number; sums: string | null } {
   const paid = cashTotals(extras.map(({ week }) => ({ byCurrency: week.paid })));
-  const count = sumBy(extras, ({ week }) => week.paidCount);
-  const [largest] = byLargest(paid);
-  const currency = main !== null && paid[main] ? main : largest?.[0];
-  return { count, sum: count > 0 && currency ? { amount: paid[currency] ?? 0, currency } : null };
+  return { count: sumBy(extras, ({ week }) => week.paidCount), sums: wholeSums(paid) || null };
 }

@@ -1,4 +1,6 @@
 /** The words that every home speaks with. */
+import { wholeMoney } from '#pages/charts/words';
+import { type Balances, byLargest } from '#shared/balances';
 import { sumBy } from '#shared/collections';
 import { daysBetween, localDay, localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
@@ -66,6 +68,13 @@ export function greeting(now: number, name: string | null): string {
 /** A category within a sentence: "fuel & bunkering", but "FX". */
 export function categoryWords(category: string): string {
   return /^\p{Lu}\p{Ll}/u.test(category) ? category.charAt(0).toLowerCase() + category.slice(1) : category;
+}
+
+/** "€1,200 + US$10", the largest first; empty for none. */
+export function wholeSums(totals: Readonly<Balances>): string {
+  return byLargest(totals)
+    .map(([currency, amount]) => wholeMoney(amount, currency))
+    .join(' + ');
 }
 
 /** Sums by currency, in the order in which the currencies are met. */

@@ -5,7 +5,7 @@ import { uniqueBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { dayAndMonth, monthName } from '#shared/written-days';
 import { TIMELINE_DAYS, type TimelineEvent } from '../blocks/timeline';
-import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
+import { daysUntil, isOpenPayroll, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { hasEnded, quarterWord } from './day';
 
 /** The least distance in days between two boxes on the same side of the line. */
@@ -85,11 +85,12 @@ function payrollEvents(payroll: PayrollGlance | null, now: number): BareEvent[] 
   const due = payrollDue(payroll);
   const days = daysUntil(due, now);
   if (!payroll || payroll.run === 'paid' || !due || days === null || days > TIMELINE_DAYS) return [];
+  const past = isOpenPayroll(payroll) ? `${plural(-days, 'day')} late` : 'not marked as paid';
   return [
     {
       d: Math.max(0, days),
       title: `${monthName(payroll.period)} payroll · ${payroll.crew} crew`,
-      when: days < 0 ? `${plural(-days, 'day')} late` : dayAndMonth(due),
+      when: days < 0 ? past : dayAndMonth(due),
       tone: days <= PREPARE_DAYS && payroll.run !== 'approved' ? 'warn' : 'rose',
     },
   ];

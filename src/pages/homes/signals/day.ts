@@ -1,16 +1,13 @@
 /** What is left of the operator's day: the lead line, and the five things to clear before evening. */
 import type { TodayCompanyFacts, VatGlance } from '#core/homes/records';
-import { wholeMoney } from '#pages/charts/words';
 import type { Balances } from '#shared/balances';
-import { byLargest } from '#shared/balances';
 import { minBy, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
-import { capitalize, plural, pluralWord } from '#shared/text';
-import { isPresent } from '#shared/values';
+import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { dayAndMonth, monthName } from '#shared/written-days';
-import { daysLate, daysUntil, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
+import { daysLate, daysUntil, isOpenPayroll, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { isProfileToConfirm } from '../rules/vat';
-import { isToday } from '../rules/words';
+import { isToday, wholeSums } from '../rules/words';
 
 export interface LeadPhrase {
   text: string;
@@ -117,9 +114,7 @@ function payItem({ count, byCurrency, approved, firstDue, bills = 0, isUnread = 
   if (count === 0) {
     return { title: 'Nothing to pay', detail: 'No invoice due within 45 days', done: true };
   }
-  const [largest] = byLargest(byCurrency);
-  const sum = largest ? ` · ${wholeMoney(largest[1], largest[0])}` : '';
-  const item = { title: `${count} to pay${sum}`, done: false, action: 'Pay' } as const;
+  const item = { title: joinPresent([`${count} to pay`, wholeSums(byCurrency)]), done: false, action: 'Pay' } as const;
   const late = lateWords(firstDue, now);
   if (late) return { ...item, detail: capitalize(late), tone: 'warn' };
   if (approved > 0) {
@@ -163,12 +158,19 @@ export function companiesWords(count: number): string {
   return plural(count, 'company', 'companies');
 }
 
+/** The company whose pay is due first, of those that are still to pay it. */
+export function nextToPayCrew<Company extends Pick<DayCompany, 'payroll'>>(
+  companies: readonly Company[],
+  now: number,
+): Company | null {
+  const unpaid = companies.filter(({ payroll }) => payroll && payroll.run !== 'paid');
+  return minBy(unpaid, ({ payroll }) => daysUntil(payrollDue(payroll), now) ?? Number.POSITIVE_INFINITY);
+}
+
 function payrollItem(companies: readonly DayCompany[], now: number): Told {
-  const payrolls = companies.map(({ payroll }) => payroll).filter(isPresent);
-  const unpaid = payrolls.filter(({ run }) => run !== 'paid');
-  const next = minBy(unpaid, (payroll) => daysUntil(payrollDue(payroll), now) ?? Number.POSITIVE_INFINITY);
+  const next = nextToPayCrew(companies, now)?.payroll;
   if (!next) {
-    const detail = payrolls.length > 0 ? 'This month’s is paid' : 'No payroll set up here';
+    const detail = companies.some(({ payroll }) => payroll) ? 'This month’s is paid' : 'No payroll set up here';
     return { title: 'No payroll due', detail, done: true };
   }
   const due = payrollDue(next);
@@ -176,7 +178,8 @@ function payrollItem(companies: readonly DayCompany[], now: number): Told {
   const month = monthName(next.period);
   const detail = `${next.crew} crew · ${payDayWords(due, days)}`;
   if (days !== null && days < 0) {
-    const title = `${month} payroll is ${plural(-days, 'day')} late`;
+    const state = isOpenPayroll(next) ? `is ${plural(-days, 'day')} late` : 'is not marked as paid';
+    const title = `${month} payroll ${state}`;
     return { title, detail, done: false, action: 'Open payroll' };
   }
   const isSoon = days !== null && days <= PREPARE_DAYS && (next.run === 'none' || next.run === 'draft');
@@ -190,15 +193,36 @@ function payDayWords(due: string | null, days: number | null): string {
   return days === 0 ? 'today' : `in ${plural(days, 'day')}`;
 }
 
+function isVatOpen({ kept, prepared }: VatGlance): boolean {
+  return !kept && !prepared;
+}
+
+/** The company whose VAT the day's list speaks of. */
+export function nextVat<Company extends Pick<DayCompany, 'vat' | 'extra'>>(
+  companies: readonly Company[],
+  now: number,
+): Company | undefined {
+  const ended = companies.filter(({ vat }) => vat && hasEnded(vat, now));
+  const open = ended.filter(({ vat }) => vat && isVatOpen(vat));
+  const toCheck = [...open, ...ended].find(({ vat }) => vat && vat.toCheck > 0);
+  return toCheck ?? open.find(({ extra }) => isProfileToConfirm(extra)) ?? open[0];
+}
+
+function doneWords({ kept, prepared, signed }: VatGlance): string {
+  if (!kept) return 'In the accountant’s papers, not kept yet';
+  if (signed) return prepared ? 'Signed and with the accountant’s papers' : 'Signed';
+  return prepared ? 'With the accountant’s papers' : 'Its figures are kept';
+}
+
 function vatItem(companies: readonly DayCompany[], now: number): Told {
   const ended = companies.flatMap(({ vat }) => (vat && hasEnded(vat, now) ? [vat] : []));
   const [first] = ended;
   if (!first) return { title: 'VAT', detail: 'Nothing to keep this quarter', done: true };
   const title = `${quarterWord(first)} VAT`;
-  const open = ended.filter(({ kept, prepared }) => !kept && !prepared);
+  const open = ended.filter(isVatOpen);
   if (open.length === 0) {
-    const detail = ended.length > 1 ? `${ended.length} accounts` : 'Signed and with the accountant’s papers';
-    return { title: `${title} kept`, detail, done: true };
+    const detail = ended.length > 1 ? `${ended.length} accounts` : doneWords(first);
+    return { title: `${title} ${ended.every(({ kept }) => kept) ? 'kept' : 'prepared'}`, detail, done: true };
   }
   const toCheck = sumBy(ended, (vat) => vat.toCheck);
   if (toCheck > 0) {

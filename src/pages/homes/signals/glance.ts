@@ -7,7 +7,7 @@ import { dayAndMonth } from '#shared/written-days';
 import { MINUS } from '#shared/written-money';
 import type { MatrixCell } from '../blocks/matrix';
 import { budgetOver, isEarly, percentOver } from '../rules/budget';
-import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
+import { daysUntil, isOpenPayroll, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { isProfileToConfirm } from '../rules/vat';
 import { categoryWords, clockOf, dayOf } from '../rules/words';
 import { hasBank, quarterWord } from './day';
@@ -60,7 +60,7 @@ function documentsCell(extra: HomeExtra | undefined): MatrixCell {
   return {
     tone: toCheck === 0 || percent >= MOST_FILED ? 'ok' : 'warn',
     word: `${percent}%`,
-    sub: toCheck > 0 ? `${toCheck} to check` : 'all filed',
+    sub: toCheck > 0 ? `${toCheck} to check` : 'all filed this quarter',
   };
 }
 
@@ -88,7 +88,8 @@ function vatCell(vat: VatGlance | null, extra: HomeExtra | undefined): MatrixCel
     return { tone: toConfirm ? 'ghost' : 'none', word: toConfirm ? 'To confirm' : '—', sub: 'VAT profile' };
   }
   const quarter = quarterWord(vat);
-  if (vat.kept || vat.prepared) return { tone: 'ok', word: `${quarter} kept`, sub: vat.signed ? 'signed' : 'kept' };
+  if (vat.kept) return { tone: 'ok', word: `${quarter} kept`, sub: vat.signed ? 'signed' : 'kept' };
+  if (vat.prepared) return { tone: 'ok', word: `${quarter} prepared`, sub: 'not kept yet' };
   if (vat.toCheck > 0) return { tone: 'warn', word: `${quarter} · ${vat.toCheck} to check`, sub: 'before it is kept' };
   if (isProfileToConfirm(extra))
     return { tone: 'warn', word: `${quarter} to keep`, sub: 'confirm the VAT profile first' };
@@ -106,8 +107,7 @@ function payrollCell(payroll: PayrollGlance | null, extra: HomeExtra | undefined
   const isDraft = payroll.run === 'draft';
   const sub = due ? `pay day ${dayAndMonth(due)}` : 'no pay day set';
   if (payroll.run === 'paid') return { tone: 'ok', word: 'Paid', sub };
-  const isOpen = payroll.run !== 'approved' || payroll.toPay > 0;
-  if (isOpen && days !== null && days < 0) return { tone: 'warn', word: 'Late', sub };
+  if (isOpenPayroll(payroll) && days !== null && days < 0) return { tone: 'warn', word: 'Late', sub };
   if (payroll.run === 'approved') return { tone: 'ok', word: 'Approved', sub };
   if (days !== null && days <= PREPARE_DAYS) return { tone: 'warn', word: isDraft ? 'To approve' : 'Not drafted', sub };
   return { tone: 'ok', word: isDraft ? 'Drafted' : 'On track', sub };

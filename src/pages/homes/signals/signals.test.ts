@@ -4,7 +4,7 @@ import { addDays } from '#shared/days';
 import { budgetBars } from './budget-bars';
 import { timelineEvents } from './calendar';
 import { type CardSignals, cardAction, cardChip, orderFleet } from './cards';
-import { dayItems, leadPhrases } from './day';
+import { dayItems, leadPhrases, nextToPayCrew, nextVat } from './day';
 import { type GlanceCompany, matrixRow } from './glance';
 
 const TODAY = '2026-06-15';
@@ -122,7 +122,7 @@ test('the day’s payments tell what presses most', () => {
   const sums = { byCurrency: { USD: 10, EUR: 1200 } };
   const pay = (fields: object) => day([], { count: 3, ...sums, ...fields }).pay;
   expect(pay({ firstDue: inDays(-2), approved: 1 })).toEqual([
-    '3 to pay · €1,200',
+    '3 to pay · €1,200 + US$10',
     'The first was due 13 Jun — 2 days late',
     'Pay',
   ]);
@@ -143,6 +143,8 @@ test('the banks that were not read today are named', () => {
 
 test.each([
   [payroll(14), 'June payroll is 1 day late', '4 crew · was due 14 Jun'],
+  [payroll(14, 'approved', 1), 'June payroll is 1 day late', '4 crew · was due 14 Jun'],
+  [payroll(14, 'approved'), 'June payroll is not marked as paid', '4 crew · was due 14 Jun'],
   [payroll(22, 'draft'), 'June payroll to prepare', '4 crew · in 7 days'],
   [payroll(22, 'approved'), 'June payroll on track', '4 crew · in 7 days'],
   [payroll(23, 'draft'), 'June payroll on track', '4 crew · in 8 days'],
@@ -163,6 +165,30 @@ test('documents of a kept quarter are checked as well', () => {
   const extra = { setup: [{ key: 'vat', done: false }] } as Partial<HomeExtra> as HomeExtra;
   expect(day([{ vat: vat(), extra }]).vat?.[1]).toBe('Confirm the VAT profile before it is kept');
   expect(day([{ vat: kept }]).vat?.[0]).toBe('Q1 VAT kept');
+});
+
+test('a quarter that is done is said to be as far as it is', () => {
+  const words = [{ prepared: true }, { kept: true }, { kept: true, signed: true, prepared: true }].map((state) => [
+    day([{ vat: vat(state) }]).vat?.slice(0, 2),
+    cells({ vat: vat(state) })[3],
+  ]);
+  expect(words).toEqual([
+    [['Q1 VAT prepared', 'In the accountant’s papers, not kept yet'], 'ok: Q1 prepared, not kept yet'],
+    [['Q1 VAT kept', 'Its figures are kept'], 'ok: Q1 kept, kept'],
+    [['Q1 VAT kept', 'Signed and with the accountant’s papers'], 'ok: Q1 kept, signed'],
+  ]);
+});
+
+test('the day’s links open the company that its words are about', () => {
+  const companies = [
+    { label: 'Prepared', payroll: payroll(25), vat: vat({ prepared: true }) },
+    { label: 'Ready', payroll: payroll(14), vat: vat() },
+    { label: 'To check', payroll: payroll(null), vat: vat({ toCheck: 2 }) },
+  ];
+  expect(day(companies).payroll?.[0]).toBe('June payroll is 1 day late');
+  expect(nextToPayCrew(companies, NOW)?.label).toBe('Ready');
+  expect(nextVat(companies, NOW)?.label).toBe('To check');
+  expect(nextVat(companies.slice(0, 2), NOW)?.label).toBe('Ready');
 });
 
 const cells = (fields: Partial<GlanceCompany>) =>

@@ -100,7 +100,7 @@ function cardInput(group: CardGroup, { now, runRow }: CompaniesOptions): FleetCa
     accounts,
     status,
     action: { kind, label, run: actionsOf(group, runRow)[kind] },
-    ashore: ashoreWords(company),
+    ashore: ashoreWords(company, can(company.mcId, 'payroll.read')),
     onMmsi: () => navigate({ mcId, module: 'company' }),
     onOpen: () => navigate({ mcId, module: 'dashboard' }),
     now,

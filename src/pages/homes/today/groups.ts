@@ -106,18 +106,18 @@ export function groupChip(group: CardGroup): Chip {
   return { text: 'Nothing to file this quarter', tone: 'none' };
 }
 
-const ASHORE: Record<CompanyKind | 'none', { place: string; sub: string }> = {
+const ASHORE: Record<CompanyKind | 'none', { place: string; sub?: string }> = {
   holding: { place: 'Holding company', sub: 'Owns the companies under it' },
-  shore: { place: 'Shore-based company', sub: 'No payroll here' },
+  shore: { place: 'Shore-based company' },
   personal: { place: 'Personal account', sub: 'One person’s own money' },
-  vessel: { place: 'Kind not set yet', sub: 'No payroll here' },
-  none: { place: 'Kind not set yet', sub: 'No payroll here' },
+  vessel: { place: 'Kind not set yet' },
+  none: { place: 'Kind not set yet' },
 };
 
-/** What stands in place of a position. */
-export function ashoreWords({ extra, payroll }: TodayCompany): { place: string; sub: string } {
-  const words = ASHORE[extra?.entityType ?? 'none'];
-  if (!payroll) return words;
+/** What stands in place of a position. Whoever may not see the payroll is not told that there is none. */
+export function ashoreWords({ extra, payroll }: TodayCompany, seesPay: boolean): { place: string; sub: string } {
+  const { place, sub } = ASHORE[extra?.entityType ?? 'none'];
+  if (!payroll) return { place, sub: sub ?? (seesPay ? 'No payroll here' : '') };
   const due = payrollDue(payroll);
-  return { place: words.place, sub: joinPresent([`Payroll for ${payroll.crew} crew`, due && dayAndMonth(due)]) };
+  return { place, sub: joinPresent([`Payroll for ${payroll.crew} crew`, due && dayAndMonth(due)]) };
 }

@@ -22,7 +22,7 @@ import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
 import { canSetUp } from '../company-cards/set-up';
-import { arrivalsNotice, arrived, followArrivals, isArriving, watchWriting } from '../frame/arrivals';
+import { arrivalsNotice, arrived, followArrivals, isArriving } from '../frame/arrivals';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
 import { type HomeReading, putSetupAway, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
@@ -33,14 +33,21 @@ import type { HomeContext } from '../registry';
 import { answeredWords } from '../rules/money';
 import { isToday, sumByCurrency } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
-import { CARD_ACTION_WORDS } from '../signals/cards';
-import { type DayItem, dayItems, hasBank } from '../signals/day';
+import { type DayItem, dayItems, hasBank, nextToPayCrew, nextVat } from '../signals/day';
 import { companiesSection } from './companies';
 import { crewCard } from './crew';
 import { dayCard, setupCard } from './day';
-import { firstDue, isVatToKeep, lead, unpaidPayroll } from './lead';
-import { openToPay, payCard } from './pay';
-import { type ApprovedPayment, type PayRow, payRows, SUPPLIER_NOT_READ, type TodayCompany } from './rows';
+import { lead } from './lead';
+import { buttonOf, openToPay, payCard } from './pay';
+import {
+  type ApprovedPayment,
+  firstDue,
+  type PayRow,
+  payRows,
+  pressingRow,
+  SUPPLIER_NOT_READ,
+  type TodayCompany,
+} from './rows';
 
 /** What one drawing of the home knows. */
 interface Today extends HomeReading<TodayCompanyFacts>, Awaited<ReturnType<typeof billsToPay>> {
@@ -54,7 +61,6 @@ interface Today extends HomeReading<TodayCompanyFacts>, Awaited<ReturnType<typeo
 export async function drawTodayHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { signal } = context;
   const redraw: () => Promise<void> = coalesced(async () => {
-    const hasBegunToWrite = watchWriting(root);
     const home = await readHome(context, (options) => bridge.roleHomeFacts('today', options));
     if (signal.aborted) return;
     if (!home) {
@@ -68,13 +74,13 @@ export async function drawTodayHome({ root }: Surface, context: HomeContext): Pr
     ]);
     const approved = lists.flat();
     if (signal.aborted) return;
-    if (hasBegunToWrite()) return drawLater();
+    if (mustWait()) return;
     const selected = getSelectedManagedClient();
     const chosen = companies.find(({ mcId }) => mcId === selected) ?? companies[0];
     const rows = payRows(arrived(companies), approved, at, (mcId) => can(mcId, 'payments.execute'));
     repaint(root, todayPage({ ...home, context, rows, chosen, redraw, ...toPay }));
   });
-  const drawLater = followArrivals(root, signal, redraw);
+  const mustWait = followArrivals(root, signal, redraw);
   await redraw();
 }
 
@@ -208,8 +214,9 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
     bills: today.bills?.open,
     isUnread: today.isUnread,
   };
+  const pressing = pressingRow(rows, at);
   const goTo: Record<DayItem['key'], () => unknown> = {
-    pay: () => (rows.length > 0 || !today.bills ? runRow(rows[0]) : openToPay(today.bills)),
+    pay: () => (pressing || !today.bills ? runRow(pressing) : openToPay(today.bills)),
     crew: () => {
       const waits = companies.find(({ crew }) => crew.some(({ matched }) => !matched));
       openDocuments(waits ?? companies.find(({ crew }) => crew.length > 0), 'reconcile');
@@ -218,15 +225,14 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
       const stale = companies.find((company) => hasBank(company) && !isToday(company.bankAt, at)) ?? chosen;
       if (stale) openBanking(stale.mcId);
     },
-    payroll: () => open(unpaidPayroll(companies), 'payroll'),
-    vat: () => open(companies.find(({ vat }) => isVatToKeep(vat, at)) ?? chosen, 'tax'),
+    payroll: () => open(nextToPayCrew(companies, at) ?? undefined, 'payroll'),
+    vat: () => open(nextVat(companies, at) ?? chosen, 'tax'),
   };
   // To somebody who may not see the payroll, there would seem to be none.
   const seesPay = companies.some(({ mcId }) => can(mcId, 'payroll.read'));
-  const asks = rows[0] && !can(rows[0].sheetMc, 'payments.execute');
   const items = dayItems(companies, toPay, at)
     .filter(({ key }) => seesPay || key !== 'payroll')
-    .map((item) => (asks && item.key === 'pay' && item.action ? { ...item, action: CARD_ACTION_WORDS.ask } : item));
+    .map((item) => (pressing && item.key === 'pay' ? { ...item, action: buttonOf(pressing).label } : item));
   return dayCard(items, (key) => goTo[key]());
 }
 

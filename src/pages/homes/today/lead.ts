@@ -5,9 +5,9 @@ import { sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 import type { HomeReading } from '../frame/reading';
 import type { billsToPay } from '../frame/to-pay';
-import { payrollDue } from '../rules/due';
-import { hasEnded, type LeadPhrase, leadPhrases, quarterWord } from '../signals/day';
-import type { PayRow, TodayCompany } from './rows';
+import { daysUntil, isOpenPayroll, payrollDue } from '../rules/due';
+import { hasEnded, type LeadPhrase, leadPhrases, nextToPayCrew, quarterWord } from '../signals/day';
+import { firstDue, type PayRow, type TodayCompany } from './rows';
 
 interface LeadFacts extends Pick<HomeReading<unknown>, 'at' | 'setup'>, Awaited<ReturnType<typeof billsToPay>> {
   companies: readonly TodayCompany[];
@@ -20,6 +20,8 @@ export function lead({ at, companies, rows, setup, bills, isUnread }: LeadFacts)
     const left = setup.rows.filter(({ done }) => !done).length;
     return `Welcome aboard. ${isBankIn ? 'The bank is in — ' : ''}${plural(left, 'step')} and this page fills itself.`;
   }
+  const payroll = nextToPayCrew(companies, at)?.payroll ?? null;
+  const isPerhapsPaid = payroll !== null && !isOpenPayroll(payroll) && (daysUntil(payrollDue(payroll), at) ?? 0) < 0;
   const receipts = companies.flatMap(({ crew }) => crew);
   const ended = companies.map(({ vat }) => vat).filter((vat) => isVatToKeep(vat, at));
   const phrases = leadPhrases({
@@ -30,7 +32,7 @@ export function lead({ at, companies, rows, setup, bills, isUnread }: LeadFacts)
     crew: receipts.length,
     toMatch: receipts.filter(({ matched }) => !matched).length,
     vat: ended[0] ? { quarter: quarterWord(ended[0]), toCheck: sumBy(ended, ({ toCheck }) => toCheck) } : null,
-    payrollDue: payrollDue(unpaidPayroll(companies)?.payroll ?? null),
+    payrollDue: isPerhapsPaid ? null : payrollDue(payroll),
     now: at,
   });
   return [...phrases.flatMap(phraseWords), '.'];
@@ -41,16 +43,7 @@ function phraseWords({ text, warn }: LeadPhrase, place: number): (string | HTMLE
   return warn ? [`${words} — `, el('span', { class: 'rh-warn' }, warn)] : [words];
 }
 
-/** The earliest due day of the invoices. */
-export function firstDue(rows: readonly PayRow[]): string | null {
-  return rows.flatMap(({ dueDate }) => dueDate ?? []).sort()[0] ?? null;
-}
-
 /** Whether its quarter has ended, and the run is still to be kept. */
-export function isVatToKeep(vat: TodayCompany['vat'], at: number): vat is VatGlance {
+function isVatToKeep(vat: TodayCompany['vat'], at: number): vat is VatGlance {
   return vat !== null && hasEnded(vat, at) && !vat.kept;
-}
-
-export function unpaidPayroll(companies: readonly TodayCompany[]): TodayCompany | undefined {
-  return companies.find(({ payroll }) => payroll && payroll.run !== 'paid');
 }

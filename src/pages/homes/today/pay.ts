@@ -30,7 +30,7 @@ const BUTTONS = {
 } as const;
 
 /** A captain prepares payments, which somebody else sends. */
-function buttonOf({ action, sheetMc }: PayRow) {
+export function buttonOf({ action, sheetMc }: PayRow) {
   if (can(sheetMc, 'payments.execute')) return BUTTONS[action];
   return action === 'send' ? ({ label: 'Open', kind: 'glass' } as const) : BUTTONS.ask;
 }
@@ -91,7 +91,8 @@ function payLine(row: PayRow, runRow: PayOptions['runRow']): HTMLElement {
 
 function calm({ companies, money, onAdd, bills, isUnread }: PayOptions): HTMLElement {
   const extras = companies.flatMap(({ extra }) => extra ?? []);
-  const hasDocuments = extras.length === 0 || extras.some(({ invoicesEver }) => invoicesEver > 0);
+  const hasDocuments =
+    Boolean(bills?.open) || extras.length === 0 || extras.some(({ invoicesEver }) => invoicesEver > 0);
   const clear = isUnread ? TO_PAY_UNREAD : 'All clear';
   const [title, text] = hasDocuments
     ? [
@@ -112,12 +113,12 @@ function calm({ companies, money, onAdd, bills, isUnread }: PayOptions): HTMLEle
   );
 }
 
-function paidFigure(extras: readonly HomeExtra[], { main, historyFrom }: HomeMoney) {
-  const { count, sum } = paidThisWeek(extras, main);
+function paidFigure(extras: readonly HomeExtra[], { historyFrom }: HomeMoney) {
+  const { count, sums } = paidThisWeek(extras);
   const nothing = historyFrom ? 'nothing went out this week' : 'counted from the bank’s first week';
   return {
     label: 'PAID THIS WEEK',
-    value: sum ? wholeMoney(sum.amount, sum.currency) : '—',
+    value: sums ?? '—',
     note: count > 0 ? plural(count, 'payment') : nothing,
   };
 }

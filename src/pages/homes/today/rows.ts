@@ -8,7 +8,7 @@ import { compareText, joinPresent } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
 import type { HomeTone } from '../blocks/pieces';
 import type { InScope } from '../frame/reading';
-import { dueNote, dueWords } from '../rules/due';
+import { daysLate, dueNote, dueWords } from '../rules/due';
 import { dayOf, firstNameOf } from '../rules/words';
 
 export const SUPPLIER_NOT_READ = 'Supplier not read';
@@ -63,6 +63,18 @@ export function payRows(
     ...bySent.map((payment) => sendRow(payment, isSeveral)),
     ...byDue.filter(({ action }) => action === 'ask'),
   ];
+}
+
+/** The earliest due day of the invoices. */
+export function firstDue(rows: readonly Pick<PayRow, 'dueDate'>[]): string | null {
+  return rows.flatMap(({ dueDate }) => dueDate ?? []).sort()[0] ?? null;
+}
+
+/** The payment that the day's list speaks of: what is late, then what the owner approved, then what is due first. */
+export function pressingRow(rows: readonly PayRow[], now: number): PayRow | undefined {
+  const due = firstDue(rows);
+  const first = rows.find(({ dueDate }) => due !== null && dueDate === due) ?? rows[0];
+  return daysLate(due, now) > 0 ? first : (rows.find(({ action }) => action === 'send') ?? first);
 }
 
 function invoiceRow(

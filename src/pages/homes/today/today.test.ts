@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { CrewReceipt, HomeExtra, InvoiceToPay } from '#core/homes/records';
 import { cardAction } from '../signals/cards';
-import { cardGroups, groupChip } from './groups';
-import { type ApprovedPayment, payRows, type TodayCompany } from './rows';
+import { ashoreWords, cardGroups, groupChip } from './groups';
+import { type ApprovedPayment, payRows, pressingRow, type TodayCompany } from './rows';
 
 const NOW = new Date('2026-06-17T12:00').getTime();
 const TODAY = new Date(NOW).toISOString();
@@ -55,6 +55,10 @@ test('what is due comes first, then what is to be sent, then what to ask about',
     ['Audit', 'send', 'Audit', 'Helena approved it · 16 Jun'],
     ['New', 'ask', 'N-1 · 16 days overdue', 'First payment to this supplier'],
   ]);
+  // The day's list says that New is late, and its link opens that one; while nothing is late, what the owner approved.
+  expect(pressingRow(rows, NOW)?.name).toBe('New');
+  expect(pressingRow(rows.slice(1, 3), NOW)?.name).toBe('Audit');
+  expect(pressingRow(rows.slice(1, 2), NOW)?.name).toBe('Undated');
   const alone = payRows([company(7, 'Aurelia', { toPay, hasNoDecider: true })], [], NOW);
   expect(alone[0]).toMatchObject({ name: 'New', action: 'pay', note: 'First payment to this supplier' });
   const captains = payRows([company(7, 'Aurelia', { toPay })], [], NOW, () => false);
@@ -91,6 +95,11 @@ test('managed clients of one company share a card, and two companies of one name
   });
   expect(other).toMatchObject({ mcId: 3, toPay: 1, lateDays: 3, toMatch: 0 });
   expect(other && groupChip(other)).toEqual({ text: '1 to pay · 3 days late', tone: 'warn' });
+});
+
+test('only whoever sees the payroll is told that there is none', () => {
+  const ashore = company(1, 'Meridian', { extra: extra() });
+  expect([true, false].map((seesPay) => ashoreWords(ashore, seesPay).sub)).toEqual(['No payroll here', '']);
 });
 
 test('a company with nothing to do says how it stands', () => {

@@ -49,8 +49,8 @@ export function previewFacts(preview: DextPreview): PreviewFact[] {
     { name: 'Value', value: valueWords(preview) },
     { name: 'Currencies', value: joinPresent(currencies.map(({ code, count }) => `${code} ${count}`)) },
     warning('Already imported', duplicates, `${duplicates} of ${rows} — they will be skipped`),
-    warning('Without a document', missingImage, `${missingImage} rows have no image link`),
-    warning('Unreadable', unreadable, `${unreadable} rows could not be parsed`),
+    warning('Without a document', missingImage, `${plural(missingImage, 'row has', 'rows have')} no image link`),
+    warning('Unreadable', unreadable, `${plural(unreadable, 'row')} could not be parsed`),
   ];
 }
 

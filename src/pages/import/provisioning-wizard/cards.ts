@@ -15,7 +15,7 @@ import { joinPresent, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { openCategorySheet } from './category-sheet';
 import { check, importChecked, pickFile } from './running';
-import { forgetCheck, mapColumn, type Wizard, whyNotImported } from './state';
+import { forgetCheck, linesRead, mapColumn, type Wizard, whyNotImported } from './state';
 import { type Checked, categoryName, checkWords, KINDS } from './words';
 
 const MOST_PROBLEMS = 5;
@@ -42,12 +42,13 @@ export function whatCard(wizard: Wizard, draw: Draw): HTMLElement {
 
 export function fileCard(wizard: Wizard, draw: Draw): HTMLElement {
   const { file } = wizard;
+  const lines = linesRead(wizard);
   const choose = () => pickFile(wizard, draw);
   const hint = ['or ', el('span', { class: 'k-link' }, 'Choose a file…')];
   return card(
     { title: 'File' },
     dropZone({ title: 'Drop a CSV or XLSX file here', hint, onFiles: choose, onChoose: choose }),
-    file && row({ wrap: true }, strong(file.name), muted(`${plural(file.lines, 'line')} read`)),
+    file && row({ wrap: true }, strong(file.name), lines !== undefined && muted(`${plural(lines, 'line')} read`)),
   );
 }
 

@@ -59,6 +59,11 @@ export function stepOf({ done, answer, file }: Wizard): (typeof STEPS)[number] {
   return file ? 'Columns' : 'What';
 }
 
+/** How many lines the file has. Those of a workbook are known once it was checked. */
+export function linesRead({ file, answer }: Pick<Wizard, 'file' | 'answer'>): number | undefined {
+  return file?.lines || answer?.lines;
+}
+
 /** The person gives a field another column, or none. The columns that the check found stay for the others. */
 export function mapColumn(wizard: Wizard, field: string, column: string | null): void {
   const found = wizard.answer?.columns.map((each) => [each.field, each.column]) ?? [];

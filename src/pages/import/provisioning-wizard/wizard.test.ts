@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { categoriesInForce, mapColumn, newWizard, stepOf, takeCheck, whyNotImported } from './state';
+import { categoriesInForce, linesRead, mapColumn, newWizard, stepOf, takeCheck, whyNotImported } from './state';
 import { type Checked, checkWords, doneWords } from './words';
 
 const HEADER = ['Place', 'Nom', 'Prix', 'Colour'];
@@ -31,6 +31,12 @@ test('the columns are listed in the order of the file, as it spells them', () =>
     columns: 'Columns · 2 of 2 matched',
     summary: '4 lines · every line recognised',
   });
+});
+
+test('a workbook is not said to be empty before it was checked', () => {
+  const file = { token: 't', name: 'Items.xlsx', bytes: 1, sha256: '', lines: 0, header: [] };
+  expect(linesRead({ file, answer: null })).toBeUndefined();
+  expect(linesRead({ file, answer: checked() })).toBe(4);
 });
 
 test('what was checked is imported, and nothing else', () => {

@@ -15,7 +15,7 @@ export function plannedTally(counts: ImportCounts): Tally {
     [counts.cash, 'paid in cash → Cash onboard'],
     [counts.enrich, 'add to what is held'],
     [counts.duplicate, 'already held'],
-    [counts.bill, 'To Pay bills already'],
+    [counts.bill, `To Pay ${pluralWord(counts.bill, 'bill')} already`],
     [counts.skip + counts.undecided, `skipped${undecided}`],
     [counts.notOurs, 'not ours'],
     [counts.withFile, 'with their file'],
@@ -25,13 +25,13 @@ export function plannedTally(counts: ImportCounts): Tally {
 export function resultTally(result: CommitResult): Tally {
   const { mergedReceipts = 0 } = result;
   return [
-    [result.imported, 'documents written'],
+    [result.imported, `${pluralWord(result.imported, 'document')} written`],
     [result.matched, 'linked to their payment'],
-    [result.receipts, 'receipts sent as receipts'],
+    [result.receipts, pluralWord(result.receipts, 'receipt sent as a receipt', 'receipts sent as receipts')],
     ...(mergedReceipts > 0 ? ([[mergedReceipts, 'merged with a receipt already held']] satisfies Tally) : []),
     [result.cash, 'paid in cash'],
     [result.toPay, 'put in To Pay'],
-    [result.enriched, 'held documents added to'],
+    [result.enriched, `held ${pluralWord(result.enriched, 'document')} added to`],
     [result.merged, 'already in Records (same file)'],
     [result.noPayment, 'no payment yet'],
     [result.duplicates, 'already held'],

@@ -10,7 +10,7 @@ import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
 import { endOfRequest, isLinked, isNotAskedYet, isPaidByRequest, lastPaidOn, linkedPossessive } from '../derived-facts';
 import { fact } from '../marks';
 import { creditOf } from '../orders/facts';
-import { clientName } from '../words/invoice';
+import { clientName, stateWord } from '../words/invoice';
 import { isTaxed, rateWords } from './lines-card';
 
 export function amountCard(ctx: InvoiceContext, invoice: SalesInvoice, order: InvoiceOrder | null): InvoiceNode {
@@ -63,6 +63,7 @@ function amountSentence(ctx: InvoiceContext, invoice: SalesInvoice, order: Invoi
 function paidSentence({ tz }: InvoiceContext, invoice: SalesInvoice): string | null {
   const { source, currency, due_date } = invoice;
   if (source?.type === 'apa_topup') {
+    if (!isPaidByRequest(invoice)) return null;
     const apa = joinPresent([source.label, 'APA'], ' ');
     return `Paid with its QZ- reference and matched to the ${apa}: left ${money2(0, currency)}.`;
   }
@@ -71,11 +72,12 @@ function paidSentence({ tz }: InvoiceContext, invoice: SalesInvoice): string | n
   const paidOn = lastPaidOn(invoice);
   const isInTime = paidOn && due_date && paidOn <= due_date;
   if (source?.type !== 'order' || !isInTime || !isPaidByRequest(invoice)) return null;
-  return `Paid in full on ${dayLong(paidOn, tz)}, before its due date ${dayLong(due_date, tz)}, so Paid. Nothing is left to pay.`;
+  const due = paidOn === due_date ? 'its due date' : `before its due date ${dayLong(due_date, tz)}`;
+  return `Paid in full on ${dayLong(paidOn, tz)}, ${due}, so Paid. Nothing is left to pay.`;
 }
 
 function openSentence({ tz }: InvoiceContext, invoice: SalesInvoice, order: InvoiceOrder | null): string {
-  const { source, currency, total_minor, due_minor, due_date } = invoice;
+  const { state, source, currency, total_minor, due_minor, due_date } = invoice;
   const credit = order ? creditOf(order, total_minor) : 0;
   if (order && credit > 0) {
     const { est_minor, deliver } = order;
@@ -86,7 +88,7 @@ function openSentence({ tz }: InvoiceContext, invoice: SalesInvoice, order: Invo
     return `Ordered ${money2(est_minor, currency)} · ${asked} · invoiced ${money2(total_minor, currency)}.`;
   }
   if (source?.type === 'order')
-    return `The state comes from what is due: Sent while ${money2(due_minor, currency)} is open, Paid when nothing is left.`;
+    return `The state comes from what is due: ${stateWord(state)} while ${money2(due_minor, currency)} is open, Paid when nothing is left.`;
   const due = due_date ? `, due ${dayLong(due_date, tz)}` : '';
   return `In ${linkedPossessive(invoice)} To Pay with its pay request${due}.`;
 }

@@ -62,7 +62,7 @@ test('an order’s invoice tells its delivery, its approval and its payment', ()
   expect(
     story({ source: ofOrder, client: linked, mirror, request: { ...request, pay_link }, payments: [payment] }),
   ).toEqual([
-    'Sun 4 Oct: PO-1 received on board with 1 line that differ · credit €6.00 asked',
+    'Sun 4 Oct: PO-1 received on board with 1 line that differs · credit €6.00 asked',
     'Mon 5 Oct 09:00: Created by Marco',
     'Mon 5 Oct 09:30: Sent · a bill in M/Y Boreas’s To Pay with the pay request and the QR',
     'Then: M/Y Boreas approved its bill',
@@ -91,6 +91,28 @@ test('an invoice whose pay request has ended is not said to be asked for', () =>
   );
   expect(texts).not.toContain('Copy the pay link');
   expect(texts).not.toContain('Pay by Tolvik QR');
+});
+
+test('what is said of the amount fits how and when it was paid', () => {
+  const topup = { type: 'apa_topup', label: 'CH-0012', order: null };
+  const paidOn = (paid_on: string, more: Partial<SalesInvoice> = {}): string => {
+    const paid: Partial<SalesInvoice> = { state: 'paid', due_minor: 0, payments: [{ ...payment, paid_on }] };
+    return textsIn(
+      detailScreen(invoicing(), salesInvoice({ source: ofOrder, client: linked, ...paid, ...more })),
+    ).join();
+  };
+  expect(paidOn('2026-11-03')).toContain('Paid in full on Tue 3 Nov, before its due date Wed 4 Nov, so Paid.');
+  expect(paidOn('2026-11-04')).toContain('Paid in full on Wed 4 Nov, its due date, so Paid.');
+  expect(paidOn('2026-11-04', { source: topup })).toContain('matched to the CH-0012 APA');
+  const byHand = [{ ...payment, tolvik: false, by_label: 'Ana', reference: null }];
+  expect(paidOn('2026-11-04', { source: topup, payments: byHand })).not.toContain('matched to the CH-0012 APA');
+  const overdue = salesInvoice({
+    state: 'overdue',
+    source: ofOrder,
+    client: linked,
+    request: { ...request, pay_link },
+  });
+  expect(textsIn(detailScreen(invoicing(), overdue)).join()).toContain('Overdue while €1,500.00 is open');
 });
 
 test('a cancelled invoice of an order leads to the one issued instead', () => {

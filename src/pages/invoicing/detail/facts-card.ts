@@ -1,13 +1,13 @@
 /** The facts of one invoice, and those of the one that was issued in its place. */
 import { card, chip, kv, link, money, p } from '#pages/kit/screens/nodes';
 import { daysBetween } from '#shared/days';
-import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
+import { type InvoiceOrder, isOpen, type SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent, plural } from '#shared/text';
 import { dateLong, dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { dayOf } from '#shared/zones';
 import type { InvoiceContext, InvoiceNode } from '../context';
-import { apaFacts, cancelOf, endOfRequest, isLinked, isOpen, isPaidByRequest, lastPaidOn } from '../derived-facts';
+import { apaFacts, cancelOf, endOfRequest, isLinked, isPaidByRequest, lastPaidOn } from '../derived-facts';
 import { firstAct } from '../journal';
 import { charterLink, fact, linkedChip, stateChip } from '../marks';
 import { creditOf, orderTitle } from '../orders/facts';

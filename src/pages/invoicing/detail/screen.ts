@@ -1,6 +1,6 @@
 /** One sales invoice, and what may be done with it. */
 import { btn, card, chip, kv, link, money, p, type Screen, span } from '#pages/kit/screens/nodes';
-import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
+import { type InvoiceOrder, isOpen, type SalesInvoice } from '#shared/invoicing/records';
 import {
   canIssue,
   crumbsOf,
@@ -11,7 +11,7 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import { effective, endOfRequest, headFigure, isApa, isLinked, isNotAskedYet, isOpen } from '../derived-facts';
+import { effective, endOfRequest, headFigure, isApa, isLinked, isNotAskedYet } from '../derived-facts';
 import { withServerActs } from '../journal';
 import { fact, stateChip } from '../marks';
 import { iw } from '../words/fill';

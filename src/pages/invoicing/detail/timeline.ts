@@ -3,7 +3,7 @@ import { card } from '#pages/kit/screens/nodes';
 import { addDays, hasDayShape } from '#shared/days';
 import { orderToInvoice, TERMS_DAYS } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, InvoicePayment, SalesInvoice } from '#shared/invoicing/records';
-import { compareText, joinPresent } from '#shared/text';
+import { compareText, joinPresent, pluralWord } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode } from '../context';
@@ -92,10 +92,10 @@ function delivered({ ctx, order }: Story): Entry[] {
   const name = order.number || 'The order';
   const credit = creditOf(order, orderToInvoice(order));
   const differing = order.lines.filter(differsFromOrder).length;
-  const lines = `${differing} line${differing === 1 ? '' : 's'}`;
+  const lines = pluralWord(differing, '1 line that differs', `${differing} lines that differ`);
   const what =
     credit > 0
-      ? `${name} received on board with ${lines} that differ · credit ${money2(credit, order.currency)} asked`
+      ? `${name} received on board with ${lines} · credit ${money2(credit, order.currency)} asked`
       : `${name} delivered${berth ? ` at ${berth}` : ''}`;
   return [onDay(ctx, from, what)];
 }

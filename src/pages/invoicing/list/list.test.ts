@@ -83,6 +83,13 @@ test('a draft from before an order was received short is not sent unawares', () 
   expect(textsWith(1400)).not.toContain('was drafted');
 });
 
+test('an order whose invoice was sent does not ask for a draft', () => {
+  const order = shortOrder({ invoiced: { id: 7, number: 'MAR-0007' } });
+  const texts = textsIn(fromOrderScreen(invoicing({ kind: 'supplier' }), order, 'MAR-0008', null, null));
+  expect(texts).toEqual(expect.arrayContaining(['MAR-0007', 'MAR-0007 is made']));
+  expect(texts.join()).not.toMatch(/After the draft is made|MAR-0008/);
+});
+
 test('an order that came with more than was ordered did not come as ordered', () => {
   const [flour] = shortOrder().lines;
   const more = shortOrder({ lines: flour ? [{ ...flour, received_milli: 11_000 }] : [] });

@@ -146,7 +146,9 @@ function createCard(
     acts<InvoicesAct>(
       [
         btn(make, { a: 'create-order', order: order.order }, { off, primary: !draft }),
-        btn(then, send, { primary: draft !== null, off: draft ? null : 'After the draft is made' }),
+        // Its invoice has been sent.
+        (draft || !invoiced) &&
+          btn(then, send, { primary: draft !== null, off: draft ? null : 'After the draft is made' }),
       ],
       false,
     ),
@@ -170,13 +172,13 @@ function createCard(
 
 function invoiceCard(
   { today, tz }: InvoiceContext,
-  { yacht, currency, number, as_received }: InvoiceOrder,
+  { yacht, currency, number, as_received, invoiced }: InvoiceOrder,
   next: string | null,
   draft: SalesInvoice | null,
 ): InvoiceNode {
   return card('The invoice', [
     kv([
-      fact('Number', draft?.number ?? iw('numbering.next', { number: next ?? '—' })),
+      fact('Number', (draft ?? invoiced)?.number ?? iw('numbering.next', { number: next ?? '—' })),
       fact('Client', `${yacht.name} · linked by its Tolvik UID`),
       fact('Tolvik UID', yacht.uid),
       fact('Issue date', dateLong(today, tz)),

@@ -56,7 +56,8 @@ export function agoOf(event: NetworkEvent): string {
 function bodyOf(event: NetworkEvent): string {
   const payload = event.payload ?? {};
   const note = text(payload.body);
-  if (note) return `“${clip(note, BODY_LENGTH)}”`;
+  // One to the whole company is read nowhere else.
+  if (note) return `“${event.transferId ? clip(note, BODY_LENGTH) : note}”`;
   if (!isVarnholtReceipt(event)) return '';
   const total = numberOrNull(payload.total);
   const currency = text(payload.currency);

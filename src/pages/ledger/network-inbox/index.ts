@@ -23,6 +23,8 @@ import './network-inbox.css';
 const EVENTS_SHOWN = 40;
 
 let lastNetStatus: NetworkStatus | null = null;
+/** The company whose inbox opens once its ledger is on screen. */
+let awaited: number | null = null;
 
 /** The tools are out of the page while the ledger shows a failure, and must still be current when they come back. */
 function tool(id: string): HTMLElement | null {
@@ -55,6 +57,15 @@ export async function refreshNetworkPill(): Promise<void> {
   const badge = tool('bank-inbox-badge');
   badge?.replaceChildren(String(status.unread));
   badge?.toggleAttribute('hidden', status.unread === 0);
+  const inbox = tool('bank-inbox');
+  if (awaited !== company || !inbox) return;
+  awaited = null;
+  await openInbox(inbox);
+}
+
+export function showInboxOf(company: number): void {
+  awaited = company;
+  void refreshNetworkPill();
 }
 
 async function refreshPillAndNotes(): Promise<void> {

@@ -70,9 +70,12 @@ test('like events fold into one entry; notes and phone receipts never do', () =>
   const receipt = { payload: { kind: 'varnholt.receipt', total: 12, currency: 'EUR' } };
   const note = { kind: 'note.added', payload: { body: 'Ask the yard' }, bankMc: 2, bankName: 'Wise' };
   const events = [event(9), event(8, { kind: 'vault.stored' }), event(7), event(6), event(5, note), event(4, note)];
-  const entries = inboxEntries([...events, event(3, receipt), event(2, receipt)], 1);
-  expect(entries.map((entry) => entry.event.seq)).toEqual([9, 5, 4, 3, 2]);
+  const body = 'Add the receipts. '.repeat(20);
+  const toCompany = event(1, { ...note, transferId: null, bankTransferId: null, payload: { body } });
+  const entries = inboxEntries([...events, event(3, receipt), event(2, receipt), toCompany], 1);
+  expect(entries.map((entry) => entry.event.seq)).toEqual([9, 5, 4, 3, 2, 1]);
   expect(entries[0]?.what).toBe('added a document · ×3 #t1');
   expect(entries[1]).toMatchObject({ what: expect.stringMatching(/#t1 · Wise$/), body: '“Ask the yard”' });
   expect(entries[3]).toMatchObject({ what: 'added a receipt', body: 'Supplier not read · €12.00', transaction: null });
+  expect(entries[5]).toMatchObject({ body: `“${body}”`, transaction: null });
 });

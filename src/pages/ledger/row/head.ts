@@ -54,7 +54,12 @@ export function headFactsOf(txn: StoredTransaction, feeKnown: boolean): HeadFact
   return {
     txn,
     feeKnown,
-    docs: docsMark(complianceMap.get(key), bankState.linkedInvoiceCounts.get(key) ?? 0, primaryDocMap.get(key)),
+    docs: docsMark(
+      complianceMap.get(key),
+      bankState.linkedInvoiceCounts.get(key) ?? 0,
+      primaryDocMap.get(key),
+      txn.category,
+    ),
     notes: notes ? notesMark(notes) : null,
     cash: bookedLineOf(txn),
     vat: answer ? vatAnswerMark(answer) : lineVatMark(resolveLineVat(txn), vatCountryNames()),

@@ -5,7 +5,8 @@ import type { VatLineAnswer } from '#core/vat/passes/line-answers';
 import { fmtMoney } from '#pages/kit/format';
 import type { Icon } from '#pages/kit/icon';
 import type { Tone } from '#pages/kit/tone';
-import { joinPresent, plural } from '#shared/text';
+import { feeExemptWord } from '#shared/categories';
+import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import type { LineVat } from '../facts/line-vat';
 import type { Hinted } from './words';
@@ -25,13 +26,18 @@ const DOCUMENTATION = {
   missing: { glyph: '○', label: 'Missing', meaning: 'Documentation pending', tone: 'bad' },
   unverified: { glyph: '◌', label: 'Unverified', meaning: 'Documents present — verification needed', tone: 'warn' },
   exempt_own_funds: { ...EXEMPT, label: 'Own funds' },
-  exempt_fee: { ...EXEMPT, label: 'Fee' },
+  exempt_fee: EXEMPT,
 } as const;
 
 /** A refund is good news that is still under way; in the accent it would read as an error. */
 const ANSWER_TONES: Record<VatLineAnswer['tone'], Tone> = { ok: 'ok', warn: 'warn', rose: 'busy', line: 'neutral' };
 
-export function docsMark(status: string | undefined, linked: number, primaryWords?: string): DocsMark | null {
+export function docsMark(
+  status: string | undefined,
+  linked: number,
+  primaryWords?: string,
+  category?: string | null,
+): DocsMark | null {
   if (status === 'not_required') {
     return { text: '– Not required', title: 'No documentation required', opensDocuments: false };
   }
@@ -47,7 +53,7 @@ export function docsMark(status: string | undefined, linked: number, primaryWord
   const { glyph, label, meaning, tone } = isKeyOf(status, DOCUMENTATION) ? DOCUMENTATION[status] : EXEMPT;
   const detail = joinPresent([status === 'complete' && linked > 1 && `${linked} docs`, primaryWords]);
   return {
-    text: `${glyph} ${label}`,
+    text: `${glyph} ${status === 'exempt_fee' ? capitalize(feeExemptWord(category)) : label}`,
     detail,
     title: `${meaning} — click to open documents`,
     tone,

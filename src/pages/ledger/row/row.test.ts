@@ -85,6 +85,11 @@ test.each([
   expect([joinPresent([mark?.text, mark?.detail]), mark?.opensDocuments]).toEqual([text, opensDocuments]);
 });
 
+test('cash drawn at a machine is not called a fee', () => {
+  const text = (category?: string) => docsMark('exempt_fee', 0, undefined, category)?.text;
+  expect([text('Cash & ATM'), text('Banking fees'), text()]).toEqual(['– Cash', '– Fee', '– Fee']);
+});
+
 test('VAT in two currencies is shown as two amounts', () => {
   const line = { source: 'invoice', country: 'MT', vat: 10, currency: 'EUR', otherCurrencies: { GBP: 7 } } as const;
   expect(lineVatMark(line, {})).toMatchObject({ text: 'MT VAT €10.00 · £7.00', title: 'Not reclaimable' });

@@ -58,9 +58,8 @@ interface Rights {
   readOnly: boolean;
 }
 
-const STATE_WORD: Record<ConnectionState, string> = {
+const STATE_WORD = {
   connected: 'Connected',
-  signin: 'Not live — sign in again',
   setup: 'Not connected',
   disconnected: 'Disconnected',
 };
@@ -76,6 +75,12 @@ const STANDING_WORDS = {
 /** Only a standing that needs someone's attention has words. */
 export function standingWords(standing: string | null): StandingWords | null {
   return isKeyOf(standing, STANDING_WORDS) ? STANDING_WORDS[standing] : null;
+}
+
+/** Only who may sign in is told to. */
+function signInWords(holds: boolean, codeLogin: boolean): string {
+  if (!holds) return 'Not live';
+  return codeLogin ? 'Not live — sign in with a code' : 'Not live — sign in again';
 }
 
 /** `lit` is the bank record that is shown alone. */
@@ -97,7 +102,7 @@ export function bankChips(
       totals,
       name: sharesName ? connection.label : name,
       dot: STATE_DOT[state],
-      stateWord: state === 'signin' && codeLogin ? 'Not live — sign in with a code' : STATE_WORD[state],
+      stateWord: state === 'signin' ? signInWords(holds, codeLogin) : STATE_WORD[state],
       elsewhere: connection.lease === 'held-elsewhere',
       viewOnly: !holds,
       lit: mcId === options.lit,

@@ -181,9 +181,9 @@ export function noteBox(
   note.focus();
 }
 
-/** Paints the owner's approvals and answers how many are open. */
+/** Paints the owner's approvals and answers how many are open. A failed read is the caller's: it must not look like none. */
 export async function renderApprovals(host: HTMLElement, mcId: number, onChanged: () => unknown): Promise<number> {
-  const items: ApprovalItem[] = await bridge.approvalsList(mcId).catch(() => []);
+  const items = await bridge.approvalsList(mcId);
   const open = items.filter(isOpenApproval);
   const decided = items.filter((item) => !isOpenApproval(item));
   const cards = (some: ApprovalItem[]): Content => list(some.map((item) => approvalCard(item, { onChanged })));

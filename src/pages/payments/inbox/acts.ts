@@ -6,11 +6,11 @@ import { bridge } from '#pages/kit/bridge';
 import { promptText } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
-import type { InboxCard } from '#pages/payments/approvals/cards';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
 import { dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
+import type { InboxCard } from './model/cards';
 import { askerOf, yearOf } from './move-detail';
 
 export type ActionId = InboxCard['actions'][number]['id'];

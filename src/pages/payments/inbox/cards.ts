@@ -9,9 +9,9 @@ import { row, stack } from '#pages/kit/layout';
 import { listRow } from '#pages/kit/list';
 import { eyebrow, muted, strong, toned } from '#pages/kit/text';
 import { toneOf } from '#pages/kit/tone';
-import type { InboxCard } from '#pages/payments/approvals/cards';
 import { capitalize } from '#shared/text';
 import { money2 } from '#shared/written-money';
+import type { InboxCard } from './model/cards';
 
 export type Act = (action: InboxCard['actions'][number]['id']) => unknown;
 

@@ -11,10 +11,10 @@ import { emptyState } from '#pages/kit/states';
 import { segmented } from '#pages/kit/tabs';
 import { muted } from '#pages/kit/text';
 import { navigate } from '#pages/navigation/routes';
-import type { InboxCard } from '#pages/payments/approvals/cards';
-import { filtered, type InboxFilter, type InboxModel } from '#pages/payments/approvals/model';
-import { filterWord } from '#pages/payments/approvals/words';
 import { type Act, cardEl, doneRow, type Openable } from './cards';
+import type { InboxCard } from './model/cards';
+import { filtered, type InboxFilter, type InboxModel } from './model/model';
+import { filterWord } from './model/words';
 
 interface Ways {
   filter: InboxFilter;

@@ -11,13 +11,13 @@ import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import type { MountContext } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
-import { doneMoveCard, type InboxCard } from '#pages/payments/approvals/cards';
-import { type InboxFilter, type InboxModel, inboxModel } from '#pages/payments/approvals/model';
 import { NO_INTERNET } from '#shared/errors';
 import { joinPresent } from '#shared/text';
 import { act, type Deciding, visit } from './acts';
 import { chipEl } from './cards';
 import { mainColumn, sideColumn } from './columns';
+import { doneMoveCard, type InboxCard } from './model/cards';
+import { type InboxFilter, type InboxModel, inboxModel } from './model/model';
 import { moveDetail } from './move-detail';
 
 type Answer = Awaited<ReturnType<typeof bridge.inbox>>;

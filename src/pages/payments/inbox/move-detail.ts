@@ -8,9 +8,9 @@ import { row, stack } from '#pages/kit/layout';
 import { loadInto, loadingState } from '#pages/kit/states';
 import { type Column, table } from '#pages/kit/table';
 import { eyebrow, muted, strong } from '#pages/kit/text';
-import type { InboxCard } from '#pages/payments/approvals/cards';
 import { now } from '#shared/clock';
 import { type Act, chipEl } from './cards';
+import type { InboxCard } from './model/cards';
 import { type Asked, askedOf, type ChangedLine, type MoveFacts, moveOf, moveStory } from './move-model';
 
 interface Ways {

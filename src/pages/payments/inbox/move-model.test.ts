@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Move } from '#pages/budget/versions/waiting-move';
-import type { InboxCard } from '#pages/payments/approvals/cards';
 import type { ReportLine } from '#shared/budget/report/records';
+import type { InboxCard } from './model/cards';
 import { type MoveFacts, moveOf, moveStory } from './move-model';
 
 function line(qzid: string, name: string, budget_minor: number): ReportLine {
@@ -47,7 +47,7 @@ test('a move that waits foretells both lines, and tells what the first has given
     limit: { value: '€1,000', sub: 'Above it: the manager decides.' },
     chip: null,
     table: { lines: [{ budget: ['€10,000', '€8,500'], left: ['€9,000', '€7,500'] }, { budget: ['€5,000', '€6,500'] }] },
-    given: ['Repairs already gave €500 to Yard at 11:00 (the manager).'],
+    given: ['Repairs already gave €500 to Yard on Mon 19 Oct at 11:00 (the manager).'],
   });
 });
 

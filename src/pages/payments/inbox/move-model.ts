@@ -3,14 +3,15 @@ import type { PlanDetail } from '#pages/budget/frame/context';
 import { leftOn } from '#pages/budget/versions/move-model';
 import type { Move } from '#pages/budget/versions/waiting-move';
 import { quoted } from '#pages/budget/words/approvals';
+import { atWords } from '#pages/budget/words/days';
 import { norm } from '#pages/budget/words/people';
-import type { InboxCard } from '#pages/payments/approvals/cards';
-import { roleWords } from '#pages/payments/approvals/words';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
 import { dayTime } from '#shared/written-days';
 import { money0 } from '#shared/written-money';
 import { timeIn } from '#shared/zones';
+import type { InboxCard } from './model/cards';
+import { roleWords } from './model/words';
 
 interface Member {
   name: string | null;
@@ -102,7 +103,7 @@ function alreadyGiven(move: Move, facts: MoveFacts, isDecided: boolean): string[
     if (isDecided && move.decided && at >= move.decided.at) return [];
     const gave = `${from} ${isDecided ? 'had already given' : 'already gave'} ${money0(other.amount_minor, currency)}`;
     const decider = memberIn(facts, other.decided?.by)?.name ?? 'the manager';
-    return [`${gave} to ${lineIn(facts, other.to)?.name ?? 'another line'} at ${timeIn(at, tz)} (${decider}).`];
+    return [`${gave} to ${lineIn(facts, other.to)?.name ?? 'another line'} ${atWords(at, tz)} (${decider}).`];
   });
 }
 

@@ -4,7 +4,7 @@ import { nowIso } from '#shared/clock';
 import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
 import { typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
-import { draftOf, type FormValues, findAcct, pickPayBank, seedOf, textsOfDraft } from './form/model';
+import { currencyWith, draftOf, type FormValues, findAcct, pickPayBank, seedOf, textsOfDraft } from './form/model';
 import { directoryReading } from './lookups/words';
 
 const EUR = { id: '1', number: 'MT01 0001', name: 'Operating', currency: 'EUR', amount: 900 };
@@ -54,6 +54,14 @@ test('accounts that share a number are told apart, and a recorded payment never 
   expect(findAcct([EUR, USD], { fromAccount: EUR.number, fromAccountId: 1, currency: 'USD' })).toBe(EUR);
   expect(seedOf([EUR, USD], DRAFT, false)).toMatchObject({ fromAccount: USD.number, fromAccountId: '2' });
   expect(seedOf([EUR, USD], DRAFT, true)).toMatchObject({ fromAccount: 'closed', fromAccountId: null });
+});
+
+test.each([
+  ['of the account before', '', 'EUR', 'USD'],
+  ['typed by hand', '', 'GBP', 'GBP'],
+  ['in which an amount stands', '100', 'EUR', 'EUR'],
+])('once another account is chosen, a currency %s becomes its own, or stays', (_, amount, currency, expected) => {
+  expect(currencyWith({ amount, currency }, EUR, USD)).toBe(expected);
 });
 
 test('the review names no IBAN to which the money does not go', () => {

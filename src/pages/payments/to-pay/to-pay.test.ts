@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { type BillDetail, billDetailOf } from '#shared/bills/detail';
 import { type BillRow, billRowOf } from '#shared/bills/row';
 import type { JsonRecord } from '#shared/values';
-import { adviceOf, approvalWords, historyLines } from './classic/model';
+import { adviceOf, approvalWords, historyLines, unreviewedWords } from './classic/model';
 import { laneOf, lanesOf, payreqAssurance, when } from './lanes';
-import { dayWords, payreqBillChip, plainMoney, rowSub, rowTitle, trustChip } from './words';
+import { dayWords, payreqBillChip, plainMoney, rowSub, rowTitle, trustChip, verdictChip } from './words';
 import { billPayOffer, payNoteWords, payRefusedWords } from './words/offer';
 import { payeeWaitOfBill, rememberPayeeWait } from './words/payee-waits';
 
@@ -80,6 +80,13 @@ test('a mail from an unknown sender says so before anything else', () => {
   expect(rowTitle(mail)).toBe('A mail · INV-7');
   expect(rowSub(mail)).toBe('Mail · not a Tolvik user · Accept or Discard · INV-7 · due 2026-03-05');
   expect(trustChip({ mailTrust: 'unknown', trust: 'known' })?.text).toBe('Unknown sender');
+});
+
+test('a mail from an unknown sender is read only once it is accepted', () => {
+  const mail = (trust: string) => ({ state: 'received', trust, body: { source: { mail: { trust } } } });
+  const said = (trust: string) => [verdictChip(row(mail(trust))).text, unreviewedWords(bill(mail(trust)))];
+  expect(said('unknown')).toEqual(['Received', 'Tolvik reads it once it is accepted.']);
+  expect(said('accepted')).toEqual(['being read', 'Tolvik is reading it — the review follows in a moment.']);
 });
 
 test('amounts, days and moments', () => {

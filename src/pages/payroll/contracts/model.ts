@@ -1,5 +1,6 @@
 /** What the contract form says of a reading, and of the terms as they stand. */
 import type { ChipWords } from '#pages/kit/chip';
+import { dayWord } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { monthOf } from '#shared/days';
 import { normalizeIban } from '#shared/iban';
@@ -113,7 +114,8 @@ export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: read
       : 'add what differs to the next payslip as an item';
     return `Contract saved, but ${keeps} — ${remedy}`;
   }
-  return isEnded
-    ? `Contract ended — final pay in the ${periodLabel(month)} run`
-    : 'Contract active — it joins the next pay run';
+  if (isEnded) return `Contract ended — final pay in the ${periodLabel(month)} run`;
+  if (endDate && monthOf(endDate) < month) return `Contract saved — it ended on ${dayWord(endDate)}`;
+  const begins = monthOf(saved.startDate);
+  return `Contract active — it joins the ${begins > month ? periodLabel(begins) : 'next pay'} run`;
 }

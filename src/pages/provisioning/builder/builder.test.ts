@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { orderBody } from '#testing/order-rows';
 import { checkOrder } from './check';
@@ -182,4 +182,19 @@ test('the order is checked against its budget line', () => {
   expect(labelOf(1, { line: { ...line, budget_minor: 0 } })).toBe('No budget line');
   expect(labelOf(1, { currency: 'GBP' })).toBe('In GBP');
   expect(labelOf(1, { line: null, seesBudget: false })).toBe('Checked on approval');
+});
+
+test('in a budget year that began last spring, an order counts on the lines of that year', async () => {
+  const linesOf = async (_company: number, year: number) => ({
+    lines: [{ qzid: `line of ${year}`, bucket: 'planned' }],
+  });
+  const refuse = () => Promise.reject(new Error('Not read'));
+  const reads = { budget2Report: linesOf, provItems: refuse, provSuppliers: refuse, provPeople: refuse };
+  vi.stubGlobal('quendrill', reads);
+  const { readFacts } = await import('./facts');
+  const st = { today: '2027-02-10', can: { budget: true } };
+  const ctx = { mcId: 1, st, home: { fiscal_year: 2026, trips: [], departments: [] }, tz: () => 'UTC' };
+  const { budget } = await readFacts(ctx as unknown as Parameters<typeof readFacts>[0], null);
+  vi.unstubAllGlobals();
+  expect(budget.map(({ id }) => id)).toEqual(['line of 2026']);
 });

@@ -1,8 +1,7 @@
 /** What the builder reads before it opens. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { bridge } from '#pages/kit/bridge';
-import { dayParts } from '#shared/days';
-import type { ProvContext } from '../frame/context';
+import { type ProvContext, runningYear } from '../frame/context';
 import type { BudgetLine } from './check';
 import type { DraftFacts, Trip } from './draft';
 import { headOfLine } from './lines';
@@ -13,8 +12,9 @@ async function orEmpty<Answer, Empty>(read: Promise<Answer>, empty: Empty): Prom
 }
 
 /** Of the year's report, or, for a person who does not read the whole budget, of their own department. */
-async function budgetLines({ mcId, st, home }: ProvContext): Promise<BudgetLine[]> {
-  const report = st.can.budget ? await orEmpty(bridge.budget2Report(mcId, dayParts(st.today).year), null) : null;
+async function budgetLines(ctx: ProvContext): Promise<BudgetLine[]> {
+  const { mcId, st, home } = ctx;
+  const report = st.can.budget ? await orEmpty(bridge.budget2Report(mcId, runningYear(ctx)), null) : null;
   const ofYear = report?.lines
     .filter(({ bucket }) => bucket !== 'reserve')
     .map(({ qzid: id, ...line }) => ({ id, ...line }));

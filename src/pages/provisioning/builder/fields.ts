@@ -5,7 +5,7 @@ import { field, fieldGrid, markInvalid, select, textInput } from '#pages/kit/fie
 import { DEPARTMENTS, type Department } from '#shared/budget/heads';
 import { docLanguageChoice, docLanguagesOn, firstDocLang } from '#shared/provisioning/document-languages';
 import { bareUid } from '#shared/provisioning/ids';
-import { joinPresent, plural } from '#shared/text';
+import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, oneOf } from '#shared/values';
 import { shortDayText } from '#shared/written-days';
 import type { ProvContext } from '../frame/context';
@@ -89,6 +89,7 @@ function contactSelect({ st }: ProvContext, { people, cur }: BuilderFacts): HTML
   return select(choices, { value: bareUid(cur?.answer.order.deliver?.contact) || me });
 }
 
+/** Empty for a supplier of whom neither is known. */
 function supplierHint({ supplier }: Pick<Choices, 'supplier'>): string {
   const hasChoice = docLanguageChoice();
   const language = hasChoice && supplier?.language ? firstDocLang([supplier.language]) : null;
@@ -97,7 +98,8 @@ function supplierHint({ supplier }: Pick<Choices, 'supplier'>): string {
     language && `In ${LANGUAGE_WORDS[language]}`,
     typeof lead === 'number' && `lead ${plural(lead, 'day')}`,
   ]);
-  return known || (hasChoice ? 'Its language and lead time come with it' : 'Its lead time comes with it');
+  if (supplier) return capitalize(known);
+  return hasChoice ? 'Its language and lead time come with it' : 'Its lead time comes with it';
 }
 
 type Order = NonNullable<BuilderFacts['cur']>['answer']['order'] | undefined;

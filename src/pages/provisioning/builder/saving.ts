@@ -1,13 +1,14 @@
 /** Saves and submits the order that is being built. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { Draft } from '#core/provisioning/workflow/drafts';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
 import { guestAllergyNotes, unreadAllergiesNote } from '../order/line-words';
-import { forgetEntered } from './start';
+import { forgetEntered, openNewOrder } from './start';
 
 /** `opened` is the order that is edited; null for a new one. `read` puts the draft together. */
 export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: () => Draft) {
@@ -52,6 +53,12 @@ export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: (
     });
   }
 
+  /** It is a draft by now, so what is changed next is changed in that, and kept like any other. */
+  async function goOnWith(order: string): Promise<void> {
+    const saved = await orNull(bridge.provOrder(mcId, order));
+    if (saved && ctx.view === 'new') openNewOrder(ctx, saved);
+  }
+
   async function leaveTo(order: string, said: string): Promise<void> {
     ctx.go('order', { order });
     await done(ctx, said);
@@ -66,9 +73,10 @@ export function orderSaver(ctx: ProvContext, opened: OrderDetail | null, read: (
     submit: (send_when_approved: boolean) =>
       alone(async () => {
         const order = await saveDraft();
-        if (!order || !(await isWantedDespiteAllergies(order))) return;
-        const answer = await bridge.provSubmit(mcId, order, { send_when_approved });
-        if (failed(answer, 'Not submitted')) return;
+        if (!order) return;
+        if (!(await isWantedDespiteAllergies(order))) return goOnWith(order);
+        const answer = await orRefusal(bridge.provSubmit(mcId, order, { send_when_approved }));
+        if (failed(answer, 'Not submitted')) return goOnWith(order);
         await leaveTo(order, answer.queued ? 'Submitted · sends when online' : 'Submitted');
       }),
   };

@@ -32,7 +32,7 @@ export async function suggestDraft(ctx: ProvContext): Promise<void> {
   if (isHalfWritten(ctx) && !(await mayReplaceOrder())) return openNewOrder(ctx);
   openNewOrder(ctx, null, { supplier, lines: suggestedLines(ofSupplier, items) });
   if (groups.length === 1) return;
-  toast(
-    `${ofSupplier.length} of ${suggestions.length} suggestions are for this supplier; the rest wait for their own order`,
-  );
+  const [are, have] = ofSupplier.length === 1 ? ['is', 'has'] : ['are', 'have'];
+  const whose = supplier ? `${are} for this supplier` : `${have} no known supplier`;
+  toast(`${ofSupplier.length} of ${suggestions.length} suggestions ${whose}; the rest wait for their own order`);
 }

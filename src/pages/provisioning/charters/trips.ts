@@ -6,7 +6,7 @@ import { acts, btn, card, chip, kv, type Nodes, p, type Screen, span } from '#pa
 import { sumBy } from '#shared/collections';
 import { dayParts } from '#shared/days';
 import type { CharterDetail, CharterPeriod } from '#shared/provisioning/charter';
-import { joinPresent, pluralWord } from '#shared/text';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
@@ -112,7 +112,7 @@ function receivedWords(charters: readonly CharterCard[], chosen: CharterDetail |
 }
 
 function partyWords({ guests, crew }: CharterPeriod): string {
-  return joinPresent([isPresent(guests) && `${guests} guests`, isPresent(crew) && `${crew} crew`]);
+  return joinPresent([isPresent(guests) && plural(guests, 'guest'), isPresent(crew) && `${crew} crew`]);
 }
 
 function advanceCard(detail: CharterDetail): ApaNode {

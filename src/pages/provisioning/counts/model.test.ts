@@ -53,6 +53,8 @@ test('a waiting count tells what each difference is worth and where it goes', ()
     ['high value', '11 btl', '1 broken', '€82.00', 'Stock losses'],
     ['', '6.4 btl', '1 more than expected', '€34.00', 'Back into stock'],
   ]);
+  // Not everybody may read the plan's lines.
+  expect(countPage({ ...facts(), lines: [] }, READER).rows[0]?.goes).toBe('O04 · the owner’s');
   expect(page.after).toMatch(/^After approval the cellar holds €9,522.00 at cost\./);
   expect(page.approved).toBeNull();
   expect(countPage(facts(), { ...READER, canApprove: false }).sub).toMatch(/Luca Moretti approves them$/);

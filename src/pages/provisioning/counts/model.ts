@@ -9,13 +9,12 @@ import { bareUid } from '#shared/provisioning/ids';
 import type { CountLine } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural, uncapitalize } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
-import { dayLong, dayTime } from '#shared/written-days';
+import { dayLong, dayTime, nearTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import { type TimeZone, timeIn } from '#shared/zones';
 import { unitWord } from '../words/amounts';
 import { scheduleWords } from '../words/counts';
 import { KIND_WORDS, WASTE } from '../words/tables';
-import { sameDay } from '../words/time';
 
 export type CountFacts = NonNullable<Awaited<ReturnType<typeof count>>>;
 
@@ -100,7 +99,7 @@ function bookedTo(facts: CountFacts, isMore: boolean, reason: string, head: stri
   if (isMore) return 'Back into stock';
   if (reason === 'owner') {
     const line = facts.lines.find((each) => each.head === head);
-    return `${head ? `${head} · ${line?.name ?? head}` : 'its budget line'}${OWNERS}`;
+    return `${joinPresent([head, line?.name]) || 'its budget line'}${OWNERS}`;
   }
   if (reason === 'charter') return 'The charter’s APA';
   return isOneOf<string>(reason, WASTE) ? 'Stock losses' : 'Stock difference';
@@ -169,13 +168,12 @@ function storyOf(facts: CountFacts, { me, tz }: Reader, { rows, total, how, note
   const approver = approverName(facts, approved.by, me);
   const differences = plural(rows.length, 'difference');
   const sentAt = counted && dayTime(counted, tz);
-  const sent = counted && sameDay(at, counted, tz) ? timeIn(counted, tz) : sentAt;
   const next = joinPresent([scheduleWords(place.every, place.blind), place.next_on && 'by its schedule']);
   const booked = at ? `booked ${timeIn(at, tz)}` : 'booked';
   return {
     title: joinPresent([`${place.name} count approved by ${approver}`, at && dayTime(at, tz)]),
     sub: joinPresent([
-      `Counted ${how} and sent ${sent}`,
+      `Counted ${how} and sent ${counted && nearTime(counted, tz, at ?? undefined)}`,
       note,
       differences,
       `${total} booked`,
@@ -245,6 +243,8 @@ export function lastCountCell(
 ): string {
   if (!last) return '—';
   const when = last.at && (last.kind === 'opening' ? dayLong(last.at, zone) : dayTime(last.at, zone));
-  const outcome = approvedAt ? `approved ${timeIn(approvedAt, zone)}` : diffs && plural(diffs, 'difference');
+  const outcome = approvedAt
+    ? `approved ${nearTime(approvedAt, zone, last.at ?? undefined)}`
+    : diffs && plural(diffs, 'difference');
   return joinPresent([when, kindWord(last.kind), outcome || null]);
 }

@@ -4,6 +4,7 @@ import type { ProvState } from '#core/provisioning/state';
 import type { Content } from '#pages/kit/el';
 import type { Surface } from '#pages/kit/surfaces';
 import type { Department } from '#shared/budget/heads';
+import { dayParts } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';
 
 export type ProvView =
@@ -61,6 +62,11 @@ export interface ProvContext {
   go(view: ProvView, opened?: Opened): void;
   /** Sets the window's head. */
   head(head: ProvHead): void;
+}
+
+/** The budget's running year. It need not begin in January. */
+export function runningYear({ home, st }: Pick<ProvContext, 'home' | 'st'>): number {
+  return home?.fiscal_year ?? dayParts(st.today).year;
 }
 
 /** Whether the person may write an order. One of the maker's administrators, passing through, never does. */

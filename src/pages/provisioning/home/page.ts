@@ -34,7 +34,7 @@ import { tone0250 } from '../words/order';
 import { deptWord } from '../words/tables';
 import { asOfLine, personOf } from '../words/time';
 import { nextTrip } from './trip';
-import { deptCardTitle, deptHeads, homeTiles, setupWords } from './words';
+import { deptHeads, homeTiles, setupWords } from './words';
 
 type DepartmentFacts = ProvHome['departments'][number];
 type RecentOrder = ProvHome['recent_orders'][number];
@@ -96,8 +96,8 @@ function noDepartmentWords(readsBudget: boolean): string {
     : 'Your department’s card shows once its lines are in the budget.';
 }
 
-function departmentsCard({ departments, as_of, currency, reads_budget }: ProvHome): HTMLElement {
-  const title = deptCardTitle(as_of);
+function departmentsCard({ departments, fiscal_year, currency, reads_budget }: ProvHome): HTMLElement {
+  const title = `Departments · left of the ${fiscal_year} budget`;
   if (departments.length === 0) {
     return card({ title }, emptyState({ text: noDepartmentWords(reads_budget), compact: true }));
   }

@@ -93,11 +93,6 @@ export function tripFacts(
   ];
 }
 
-/** Over the departments, on a day of the year whose budget it is. */
-export function deptCardTitle(day: string): string {
-  return `Departments · left of the ${day.slice(0, 4)} budget`;
-}
-
 export function deptHeads({ lines }: Pick<ProvHome['departments'][number], 'lines'>): string {
   return joinPresent(
     lines.map(({ head }) => head),

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import type { ProvState } from '#core/provisioning/state';
 import type { OrderBody } from '#shared/provisioning/records';
 import type { StatusFacts } from '#shared/provisioning/words/sentences';
 import { orderPage } from '#testing/order-pages';
-import { type Actor, actionsOf, chipOf, type OrderActions } from './actions';
+import { type Actor, actionsOf, chipOf, type OrderActions, ordersOwn } from './actions';
 
 const CAN = {
   request: false,
@@ -57,6 +58,21 @@ test.each<[keyof typeof OF, Partial<OrderBody>, string]>([
   ['admin', { state: 'sent' }, ''],
 ])('the %s is offered, on %j: %s', (who, order, steps) => {
   expect(offered(who, order)).toBe(steps);
+});
+
+test('a manager makes the orders where nobody on board does', () => {
+  const ashore = { name: 'Helena', role: 'owner', dept: null, lead: false };
+  const chef = { name: 'Mathieu', role: 'crew', dept: 'galley', lead: true };
+  const isOffered = (...people: ProvState['people'][string][]) =>
+    ordersOwn({
+      godmode: false,
+      role: 'manager',
+      can: { ...CAN, request: true },
+      people: Object.fromEntries(people.entries()),
+    });
+  expect(isOffered(ashore)).toBe(true);
+  expect(isOffered(ashore, chef)).toBe(false);
+  expect(isOffered(ashore, { ...chef, standing: 'left' })).toBe(true);
 });
 
 test('whoever takes over from an author who has left goes on in their place', () => {

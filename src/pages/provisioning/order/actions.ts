@@ -72,9 +72,12 @@ export function actionsOf(answer: Decided, actor: Actor): OrderActions {
   };
 }
 
-/** Whether the person is offered to make orders. */
-export function ordersOwn({ godmode, role, can }: Pick<ProvState, 'godmode' | 'role' | 'can'>): boolean {
-  return !godmode && !isOneOf(role, ['manager', 'owner']) && (can.request || can.manage);
+/** Whether the person is offered to make orders. Managers and owners leave that to the people on board, if there are any. */
+export function ordersOwn(st: Pick<ProvState, 'godmode' | 'role' | 'can' | 'people'>): boolean {
+  const makesThemAboard = ({ role, dept, standing }: ProvState['people'][string]) =>
+    !standing && (role === 'captain' || dept !== null);
+  const isLeftToOthers = isOneOf(st.role, ['manager', 'owner']) && Object.values(st.people).some(makesThemAboard);
+  return !st.godmode && !isLeftToOthers && (st.can.request || st.can.manage);
 }
 
 type ChipTone = 'warn' | 'rose' | 'ok' | 'bad' | 'line' | null;

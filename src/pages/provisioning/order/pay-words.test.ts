@@ -75,6 +75,9 @@ test('other orders have a block for each of their bills, and none before one com
   ]);
   expect(words?.kind === 'bills' && words.bills[0]?.rows).toContainEqual([
     'Arrived',
-    'by mail in · exact link to this order',
+    'by mail-in · exact link to this order',
   ]);
+  expect(words?.note).toContain('by its due date');
+  const ended = payWords(orderPage({ bills: [{ ...BILL, state: 'denied' }] }), [], 'UTC');
+  expect(ended).toMatchObject({ bills: [{ sub: 'Rejected · matched to its order' }], note: null });
 });

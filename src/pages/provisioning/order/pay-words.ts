@@ -1,6 +1,7 @@
 /** How an order is paid, or was: from a pro forma in three steps, or by the bills that came for it. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { arrivedBy } from '#shared/bills/words';
 import { bareBill } from '#shared/provisioning/ids';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
@@ -34,7 +35,7 @@ interface BillBlock {
 
 export type PayWords =
   | { kind: 'proforma'; title: string; steps: PayStep[]; note: string }
-  | { kind: 'bills'; title: string; bills: BillBlock[]; note: string };
+  | { kind: 'bills'; title: string; bills: BillBlock[]; note: string | null };
 
 type Bill = OrderDetail['answer']['bills'][number];
 
@@ -43,8 +44,9 @@ function standing<Known extends { state: string }>(bills: readonly Known[]): Kno
   return bills.find(({ state }) => !isOneOf(state, DROPPED_BILLS));
 }
 
-function spaced(key: string): string {
-  return key.replaceAll('_', ' ');
+/** As To Pay calls it. */
+function stateWords(state: string): string {
+  return state === 'denied' ? 'rejected' : state.replaceAll('_', ' ');
 }
 
 function approvedBy({ approved }: OrderBillFacts, separator: string, zone: TimeZone): string | null {
@@ -95,7 +97,7 @@ function invoiceStep(page: OrderDetail, facts: OrderBillFacts | undefined, zone:
     const approved = approvedBy(facts, ' ', zone);
     return {
       done: true,
-      title: `${invoice} from ${sender}${on_tolvik ? ' (on Tolvik)' : ''} · in To Pay · ${spaced(state)}`,
+      title: `${invoice} from ${sender}${on_tolvik ? ' (on Tolvik)' : ''} · in To Pay · ${stateWords(state)}`,
       sub: joinPresent([
         issue_date && `Issued ${dayLong(issue_date)}`,
         due_date && `due ${dayLong(due_date)}`,
@@ -109,7 +111,7 @@ function invoiceStep(page: OrderDetail, facts: OrderBillFacts | undefined, zone:
   if (bill) {
     return {
       done: true,
-      title: joinPresent([`The supplier’s invoice · in To Pay · ${spaced(bill.state)}`, amountOf(page, bill)]),
+      title: joinPresent([`The supplier’s invoice · in To Pay · ${stateWords(bill.state)}`, amountOf(page, bill)]),
       sub: 'Adds nothing · from its order',
       link: { text: 'The bill · in To Pay', bill: bill.bill },
     };
@@ -165,7 +167,7 @@ function billRows(page: OrderDetail, facts: OrderBillFacts, zone: TimeZone): Bil
     ['Bill', joinPresent([payee, number, issue_date && `dated ${dayLong(issue_date)}`])],
     isPresent(channel) && [
       'Arrived',
-      `by ${spaced(channel)} · exact link to ${page.answer.order.number || 'this order'}`,
+      `by ${arrivedBy(channel)} · exact link to ${page.answer.order.number || 'this order'}`,
     ],
     isPresent(approved) && ['Approved', `Approved by ${approved}`],
     isPresent(line) && ['Line', `${line} · from its order`],
@@ -179,7 +181,7 @@ function billBlock(page: OrderDetail, bill: Bill, known: readonly OrderBillFacts
   const amount = amountOf(page, bill, facts);
   return {
     amount,
-    sub: `${capitalize(spaced(bill.state))} · matched to its order`,
+    sub: `${capitalize(stateWords(bill.state))} · matched to its order`,
     rows: facts ? billRows(page, facts, zone) : [],
     link: { text: joinPresent(['Bill', amount, 'in To Pay']), bill: bill.bill },
   };
@@ -203,10 +205,11 @@ export function payWords(page: OrderDetail, known: readonly OrderBillFacts[], zo
     };
   }
   if (bills.length === 0) return null;
+  const isOwed = bills.some(({ state }) => !isOneOf(state, [...DROPPED_BILLS, 'paid', 'filed']));
   return {
     kind: 'bills',
     title: 'The bill',
     bills: bills.map((bill) => billBlock(page, bill, known, zone)),
-    note: 'Approval never pays: the bill is paid from To Pay by its due date.',
+    note: isOwed ? 'Approval never pays: the bill is paid from To Pay by its due date.' : null,
   };
 }

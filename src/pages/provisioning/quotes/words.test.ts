@@ -31,8 +31,8 @@ test('quotes are compared, the cheapest first', () => {
   expect(compared(quote('c', null), quote('b', 714_000), quote('a', 672_000))).toMatchObject({
     head: 'Asked of 3 suppliers · 2 received',
     rows: [
-      ['Noordzee', 'Rotterdam · Ostend · OEM · received 11:30 · lowest', 'Received', true],
-      ['Kalkara', 'received 11:30 · €420.00 more', 'Received', true],
+      ['Noordzee', 'Rotterdam · Ostend · OEM · received Mon 15 Jun 11:30 · lowest', 'Received', true],
+      ['Kalkara', 'received Mon 15 Jun 11:30 · €420.00 more', 'Received', true],
       ['A supplier', 'asked, no answer yet', 'Asked', false],
     ],
   });
@@ -40,7 +40,10 @@ test('quotes are compared, the cheapest first', () => {
 
 test('amounts in two currencies are not compared, and one quote alone is not the lowest', () => {
   const { rows, note } = compared(quote('a', 672_000), quote('b', 600_000, { currency: 'GBP' }));
-  expect(rows.map(([, sub]) => sub)).toEqual(['received 11:30', 'Rotterdam · Ostend · OEM · received 11:30']);
+  expect(rows.map(([, sub]) => sub)).toEqual([
+    'received Mon 15 Jun 11:30',
+    'Rotterdam · Ostend · OEM · received Mon 15 Jun 11:30',
+  ]);
   expect(note).toMatch(/^With two quotes in, you can choose one now\./);
 });
 
@@ -50,7 +53,7 @@ test('after the choice the silent are told as such, and nothing more is chosen',
     head: 'Asked of 2 suppliers · 1 received · Noordzee chosen',
     rows: [
       [expect.anything(), expect.anything(), 'Chosen', false],
-      ['Kalkara', 'asked 10:00, no answer', 'No answer', false],
+      ['Kalkara', 'asked Mon 15 Jun 10:00, no answer', 'No answer', false],
     ],
     note: 'Fewer than two quotes were in: the reason given is kept on the order.',
   });

@@ -4,10 +4,10 @@ import type { suppliers } from '#core/provisioning/suppliers';
 import { UNSUBMITTED } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
+import { nearTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { TimeZone } from '#shared/zones';
 import { typeWords } from '../words/order';
-import { localParts } from '../words/time';
 
 type Quote = OrderDetail['answer']['quotes'][number];
 export type Supplier = Pick<
@@ -51,11 +51,10 @@ function stateWords(quote: Quote, isDecided: boolean): string {
 }
 
 function answerWords(quote: Quote, isDecided: boolean, zone: TimeZone): string | null {
-  const clock = (time: string) => localParts(time, zone).time;
   if (isSilent(quote)) {
-    return isDecided && quote.asked?.at ? `asked ${clock(quote.asked.at)}, no answer` : 'asked, no answer yet';
+    return isDecided && quote.asked?.at ? `asked ${nearTime(quote.asked.at, zone)}, no answer` : 'asked, no answer yet';
   }
-  return isPresent(quote.amount_minor) && quote.received?.at ? `received ${clock(quote.received.at)}` : null;
+  return isPresent(quote.amount_minor) && quote.received?.at ? `received ${nearTime(quote.received.at, zone)}` : null;
 }
 
 /** Against the lowest of those that are in the same currency. */

@@ -7,11 +7,10 @@ import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
 import { sinceOpened } from '#pages/kit/opened';
 import { muted } from '#pages/kit/text';
-import { dayParts } from '#shared/days';
 import { CAT_WORDS } from '#shared/provisioning/vocabulary';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
-import type { ProvContext } from '../frame/context';
+import { type ProvContext, runningYear } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
 import { deptWord } from '../words/tables';
@@ -19,10 +18,11 @@ import { levelOf } from './groups';
 import { itemWords, typedLevel, whyNotPar } from './words';
 
 /** When its place is counted and what its budget line is called, as far as they can be read. */
-async function readAround({ mcId, st }: ProvContext, { location, budget_head }: ItemView) {
+async function readAround(ctx: ProvContext, { location, budget_head }: ItemView) {
+  const { mcId, st } = ctx;
   const [counts, report] = await Promise.all([
     bridge.provCounts(mcId).catch(() => null),
-    st.can.budget && budget_head ? bridge.budget2Report(mcId, dayParts(st.today).year).catch(() => null) : null,
+    st.can.budget && budget_head ? bridge.budget2Report(mcId, runningYear(ctx)).catch(() => null) : null,
   ]);
   const line = report?.lines.find(({ head, bucket }) => head === budget_head && bucket !== 'reserve');
   return {

@@ -4,7 +4,9 @@ import { choicePill } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { sinceOpened } from '#pages/kit/opened';
+import { CURRENCIES } from '#pages/payments/requests/words';
 import { unique } from '#shared/collections';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { oneOf } from '#shared/values';
 import type { ProvContext } from '../frame/context';
@@ -66,6 +68,11 @@ export async function openSupplierSheet(ctx: ProvContext, row: SupplierRow | nul
     value: termsOffered.find(({ value }) => value === row?.terms)?.value,
     placeholder: 'Choose terms',
   });
+  const usual = row ? currencyOf(row) : ctx.ccy();
+  const currency = select(
+    unique([usual, ...CURRENCIES]).map((value) => ({ value, label: value })),
+    { value: usual },
+  );
   const lead = textInput({ value: row?.lead_days?.toString(), attributes: { inputmode: 'numeric' } });
   const whatsapp = textInput({ value: row?.whatsapp ?? '', placeholder: '+33 6 …' });
   const email = textInput({ value: row?.email ?? '', placeholder: 'orders@…', attributes: { inputmode: 'email' } });
@@ -86,6 +93,7 @@ export async function openSupplierSheet(ctx: ProvContext, row: SupplierRow | nul
     ports: listed(ports.value),
     language: language.value,
     terms: oneOf(terms.value, Object.keys(TERMS_WORDS)),
+    currency: currency.value,
     lead_days: lead.value.trim() ? Number(lead.value) : null,
     whatsapp: whatsapp.value.trim() || null,
     email: email.value.trim() || null,
@@ -103,9 +111,10 @@ export async function openSupplierSheet(ctx: ProvContext, row: SupplierRow | nul
         field('Ports', ports, { wide: true }),
         field('Language', language),
         field('Terms', terms),
+        field('Currency', currency, { hint: 'Orders to them are priced in it' }),
         field('Lead days', lead),
         field('WhatsApp', whatsapp),
-        field('E-mail', email, { wide: true }),
+        field('E-mail', email),
       ),
       part('Link to a company on Tolvik', fieldGrid(2, link.fields)),
     ],

@@ -1,5 +1,6 @@
 /** What the person can do from the Sync centre to mend a company's state. */
 import type { SyncAccount } from '#core/sync/overview/record';
+import { openThereFirst } from '#pages/bank/connect/take-over';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
@@ -44,7 +45,7 @@ export async function takeOverBank({ managedClientId, lease }: SyncAccount, comp
   const device = lease.heldBy?.deviceLabel || 'The other computer';
   const isSure = await confirmSheet({
     title: 'Take over the bank connection?',
-    message: `${device} disconnects from ${company}’s bank first, then you can connect here. Payments queued there stay there.`,
+    message: `${device} disconnects from ${company}’s bank first, then you can connect here.${await openThereFirst(managedClientId)} Payments queued there stay there.`,
     confirmLabel: 'Take over',
   });
   if (!isSure) return;

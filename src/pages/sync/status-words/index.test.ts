@@ -46,6 +46,7 @@ test('each trouble is said once every more pressing one has gone', () => {
     [{ working: { label: 'Reading documents…', done: 0, total: 0 } }, 'Reading documents…'],
     [{ banks: [bank('Revolut')] }, 'Revolut for Aurelia needs you to authorise again'],
     [{ signIns: ['A', 'B', 'A', 'C', 'D'].map(bank) }, '5 banks need a sign-in — A, B and 2 more'],
+    [{ left: 1 }, 'Shared, but for 1 change of a colleague’s · 12:00'],
     [{}, 'Everything is shared · 12:00'],
   ];
   let state: Partial<QuietState> = {};

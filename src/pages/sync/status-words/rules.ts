@@ -330,14 +330,18 @@ function bankSignInRow({ signIns }: QuietState): Said | null {
   };
 }
 
-function sharedRow({ answeredAt }: QuietState, at: number): Said {
+function sharedRow({ answeredAt, left }: QuietState, at: number): Said {
+  const reached = `Your changes, documents and records have reached ${SERVICE_NAME}`;
   return {
     row: 'shared',
     dot: 'ok',
-    text: 'Everything is shared',
+    text: left > 0 ? `Shared, but for ${counted(left, CHANGES)} of a colleague’s` : 'Everything is shared',
     time: answeredAt === null ? null : timeWords(answeredAt, at),
     action: SYNC,
-    title: `Your changes, documents and records have reached ${SERVICE_NAME} — Sync asks it again now`,
+    title:
+      left > 0
+        ? `${reached}. What a colleague typed on this Mac follows once they sign in here again`
+        : `${reached} — Sync asks it again now`,
   };
 }
 

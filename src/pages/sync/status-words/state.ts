@@ -37,6 +37,8 @@ export interface QuietState {
   disk: string | null;
   /** Changes on this Mac that the service does not have yet. */
   kept: number;
+  /** Further ones, which wait for a colleague to sign in here. */
+  left: number;
   /** This version is below the service's minimum. */
   update: boolean;
   /** Paused until the admin step-up is renewed. */
@@ -68,6 +70,7 @@ export function quietState(overrides: Partial<QuietState> = {}): QuietState {
     online: true,
     disk: null,
     kept: 0,
+    left: 0,
     update: false,
     code: null,
     resuming: null,
@@ -102,7 +105,8 @@ export function bottomStateFromLog(status: SyncLogStatus, overrides: Partial<Qui
     signIn: status.needsSignIn ? 'expired' : null,
     online: status.online,
     disk: isOfDisk(status.lastError) ? status.lastError : null,
-    kept: status.pending + status.waiting,
+    kept: status.pending + status.waiting - status.left,
+    left: status.left,
     update: status.state === 'update',
     code: pausedInLog(status, 'Enter code'),
     unverified: status.brokenCompanies > 0 ? { companies: broken } : null,

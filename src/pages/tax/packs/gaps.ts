@@ -7,7 +7,7 @@ import { repaint } from '#pages/kit/repaint';
 import { table } from '#pages/kit/table';
 import { mono, muted, strong, truncated } from '#pages/kit/text';
 import { subhead } from '../parts';
-import { type GapRow, gapKinds, gapRows } from './model';
+import { type GapRow, gapKinds, gapRows, hasVatToCheck } from './model';
 import { ISSUE_FIX, ISSUE_LABEL } from './words';
 
 const ROWS_SHOWN = 12;
@@ -31,8 +31,12 @@ function gapTable(rows: GapRow[]): HTMLElement {
 
 export function gapsBlock(entry: TaxPackCountry, filters: GapFilters): HTMLElement {
   const rows = gapRows(entry);
-  if (rows.length === 0)
-    return row({ class: 'tax-ruled' }, subhead('Data gaps'), chip('None — accountant-ready', 'ok'));
+  if (rows.length === 0) {
+    const standing = hasVatToCheck(entry)
+      ? [chip('None, but VAT to check', 'warn'), muted('“VAT report…” shows what it waits for.')]
+      : chip('None — accountant-ready', 'ok');
+    return row({ class: 'tax-ruled' }, subhead('Data gaps'), standing);
+  }
   const block = stack({ gap: 2, class: 'tax-ruled tax-gaps' });
   const activeKind = () => filters.get(entry.country) ?? null;
 

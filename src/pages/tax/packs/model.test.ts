@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MovementRow, TaxPackCountry } from '#core/statements/tax-pack/records';
-import { gapKinds, gapRows, leadStats, type Stat, secondStats } from './model';
+import { gapKinds, gapRows, leadStats, type Stat, secondStats, statusLine } from './model';
 import { flagOf } from './words';
 
 const SIDE = { taxable: 0, tax: 0, count: 0, byRate: [] };
@@ -43,6 +43,21 @@ test('the home country shows every figure, another only those that apply', () =>
   expect(said([...leadStats(QUIET), ...secondStats(QUIET)])).toEqual(['Net VAT position: 0.00', 'Reclaimable: 0.00']);
   const home = { ...QUIET, isHome: true };
   expect([...leadStats(home), ...secondStats(home)]).toHaveLength(9);
+});
+
+test('pay that the person may not see is not said to be none', () => {
+  const home = { ...QUIET, isHome: true };
+  const withheld = { ...home, payroll: { ...QUIET.payroll, withheld: true } };
+  expect(said(secondStats(home))).toContain('Payroll gross: —');
+  expect(said(secondStats(withheld))).toContain('Payroll gross: not shown');
+});
+
+test('no period counts as ready while VAT waits for a check', () => {
+  const waiting = { currency: 'EUR', output: 0, input: 270, claimable: 0, claimablePending: 270 };
+  const unchecked = { ...QUIET, vat: { ...QUIET.vat, positions: [waiting] } };
+  const status = (...countries: TaxPackCountry[]) => statusLine({ rangeLabel: 'Q3 2027', countries });
+  expect(status(QUIET, QUIET)).toBe('Q3 2027 · accountant-ready across 2 jurisdictions');
+  expect(status(QUIET, unchecked)).toBe('Q3 2027 · VAT to check in 1 jurisdiction');
 });
 
 test('gaps are listed newest first and counted under each of their kinds', () => {

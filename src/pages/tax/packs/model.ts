@@ -72,7 +72,7 @@ export function leadStats(entry: TaxPackCountry): Stat[] {
     { name: 'Reclaimable', applies: true, values: marked('claimable', 'ok', 'Fiscally verified input VAT only') },
     {
       name: 'Pending check',
-      applies: positions.some(({ claimablePending }) => claimablePending !== 0),
+      applies: hasVatToCheck(entry),
       values: marked('claimablePending', 'warn', 'Input VAT waiting for the fiscal check'),
     },
   ]);
@@ -87,6 +87,8 @@ export function secondStats(entry: TaxPackCountry): Stat[] {
   );
   const none: StatValue[] = [{ text: DASH, tone: 'neutral' }];
   const gross = payroll.byCurrency.map((totals) => ({ text: packAmount(totals.gross, totals.currency) }));
+  const notSeen: StatValue[] = [{ text: 'not shown', tone: 'neutral', hint: 'Your role does not include payroll.' }];
+  const noGross = payroll.withheld ? notSeen : none;
   return shown(entry, [
     { name: 'Output VAT', applies: vat.output.count > 0 || owed.length > 0, values: [...amounts('output'), ...owed] },
     { name: 'Input VAT', applies: vat.input.count > 0, values: amounts('input') },
@@ -102,13 +104,18 @@ export function secondStats(entry: TaxPackCountry): Stat[] {
         },
       ],
     },
-    { name: 'Payroll gross', applies: payroll.payslips > 0, values: payroll.payslips > 0 ? gross : none },
+    { name: 'Payroll gross', applies: payroll.payslips > 0, values: payroll.payslips > 0 ? gross : noGross },
     {
       name: 'Other taxes & duties',
       applies: otherTaxes.length > 0,
       values: otherTaxes.length > 0 ? [{ text: plural(otherTaxes.length, 'payment') }] : none,
     },
   ]);
+}
+
+/** Nobody claims this VAT until somebody has decided or confirmed something, which is no gap of a document. */
+export function hasVatToCheck({ vat }: TaxPackCountry): boolean {
+  return vat.positions.some(({ claimablePending }) => claimablePending !== 0);
 }
 
 export function gapCount({ quality, missing }: TaxPackCountry): number {
@@ -141,9 +148,11 @@ export function gapKinds(rows: readonly GapRow[]): [kind: IssueCode, count: numb
   return [...countBy(rows.flatMap(({ kinds }) => kinds))].sort(([, first], [, second]) => second - first);
 }
 
-export function statusLine({ rangeLabel, countries }: TaxPack): string {
+export function statusLine({ rangeLabel, countries }: Pick<TaxPack, 'rangeLabel' | 'countries'>): string {
   if (countries.length === 0) return '';
   const gaps = sumBy(countries, gapCount);
+  const toCheck = countries.filter(hasVatToCheck).length;
+  if (gaps === 0 && toCheck > 0) return `${rangeLabel} · VAT to check in ${plural(toCheck, 'jurisdiction')}`;
   return `${rangeLabel} · ${gaps > 0 ? plural(gaps, 'data gap') : 'accountant-ready'} across ${plural(countries.length, 'jurisdiction')}`;
 }
 

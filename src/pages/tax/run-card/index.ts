@@ -14,6 +14,7 @@ import { loadingState } from '#pages/kit/states';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { plural } from '#shared/text';
 import { freezeRun, keptRuns, saveFiles } from '../calls';
 import { subhead, titledTable } from '../parts';
 import { DASH } from '../words';
@@ -41,7 +42,8 @@ function runsTable(runs: FrozenRunSummary[]): Child {
 }
 
 function keptNote({ runId, gaps }: FrozenRunSummary): HTMLElement {
-  const notReady = gaps.length > 0 ? ` — ${gaps.length} things were not ready; they are listed in it` : '';
+  const notReady =
+    gaps.length > 0 ? ` — ${plural(gaps.length, 'thing was', 'things were')} not ready, as listed in it` : '';
   return banner({
     tone: 'ok',
     text: `Run ${runId} kept${notReady}.`,

@@ -1,6 +1,6 @@
 import type { RefundKind, VatStatus } from '#core/vat/determinations';
 import type { Movements, ShownDocument, VatRunSummary } from '#core/vat/runs/record';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { VAT_SCOPE_LABELS } from '#shared/vat-words';
 import { choicesOf, DASH } from '../words';
 
@@ -24,7 +24,7 @@ export function statusLine({ documents, byStatus }: VatRunSummary): string {
   const counts = choicesOf(STATUS_LABEL).map(
     ({ value, label }) => byStatus[value] > 0 && `${label} ${byStatus[value]}`,
   );
-  return joinPresent([`${documents} documents`, ...counts]);
+  return joinPresent([plural(documents, 'document'), ...counts]);
 }
 
 export function movementsHead({ count, byScope }: Movements): string {

@@ -23,6 +23,7 @@ test('a run is ready only when VIES was asked and has answered for every number'
 test('five items at most, with gaps shortened and none said twice', () => {
   const gaps = [
     'No registration on its profile — none.',
+    '1 movement (group transfers, unmarked own transfers …) must be typed: funding is outside VAT.',
     'Where the company is established is not set — it matters.',
     'Another',
   ];

@@ -15,7 +15,7 @@ const GAP_CUT = 70;
 const FLOWS_NAMED = 3;
 
 /** Gaps that the list already names in words of its own. */
-const NAMED_ELSEWHERE = /not read|VIES|profile|decision|to check|outside VAT from their wording/i;
+const NAMED_ELSEWHERE = /not read|VIES|profile|decision|to check|must be typed|outside VAT from their wording/i;
 
 export const ROUTE: Record<RefundKind, string> = {
   'refund-8th': 'EU refund',

@@ -437,8 +437,7 @@ export const WORDS_0250 = {
     approved_at: 'Approved by you on {at:date_long}, {at:time} with Face ID on your iPhone',
     approved: 'Approved by you with Face ID on your iPhone',
     approved_version: 'Approved v{version} ({fiscal_year})',
-    changes_asked:
-      'The captain sets the total and proposes it again; you read it here, then approve it on your iPhone.',
+    changes_asked: 'The {who} sets the total and proposes it again; you read it here, then approve it on your iPhone.',
     proposed:
       'Proposed by {by} on {at:day_long}. Read it here; approve it or ask for changes in Tolvik on your iPhone, or in the online bank.',
     approve_elsewhere: 'Approve or ask for changes in Tolvik on your iPhone, or in the online bank.',

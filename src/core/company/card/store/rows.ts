@@ -1,6 +1,6 @@
 /** The confirmed copy of each company's card, and whether the network service keeps cards at all. */
 import { emit } from '#bridge/events';
-import { personModeFor } from '#core/identity/access';
+import { personModeFor, signInExpiredFor } from '#core/identity/access';
 import { companyUrl } from '#core/network/endpoint';
 import { parseAccess } from '#core/payments/personal/parse';
 import { primaryOf } from '#core/store/companies';
@@ -73,9 +73,11 @@ export function uidsWithCard(): string[] {
   return sql<string>('SELECT company_uid FROM company_cards').pluck().all();
 }
 
+/** Once the sign-in has expired, the card that was read still stands, though nobody can change it. */
 export function cardMode(mcId: number): CardMode {
   const company = cardCompany(mcId);
-  if (!company || !personModeFor(company.primary) || absentUntil() > now()) return 'legacy';
+  const hasSignIn = company && (personModeFor(company.primary) || signInExpiredFor(company.primary));
+  if (!hasSignIn || absentUntil() > now()) return 'legacy';
   return rowOf(company.uid) ? 'live' : 'local';
 }
 

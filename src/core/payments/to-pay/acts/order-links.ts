@@ -1,6 +1,6 @@
 /** Linking a bill to a provisioning order, and saying that it is from none. */
 import { isOnline } from '#core/network/installation';
-import { BILL_DAYS_AFTER } from '#core/provisioning/bills/matching';
+import { BILL_DAYS_AFTER, isSupplier } from '#core/provisioning/bills/matching';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BillCheck } from '#shared/bills/blocks';
@@ -76,9 +76,8 @@ export async function ordersFor(mcId: number, bill: string): Promise<ToPayOrder[
   const names = new Map((await companyPeople(primary)).map(({ uid, name }) => [uid, name]));
   const isOffered = ({ billed, state, supplier, receivedAt, approvedAt, ...entry }: OrderEntry) => {
     if (!billed) return isOneOf(state, UNBILLED);
-    const isTheirs = Boolean(payee) && supplier?.toLowerCase() === payee?.toLowerCase();
     const isLate = !isRecent(Date.parse(receivedAt ?? approvedAt ?? ''), BILL_DAYS_AFTER * DAY_MS);
-    return isTheirs && !isLate && isOneOf(state, APPROVED_STATES) && entry.order !== order?.order;
+    return isSupplier(payee, supplier) && !isLate && isOneOf(state, APPROVED_STATES) && entry.order !== order?.order;
   };
   const offered = (await orderBook(primary)).all().filter(isOffered);
   return offered.map(({ state: _state, requester, ...entry }) => ({

@@ -70,6 +70,8 @@ function body(payslip: PrintedPayslip): Content {
   const { lines, currency, net } = payslip;
   const earned = sideTotal(lines, 'earning');
   const withheld = sideTotal(lines, 'employee');
+  // What is paid on top without tax is no part of the gross, which stands above.
+  const earnedWords = round2(earned) === payslip.gross ? 'Gross pay' : 'Total earnings';
   const cost = earned + sideTotal(lines, 'employer');
   return [
     hero('Net pay', net, currency, {
@@ -77,7 +79,7 @@ function body(payslip: PrintedPayslip): Content {
       Deductions: moneyOut(withheld),
       'Employer cost': unsigned(payslip.employerCost),
     }),
-    sideTable(payslip, 'earning', 'Earnings', totalRow('Gross pay', COLUMNS, unsigned(earned))),
+    sideTable(payslip, 'earning', 'Earnings', totalRow(earnedWords, COLUMNS, unsigned(earned))),
     sideTable(
       payslip,
       'allowance',

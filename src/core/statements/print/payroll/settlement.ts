@@ -2,6 +2,7 @@
 import { round2 } from '#shared/money';
 import { periodLabel } from '#shared/payroll/periods';
 import type { SettlementLine } from '#shared/payroll/records';
+import { plural } from '#shared/text';
 import { issueDate } from '../../fingerprint';
 import type { PrintedSettlement, StatementData, StatementMeta, StatementRequest, VerifyLink } from '../../records';
 import { DASH, issuerName, signed } from '../../vocabulary';
@@ -100,7 +101,7 @@ export async function buildSettlementPdfHtml(
     body: section(`Payroll settlement · ${month}`, null, body(settlement)),
     verifyLead: `Consolidated payroll settlement issued on behalf of ${employer}`,
     verifyParas: [
-      `This statement was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It consolidates the ${employees} payslips for ${month} into one amount due to ${provider.name} — payroll ${unsigned(payroll)} ${currency} plus fees ${signed(fees)} ${currency}${less} — each figure traceable to a signed payslip.`,
+      `This statement was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It consolidates the ${plural(employees, 'payslip')} for ${month} into one amount due to ${provider.name} — payroll ${unsigned(payroll)} ${currency} plus fees ${signed(fees)} ${currency}${less} — each figure traceable to a signed payslip.`,
     ],
     sealedWhat: 'payroll company, period, headcount, payroll total, fees and the total due',
     fingerprintLabel: 'Settlement fingerprint',

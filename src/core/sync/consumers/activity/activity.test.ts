@@ -46,6 +46,27 @@ test('each change is told once, in the words of its kind', async () => {
   ]);
 });
 
+test('what a colleague writes to the company is news, and one’s own note from another Mac is not', async () => {
+  const { host, bridge, mcId } = await startSignedIn({
+    as: 'captain',
+    companies: ['aurelia'],
+    now: '2026-06-17T12:00Z',
+  });
+  startActivity();
+  const note = (transfer_id: string) => ({ transfer_id, body: 'Add the receipts', author_kind: 'quendrill' });
+  const by = (person: { uid: string }) => ({ actor: `qz:person:${person.uid}` });
+  const { receive } = logOf(uid);
+  const batch = [
+    receive('rec.note', 'qz:rec:own', note('company'), by(DEMO_PEOPLE.captain)),
+    receive('rec.note', 'qz:rec:asked', note('company'), by(DEMO_PEOPLE.manager)),
+  ];
+  activityAfterBatch(ctxOf(uid), batch, null, false);
+  expect(await bridge.networkEvents(mcId, { unreadOnly: true })).toMatchObject([
+    { entityId: 'asked', transferId: null },
+  ]);
+  await expect.poll(() => host.shown.notifications).toMatchObject([{ title: expect.stringMatching(/ added a note$/) }]);
+});
+
 async function startHolding() {
   const core = await startSignedIn();
   const { id } = await connectBank(core);

@@ -1,11 +1,14 @@
 /** The event that each kind of entry becomes in the activity feed, with the test for having told of it already. */
+import { currentPersonUid } from '#core/identity/session-store';
 import type { LogEntry } from '#core/network/entry';
 import { serverDevice } from '#core/network/registry';
-import type { FeedEvent, FeedItem } from '#core/reconcile/events/record';
+import { DESKTOP_ACTOR, type FeedEvent, type FeedItem } from '#core/reconcile/events/record';
 import { logFeedSeq, receiptEventFromEntry } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
+import { personQzid } from '#core/sharing/program-ids';
 import { networkTransferId } from '#core/store/companies/connections';
+import { COMPANY_THREAD } from '#shared/company/thread';
 import { kindOfLogType } from '#shared/log-types';
 import { isKeyOf, type JsonRecord, numberOr, numberOrNull, oneOf, record, records, text } from '#shared/values';
 import { docKeyOfEntry, docRowsOf } from '../../appliers/documents/rows';
@@ -45,6 +48,13 @@ function authorOf(
   return { actor_kind: oneOf(body.author_kind, ACTOR_KINDS) ?? 'network', actor_label };
 }
 
+/** Every desktop app signs its notes alike, and what the person wrote on another Mac is no news to them. */
+function noteAuthor(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): ReturnType<typeof authorOf> {
+  const author = authorOf(entry, body, ctx);
+  const isColleagues = author.actor_kind === DESKTOP_ACTOR && entry.actor !== personQzid(currentPersonUid());
+  return isColleagues ? { ...author, actor_kind: 'thistlecomb' } : author;
+}
+
 function tellNote(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): Told {
   const noteId = given(body.note_id) ?? given(body.record_id) ?? recordIdOf(entry.object);
   const stored = storedNote(noteId);
@@ -54,10 +64,10 @@ function tellNote(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): Told 
   const rev = numberOr(body.rev, entry.rev);
   const written = rev <= 1 ? 'note.added' : 'note.edited';
   return {
-    ...authorOf(entry, body, ctx),
+    ...noteAuthor(entry, body, ctx),
     kind: deleted ? 'note.deleted' : written,
     entity_id: noteId,
-    transfer_id: transferId,
+    transfer_id: transferId === COMPANY_THREAD ? null : transferId,
     payload: { note_id: noteId, transfer_id: transferId, body: deleted ? null : text(body.body), rev },
     same: sameRevision('note.*', noteId, rev),
   };

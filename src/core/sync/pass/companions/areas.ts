@@ -32,7 +32,7 @@ import {
   VAULT_CHECK_EVERY_MS,
   wholeMinutes,
 } from '../timing';
-import { isTypedUnsent, isUnsent, noteSent, noteUnsent } from '../unsent';
+import { isUnsent, noteSent, noteUnsent, tablesWaiting } from '../unsent';
 import { historyUnderWay, retryHistories } from './history';
 import { drainAccessEvents } from './register';
 
@@ -121,7 +121,7 @@ export async function tablesNow(mcId: number): Promise<void> {
 
 /** The companies whose vault lacks what people typed here, and would take it. */
 export function unsentTables(): number[] {
-  return primaryIds().filter((id) => isTypedUnsent(id) && steadyNow() >= areasOf(id).refusedUntil);
+  return primaryIds().filter((id) => tablesWaiting(id) > 0 && steadyNow() >= areasOf(id).refusedUntil);
 }
 
 /** For an app, or a sign-in, that is about to end. It settles when the vault has what it lacked, or could not be reached. */

@@ -37,7 +37,7 @@ export interface TableSpec {
   needsDocument?: true;
   /** The log tells whether a row may be taken. */
   needsLog?: true;
-  /** Settles a row that both sides changed, unless people type in it (`typed.ts`). Without a rule the local row stays. */
+  /** Settles a row that both sides changed, unless people type in it (`sharing/typed-tables.ts`). Without a rule the local row stays. */
   conflict?: ConflictRule;
   bucket?: (row: JsonRecord) => string;
   /** The company's rows of a shared table; "%MC%" stands for its managed-client ids. */

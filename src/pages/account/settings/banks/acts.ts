@@ -1,5 +1,6 @@
 /** What a bank's card can do. The room never connects a bank itself. */
 import { openBankMismatchSheet } from '#pages/bank/connect/mismatch';
+import { openThereFirst } from '#pages/bank/connect/take-over';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
@@ -17,7 +18,7 @@ export function handToBank(ctx: RoomContext, mcId: number, { live }: { live: boo
 export async function moveHere(ctx: RoomContext, mcId: number, bank: string): Promise<void> {
   const agreed = await confirmSheet({
     title: 'Move the bank to this Mac?',
-    message: `The other Mac disconnects from ${bank} first, then you sign in here. Payments queued there stay there.`,
+    message: `The other Mac disconnects from ${bank} first, then you sign in here.${await openThereFirst(mcId)} Payments queued there stay there.`,
     confirmLabel: 'Move it here',
   });
   if (!agreed) return;

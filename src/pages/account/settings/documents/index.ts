@@ -30,6 +30,7 @@ import { processedOnceCard, type RecheckListener } from './recheck';
 import { modelSourceWords, modelSwitchWords, modelsCheckWords, type ReaderState, readingSetUpWords } from './words';
 
 const READING_TITLE = 'Reading documents is set up by Tolvik';
+const CAPPED = 'Tolvik’s monthly cap for this company is reached: reading resumes next month';
 const SWITCHES_SHOWN = 3;
 
 export async function drawDocs(ctx: RoomContext): Promise<void> {
@@ -87,11 +88,11 @@ function notSetUpCard(): HTMLElement {
 }
 
 function automaticCard(reader: ReaderState | null): HTMLElement {
-  const rows = (reader?.companies ?? []).map(({ mcId, label, auto, lockedByTolvik }) => {
+  const rows = (reader?.companies ?? []).map(({ mcId, label, auto, lockedByTolvik, isCapped }) => {
     const isFixed = lockedByTolvik || !can(mcId, 'docs.add');
     return listRow({
       title: label,
-      subtitle: lockedByTolvik && 'Switched off by Tolvik',
+      subtitle: lockedByTolvik ? 'Switched off by Tolvik' : auto && isCapped && CAPPED,
       end: switchEl(auto, `${label} reads automatically`, (on) => bridge.readerCompanySet(mcId, on), isFixed),
     });
   });

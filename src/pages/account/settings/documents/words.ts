@@ -51,7 +51,7 @@ export function recheckQuestion({ lines, count, usd, capUsd, spentUsd }: Estimat
     capUsd === null ? '' : ` Tolvik’s monthly cap for this company: ${dollars(capUsd)}, ${dollars(spentUsd)} used.`;
   return {
     title: 'Re-check everything?',
-    message: `${formatCount(count)} items · about ${dollars(usd)} · one after the other · Stop any time. ${parts.join('; ')}.${cap}`,
+    message: `${formatCount(count)} ${pluralWord(count, 'item')} · about ${dollars(usd)} · one after the other · Stop any time. ${parts.join('; ')}.${cap}`,
     confirmLabel: `Re-check — about ${dollars(usd)}`,
   };
 }

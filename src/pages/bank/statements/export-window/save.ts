@@ -7,7 +7,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { BankTransaction } from '#shared/bank-records';
 import { localDay } from '#shared/days';
-import { joinPresent, pluralWord } from '#shared/text';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { withTransferDetail } from '#shared/transfer-detail';
 import { type Period, rowsIn } from '../periods';
 import { isSignedOut } from '../transfer-details';
@@ -49,7 +49,7 @@ async function saveCompany({ given, choices, range, say }: Job, company: NonNull
     accountHolder: company.holder ?? given.accountHolder,
   });
   if (!answer.ok) return refused('Export failed', answer.error);
-  return saved(`Company statement saved${toPlace(answer.savedTo)} · ${answer.rowsExported} transactions`);
+  return saved(`Company statement saved${toPlace(answer.savedTo)} · ${plural(answer.rowsExported, 'transaction')}`);
 }
 
 async function saveBank(job: Job): Promise<boolean> {
@@ -69,7 +69,7 @@ async function saveBank(job: Job): Promise<boolean> {
   if (!answer.ok) return refused('Export failed', answer.error);
   // This toast takes the place of the one about the session, so it has to say that too.
   const shortfall = isCutShort && 'The bank session expired, so some rows are without their full detail';
-  const summary = `Exported ${answer.rowsExported} transactions${toPlace(answer.savedTo)}`;
+  const summary = `Exported ${plural(answer.rowsExported, 'transaction')}${toPlace(answer.savedTo)}`;
   return saved(joinPresent([summary, shortfall, answer.notCertified], '. '));
 }
 

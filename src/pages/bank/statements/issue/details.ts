@@ -1,6 +1,7 @@
 /** Asks a bank for the details of transfers, strictly one at a time. */
 
 import type { BankTransaction } from '#shared/bank-records';
+import { plural } from '#shared/text';
 import { withTransferDetail } from '#shared/transfer-detail';
 import type { MarkState } from '../parts';
 import { isSignedOut } from '../transfer-details';
@@ -53,7 +54,7 @@ export async function askDetails(
   }
   return end({
     state: 'done',
-    title: `Added the details of ${total} transfers`,
+    title: `Added the details of ${plural(total, 'transfer')}`,
     sub: `From ${bankName}, one at a time.`,
   });
 }

@@ -8,8 +8,16 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { controls, showAccountDrawer, showText } from '../../frame/markup';
 import { panelHolderName } from '../../holder-name';
 import { bankRights } from '../../rights';
-import { bankState, isSignedIn, showsAllBanks, watchCompany } from '../../state';
-import { archiveWords, fetchWords, type SweepCounts, sweepNote, transferWords, verifiedWords } from './words';
+import { bankNameOf, bankState, capsByBank, isSignedIn, showsAllBanks, watchCompany } from '../../state';
+import {
+  archiveWords,
+  drawerWords,
+  fetchWords,
+  type SweepCounts,
+  sweepNote,
+  transferWords,
+  verifiedWords,
+} from './words';
 
 const BATCH_SIZE = 25;
 
@@ -20,24 +28,25 @@ let verifying: { company: number; words: string } | null = null;
 export function openBankDrawer(): void {
   const { drawerTitle, drawerSub } = controls();
   drawerTitle.textContent = panelHolderName();
-  drawerSub.textContent = bankState.lastLoggedIn
-    ? 'Session, documentation and actions for this account.'
-    : 'This account is offline — reconnect to refresh, or work from the stored data.';
+  drawerSub.textContent = drawerWords(bankState.lastLoggedIn, bankRights().mayHold);
   showAccountDrawer();
   void refreshFetchDocsButton();
   void refreshArchiveLine();
+}
+
+function fetchHindrance(bank: number): string {
+  if (showsAllBanks()) return 'To fetch the documents a bank holds, pick that bank above first.';
+  return capsByBank.get(bank)?.attachments === false ? `Tolvik cannot fetch documents from ${bankNameOf(bank)}.` : '';
 }
 
 async function refreshFetchDocsButton(): Promise<void> {
   if (fetching) return;
   const { fetchDocs, fetchDocsNote } = controls();
   const bank = bankRights().mayHold ? bankState.currentManagedId : null;
-  if (bank === null || showsAllBanks()) {
+  const hindrance = bank === null ? '' : fetchHindrance(bank);
+  if (bank === null || hindrance) {
     fetchDocs.hidden = true;
-    return showText(
-      fetchDocsNote,
-      bank === null ? '' : 'To fetch the documents a bank holds, pick that bank above first.',
-    );
+    return showText(fetchDocsNote, hindrance);
   }
   const count = await bridge.bankSweepCount(bank).catch(() => null);
   if (fetching || bank !== bankState.currentManagedId) return;

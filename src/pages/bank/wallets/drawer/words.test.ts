@@ -14,9 +14,9 @@ test('the lines name what needs attention before what is well', () => {
   const archive = { documents: 2, pendingUpload: 0, needsAttention: 0, lastVerifiedAt: null };
   expect(archiveWords(archive)).toBe('2 documents · all sealed on Tolvik Online · not verified yet');
   expect(archiveWords({ ...archive, pendingUpload: 1, needsAttention: 1 })).toBe(
-    '2 documents · 1 uploading · ⚠ 1 need attention',
+    '2 documents · 1 uploading · ⚠ 1 needs attention',
   );
   expect(transferWords({ total: 1, paired: 0, pending: 0, documented: 0, withReference: 1 })).toBe(
-    '1 Tolvik transfer logged · none paired here · 1 name an invoice not in the app yet',
+    '1 Tolvik transfer logged · none paired here · 1 names an invoice not in the app yet',
   );
 });

@@ -15,6 +15,13 @@ export interface SweepCounts {
   linked: number;
 }
 
+export function drawerWords(isSignedIn: boolean, mayHold: boolean): string {
+  if (isSignedIn) return 'Session, documentation and actions for this account.';
+  return mayHold
+    ? 'This account is offline — reconnect to refresh, or work from the stored data.'
+    : 'Documentation and actions for this account, from the stored data.';
+}
+
 /** `count` is null when it could not be read. */
 export function fetchWords(count: number | null, isSignedIn: boolean): { label: string; note: string } {
   const label = 'Fetch bank documents';
@@ -38,23 +45,24 @@ export function archiveWords({ documents, pendingUpload, needsAttention, lastVer
   return joinPresent([
     plural(documents, 'document'),
     pendingUpload > 0 ? `${pendingUpload} uploading` : `all sealed on ${SERVICE_NAME}`,
-    needsAttention > 0 ? `⚠ ${needsAttention} need attention` : verified,
+    needsAttention > 0 ? `⚠ ${plural(needsAttention, 'needs', 'need')} attention` : verified,
   ]);
 }
 
 export function verifiedWords({ checked, requeued, lost }: Record<'checked' | 'requeued' | 'lost', number>): string {
+  const documents = plural(checked, 'document');
   return joinPresent([
-    lost > 0 ? `${checked} documents checked · ${lost} missing everywhere` : `${checked} documents verified`,
+    lost > 0 ? `${documents} checked · ${lost} missing everywhere` : `${documents} verified`,
     requeued > 0 && `${requeued} re-uploaded`,
   ]);
 }
 
 export function transferWords({ total, paired, pending, documented, withReference }: TransferStats): string {
-  const named = withReference > 0 && `${withReference} name an invoice not in the app yet`;
+  const named = withReference > 0 && `${plural(withReference, 'names', 'name')} an invoice not in the app yet`;
   return joinPresent([
     `${plural(total, 'Tolvik transfer')} logged`,
     paired > 0 ? `${paired} paired with the other company` : 'none paired here',
     pending > 0 && `${pending} awaiting the other side's refresh`,
-    documented > 0 ? `${documented} carry the issued invoice` : named,
+    documented > 0 ? `${plural(documented, 'carries', 'carry')} the issued invoice` : named,
   ]);
 }

@@ -20,6 +20,7 @@ import { formatCount } from '#shared/written-money';
 import { startPayment } from '../../actions';
 import { onExport } from '../../actions/export';
 import { controls } from '../../frame/markup';
+import { bankRights } from '../../rights';
 import {
   acctScope,
   type BankAccount,
@@ -69,11 +70,20 @@ function accountBody(account: BankAccount): Content {
     sheetBox('To pay this account', null, fundingRows(account)),
     accountButtons(account, canPay),
     muted(
-      canPay
-        ? 'Opening this asks the bank nothing. “Show the details” asks it once; Pay and a statement ask it when you go ahead.'
-        : 'Opening this asks the bank nothing. Sign in to the bank to pay from this account.',
+      joinPresent(
+        [
+          'Opening this asks the bank nothing.',
+          canPay && '“Show the details” asks it once; Pay and a statement ask it when you go ahead.',
+          !canPay && canSignIn(account) && 'Sign in to the bank to pay from this account.',
+        ],
+        ' ',
+      ),
     ),
   ];
+}
+
+function canSignIn({ bankMc }: BankAccount): boolean {
+  return bankRights().mayHold && !isSignedIn(bankMc);
 }
 
 function readWords(readAt: string | undefined): string {
@@ -141,9 +151,10 @@ function askForDetails(account: BankAccount, gaveNone: boolean): Content {
     disabled: !canAsk || isAsking,
     onClick: () => void askBank(account),
   });
-  const note = canAsk
-    ? 'The holder, IBAN and BIC as the bank states them — it is asked once.'
-    : 'Sign in to the bank to show the holder, IBAN and BIC.';
+  const signInFirst = canSignIn(account)
+    ? 'Sign in to the bank to show the holder, IBAN and BIC.'
+    : 'Only a colleague who is signed in to the bank can show the holder, IBAN and BIC.';
+  const note = canAsk ? 'The holder, IBAN and BIC as the bank states them — it is asked once.' : signInFirst;
   return [muted(gaveNone ? 'The bank gave no payment details for this account.' : note), row({}, ask)];
 }
 

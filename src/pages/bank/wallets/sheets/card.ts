@@ -12,19 +12,18 @@ import { row } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { mono, muted, strong, toned } from '#pages/kit/text';
 import { plural } from '#shared/text';
-import { type BankCard, bankNameOf, type CardReveal, findCard, revealedCards, tileKey } from '../../state';
+import { type BankCard, bankNameOf, type CardReveal, capsByBank, findCard, revealedCards, tileKey } from '../../state';
 import { totalsText } from '../../totals';
 import { cardSheetActions } from '../card-actions';
 import { figuresElsewhere, statsOfCard } from '../strip/stats';
 import { type CardInput, plastic } from '../tiles/card-face';
 import { cardInput, currentMonthName } from '../tiles/faces';
-import { settlementWord } from '../tiles/model';
+import { canOperateCard, largestCategories, settlementWord } from '../tiles/model';
 import { copyable, openFollowing, sheetBox } from './parts';
 import { secondsLeft, toggleCardReveal } from './reveals';
 
 const STATE_WORDS = { active: 'Active', blocked: 'Blocked', inactive: 'Not activated', activating: 'Activating' };
 const NETWORK_WORDS = { visa: 'Visa', mastercard: 'Mastercard' };
-const MAX_CATEGORIES = 4;
 const SENDS_CODE = 'The bank sends a one-time code';
 
 export function openCardSheet(id: string, bank: number): void {
@@ -38,13 +37,15 @@ export function openCardSheet(id: string, bank: number): void {
 
 function cardBody(card: BankCard, reveal: CardReveal | undefined): Content {
   const face = cardInput(card);
-  const elsewhere = `The number, the PIN and blocking are in the ${bankNameOf(card.bankMc)} app — Tolvik reads this card’s list and its payments.`;
+  const without = canOperateCard(capsByBank.get(card.bankMc))
+    ? 'The number, the PIN and blocking are for colleagues who may sign in to the bank.'
+    : `The number, the PIN and blocking are in the ${bankNameOf(card.bankMc)} app — Tolvik reads this card’s list and its payments.`;
   return [
     row({ justify: 'center' }, plastic(face, 'sheet')),
     pills(face, settlementWord(card)),
     reveal && shownDetails(card, reveal),
     thisMonth(card),
-    face.canReveal ? actionRows(card, reveal !== undefined) : muted(elsewhere),
+    face.canReveal ? actionRows(card, reveal !== undefined) : muted(without),
   ];
 }
 
@@ -88,15 +89,12 @@ function thisMonth(card: BankCard): HTMLElement {
   );
 }
 
-/** This month's largest categories of a card. */
 function categoryRows(stats: CardStats | undefined): HTMLElement[] {
   if (!stats && figuresElsewhere()) return [muted('What was spent with this card is in the ledger below.')];
   if (!stats?.byCategory.length) return [muted('Nothing spent with this card this month.')];
-  return stats.byCategory
-    .slice(0, MAX_CATEGORIES)
-    .map(({ category, count, totals }) =>
-      listRow({ title: category, subtitle: plural(count, 'payment'), end: amountText(totalsText(totals)) }),
-    );
+  return largestCategories(stats.byCategory).map(({ category, count, totals }) =>
+    listRow({ title: category, subtitle: plural(count, 'payment'), end: amountText(totalsText(totals)) }),
+  );
 }
 
 function actionRows(card: BankCard, isRevealed: boolean): HTMLElement {

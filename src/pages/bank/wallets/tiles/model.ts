@@ -2,8 +2,10 @@
 import type { BankCapabilities } from '#core/bank/records';
 import type { AccountStats, CardStats } from '#core/ledger/figures';
 import { fmtMoney } from '#pages/kit/format';
+import { sumBalances } from '#shared/balances';
 import type { WalletAccount, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import { HOUR_MS } from '#shared/days';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { roundMoney } from '#shared/money';
@@ -14,6 +16,7 @@ import { formatNumber } from '#shared/written-money';
 import { totalsText } from '../../totals';
 
 const FRESH_HOURS = 26;
+const MAX_CATEGORIES = 4;
 const CARD_NETWORKS: Record<number, CardNetwork> = { 1: 'mastercard', 2: 'visa' };
 
 export type LineKind = 'Account' | 'IBAN' | 'Same IBAN';
@@ -116,4 +119,16 @@ export function cardStanding(card: WalletCard, stats: CardStats | undefined): st
 export function cardUse(card: WalletCard, stats: CardStats | undefined): string {
   const kind = settlementWord(card) ?? holderAndKind(text(card.name), null).kind;
   return stats?.countMonth ? `${kind} · ${plural(stats.countMonth, 'payment')}` : kind;
+}
+
+/** The largest of a card's categories, with the others in one row, so that the rows come to the whole. */
+export function largestCategories(all: CardStats['byCategory']): CardStats['byCategory'] {
+  const others = all.slice(MAX_CATEGORIES);
+  if (others.length === 0) return all;
+  const rest = {
+    category: plural(others.length, 'other category', 'other categories'),
+    count: sumBy(others, ({ count }) => count),
+    totals: sumBalances(others.map(({ totals }) => totals)),
+  };
+  return [...all.slice(0, MAX_CATEGORIES), rest];
 }

@@ -10,13 +10,13 @@ import { joinPresent } from '#shared/text';
 import { openAside, pills } from '../../frame/side-panel';
 import { note } from '../../parts/text';
 import { screenMoney0 } from '../../words/money';
-import { firstName, readersOf } from '../../words/people';
+import { firstName, readerRoles, readersOf } from '../../words/people';
 import { commentCounts } from '../comments';
 import type { Scene } from './words';
 
 const WHOLE_BUDGET = '';
 
-export function askSheet({ ctx, request, fy, ccy, version, Owner, requester, time }: Scene): void {
+export function askSheet({ ctx, request, fy, ccy, version, Owner, requester, time, atTime }: Scene): void {
   if (!request) return;
   const at = time(request);
   const told = readersOf(ctx);
@@ -35,7 +35,9 @@ export function askSheet({ ctx, request, fy, ccy, version, Owner, requester, tim
     fill(
       body,
       eyebrow(`Budget ${fy} · Ask for changes · ${at}`),
-      note(`${Owner} asked on iPhone at ${at}. This is what they sent${readers && `, as ${readers} read it`}.`),
+      note(
+        `${Owner} asked on iPhone ${atTime(request)}. This is what they sent${readers && `, as ${readers} read it`}.`,
+      ),
       part(
         'Which line?',
         pills(choices, request.line ?? WHOLE_BUDGET, close, () => true),
@@ -47,7 +49,7 @@ export function askSheet({ ctx, request, fy, ccy, version, Owner, requester, tim
         muted(`${requester} · owner · ${at}`),
       ),
       part(
-        'Sent to the captain and the manager',
+        `Sent to ${readerRoles(ctx)}`,
         list(
           told.map(({ name, role }) =>
             listRow({ title: name, subtitle: `${roleWord(role)} · edits the budget`, end: chip(`Told · ${at}`, 'ok') }),

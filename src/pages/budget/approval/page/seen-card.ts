@@ -12,6 +12,7 @@ import { pct } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { maxBy, sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
+import { drafterOf } from '../../frame/captain-step';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
 import { lineName } from '../../parts/line-table';
@@ -23,8 +24,23 @@ import { changeList, changeRow, phrases, topRises, toWholeUnits } from '../story
 import { otherChangesWords, type Scene, seenFigures } from './words';
 
 export function seenCard(scene: Scene): HTMLElement {
-  const { ctx, isDraft, decided, proposal, request, again, fy, ccy, version, owner, Owner, proposer, time, day } =
-    scene;
+  const {
+    ctx,
+    isDraft,
+    decided,
+    proposal,
+    request,
+    again,
+    fy,
+    ccy,
+    version,
+    owner,
+    Owner,
+    proposer,
+    time,
+    atTime,
+    day,
+  } = scene;
   const seen = seenFigures(scene);
   const role = ctx.people[norm(proposal.by)]?.role ?? 'captain';
   const title = isDraft
@@ -40,7 +56,11 @@ export function seenCard(scene: Scene): HTMLElement {
         ? chip(decided)
         : chip(isDraft ? joinPresent(['Changes asked', request && time(request)]) : `Proposed v${version}`, 'warn'),
       spacer(),
-      muted(joinPresent([day(proposal), isDraft ? 'as proposed' : again && `proposed again at ${time(proposal)}`])),
+      muted(
+        isDraft || !again
+          ? joinPresent([day(proposal), isDraft && 'as proposed'])
+          : `proposed again ${atTime(proposal)}`,
+      ),
     ),
     keyValues(
       [
@@ -53,14 +73,14 @@ export function seenCard(scene: Scene): HTMLElement {
     proposal.note &&
       stack(
         { gap: 1 },
-        eyebrow('The captain’s note'),
+        eyebrow(`The ${role}’s note`),
         el('blockquote', { class: 'b2-quote' }, `“${proposal.note}”`),
         muted(`${proposer} · ${role} · ${isDraft ? day(proposal) : time(proposal)}`),
       ),
     // The changes are those of the plan as it is now, which the owner has not seen once it was edited.
     seen?.total_minor === wholeYear(ctx).totals.budget_minor && changedWithReasons(ctx, isDraft),
     mostCommented(ctx),
-    request && isViewOnly(ctx) && note(pointer('changes_asked')),
+    request && isViewOnly(ctx) && note(pointer('changes_asked', { who: drafterOf(ctx) })),
     request
       ? banner({
           title: `Ask for changes… · sent ${time(request)}`,

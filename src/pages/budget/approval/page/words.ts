@@ -3,11 +3,11 @@ import type { ChangeRow } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { dayIn, dayLong } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
+import { dayIn, dayLong, nearTime } from '#shared/written-days';
 import type { YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
 import { shownVersion } from '../../words/approvals';
+import { atWords } from '../../words/days';
 import { screenMoney0, screenMoney2, screenSigned0 } from '../../words/money';
 import { isMe, ownerName, personName } from '../../words/people';
 import { statusWords } from '../../words/sentences';
@@ -43,25 +43,27 @@ export function sceneOf(ctx: YearContext) {
     requester: personName(ctx, asked?.by) ?? ownerName(ctx, true),
     proposer: personName(ctx, proposal.by) ?? 'the captain',
     isProposer: isMe(ctx, proposal.by),
-    time: ({ at }: { at: string }) => timeIn(at, plan.time_zone),
+    time: ({ at }: { at: string }) => nearTime(at, plan.time_zone),
+    /** Within a sentence. */
+    atTime: ({ at }: { at: string }) => atWords(at, plan.time_zone),
     day: ({ at }: { at: string }) => dayLong(at, plan.time_zone),
     shortDay: ({ at }: { at: string }) => dayIn(at, plan.time_zone),
   };
 }
 
-export function waitingWords({ proposal, again, totalSet, isProposer, proposer, owner, Owner, time }: Scene) {
+export function waitingWords({ proposal, again, totalSet, isProposer, proposer, owner, Owner, atTime }: Scene) {
   const act = joinPresent(
     [
       isProposer ? 'You' : capitalize(proposer),
-      again && totalSet && `set the total at ${time(totalSet)} and`,
+      again && totalSet && `set the total ${atTime(totalSet)} and`,
       'proposed it',
       proposal.note && `with ${isProposer ? 'your' : 'the'} note`,
     ],
     ' ',
   );
   return {
-    title: joinPresent([`Waiting for ${owner}`, again && `proposed again at ${time(proposal)}`]),
-    text: `${act} at ${time(proposal)}. ${Owner} was told: “A budget is waiting for your approval”. He approves on iPhone with Face ID, or in the online bank with a confirm dialog bound to what they saw.`,
+    title: joinPresent([`Waiting for ${owner}`, again && `proposed again ${atTime(proposal)}`]),
+    text: `${act} ${atTime(proposal)}. ${Owner} was told: “A budget is waiting for your approval”. They approve on iPhone with Face ID, or in the online bank with a confirm dialog bound to what they saw.`,
   };
 }
 

@@ -15,7 +15,7 @@ import type { VersionBody } from '#shared/budget/plan/records';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { sum } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { dayLong, monthName } from '#shared/written-days';
+import { monthName } from '#shared/written-days';
 import type { YearContext } from '../../frame/context';
 import { yearWindow } from '../../frame/windows';
 import { note, plainTable } from '../../parts/text';
@@ -58,15 +58,14 @@ export function calendarCard(scene: Scene): HTMLElement | null {
     bandLegend(keys),
     host,
     isNew && months.answer?.isServed && note(newPeriodWords(scene, cause)),
-    isNew && note(placeWords(cause, seasons)),
+    isNew && note(placeWords(cause, seasons, asOfDay(scene))),
   );
 }
 
-function newPeriodWords({ ctx, time }: Scene, change: Change): string {
-  const day = dayLong(change.at, ctx.report.plan.time_zone);
+function newPeriodWords({ ctx, when }: Scene, change: Change): string {
   const what = `${capitalize(kindInSentence(change.kind))} “${namedSpan(change)}”`;
   const facts = [what, change.status, feeWords(change, ctx.ccy()), sourceWords(change).replace(/^F/, 'f')];
-  return `New on ${day}, ${time(change.at)}: ${joinPresent(facts)}.`;
+  return `New on ${when(change.at)}: ${joinPresent(facts)}.`;
 }
 
 export function monthsCard(scene: Scene): HTMLElement {
@@ -82,7 +81,14 @@ function stillWords({ isServed }: RevisionView, hasChanged: boolean): string {
   return 'Nothing in the calendar changed since the last shaping: every line keeps its months.';
 }
 
-function movedMonths({ ctx, months: { answer: view, error }, changes, cause, version, was }: Scene): Content {
+/** The months after this day's can still move. */
+function asOfDay({ ctx, months }: Scene): string {
+  return months.answer?.revision?.as_of || ctx.st.today;
+}
+
+function movedMonths(scene: Scene): Content {
+  const { ctx, months, changes, cause, version, was } = scene;
+  const { answer: view, error } = months;
   if (!view) return note(error ? toned('bad', error) : 'Working out the months…');
   const rows = movedRows(view);
   if (rows.length === 0) return note(stillWords(view, changes.length > 0));
@@ -90,7 +96,7 @@ function movedMonths({ ctx, months: { answer: view, error }, changes, cause, ver
   const table = movesTable(rows, ctx.report.plan.start_month, ccy);
   const years = rows.map(({ head, name, after_minor }) => `${head ?? name} ${mx(sum(after_minor), ccy)}`);
   const counts = view.revision?.kinds.map((kind) => `${kindInSentence(kind)} nights`).join(' or ');
-  const month = monthName(view.revision?.as_of || ctx.st.today);
+  const month = monthName(asOfDay(scene));
   const canShape = mayEdit(ctx) && table.rows.some(({ before, after }) => before !== after);
   return [
     plainTable(

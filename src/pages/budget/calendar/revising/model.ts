@@ -8,6 +8,7 @@ import type { PlanTotals, Season, VersionBody } from '#shared/budget/plan/record
 import { linesInForce, planTotals } from '#shared/budget/plan/versions';
 import type { ReportLine } from '#shared/budget/report/records';
 import { getOrCreate, indexBy, sum, unique } from '#shared/collections';
+import { monthOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { monthName } from '#shared/written-days';
 import type { PlanDetail } from '../../frame/context';
@@ -135,10 +136,14 @@ function seasonPlace({ starts_on, ends_on }: Change, stretches: readonly Season[
   return stretches.every(({ to }) => starts_on > to) ? 'after the season' : 'in the off-season';
 }
 
-/** Where a new period lies among the year's dated stretches of season. */
-export function placeWords(change: Change, stretches: readonly Season[]): string {
+/** Where a new period lies among the year's dated stretches of season. Only months after that of `asOf` still follow it. */
+export function placeWords(change: Change, stretches: readonly Season[], asOf: string): string {
   const what = joinPresent([change.name, isWeek(change) ? 'week' : kindInSentence(change.kind)], ' ');
   const month = monthName(change.starts_on);
   const where = joinPresent([month, seasonPlace(change, stretches)], ', ');
-  return `The new ${what} sits in ${where}. The lines that follow use take their ${month} months from it; the year of every line stays as approved.`;
+  const taken =
+    monthOf(change.starts_on) > monthOf(asOf)
+      ? `The lines that follow use take their ${month} months from it`
+      : `Only months after ${monthName(asOf)} can still follow it`;
+  return `The new ${what} sits in ${where}. ${taken}; the year of every line stays as approved.`;
 }

@@ -20,6 +20,7 @@ import { parseStamp } from '#shared/stamps';
 import { capitalize, joinPresent } from '#shared/text';
 import { changesAskedBanner } from '../../banners';
 import { isViewOnly, type YearContext } from '../../frame/context';
+import { setAsideIn } from '../../frame/plan-lines';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { asOfLine, note } from '../../parts/text';
 import { BUCKET_WORDS } from '../../words/lines';
@@ -88,8 +89,7 @@ function steps({ changes, opened, version, endWords, time }: Scene): HTMLElement
 function totals({ ctx, years, version, was }: Scene): HTMLElement {
   const ccy = ctx.ccy();
   const sums = planTotals(ctx.detail?.lines.map(({ body }) => body) ?? []);
-  // A reserve is usually a record of its own, and no line of the plan.
-  sums.reserve_minor ||= ctx.report.reserve?.target_annual_minor ?? 0;
+  sums.reserve_minor = setAsideIn(ctx, sums);
   const amount = (figure: keyof PlanTotals) => bigMoney(sums[figure], ccy, sums[figure] % 100 !== 0);
   const change = (figure: keyof PlanTotals) =>
     years?.[figure] ? `${sgn(years[figure], ccy)} against v${was}` : 'unchanged';

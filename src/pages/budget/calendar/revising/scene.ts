@@ -3,7 +3,7 @@ import { bridge } from '#pages/kit/bridge';
 import type { PlanBody, VersionBody } from '#shared/budget/plan/records';
 import { revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { joinPresent } from '#shared/text';
-import { dayLong } from '#shared/written-days';
+import { dayLong, nearTime } from '#shared/written-days';
 import { dayOf, timeIn } from '#shared/zones';
 import { openRequest } from '../../banners';
 import type { YearContext } from '../../frame/context';
@@ -35,7 +35,7 @@ export interface Scene {
   owner: string;
   nextWords: string;
   endWords: string;
-  /** "08:30" */
+  /** "08:30", with its day when that was not today. */
   time(at: string): string;
   /** "Mon 19 Oct 08:30", with the year when it is not the budget's. */
   when(at: string): string;
@@ -66,7 +66,6 @@ export function sceneOf(ctx: YearContext): Scene {
   const isPastThresholds = base !== undefined && revisionNeedsOwner(base, bodies).needs_owner;
   const needsOwner = isPastThresholds || openRequest(ctx) !== null;
   const [owner, version] = [ownerName(ctx), revisingVersion(report.plan)];
-  const time = (at: string) => timeIn(at, time_zone);
   return {
     ctx,
     months,
@@ -85,10 +84,10 @@ export function sceneOf(ctx: YearContext): Scene {
       ? `Proposed to ${owner} · ${owner} approves`
       : `Applied below your thresholds · ${owner} is told`,
     endWords: needsOwner ? `Approved v${version}` : `Approved v${version} · told`,
-    time,
+    time: (at) => nearTime(at, time_zone),
     when(at) {
       const year = dayOf(at, time_zone).slice(0, 4);
-      return joinPresent([dayLong(at, time_zone), year !== String(fiscal_year) && year, time(at)], ' ');
+      return joinPresent([dayLong(at, time_zone), year !== String(fiscal_year) && year, timeIn(at, time_zone)], ' ');
     },
   };
 }

@@ -51,7 +51,7 @@ export function datesFact(each: CharterCard): Facts[number] {
 }
 
 export function guestsAndCrew({ guests, crew }: CharterCard['period']): (string | false)[] {
-  return [isPresent(guests) && `${guests} guests`, isPresent(crew) && `${crew} crew`];
+  return [isPresent(guests) && plural(guests, 'guest'), isPresent(crew) && `${crew} crew`];
 }
 
 /** How the fee comes down to the week's result. */

@@ -67,6 +67,11 @@ function countingWords(movement: Movement): string {
   return joinPresent([counting || SOURCE_LABELS[kind].toLowerCase(), via]);
 }
 
+/** Many name a charter "Azure Coast charter". */
+function charterWeekWords(name: string): string {
+  return /\bcharter$/i.test(name) ? `the ${name} week` : `the ${name} charter week`;
+}
+
 export function movementDetail(movement: Movement, weeks: CharterWeeks, plan: FiscalYear): string {
   const { on, by, funding, parts, period, original } = movement;
   const week = !parts && weeks.get(period);
@@ -75,7 +80,7 @@ export function movementDetail(movement: Movement, weeks: CharterWeeks, plan: Fi
     countingWords(movement),
     by === 'person' && 'placed by hand',
     funding !== 'owner' && `from the ${funding === 'apa' ? 'APA' : funding}`,
-    week && `the ${week} charter week`,
+    week && charterWeekWords(week),
     original && joinPresent([screenMoney2(original.minor, original.currency), original.rate?.toString()], ' at '),
   ]);
 }
@@ -87,7 +92,7 @@ function weekPartsWords(parts: Parts, ccy: string, weeks: CharterWeeks): string 
   if (!first) return null;
   if (parts.every((part) => part.amount_minor === first.amount_minor)) {
     const where =
-      parts.length === 1 ? `the ${weeks.get(first.period)} charter week` : `each of ${parts.length} charter weeks`;
+      parts.length === 1 ? charterWeekWords(weeks.get(first.period) ?? '') : `each of ${parts.length} charter weeks`;
     return `${mx(first.amount_minor, ccy)} in ${where}`;
   }
   const named = parts.slice(0, 2).map((part) => `${weeks.get(part.period)} ${mx(part.amount_minor, ccy)}`);

@@ -25,10 +25,12 @@ import {
 import { timeIn } from '#shared/zones';
 import type { YearContext } from '../../frame/context';
 import { perView, seriesOf, whenRead } from '../../frame/kept-reads';
+import { spentTitle } from '../../lines/rows';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
 import { asOfTime, placeOf } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
+import { SPENT_VERBS } from '../year-words';
 import { movementRow } from '../zoom/day';
 import { counterpartyOf, figuresOver, holds, isAwaiting, movedBy, weekName } from '../zoom/model';
 import { byDays, keepFocus, takeFocusOver, windowAround } from '../zoom/window';
@@ -39,7 +41,8 @@ const daySelection = perView((): { day: string | null } => ({ day: null }));
 
 export function dayGrid(ctx: YearContext): Child[] {
   keepFocus(ctx);
-  const { as_of: today, as_of_at, time_zone } = ctx.report.plan;
+  const { as_of: today, as_of_at, time_zone, basis } = ctx.report.plan;
+  const [spent, verb] = [spentTitle(basis), SPENT_VERBS[basis]];
   const shown = withinYear(today, ctx.report.plan);
   const [from, to] = [startOfMonth(shown), endOfMonth(shown)];
   const weeks = weeksOf(from, to);
@@ -47,7 +50,7 @@ export function dayGrid(ctx: YearContext): Child[] {
   const [sub, table, selection] = [el('span'), el('div', { class: 'k-stack' }), el('div', { class: 'b2-later' })];
 
   whenRead(ctx, table, seriesOf(ctx, byDays(ctx, from, weeks.at(-1)?.last ?? to)), ({ view, days = null }) => {
-    const month: GridMonth = { view, days, today, from, to, weeks, ccy: ctx.ccy() };
+    const month: GridMonth = { view, days, today, from, to, weeks, ccy: ctx.ccy(), spent };
     const state = daySelection(ctx);
     const select = (day: string) => {
       state.day = day;
@@ -67,11 +70,11 @@ export function dayGrid(ctx: YearContext): Child[] {
   const legend = gridLegend([
     [swatch('committed'), 'Committed on that day'],
     [swatch('now'), `Today, ${dayLong(today)}`],
-    [swatch('after'), 'After today: paid not known yet'],
+    [swatch('after'), `After today: ${verb} not known yet`],
   ]);
   return [
-    note(`${name} ${year} by ISO week · each cell is the day’s committed and paid money against its plan · ${asOf}`),
-    card({ title: `Paid and committed ÷ plan · day × week · ${name}`, subtitle: sub }, legend, table),
+    note(`${name} ${year} by ISO week · each cell is the day’s committed and ${verb} money against its plan · ${asOf}`),
+    card({ title: `${spent} and committed ÷ plan · day × week · ${name}`, subtitle: sub }, legend, table),
     selection,
   ];
 }
@@ -127,8 +130,8 @@ function weeksTable(month: GridMonth, chosen: string, onPick: (day: string) => v
   );
 }
 
-function stillWords(ctx: YearContext, { today }: GridMonth, day: string): string {
-  if (day > today) return `${dayLong(day)} is still to come: paid not known yet.`;
+function stillWords(ctx: YearContext, { today, spent }: GridMonth, day: string): string {
+  if (day > today) return `${dayLong(day)} is still to come: ${spent.toLowerCase()} not known yet.`;
   return `Nothing moved on ${dayLong(day)}${day === today ? ` as of ${asOfTime(ctx)}` : ''}.`;
 }
 
@@ -140,7 +143,7 @@ function awaitingWords(month: GridMonth): string | null {
 }
 
 function dayCard(ctx: YearContext, month: GridMonth, day: string): HTMLElement {
-  const { view, days, today, ccy } = month;
+  const { view, days, today, ccy, spent } = month;
   const { plan, paid, committed } = figuresOver(view, day);
   const movements = days?.filter((item) => item.on === day && movedBy(item) !== 0) ?? [];
   const isStill = movements.length === 0 && (day > today || (paid === 0 && committed === 0));
@@ -155,12 +158,12 @@ function dayCard(ctx: YearContext, month: GridMonth, day: string): HTMLElement {
     {
       title: `The selected day · ${dayLong(day)}`,
       chips: day === today ? chip(seriesWord('today'), 'accent') : chip(status),
-      subtitle: `${screenMoney2(paid + committed, ccy)} committed and paid · plan ${screenMoney2(plan, ccy)}`,
+      subtitle: `${screenMoney2(paid + committed, ccy)} committed and ${spent.toLowerCase()} · plan ${screenMoney2(plan, ccy)}`,
     },
     keyValues(
       [
         [seriesWord('plan'), screenMoney2(plan, ccy)],
-        [seriesWord('paid'), day > today ? seriesWord('not_known') : screenMoney2(paid, ccy)],
+        [spent, day > today ? seriesWord('not_known') : screenMoney2(paid, ccy)],
         [seriesWord('committed'), screenMoney2(committed, ccy)],
       ],
       { spread: true },

@@ -16,12 +16,14 @@ import { compareText, joinPresent, plural } from '#shared/text';
 import { monthName } from '#shared/written-days';
 import { isViewOnly, type SeriesView, type YearContext } from '../../frame/context';
 import { keptRead, perView, seriesOf, whenRead } from '../../frame/kept-reads';
+import { spentTitle } from '../../lines/rows';
 import { lwDayWeek } from '../../owner/zoom';
 import { openLine } from '../../parts/line-row';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
 import { dayOnLine } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
+import { SPENT_VERBS } from '../year-words';
 import { holds } from '../zoom/model';
 import { keepFocus, takeFocusOver } from '../zoom/window';
 import { type CellPlace, cellWord, LEGEND, laterMonths, monthTable, percentPaid } from './months';
@@ -48,7 +50,8 @@ export function gridLegend(keys: readonly (readonly [swatch: HTMLElement, words:
 export function monthGrid(ctx: YearContext): Child[] {
   keepFocus(ctx);
   const { plan, lines } = ctx.report;
-  const title = `Paid ÷ plan · line × month · ${plan.fiscal_year}`;
+  const verb = SPENT_VERBS[plan.basis];
+  const title = `${spentTitle(plan.basis)} ÷ plan · line × month · ${plan.fiscal_year}`;
   const [table, selection] = [el('div'), el('div', { class: 'b2-later' })];
   whenRead(ctx, table, seriesOf(ctx, { unit: 'month', by: 'line' }), ({ view }) => {
     drawMonths(ctx, view, title, table, selection);
@@ -56,7 +59,7 @@ export function monthGrid(ctx: YearContext): Child[] {
   });
   const isRunning = isInYear(plan, plan.as_of);
   const explanation = [
-    'Each cell is what was paid that month against the month’s plan.',
+    `Each cell is what was ${verb} that month against the month’s plan.`,
     isRunning && `${monthName(plan.as_of)} is the month we are in (— so far);`,
     isRunning && laterMonths(plan.start_month, dayParts(plan.as_of).month),
     'A cell opens its line: Operational lines open Operational, Planned lines open Planned.',
@@ -124,15 +127,18 @@ function selectionCard(ctx: YearContext, line: ReportLine, month: SeriesBucket, 
   if (cell.paid === null) return card(head, note(`${name} has not come yet.`));
 
   const ccy = ctx.ccy();
+  const { plan } = ctx.report;
   const payments = el('div', { class: 'b2-later' });
   whenRead(ctx, payments, movementsOf(ctx, line.qzid), (rows) => {
+    const isSpent = ({ counts, on }: (typeof rows)[number]) =>
+      counts === 'paid' || (plan.basis === 'incurred' && counts === 'incurred' && on <= plan.as_of);
     const paid = rows
-      .filter((row) => !row.apart && holds(month, withinYear(row.on, ctx.report.plan)) && row.counts === 'paid')
+      .filter((row) => !row.apart && holds(month, withinYear(row.on, plan)) && isSpent(row))
       .sort((one, other) => compareText(one.on, other.on));
     const paymentRow = ({ what, on, amount_minor }: (typeof paid)[number]) =>
       listRow({
         title: what,
-        subtitle: dayOnLine(on, ctx.report.plan),
+        subtitle: dayOnLine(on, plan),
         end: el('span', { class: 'k-amount' }, screenMoney2(amount_minor, ccy)),
       });
     fill(payments, pagedList(paid, paymentRow));
@@ -140,7 +146,9 @@ function selectionCard(ctx: YearContext, line: ReportLine, month: SeriesBucket, 
   const share = percent === null ? '' : `${percent}% `;
   return card(
     head,
-    note(`${share}paid ${screenMoney2(cell.paid, ccy)} of the month’s plan ${screenMoney2(cell.plan ?? 0, ccy)}`),
+    note(
+      `${share}${SPENT_VERBS[plan.basis]} ${screenMoney2(cell.paid, ccy)} of the month’s plan ${screenMoney2(cell.plan ?? 0, ccy)}`,
+    ),
     payments,
   );
 }

@@ -5,7 +5,7 @@ import { addDays, dayParts, dayRange, isoWeek, mondayOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { dayIn, dayLong, monthName } from '#shared/written-days';
 import { screenMoney0, screenMoney2 } from '../../words/money';
-import { committedOf, committedRows, figuresOver, spanOfRows, type Zoom } from '../zoom/model';
+import { committedOf, committedRows, type Figures, figuresOver, spanOfRows, type Zoom } from '../zoom/model';
 
 export interface Week {
   n: number;
@@ -18,7 +18,11 @@ export interface Week {
 }
 
 /** The month of the as-of day, with its series up to the Sunday of its last week. */
-export type GridMonth = Pick<Zoom, 'view' | 'days' | 'today' | 'ccy'> & { from: string; to: string; weeks: Week[] };
+export type GridMonth = Pick<Zoom, 'view' | 'days' | 'today' | 'ccy' | 'spent'> & {
+  from: string;
+  to: string;
+  weeks: Week[];
+};
 
 export function weeksOf(from: string, to: string): Week[] {
   const weeks: Week[] = [];
@@ -35,21 +39,26 @@ export function weekHead({ n, first, last }: Week): string {
   return `W${n} · ${isOneYear ? span0250(first, last) : `${dayIn(first)} – ${dayIn(last)}`}`;
 }
 
+/** "paid + committed", or the one of them that there is. */
+function kindsOf({ paid, committed }: Figures, spent: string): string {
+  return joinPresent([paid !== 0 && spent.toLowerCase(), (committed !== 0 || paid === 0) && 'committed'], ' + ');
+}
+
 /** What a day's cell says of its money. */
-export function dayMoneyWords({ view, today, ccy }: GridMonth, day: string): string {
-  const { paid, committed } = figuresOver(view, day);
-  const together = screenMoney2(paid + committed, ccy);
+export function dayMoneyWords({ view, today, ccy, spent }: GridMonth, day: string): string {
+  const figures = figuresOver(view, day);
+  const together = screenMoney2(figures.paid + figures.committed, ccy);
   if (day === today) return together;
-  if (committed !== 0) return `committed ${together}`;
-  return day > today ? 'paid not known yet' : together;
+  if (figures.committed !== 0) return `${kindsOf(figures, spent)} ${together}`;
+  return day > today ? `${spent.toLowerCase()} not known yet` : together;
 }
 
 /** A week's money inside the month, and the words that follow it. */
-export function weekSums({ view, to, ccy }: GridMonth, { first, last }: Week): [money: string, words: string] {
-  const { paid, committed } = figuresOver(view, first, last < to ? last : to);
+export function weekSums({ view, to, ccy, spent }: GridMonth, { first, last }: Week): [money: string, words: string] {
+  const figures = figuresOver(view, first, last < to ? last : to);
   const { plan } = figuresOver(view, first, last);
   const planWords = last > to ? `${screenMoney2(plan, ccy)} to ${dayLong(last)}` : screenMoney0(plan, ccy);
-  return [screenMoney2(paid + committed, ccy), ` committed · plan ${planWords}`];
+  return [screenMoney2(figures.paid + figures.committed, ccy), ` ${kindsOf(figures, spent)} · plan ${planWords}`];
 }
 
 function partWeekWords({ view, from, to, weeks, ccy }: GridMonth): string {
@@ -77,7 +86,7 @@ export function monthNotes(month: GridMonth): string {
     .map((plan) => screenMoney2(plan, ccy))
     .join('–');
   const sentences = [
-    `Paid in ${name}: ${screenMoney2(figuresOver(view, from, today).paid, ccy)} so far.`,
+    `${month.spent} in ${name}: ${screenMoney2(figuresOver(view, from, today).paid, ccy)} so far.`,
     others.length > 0 &&
       `Committed ${spanOfRows(others)}: ${committed(others)} (hatched, approved bills and orders under their dates).`,
     ...[...Map.groupBy(runs, ({ on }) => on)].map(

@@ -13,7 +13,7 @@ import { figureRow, figureTile } from '../../parts/figures';
 import { labelled } from '../../parts/text';
 import { budgetMakeUp } from '../../words/lines';
 import { screenMoney0, screenSigned0 } from '../../words/money';
-import { isMe } from '../../words/people';
+import { noteTitle } from '../../words/people';
 
 const DRAFT = { standing: 'Draft', total: 'Draft total' };
 const STATUS_NAMES = {
@@ -58,7 +58,8 @@ export function planOverview(ctx: YearContext): Child[] {
   ];
 }
 
-function whatComesNext({ report: { plan }, st }: YearContext): string {
+function whatComesNext(ctx: YearContext): string {
+  const { plan } = ctx.report;
   const { status, proposed } = plan;
   if (status === 'approved')
     return `The year starts on ${shortDayText(makeDay(plan.fiscal_year, plan.start_month, 1))}.`;
@@ -70,6 +71,5 @@ function whatComesNext({ report: { plan }, st }: YearContext): string {
     return `Change any line in Planned and Operational, then propose it to the owner. ${inForce}`;
   }
   const day = proposed ? ` on ${dayIn(proposed.at, plan.time_zone)}` : '';
-  const whose = isMe({ st }, proposed?.by) ? 'Your note' : 'The captain’s note';
-  return `Proposed${day}; it is in force once the owner approves it.${proposed?.note ? ` ${whose}: “${proposed.note}”` : ''}`;
+  return `Proposed${day}; it is in force once the owner approves it.${proposed?.note ? ` ${noteTitle(ctx)}: “${proposed.note}”` : ''}`;
 }

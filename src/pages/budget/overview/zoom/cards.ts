@@ -26,11 +26,12 @@ import {
   isPayrollRun,
   isTodayStill,
   weekdayAndDate,
+  weekdaysOf,
   weekName,
   whose,
   type Zoom,
 } from './model';
-import { FIGURE_COLUMNS, isMonthByDays, zoomTable } from './table-model';
+import { figureColumns, isMonthByDays, zoomTable } from './table-model';
 import { byDays, windowAround, windowName } from './window';
 import { runWords } from './words';
 
@@ -38,7 +39,7 @@ export const APART_TITLE = 'Apart · not committed';
 
 export function tableCards(ctx: YearContext, zoom: Zoom): Child[] {
   const { title, head, rows, total } = zoomTable(zoom);
-  const names = head.length - FIGURE_COLUMNS.length;
+  const names = head.length - figureColumns(zoom).length;
   const columns = head.map((heading, column) => ({
     title: heading,
     cell: (cells: string[]) => cells[column],
@@ -57,10 +58,10 @@ export function tableCards(ctx: YearContext, zoom: Zoom): Child[] {
 }
 
 function todayCard(zoom: Zoom): Child {
-  const { window, view, today, asOfTime, ccy } = zoom;
+  const { window, view, today, asOfTime, ccy, spent } = zoom;
   if (!holds(window, today)) return null;
   const { plan, paid, committed } = figuresOver(view, today);
-  const figures = { 'Plan of the day': plan, Paid: paid, Committed: committed };
+  const figures = { 'Plan of the day': plan, [spent]: paid, Committed: committed };
   return card(
     { title: `${dayLong(today)} · today` },
     keyValues(
@@ -90,16 +91,20 @@ export function nowCard(ctx: YearContext, zoom: Zoom): Child {
   return banner({
     tone: 'busy',
     title: `${head} is now: ${weekdayAndDate(current.from)} – ${dayLong(current.to)}`,
-    text: `Its bar is drawn in two parts, the past day and the days still to come. Click ${head} for ${month} by days.`,
+    text: `Its bar is drawn in two parts, the ${current.from === zoom.today ? 'past day' : 'past days'} and the days still to come. Click ${head} for ${month} by days.`,
     actions: linkButton(`${head} · ${month} by days`, () => showWindow(ctx, windowAround(ctx, 'month', current.from))),
   });
 }
 
 /** The money of a week up to a day, and after it. */
-export function splitWords({ view, ccy }: Pick<Zoom, 'view' | 'ccy'>, week: { from: string; to: string }, day: string) {
+export function splitWords(
+  { view, ccy, spent }: Pick<Zoom, 'view' | 'ccy' | 'spent'>,
+  week: { from: string; to: string },
+  day: string,
+) {
   const [past, rest] = [figuresOver(view, week.from, day), figuresOver(view, addDays(day, 1), week.to)];
   return {
-    past: `plan ${screenMoney2(past.plan, ccy)} · paid ${screenMoney2(past.paid, ccy)}`,
+    past: `plan ${screenMoney2(past.plan, ccy)} · ${spent.toLowerCase()} ${screenMoney2(past.paid, ccy)}`,
     rest: day < week.to && `plan ${screenMoney2(rest.plan, ccy)} · forecast ${screenMoney2(rest.forecast, ccy)}`,
   };
 }
@@ -118,7 +123,7 @@ function weekParts(ctx: YearContext, zoom: Zoom): HTMLElement {
   );
   const parts = keyValues(
     [
-      [`${weekdayAndDate(today)} · the past part`, past],
+      [`${weekdaysOf(window.from, today)} · the past part`, past],
       rest ? [`${span0250(addDays(today, 1), window.to)} · still to come`, rest] : null,
     ],
     { spread: true },

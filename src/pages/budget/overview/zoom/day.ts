@@ -11,10 +11,11 @@ import { VAT_WORDS } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { addDays, monthOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { dateLong, dayLong, monthName } from '#shared/written-days';
+import { dateLong, dayLong, monthName, shortMonthName } from '#shared/written-days';
 import { holdsDay } from '../../calendar/season-list';
 import { type DayRow, isViewOnly, type SeriesAnswer, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { spentTitle } from '../../lines/rows';
 import { lwZoomAsOf } from '../../owner/zoom-words';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { pagedList } from '../../parts/show-more';
@@ -24,8 +25,9 @@ import { screenMoney0, screenMoney2 } from '../../words/money';
 import { seasonList } from '../../words/seasons';
 import { awaitingRow } from '../cards/awaiting';
 import { APART_TITLE, splitWords } from './cards';
-import { counterpartyOf, type Figures, figuresOver, isAwaiting, movedBy, weekdayAndDate, weekName } from './model';
+import { type Figures, figuresOver, isAwaiting, movedBy, weekdaysOf, weekName } from './model';
 import { byDays, goUpOnKeys, takeFocusOver, windowAround } from './window';
+import { awaitingWords } from './words';
 
 /** How far back a bill that waits for approval is still shown. */
 const DAYS_BEFORE = 31;
@@ -73,14 +75,10 @@ function dayLine(ctx: YearContext, day: string): string {
   ]);
 }
 
-/** The tile of the bills that wait for approval; `what` names the first of them. */
 export function awaitingTile(rows: readonly DayRow[], ccy: string, { full = false } = {}): HTMLElement | null {
-  const [first] = rows;
-  if (!first) return null;
-  const day = dayLong(first.on);
-  const which = full ? `${first.what} · dated ${day}` : `${counterpartyOf(first)} · ${day}`;
+  if (rows.length === 0) return null;
   const total = sumBy(rows, (row) => row.awaiting_minor);
-  const tile = figureTile('Awaiting approval · apart', bigMoney(total, ccy, full), `${which} · not committed`);
+  const tile = figureTile('Awaiting approval · apart', bigMoney(total, ccy, full), awaitingWords(rows, full));
   tile.classList.add('b2-apart');
   return tile;
 }
@@ -93,7 +91,7 @@ function tiles(ctx: YearContext, day: string, { plan, paid, committed }: Figures
     : `${monthName(day)}’s plan, day by day`;
   return figureRow([
     figureTile(`${seriesWord('plan')} · ${dayLong(day)}`, bigMoney(plan, ccy, true), share),
-    figureTile(seriesWord('paid'), bigMoney(paid, ccy, true), `as of ${asOfTime(ctx)}`),
+    figureTile(spentTitle(ctx.report.plan.basis), bigMoney(paid, ccy, true), `as of ${asOfTime(ctx)}`),
     figureTile(
       seriesWord('committed'),
       bigMoney(committed, ccy, true),
@@ -131,21 +129,26 @@ function movementsCard(
 
 function weekCard(ctx: YearContext, day: string, week: TimeWindow, { view }: SeriesAnswer): HTMLElement {
   const ccy = ctx.ccy();
-  const { past, rest } = splitWords({ view, ccy }, week, day);
-  const toSunday = (from: string) => `${weekdayAndDate(from)} – ${dayLong(week.to)}`;
+  const spent = spentTitle(ctx.report.plan.basis);
+  const { past, rest } = splitWords({ view, ccy, spent }, week, day);
+  const span = (from: string, to: string) => `${weekdaysOf(from, to)} ${shortMonthName(to)}`;
   const after = figuresOver(view, addDays(day, 1), week.to);
   const isGone = week.to < ctx.st.today;
-  const restWords = isGone ? `plan ${screenMoney2(after.plan, ccy)} · paid ${screenMoney2(after.paid, ccy)}` : rest;
+  const restWords = isGone
+    ? `plan ${screenMoney2(after.plan, ccy)} · ${spent.toLowerCase()} ${screenMoney2(after.paid, ccy)}`
+    : rest;
   return card(
     { title: 'The day in its week' },
     keyValues(
       [
         [
-          `${weekName(day)} · ${toSunday(week.from)}`,
+          `${weekName(day)} · ${span(week.from, week.to)}`,
           `${screenMoney2(figuresOver(view, week.from, week.to).plan, ccy)} plan`,
         ],
-        [`${dayLong(day)} · the part gone by`, past],
-        rest ? [`${toSunday(addDays(day, 1))} · ${isGone ? 'the days after it' : 'still to come'}`, restWords] : null,
+        [`${span(week.from, day)} · the part gone by`, past],
+        rest
+          ? [`${span(addDays(day, 1), week.to)} · ${isGone ? 'the days after it' : 'still to come'}`, restWords]
+          : null,
       ],
       { spread: true },
     ),

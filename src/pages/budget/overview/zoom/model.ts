@@ -4,7 +4,7 @@ import type { SeriesBucket } from '#shared/budget/series/buckets';
 import type { DayRow } from '#shared/budget/series/day-rows';
 import type { SeriesView } from '#shared/budget/series/view';
 import { span0250 } from '#shared/budget/words/screen-formats';
-import { sumBy } from '#shared/collections';
+import { sumBy, unique } from '#shared/collections';
 import { isoWeek } from '#shared/days';
 import { dayLong } from '#shared/written-days';
 
@@ -20,6 +20,8 @@ export interface Zoom {
   /** The time of day at which the figures were read. */
   asOfTime: string;
   ccy: string;
+  /** "Paid", or "Spent" where approved bills count too. */
+  spent: string;
 }
 
 export type Figures = Record<'plan' | 'paid' | 'committed' | 'forecast' | 'projected', number>;
@@ -84,6 +86,11 @@ export function whose(row: DayRow): string {
 /** "Mon 19" */
 export function weekdayAndDate(day: string): string {
   return dayLong(day).split(' ', 2).join(' ');
+}
+
+/** "Mon 19 – Sun 25", or the one day. */
+export function weekdaysOf(from: string, to: string): string {
+  return unique([from, to]).map(weekdayAndDate).join(' – ');
 }
 
 /** "W43" */

@@ -16,6 +16,7 @@ import { shortMonthName } from '#shared/written-days';
 import { type DayRow, isViewOnly, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { openBand, windowNow, zoomTo } from '../../frame/windows';
+import { spentTitle } from '../../lines/rows';
 import { lwZoomMore } from '../../owner/zoom';
 import { lwTileWords, lwZoomAsOf, type TileWords } from '../../owner/zoom-words';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
@@ -23,11 +24,12 @@ import { note } from '../../parts/text';
 import { asOfTime } from '../../words/days';
 import { mx, screenMoney0 } from '../../words/money';
 import { donutCard } from '../cards/donut';
+import { SPENT_VERBS } from '../year-words';
 import { nowCard, tableCards } from './cards';
 import { periodCards } from './charter';
 import { awaitingTile, dayView } from './day';
 import { isAwaiting, type Zoom } from './model';
-import { bucketCells, FIGURE_COLUMNS } from './table-model';
+import { bucketCells, figureColumns } from './table-model';
 import { goUp, handFocusOver, inYear, keepFocus, takeFocusOver, windowName } from './window';
 import { committedSub, forecastSub, paidSub, planSub, projectedSub, zoomNote } from './words';
 
@@ -43,7 +45,9 @@ export function zoomView(ctx: YearContext): Child[] {
   const donutTitle = `Where ${windowName(window)}’s money goes`;
 
   whenRead(ctx, body, seriesOf(ctx, { ...span, by: ctx.by, days: true }), ({ view, days = null }) => {
-    const zoom: Zoom = { window, unit, view, days, today: ctx.st.today, asOfTime: asOfTime(ctx), ccy: ctx.ccy() };
+    const spent = spentTitle(ctx.report.plan.basis);
+    const read = { today: ctx.st.today, asOfTime: asOfTime(ctx), ccy: ctx.ccy() };
+    const zoom: Zoom = { window, unit, view, days, spent, ...read };
     const bars = barsCard(ctx, zoom);
     fill(
       body,
@@ -72,7 +76,7 @@ function otherHalf(ctx: YearContext, half: TimeWindow): HTMLElement {
       const { plan, paid } = windowTotals(view);
       fill(
         line,
-        `H${n} ${shortMonthName(from)}–${shortMonthName(to)}: budget ${screenMoney0(plan, ccy)} · paid ${mx(paid ?? 0, ccy)}`,
+        `H${n} ${shortMonthName(from)}–${shortMonthName(to)}: budget ${screenMoney0(plan, ccy)} · ${SPENT_VERBS[ctx.report.plan.basis]} ${mx(paid ?? 0, ccy)}`,
       );
     },
     () => line.remove(),
@@ -94,7 +98,7 @@ function tiles(zoom: Zoom, words: TileWords): HTMLElement {
   return figureRow([
     figureTile(`${seriesWord('plan')} · ${name}`, bigMoney(plan, ccy, planCents), planSub(zoom)),
     figureTile(
-      seriesWord('paid'),
+      zoom.spent,
       paid === null ? seriesWord('not_known') : bigMoney(paid, ccy, true),
       words.paid ?? paidSub(zoom),
       {
@@ -123,7 +127,7 @@ function bandsShown({ unit, view }: Zoom) {
 }
 
 function legendOf(zoom: Zoom): LegendItem[] {
-  const legend: LegendItem[] = stackLegend().map((entry) => ({
+  const legend: LegendItem[] = stackLegend(zoom.spent).map((entry) => ({
     ...entry,
     color: entry.kind === 'tick' ? COLORS.ink : slotColor('total'),
   }));
@@ -135,15 +139,15 @@ function legendOf(zoom: Zoom): LegendItem[] {
 }
 
 function barsCard(ctx: YearContext, zoom: Zoom): ChartCard {
-  const { window, unit, view, ccy } = zoom;
+  const { window, unit, view, ccy, spent } = zoom;
   const name = windowName(window);
   const titled = window.kind === 'period' ? `${name} · ${span0250(window.from, window.to)}` : name;
   const title = `${say0250('bars.chart_title', { window: titled, unit: UNIT_WORDS[unit].toLowerCase() })} · ${ccy}`;
   const chart = chartCard({ key: `${ctx.mcId}:zoom`, title });
   chart.setLegend(legendOf(zoom));
-  chart.setSummary(stackSummary(view, ccy, name));
+  chart.setSummary(stackSummary(view, ccy, name, spent));
   chart.setNote(zoomNote(zoom));
-  const columns = [{ label: capitalize(unit) }, ...FIGURE_COLUMNS.map((label) => ({ label, num: true }))];
+  const columns = [{ label: capitalize(unit) }, ...figureColumns(zoom).map((label) => ({ label, num: true }))];
   const rows = view.buckets.map((bucket, index) => [bucketHead(bucket).head, ...bucketCells(zoom, index)]);
   chart.twin(
     (host) => drawBars(ctx, zoom, host),
@@ -153,7 +157,7 @@ function barsCard(ctx: YearContext, zoom: Zoom): ChartCard {
 }
 
 function drawBars(ctx: YearContext, zoom: Zoom, host: HTMLElement): void {
-  const { window, unit, view, today, ccy } = zoom;
+  const { window, unit, view, today, ccy, spent } = zoom;
   const [bars, strip] = [el('div'), el('div')];
   const bands = bandsShown(zoom);
   stopSizing(host);
@@ -162,6 +166,7 @@ function drawBars(ctx: YearContext, zoom: Zoom, host: HTMLElement): void {
     view,
     ccy,
     today,
+    spent,
     mode: ctx.by === 'total' || unit === 'day' ? 'total' : 'series',
     label: windowName(window),
     selected: view.buckets.findIndex(({ when }) => when === 'now'),

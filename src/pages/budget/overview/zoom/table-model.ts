@@ -8,14 +8,19 @@ import { capitalize, compareText } from '#shared/text';
 import { dayLong, shortMonthText } from '#shared/written-days';
 import type { DayRow } from '../../frame/context';
 import { screenMoney2 } from '../../words/money';
-import { figuresOver, isAwaiting, isPayrollRun, isTodayStill, movedBy, type Zoom } from './model';
+import { figuresOver, isAwaiting, isTodayStill, movedBy, type Zoom } from './model';
 import { windowName } from './window';
 
 /** The last four columns are the figures. */
 export type ZoomTable = { title: string; head: string[]; rows: string[][]; total: string[] };
 
-export const FIGURE_COLUMNS = (['plan', 'paid', 'committed', 'projected'] as const).map(seriesWord);
-const TITLE_END = 'Paid, Committed and Projected';
+export function figureColumns({ spent }: Pick<Zoom, 'spent'>): string[] {
+  return [seriesWord('plan'), spent, seriesWord('committed'), seriesWord('projected')];
+}
+
+function titleEnd({ spent }: Zoom): string {
+  return `${spent}, Committed and Projected`;
+}
 
 export function isMonthByDays({ window, unit }: Zoom): boolean {
   return window.kind === 'month' && unit === 'day';
@@ -42,13 +47,11 @@ function dayCell({ today }: Zoom, day: string): string {
   return day === today ? `${dayLong(day)} · today` : dayLong(day);
 }
 
-/** After today only a payroll run opens a day: other money there is a commitment that may still move. */
 function rowsOfDay(zoom: Zoom, day: string, ofTheDay: readonly DayRow[]): string[][] {
   const { today, ccy } = zoom;
   const { plan, projected } = figuresOver(zoom.view, day);
-  const first = day > today ? ofTheDay.findIndex(isPayrollRun) : 0;
   const cell = dayCell(zoom, day);
-  return (first < 0 ? [] : ofTheDay.slice(first)).map((row) => {
+  return ofTheDay.map((row) => {
     if (isAwaiting(row)) {
       return [cell, `${row.what} · awaiting approval, not committed`, ...figureCells(ccy, plan, 0), '—', '—'];
     }
@@ -64,8 +67,8 @@ function daysTable(zoom: Zoom): ZoomTable {
   if (days && !byDay.has(today) && isTodayStill(zoom)) byDay.set(today, []);
   const stillness = [`Nothing moved as of ${asOfTime}`, ...figureCells(ccy, figuresOver(view, today).plan, 0, 0, 0)];
   return {
-    title: `Days with money · ${TITLE_END}`,
-    head: ['Day', 'What', ...FIGURE_COLUMNS],
+    title: `Days with money · ${titleEnd(zoom)}`,
+    head: ['Day', 'What', ...figureColumns(zoom)],
     rows: [...byDay]
       .sort(([one], [other]) => compareText(one, other))
       .flatMap(([day, rows]) => (rows.length > 0 ? rowsOfDay(zoom, day, rows) : [[dayCell(zoom, day), ...stillness]])),
@@ -86,8 +89,8 @@ export function zoomTable(zoom: Zoom): ZoomTable {
   const totalNames: Partial<Record<typeof window.kind, string>> = { period: length, week: `${name} · ${length}` };
   const byWeeks = unit === 'week';
   return {
-    title: window.kind === 'period' && unit === 'day' ? 'By day' : `${UNIT_WORDS[unit]} · ${TITLE_END}`,
-    head: [capitalize(unit), ...(byWeeks ? ['Days'] : []), ...FIGURE_COLUMNS],
+    title: window.kind === 'period' && unit === 'day' ? 'By day' : `${UNIT_WORDS[unit]} · ${titleEnd(zoom)}`,
+    head: [capitalize(unit), ...(byWeeks ? ['Days'] : []), ...figureColumns(zoom)],
     rows: view.buckets.map((bucket, index) => [...bucketNames(zoom, bucket), ...bucketCells(zoom, index)]),
     total: [
       totalNames[window.kind] ?? name,

@@ -4,7 +4,7 @@ import { bucketHead, windowTotals } from '#pages/charts/budget/words';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { sumBy, unique } from '#shared/collections';
 import { addDays, monthOf } from '#shared/days';
-import { joinPresent, joinWords } from '#shared/text';
+import { joinPresent, joinWords, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayIn, dayLong, monthName, shortMonthName, shortMonthText } from '#shared/written-days';
 import type { DayRow } from '../../frame/context';
@@ -12,6 +12,7 @@ import { screenMoney2 } from '../../words/money';
 import {
   bucketOf,
   committedRows,
+  counterpartyOf,
   figuresOver,
   holds,
   isPayrollRun,
@@ -88,11 +89,21 @@ export function forecastSub({ window, today }: Zoom): string {
   return joinPresent([isThisWeek && span0250(firstToCome, window.to), 'forecast, dashed']);
 }
 
-export function projectedSub({ window, view, ccy }: Zoom): string {
+export function projectedSub({ window, view, ccy, spent }: Zoom): string {
   const { paid, forecast } = windowTotals(view);
   if (window.kind === 'period') return 'owner money only';
   const rest = window.kind === 'month' ? `${screenMoney2(forecast, ccy)} still to come` : 'still to come';
-  return `${paid ? 'paid + ' : ''}committed + ${rest}`;
+  return `${paid ? `${spent.toLowerCase()} + ` : ''}committed + ${rest}`;
+}
+
+/** Whose bills wait for approval. The day is told of a single one. */
+export function awaitingWords(rows: readonly DayRow[], full: boolean): string {
+  const [first, ...others] = rows;
+  if (!first) return '';
+  const day = dayLong(first.on);
+  const one = full ? `${first.what} · dated ${day}` : `${counterpartyOf(first)} · ${day}`;
+  const which = others.length === 0 ? one : `${counterpartyOf(first)} and ${plural(others.length, 'more bill')}`;
+  return `${which} · not committed`;
 }
 
 /** "(€41,200.00, Fri 30 Oct)" */

@@ -11,7 +11,7 @@ import type {
   Settlement,
 } from '#shared/budget/service-reports/owner-report';
 import { addDays, dayParts } from '#shared/days';
-import { joinPresent } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth, dayLong, monthName } from '#shared/written-days';
 import { dayOf, HOME_ZONE } from '#shared/zones';
@@ -23,7 +23,7 @@ export function chartersCard(charters: ChartersSection, ccy: string): ScreenBloc
   const { weeks, closed, fees_minor, net_income_minor, apa_costs, net_cost_minor } = charters;
   const rows = [
     {
-      k: `Charter fees · ${weeks} weeks`,
+      k: `Charter fees · ${plural(weeks, 'week')}`,
       sub: `${closed?.count ?? 0} closed · ${m0(closed?.fees_minor ?? 0, ccy)}`,
       v: m0(fees_minor, ccy),
     },

@@ -4,15 +4,14 @@ import { card } from '#pages/kit/card';
 import { type Child, el } from '#pages/kit/el';
 import { list } from '#pages/kit/list';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
-import { dayLong } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
+import { dayLong, nearTime } from '#shared/written-days';
 import { askedBanner, changedCompact } from '../../approval/story';
 import { bridgeTable, monthsTables, setTotalTable, whyWords } from '../../approval/story-tables';
 import type { BudgetContext, Head, YearContext } from '../../frame/context';
 import { wholeYear } from '../../frame/plan-lines';
 import { note } from '../../parts/text';
 import { quoted, shownVersion } from '../../words/approvals';
-import { numWord } from '../../words/days';
+import { atWords, numWord } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
 import { ownerName, personName, waitingTitle } from '../../words/people';
 import { eventRow } from '../history';
@@ -52,7 +51,7 @@ export function yearVersionsView(shown: YearContext): Child[] {
 function waitingWords(ctx: YearContext, { proposed, again }: Story): string {
   const { plan, totals } = ctx.report;
   if (again && proposed) {
-    const when = joinPresent([`Proposed again at ${timeIn(proposed.at, plan.time_zone)}`, quoted(proposed.note)]);
+    const when = joinPresent([`Proposed again ${atWords(proposed.at, plan.time_zone)}`, quoted(proposed.note)]);
     return `${when}${proposed.note ? '' : '.'} Read-only while ${ownerName(ctx)} decides.`;
   }
   const day = proposed ? ` on ${dayLong(proposed.at, plan.time_zone)}` : '';
@@ -106,7 +105,7 @@ function shapedMonths(ctx: YearContext, { copied }: Story): HTMLElement | null {
   const { at } = shapedLines(ctx);
   if (!at) return null;
   const { plan, totals } = ctx.report;
-  const time = timeIn(at, plan.time_zone);
+  const time = nearTime(at, plan.time_zone);
   const trips = copied
     ? ` (the ${numWord(copied.periods)} ${pluralWord(copied.periods, 'owner trip')} copied to ${ctx.fy})`
     : '';

@@ -9,6 +9,7 @@ import { parseStamp } from '#shared/stamps';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
 import { lockedCount, setLines, setTotalBefore } from '../../approval/set-total';
+import { approvalOf, approvedByYou } from '../../approval/stamp';
 import { lifeOf } from '../../approval/story';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { bodyOf } from '../../frame/plan-lines';
@@ -173,7 +174,7 @@ function approvalStep(ctx: YearContext, { version, approved, total_minor }: Vers
   const { when, money, who } = wordsFor(ctx);
   const by =
     isViewOnly(ctx) && isMe(ctx, approved.by)
-      ? [pointer('approved'), pointer('approved_version', { version, fiscal_year: ctx.fy })]
+      ? [approvedByYou(approvalOf(ctx, version) ?? {}), pointer('approved_version', { version, fiscal_year: ctx.fy })]
       : [who(approved, ownerName(ctx, true)), howOf(ctx, version)];
   const detail = joinPresent([when(approved.at), ...by]);
   return {

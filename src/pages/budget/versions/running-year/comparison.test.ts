@@ -94,14 +94,15 @@ test('the line of versions names a day only when it changes', () => {
   );
 });
 
-test('only the owner who approved a version reads that it was approved by them', () => {
+test('only the owner who approved a version reads that it was approved by them, and both read what it sets aside', () => {
   const people = { ann: { name: 'Ann', role: 'owner' }, ben: { name: 'Ben', role: 'owner' } };
+  const report = { reserve: { target_annual_minor: 13_500_000 } };
   const wordsFor = (me: string) => {
-    const ctx = { st: { me }, people, facts: null, ccy: () => 'EUR' } as unknown as YearContext;
+    const ctx = { st: { me }, people, report, facts: null, ccy: () => 'EUR' } as unknown as YearContext;
     return ownersVersionWords(ctx, { ...frozen(1, [CREW]), approved: { by: 'qz:person:ANN', at: OPENED } });
   };
   expect([wordsFor('ann'), wordsFor('ben')]).toEqual([
-    expect.stringMatching(/^approved by you · /),
-    expect.stringMatching(/^approved · /),
+    expect.stringMatching(/^approved by you · .* · set aside €135,000$/),
+    expect.stringMatching(/^approved · .* · set aside €135,000$/),
   ]);
 });

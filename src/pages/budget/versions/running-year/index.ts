@@ -8,8 +8,7 @@ import { list } from '#pages/kit/list';
 import { emptyState } from '#pages/kit/states';
 import type { VersionBody } from '#shared/budget/plan/records';
 import { joinPresent } from '#shared/text';
-import { dayIn, dayTime } from '#shared/written-days';
-import { timeIn } from '#shared/zones';
+import { dayIn, dayTime, nearTime } from '#shared/written-days';
 import { otherYearOf } from '../../approval/previous-year';
 import { bridgeTable, whyWords } from '../../approval/story-tables';
 import { type Head, hasBegun, isViewOnly, type YearContext } from '../../frame/context';
@@ -83,7 +82,7 @@ function toldBanner(ctx: YearContext, { plan, current, revision }: History, effe
   return banner({
     tone: 'ok',
     ...toldWords(ctx, current, revision, effect?.keepsYears ?? false),
-    actions: linkButton(`Revising v${current.version} · ${timeIn(revision.at, plan.time_zone)}`, showRow),
+    actions: linkButton(`Revising v${current.version} · ${nearTime(revision.at, plan.time_zone)}`, showRow),
   });
 }
 

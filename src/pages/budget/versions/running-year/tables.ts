@@ -7,7 +7,7 @@ import { MONTH_NAMES, monthName, shortMonthName } from '#shared/written-days';
 import { dayOf } from '#shared/zones';
 import { signed2 } from '../../approval/story-tables';
 import type { YearContext } from '../../frame/context';
-import { bodyOf, bucketLines } from '../../frame/plan-lines';
+import { bodyOf, bucketLines, setAsideIn } from '../../frame/plan-lines';
 import { lineName, lineTable } from '../../parts/line-table';
 import { note } from '../../parts/text';
 import { quoted } from '../../words/approvals';
@@ -61,7 +61,7 @@ export function comparisonCard(ctx: YearContext, history: History, revision: Rev
         { total: ['Total', ...figures(bucketLines(lines)), '—'] },
         ['Planned', ...inBucket('planned'), '—'],
         ['Operational', ...inBucket('operational'), '—'],
-        ['Set aside', ...figures([{ original: original.reserve_minor || setAside, current: setAside }]), '—'],
+        ['Set aside', ...figures([{ original: setAsideIn(ctx, original), current: setAside }]), '—'],
         { group: 'Lines that changed' },
         ...changed.map((line, index) => [
           lineName(line.name, line.head),

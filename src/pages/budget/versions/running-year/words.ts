@@ -1,13 +1,13 @@
 /** The running year's versions and moves, each as an event in words. */
 
-import { POSTS } from '#pages/payments/approvals/words';
+import { POSTS } from '#pages/payments/inbox/model/words';
 import type { Stamp, VersionBody } from '#shared/budget/plan/records';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize, joinPresent } from '#shared/text';
 import { dateLong, dayLong, dayTime } from '#shared/written-days';
 import { dayOf, type TimeZone, timeIn } from '#shared/zones';
 import type { YearContext } from '../../frame/context';
-import { bodyOf } from '../../frame/plan-lines';
+import { bodyOf, setAsideIn } from '../../frame/plan-lines';
 import { howOf, quoted } from '../../words/approvals';
 import { screenMoney0 } from '../../words/money';
 import { isMe, norm, ownerName, personName } from '../../words/people';
@@ -158,7 +158,7 @@ export function ownersVersionWords(ctx: YearContext, body: VersionBody): string 
     money(body.total_minor),
     `Planned ${money(body.planned_minor)}`,
     `Operational ${money(body.operational_minor)}`,
-    `set aside ${money(body.reserve_minor)}`,
+    `set aside ${money(setAsideIn(ctx, body))}`,
   ]);
 }
 

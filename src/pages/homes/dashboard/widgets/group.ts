@@ -7,7 +7,7 @@ import { type Child, type Content, el } from '#pages/kit/el';
 import { muted, truncated } from '#pages/kit/text';
 import type { LinkKind } from '#shared/company/relations';
 import { joinPresent } from '#shared/text';
-import { pct, roleText } from '../figures';
+import { pct, pctDone, roleText } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
 import { bar, cashLine, childRow, docPct, line, managed, owned, ph, placesFor, plainRow } from './pieces';
 
@@ -41,7 +41,7 @@ export function fleetBody(view: DashboardView, size: WidgetSize): Content {
     const documented = docPct(undocumented, documentedTotal);
     const words = joinPresent([
       roleText(roles) || 'role not set',
-      documented !== null && `${pct(documented)} documented`,
+      documented !== null && `${pctDone(documented)} documented`,
     ]);
     const isWell = !syncLevel || syncLevel === 'ok';
     const state = large && (isWell ? cashLine(child.cashByCurrency) : syncReason);

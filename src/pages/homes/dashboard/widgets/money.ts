@@ -76,17 +76,21 @@ export function cashBody(view: DashboardView, size: WidgetSize): Content {
   const accounts = balance?.accounts ?? [];
   const banks = new Set(accounts.map(({ bank }) => bank)).size > 1 ? 'banks' : 'bank';
   const readAt = clockOrDay(cash.asOf, now());
+  const held = joinPresent([
+    cashCount(cash),
+    others.length > 0 && plural(others.length, 'more currency', 'more currencies'),
+  ]);
   const listed = accounts
     .slice(0, 2)
     .map(({ bank, label, amount, currency }) => li('ok', `${bank} · ${label}`, amountOf(amount, currency)));
   return [
     figures,
-    listed.length > 0 ? rows(listed) : line(cashCount(cash)),
+    listed.length > 0 ? rows(listed) : line(held),
     spacer(),
     el(
       'div',
       { class: 'db-foot' },
-      listed.length > 0 && line(cashCount(cash)),
+      listed.length > 0 && line(held),
       line(joinPresent([readAt && `From the ${banks} at ${readAt}`, 'each currency on its own'])),
     ),
   ];

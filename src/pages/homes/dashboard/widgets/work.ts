@@ -16,9 +16,9 @@ import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
-import { monthName, nearDayText, shortDayText } from '#shared/written-days';
+import { dayAndMonth, monthName, nearDayText, shortDayText } from '#shared/written-days';
 import { daysUntil } from '../../rules/due';
-import { money, pct } from '../figures';
+import { money, pctDone } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
 import {
   amountFigure,
@@ -157,7 +157,7 @@ export function autoBody({ d: { today } }: DashboardView): Content {
   return [
     done.length > 0 ? done.map((words) => line(words)) : sub('Nothing has needed doing yet today'),
     spacer(),
-    waiting > 0 ? chip(`${waiting} waiting`, 'warn') : chip('Nothing waiting', 'ok'),
+    waiting > 0 ? chip(`${waiting} still to read`, 'warn') : chip('Nothing left to read', 'ok'),
   ].flat();
 }
 
@@ -211,9 +211,9 @@ export function docsBody({ d: { needs, documentsTotal } }: DashboardView): Conte
   const open = documentsToCheck + documentsNotRead;
   const share = Math.max(0, (documentsTotal - open) / documentsTotal);
   return [
-    figure(pct(share)),
+    figure(pctDone(share)),
     sub('read and checked'),
-    bar(share, null, `${pct(share)} of the documents read and checked`, 'ok'),
+    bar(share, null, `${pctDone(share)} of the documents read and checked`, 'ok'),
     spacer(),
     line(
       open > 0 ? `${documentsToCheck} to check · ${documentsNotRead} not read yet` : 'Every document read and checked',
@@ -230,7 +230,7 @@ export function documentationBody(view: DashboardView, size: WidgetSize): Conten
   if (share === null) return noDocumentation();
   const hosted = sync?.documents;
   return [
-    figure(pct(share)),
+    figure(pctDone(share)),
     sub(group.length > 0 ? `documented across ${group.length + 1} companies` : 'of transactions documented'),
     line(
       open > 0
@@ -295,11 +295,10 @@ export function payrollBody({ d: { payroll } }: DashboardView): Content {
   if (!payroll) {
     return [ph('No payroll run yet'), line('Payslips, the settlement payment and the employer cost appear here.')];
   }
-  const { period, status, payslips, toPay, employerCostCents, currency, otherCurrencies } = payroll;
-  const isMonth = /^\d{4}-(0[1-9]|1[0-2])$/.test(period);
-  const month = isMonth ? monthName(period) : period;
-  const isLate = isMonth && toPay > 0 && (daysUntil(`${period}-28`, now()) ?? 0) < 0;
-  const due = (status === 'draft' || isLate) && isMonth && `due 28 ${month.slice(0, 3)}`;
+  const { period, status, dueOn, payslips, toPay, employerCostCents, currency, otherCurrencies } = payroll;
+  const month = monthName(period) || period;
+  const isLate = toPay > 0 && (daysUntil(dueOn, now()) ?? 0) < 0;
+  const due = (status === 'draft' || isLate) && dueOn && `due ${dayAndMonth(dueOn)}`;
   const isSettled = status === 'approved' || status === 'paid';
   const others = Object.entries(otherCurrencies).map(([code, cents]) => money(cents / 100, code));
   return [

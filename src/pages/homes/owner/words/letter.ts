@@ -14,6 +14,13 @@ import { vatSentence } from './vat';
 
 const TOLD_COSTS = 3;
 
+/** What is paid out and is no cost, or none that can be named. */
+const UNTOLD: { isOf(txn: HomeTxn): boolean; words: string }[] = [
+  { isOf: ({ cat }) => cat === 'Owner funding', words: 'was owner funding' },
+  { isOf: ({ cat }) => cat === 'Shareholder loan', words: 'was for a shareholder loan' },
+  { isOf: ({ cat }) => cat === null || cat === 'Other', words: 'is in no particular category' },
+];
+
 type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'ledgerFrom' | 'vat'>;
 
 export interface LetterMonth extends DaySpan {
@@ -86,14 +93,22 @@ function costSentence(txns: readonly HomeTxn[]): string | null {
   const [main] = byLargest(sumsOf(txns.filter(({ dir }) => dir === 'out')));
   if (!main) return null;
   const [currency] = main;
-  const spent = txns.filter(isSpending).filter(({ c }) => c === currency);
-  const costs = [...Map.groupBy(spent, ({ cat }) => cat)]
-    .map(([category, group]) => ({ category, sum: roundMoney(sumBy(group, ({ a }) => a)) }))
+  const paid = txns.filter(({ dir, c }) => dir === 'out' && c === currency);
+  const sumOf = (some: readonly HomeTxn[]) => roundMoney(sumBy(some, ({ a }) => a));
+  const costs = [...Map.groupBy(paid.filter(isSpending), ({ cat }) => cat)]
+    .map(([category, group]) => ({ category, sum: sumOf(group) }))
     .sort((one, other) => other.sum - one.sum || compareText(one.category, other.category))
-    .slice(0, TOLD_COSTS)
-    .map(({ category, sum }) => `${categoryWords(category)} (${wholeMoney(sum, currency)})`);
-  if (costs.length === 0) return null;
-  return `The largest ${pluralWord(costs.length, 'cost was', 'costs were')} ${joinWords(costs)}.`;
+    .slice(0, TOLD_COSTS);
+  const smallest = costs.at(-1);
+  if (!smallest) return null;
+  const told = costs.map(({ category, sum }) => `${categoryWords(category)} (${wholeMoney(sum, currency)})`);
+  const sentence = `The largest ${pluralWord(costs.length, 'cost was', 'costs were')} ${joinWords(told)}.`;
+  // Beside what was paid out, a few small costs would read as if something were missing.
+  const others = UNTOLD.map(({ isOf, words }) => ({ sum: sumOf(paid.filter(isOf)), words })).filter(
+    ({ sum }) => sum > smallest.sum,
+  );
+  if (others.length === 0) return sentence;
+  return `${sentence} Another ${joinWords(others.map(({ sum, words }) => `${wholeMoney(sum, currency)} ${words}`))}.`;
 }
 
 function receiptSentence(txns: readonly HomeTxn[]): string | null {

@@ -11,8 +11,8 @@ export const CREW_PAY = 'Payroll & crew';
 /** The sentences tell of the crew's pay apart, and nothing of what is not sorted. */
 const NOT_SPEND: readonly string[] = [...OWN_MOVE_CATEGORIES, ...FUNDING_CATEGORIES, CREW_PAY, 'Other'];
 
-/** A receipt of this many major units, whatever the currency, is worth a sentence. */
-const LARGE_RECEIPT = 5000;
+/** In major units, whatever the currency. A receipt of this size is worth a sentence. */
+const LARGE = 5000;
 
 export interface Spending extends HomeTxn {
   cat: string;
@@ -40,10 +40,14 @@ export function isCrewPay({ dir, cat }: HomeTxn): boolean {
   return dir === 'out' && cat === CREW_PAY;
 }
 
+export function isLarge({ a }: HomeTxn): boolean {
+  return a >= LARGE;
+}
+
 /** The largest first; of equal amounts the earlier. */
 export function largeReceipts(txns: readonly HomeTxn[]): HomeTxn[] {
   return txns
-    .filter(({ dir, a }) => dir === 'in' && a >= LARGE_RECEIPT)
+    .filter((txn) => txn.dir === 'in' && isLarge(txn))
     .sort((one, other) => other.a - one.a || (one.d < other.d ? -1 : Number(one.d > other.d)));
 }
 

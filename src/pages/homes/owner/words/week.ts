@@ -1,12 +1,12 @@
 /** The week in words: what each company paid and received, where the money went, and how the VAT stands. */
 import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
-import { sumBy } from '#shared/collections';
+import { maxBy, sumBy } from '#shared/collections';
 import { addDays, isoWeekday, localDay } from '#shared/days';
 import { roundMoney } from '#shared/money';
 import { capitalize, compareText, joinWords, pluralWord } from '#shared/text';
 import { categoryWords } from '../../rules/words';
-import { isCrewPay, isSpending, largeReceipts, moneyOf, moved, movingIn, type Spending } from './movements';
+import { isCrewPay, isLarge, isSpending, largeReceipts, moneyOf, moved, movingIn, type Spending } from './movements';
 import { vatSentence } from './vat';
 
 type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'ledgerFrom' | 'vat' | 'isArriving'>;
@@ -118,5 +118,11 @@ function quietWeek(companies: readonly Company[], { label, window }: Week): stri
   if (txns.length === 0) return `Nothing moved in your companies’ banks ${since}.`;
   const outs = txns.filter(({ dir }) => dir === 'out').length;
   const payments = `${outs} ${pluralWord(outs, 'payment')} went out`;
-  return `${payments} and ${txns.length - outs} came in ${since} — none of them large.`;
+  // A large receipt has a sentence of its own, but a payment without a category has none.
+  const largest = maxBy(txns, ({ a }) => a);
+  const size =
+    largest && isLarge(largest)
+      ? `the largest was ${wholeMoney(largest.a, largest.c)}${largest.p ? ` to ${largest.p}` : ''}`
+      : 'none of them large';
+  return `${payments} and ${txns.length - outs} came in ${since} — ${size}.`;
 }

@@ -26,6 +26,7 @@ import {
   STATUSES,
   type Status,
   statusTitle,
+  statusWords,
   suggestedRoleFor,
 } from './model';
 import { buildTimeline } from './timeline';
@@ -57,11 +58,11 @@ export async function renderChainSection(holder: HTMLElement, ctx: ChainContext)
 }
 
 function head(ctx: ChainContext, record: TxnCompliance, mode: WriteMode): HTMLElement {
-  const { words, tone } = STATUSES[record.status];
+  const { tone } = STATUSES[record.status];
   return row(
     { wrap: true },
     strong('Documents'),
-    chip(words, tone, { title: statusTitle(record) }),
+    chip(statusWords(record), tone, { title: statusTitle(record) }),
     spacer(),
     ctx.txn?.id ? confirmationButton(ctx.managedId, ctx.txn) : null,
     mode === 'full' &&
@@ -78,7 +79,7 @@ function exemptLine(ctx: ChainContext, record: TxnCompliance, mode: WriteMode): 
   const onClick = (anchor: HTMLElement) => openOverrideMenu(anchor, ctx, record);
   return row(
     { wrap: true },
-    chip(STATUSES[record.status].words),
+    chip(statusWords(record)),
     note && muted(note),
     mode === 'full' && record.source === 'manual' && button('Change', { size: 'small', onClick }),
   );

@@ -7,6 +7,7 @@ import type { TransactionLink } from '#core/documents/transaction-links';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
+import { feeExemptWord } from '#shared/categories';
 import { roleCaption } from '#shared/document-kinds';
 import { readableFileName } from '#shared/file-names';
 import { capitalize, joinPresent } from '#shared/text';
@@ -49,8 +50,14 @@ export function activeLinks({ links }: TxnCompliance): DocumentLinkDto[] {
   return links.filter(({ status }) => status === 'active');
 }
 
+/** A line that a person has marked says no more of itself. */
+export function statusWords({ status, detail }: Pick<TxnCompliance, 'status' | 'detail'>): string {
+  const word = status === 'exempt_fee' && feeExemptWord(detail?.rule);
+  return word && word !== 'fee' ? `Exempt — ${word}` : STATUSES[status].words;
+}
+
 export function statusTitle({ status, source, detail }: TxnCompliance): string {
-  const { words } = STATUSES[status];
+  const words = statusWords({ status, detail });
   if (!detail) return words;
   const { rule, covered, required = 0 } = detail;
   const coverage = covered !== undefined && required > 0 && `${covered.toFixed(2)} of ${required.toFixed(2)} covered`;

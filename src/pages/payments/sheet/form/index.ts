@@ -14,7 +14,7 @@ import { reviewSteps, stepEscape } from '../confirm';
 import { startLookups } from '../lookups';
 import { documentPane, scanButton } from '../lookups/document';
 import { Sending } from '../send';
-import { otherBankKey, payingFrom } from './model';
+import { currencyWith, otherBankKey, type PayAccount, payingFrom } from './model';
 import { type Opening, type PaymentSheetOptions, readOpening } from './opening';
 import { PaymentForm } from './payment-form';
 
@@ -102,22 +102,27 @@ function showSheet(opening: Opening): void {
   );
 
   form.controls.type.addEventListener('change', () => form.applyVisibility());
+  let paidFrom = form.fromAccount;
   form.controls.from.addEventListener('change', () => {
-    const elsewhere = atChosenBank(form);
+    const elsewhere = accountElsewhere(form);
+    const account = elsewhere?.account ?? form.fromAccount;
+    form.write({ currency: currencyWith(form.read(), paidFrom, account) });
+    paidFrom = account;
     if (!elsewhere) return form.applyVisibility();
+    // The sheet starts again at the other bank.
+    const draft = { ...form.collect(), ...payingFrom(account), quoteId: null, rate: null };
     sheet.close();
-    openPaymentModal(opening.mcId, { ...elsewhere, heading: words.title });
+    openPaymentModal(opening.mcId, { bankMc: elsewhere.bankMc, draft, heading: words.title });
   });
   void lookups.lookupIban();
   void preview.renderPreview();
 }
 
-/** How to start again when the account that was chosen lies at another bank. */
-function atChosenBank(form: PaymentForm): PaymentSheetOptions | null {
+/** The account that was chosen, where it lies at another bank. */
+function accountElsewhere(form: PaymentForm): { bankMc: number; account: PayAccount } | null {
   for (const source of form.opening.sources) {
     const account = source.accounts.find((each) => otherBankKey(source, each) === form.controls.from.value);
-    if (!account) continue;
-    return { bankMc: source.mcId, draft: { ...form.collect(), ...payingFrom(account), quoteId: null, rate: null } };
+    if (account) return { bankMc: source.mcId, account };
   }
   return null;
 }

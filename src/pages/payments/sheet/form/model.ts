@@ -144,6 +144,19 @@ export function seedOf(accounts: readonly PayAccount[], draft: SheetDraft | null
   return { ...draft, ...payingFrom(own ?? accounts.find(({ currency }) => currency === draft.currency) ?? first) };
 }
 
+/**
+ * The currency that goes with the account chosen now. One that somebody has typed stays, and so does one in which an amount
+ * stands.
+ */
+export function currencyWith(
+  { amount, currency }: Pick<FormTexts, 'amount' | 'currency'>,
+  before: PayAccount | undefined,
+  chosen: PayAccount | undefined,
+): string {
+  const isBefores = !amount.trim() && currency === before?.currency;
+  return (isBefores && chosen?.currency) || currency;
+}
+
 type PayeeField = 'uid' | 'name' | 'iban' | 'bic' | 'bank' | 'address' | 'city' | 'zip' | 'recipient';
 
 /** With the currency's decimals and no more: "12.346" would be read back as thousands. */

@@ -24,11 +24,13 @@ export function requestNote({ payreq, money }: BillDetail): string {
 }
 
 /** Said in place of a review. */
-export function unreviewedWords({ ai, state, payable }: BillDetail): string | null {
+export function unreviewedWords(bill: BillDetail): string | null {
+  const { ai, state, payable } = bill;
   if (ai?.cue === 'fill_in_by_hand' && !payable) {
     return 'Tolvik could not read this one — fill in the payee and the amount by hand.';
   }
-  return isBeingRead(state) ? 'Tolvik is reading it — the review follows in a moment.' : null;
+  if (isBeingRead(bill)) return 'Tolvik is reading it — the review follows in a moment.';
+  return state === 'received' ? 'Tolvik reads it once it is accepted.' : null;
 }
 
 export function approvalWords({ approvals }: BillDetail): string | null {

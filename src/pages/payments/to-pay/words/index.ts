@@ -124,13 +124,15 @@ export function rowSub(row: BillRow): string {
   ]);
 }
 
-export function isBeingRead(state: BillState): boolean {
-  return state === 'received' || state === 'reading';
+/** A mail from somebody unknown is read once it is accepted. */
+export function isBeingRead({ state, mailTrust }: Pick<BillRow, 'state' | 'mailTrust'>): boolean {
+  return state === 'reading' || (state === 'received' && mailTrust !== 'unknown');
 }
 
-export function verdictChip({ state, verdict, cameBack }: Pick<BillRow, 'state' | 'verdict' | 'cameBack'>): Chip {
+export function verdictChip(row: Pick<BillRow, 'state' | 'mailTrust' | 'verdict' | 'cameBack'>): Chip {
+  const { state, verdict, cameBack } = row;
   if (cameBack) return CAME_BACK;
-  if (isBeingRead(state)) return { text: 'being read', tone: 'busy', dot: true };
+  if (isBeingRead(row)) return { text: 'being read', tone: 'busy', dot: true };
   return verdict ? VERDICT[verdict] : { text: STATE_WORDS[state], tone: 'neutral' };
 }
 

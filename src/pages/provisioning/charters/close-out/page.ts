@@ -321,7 +321,7 @@ function subWords({ facts, detail, statement }: Close): string {
     joinPresent(['Charter', charterNo(period)], ' '),
     period.name,
     daysWords(period),
-    isPresent(period.guests) && `${period.guests} guests`,
+    isPresent(period.guests) && plural(period.guests, 'guest'),
     statement.guest_days > 0 && `${statement.guest_days} guest-days`,
     `as of ${dayTime(facts.readAt, facts.tz)}`,
   ]);

@@ -5,6 +5,7 @@ import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { bareUid } from '#shared/provisioning/ids';
 import type { Approval, OrderBody } from '#shared/provisioning/records';
 import { plural } from '#shared/text';
+import { nearTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import type { TimeZone } from '#shared/zones';
 import { ownLimit } from '../../words/order';
@@ -39,12 +40,12 @@ export function notSentWords({ answer: { send_on_approve, supplier } }: OrderDet
   return supplier?.email ? null : 'No e-mail address of the supplier is known';
 }
 
-/** An amount in the order's currency. */
 /** Beside the e-mail with its PDF, a person can send an order so. */
 export function byWhatsApp({ answer: { order, supplier } }: OrderDetail): string {
   return supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
 }
 
+/** An amount in the order's currency. */
 export function sum({ answer }: OrderDetail, minor: number): string {
   return money2(minor, answer.order.currency);
 }
@@ -54,12 +55,12 @@ export function planCurrency({ answer: { order, check } }: OrderDetail): string 
   return (check?.kind === 'line' && check.currency) || order.currency;
 }
 
-/** The limits up to which people approve are in euros, whatever the order is in. */
 /** Whether an order is of wines alone. */
 export function isOfWine({ lines }: Pick<OrderBody, 'lines'>): boolean {
   return lines.length > 0 && lines.every(({ allergens }) => allergens?.join() === 'sulphites');
 }
 
+/** The limits up to which people approve are in euros, whatever the order is in. */
 export function limit(minor: number | null | undefined): string {
   return money0(minor ?? 0, 'EUR');
 }
@@ -80,6 +81,11 @@ export function isToday(time: string | null | undefined, { now, tz }: WordsConte
 /** "14:05"; empty for no time. */
 export function clock(time: string | null | undefined, { tz }: Pick<WordsContext, 'tz'>): string {
   return time ? localParts(time, tz).time : '';
+}
+
+/** "14:05", with the day when that was not today. */
+export function nearClock(time: string | null | undefined, { tz, now }: WordsContext): string {
+  return time ? nearTime(time, tz, now) : '';
 }
 
 /** What came otherwise than it was ordered. */

@@ -11,7 +11,7 @@ import type { TimeZone } from '#shared/zones';
 import { deliveryWords, forWords, jobOf, kindWords, lineWords, paidByWords, viaWords } from '../../words/order';
 import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { sameDay } from '../../words/time';
-import { clock, limit, limitOfDepartment, type OrderDetail, planCurrency, sum, type WordsContext } from './context';
+import { limit, limitOfDepartment, nearClock, type OrderDetail, planCurrency, sum, type WordsContext } from './context';
 
 /** How a value is set: in the accent colour, in a fixed width, or as the amount that counts. */
 type Mark = 'rose' | 'mono' | 'big';
@@ -174,8 +174,8 @@ export function overPlanBanner(page: OrderDetail, context: WordsContext): { titl
     title: `Over plan · Takes ${check.line_name || 'the line'} to ${check.pct_after ?? 0}% · ${over} over`,
     sub: joinPresent([
       approver?.rule,
-      approver?.needs_reason && 'over plan needs a reason',
-      order.submitted && joinPresent([`from ${author}`, clock(order.submitted.at, context)], ' '),
+      approver?.needs_reason && !approver.rule.includes('needs a reason') && 'over plan needs a reason',
+      order.submitted && joinPresent([`from ${author}`, nearClock(order.submitted.at, context)], ' '),
       send_on_approve && supplier?.email && `send as soon as it is approved, by e-mail to ${supplier.email}`,
     ]),
   };

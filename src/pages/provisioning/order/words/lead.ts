@@ -23,6 +23,7 @@ import {
   limit,
   limitOfDepartment,
   makerOf,
+  nearClock,
   notSentWords,
   type OrderDetail,
   ownLimitWords,
@@ -119,7 +120,7 @@ const approvedByItsAuthor: Tell = (page, context) => {
     ? `${notSent}: you send it to ${supplierName(page)} yourself${byWhatsApp(page)}.`
     : `It goes to ${supplierName(page)} by e-mail with the PDF.`;
   return {
-    title: joinPresent(['Submitted and approved', clock(first.at, context)]),
+    title: joinPresent(['Submitted and approved', nearClock(first.at, context)]),
     text: `Approved at once, within your own limit of ${ownLimitWords(first, page, context)}. ${then}`,
   };
 };

@@ -135,7 +135,7 @@ export function receivedWords(page: OrderDetail, zone?: TimeZone): ReceivedCard 
     last.locations?.default_label ? ['Received into', last.locations.default_label] : null,
   ];
   return {
-    title: `Received · ${plural(expected.length, 'line')} · ${differences.length} differ`,
+    title: `Received · ${plural(expected.length, 'line')} · ${plural(differences.length, 'differs', 'differ')}`,
     rows,
     credit,
     facts: facts.filter(isPresent),

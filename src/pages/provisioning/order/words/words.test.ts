@@ -4,7 +4,7 @@ import type { ReceiptBody, ReceiptLine } from '#shared/provisioning/records';
 import { orderPage } from '#testing/order-pages';
 import type { WordsContext } from './context';
 import { decisionWords } from './decision';
-import { orderFacts, readinessWords } from './facts';
+import { orderFacts, overPlanBanner, readinessWords } from './facts';
 import { happened } from './history';
 import { orderLead } from './lead';
 import { moveLineWords } from './move';
@@ -247,7 +247,7 @@ test('a second delivery is told by what was still to come', () => {
 
   const short = [{ n: 2, outcome: 'short', received_milli: 3000 }];
   const words = receivedWords(pageWith(receipt(short, { credit_minor: 200, committed_after_minor: 5200 })), 'UTC');
-  expect(words?.title).toBe('Received · 1 line · 1 differ');
+  expect(words?.title).toBe('Received · 1 line · 1 differs');
   expect(words?.rows).toMatchObject([{ what: '3 pieces of 4 pieces · short 1 piece', credit: '€2.00' }]);
 
   const rest = pageWith(receipt([]));
@@ -378,4 +378,15 @@ test('an author reads how an approved order goes on, and what was asked for it',
   expect(orderFacts(byCaptain, CAPTAIN).find(({ label }) => label === 'Approved')?.value).toBe(
     'Mon 15 Jun 12:00 · within the head of department’s own limit of €5,000',
   );
+});
+
+test('the head of an order over plan asks for its reason once', () => {
+  const check = { kind: 'line', level: 'over', line_name: 'Bar', pct_after: 453, over_by_minor: 388_326 };
+  const subOf = (rule: string) => {
+    const approver = { rule, needs_reason: true };
+    const page = orderPage({ order: { state: 'submitted' }, check: check as never, approver });
+    return overPlanBanner(page, CAPTAIN)?.sub;
+  };
+  expect(subOf('Up to €15,000; this one needs a reason')).toBe('Up to €15,000; this one needs a reason');
+  expect(subOf('Above €15,000 two approve')).toBe('Above €15,000 two approve · over plan needs a reason');
 });

@@ -4,6 +4,7 @@ import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { downloadCsv } from '#pages/kit/download';
 import { muted } from '#pages/kit/text';
+import { plural } from '#shared/text';
 import type { TaxCompany } from '../../company';
 import { noted, titledTable } from '../../parts';
 import { DASH, money } from '../../words';
@@ -24,7 +25,7 @@ export function changesCard(company: TaxCompany, report: RereadReport, onHide: (
     button('Hide', { kind: 'quiet', onClick: onHide }),
   ];
   return card(
-    { title: `Read again: ${report.documents} documents`, actions },
+    { title: `Read again: ${plural(report.documents, 'document')}`, actions },
     muted(verdictMoves(report.verdicts)),
     titledTable(
       `Documents whose VAT verdict or amounts changed (${documentChanges.length})`,

@@ -50,7 +50,7 @@ test.each([
 });
 
 test('what is offered follows the company’s own reader, not another’s', () => {
-  const reader = { label: '', capUsd: null, spentUsd: 0, remaining: 1 };
+  const reader = { label: '', capUsd: null, spentUsd: 0, remaining: 1, isCapped: false };
   const companies = [
     { ...reader, mcId: 0, auto: false, lockedByTolvik: false },
     { ...reader, mcId: 1, auto: true, lockedByTolvik: false },

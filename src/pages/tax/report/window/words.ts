@@ -2,7 +2,7 @@
 import type { ReaderState } from '#core/ai-jobs/background-reader';
 import type { RereadReport } from '#core/ai-jobs/reread/report';
 import type { LongRereadResult, RereadResult, RereadStatus } from '#core/ai-jobs/reread/run';
-import { capitalize, joinPresent, pluralWord } from '#shared/text';
+import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { verdictWords } from '#shared/verdict-words';
 import { dollars } from '#shared/written-money';
 import { DASH, money } from '../../words';
@@ -92,7 +92,7 @@ export function rereadOffer(status: RereadStatus, reader: ReaderState | null): R
   if (reader?.auto) return { note: backgroundNote(status, reader) + trailing };
   if (read === 0) {
     return {
-      note: `${remaining} documents were read by the older reader — read them again for exact VAT checks and categories (≈ ${estimate} of AI reading, ${Math.ceil(remaining / BATCH_SIZE)} batches of ${BATCH_SIZE}).`,
+      note: `${plural(remaining, 'document was', 'documents were')} read by the older reader — read ${pluralWord(remaining, 'it', 'them')} again for exact VAT checks and categories (≈ ${estimate} of AI reading, ${plural(Math.ceil(remaining / BATCH_SIZE), 'batch', 'batches')} of ${BATCH_SIZE}).`,
       next: `Read ${remaining} again`,
     };
   }
@@ -111,7 +111,7 @@ export function spendCap(estimateUsd: number): number {
 
 export function pilotQuestion({ remaining, estimateUsd }: RereadStatus) {
   return {
-    title: `Read ${remaining} documents again?`,
+    title: `Read ${plural(remaining, 'document')} again?`,
     message: `Claude reads each document again — about ${dollars(estimateUsd)} of AI reading in all. The first 60 are a pilot: you see what changed and what they cost before anything more is read. What each document said before is kept.`,
     confirmLabel: 'Read the first 60',
   };
@@ -120,7 +120,7 @@ export function pilotQuestion({ remaining, estimateUsd }: RereadStatus) {
 export function restQuestion({ remaining, estimateUsd, measured, read }: RereadStatus) {
   const cap = dollars(spendCap(estimateUsd));
   return {
-    title: `Read the remaining ${remaining} documents?`,
+    title: `Read the remaining ${plural(remaining, 'document')}?`,
     message: `About ${dollars(estimateUsd)}${measured ? `, at what the first ${read} cost` : ''}. It reads 60 at a time until done, and stops by itself at ${cap}, or if more than 1 in 5 of a batch cannot be read. Stop at any time.`,
     confirmLabel: `Read the rest — up to ${cap}`,
   };

@@ -1,8 +1,8 @@
 /** The list of To Pay: its tabs, its groups with their sums, and what stands around them. */
-import { dateTimeChip } from '#pages/payments/approvals/words';
+import { dateTimeChip } from '#pages/payments/inbox/model/words';
+import { timeWords } from '#pages/sync/time-words';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
-import { localTime } from '#shared/days';
 import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
 import { dateLong, dayLong, dayTime, monthName, upToDateWords } from '#shared/written-days';
 import { timeIn, zoneCity } from '#shared/zones';
@@ -69,8 +69,8 @@ export function asOfWords({ now, tz }: Seat): string {
 }
 
 export function freshnessWords({ offline, readAt, now }: Seat): string {
-  if (offline) return readAt ? `Offline · as of ${localTime(Date.parse(readAt))}` : 'Offline · never read';
-  return upToDateWords(readAt ?? now);
+  if (!offline) return upToDateWords(readAt ?? now);
+  return readAt ? `Offline · as of ${timeWords(Date.parse(readAt), Date.parse(now))}` : 'Offline · never read';
 }
 
 function contextOf(seat: Seat): string {

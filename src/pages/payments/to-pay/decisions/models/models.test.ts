@@ -78,6 +78,11 @@ const PAID = bill({
 });
 
 describe('the list', () => {
+  test('what was read days ago is dated', () => {
+    const { upToDate } = listModel([], [], { ...SEAT, offline: true, readAt: '2026-10-16T12:00:00Z' });
+    expect(upToDate).toContain('as of 16 Oct');
+  });
+
   test('adds up each currency for itself, without what was withdrawn', () => {
     const dollars = bill({ bill: 'b4', state: 'approved', currency: 'USD', due: null });
     const withdrawn = bill({ bill: 'b6', state: 'withdrawn' });
@@ -264,6 +269,7 @@ test('a sheet names the key, the payer and what is left to say', () => {
   expect(paySheet(APPROVED, PAYER, null)).toMatchObject({ hint: 'Pick the account to pay from' });
   expect(paySheet({ ...APPROVED, issuerStatus: 'paid' }, PAYER, null).hint).toBe('The supplier says this is paid');
   expect(rejectSheet(bill({ order: ORDER })).notes).toEqual(['It leaves To Pay. AUR-1 keeps its €2,500.00 committed.']);
+  expect(rejectSheet(bill({ mayBeFromOrder: true })).sub).toContain('Perhaps from an order');
   expect(paySheet(bill({ invoice: null }), PAYER, null).label).toBe('Bill');
 });
 

@@ -1,12 +1,11 @@
 /** How bills stand to their orders: the chooser of another order, every link at a glance, and the bills of one order. */
 
 import { firstName } from '#pages/budget/words/people';
-import { roleWords } from '#pages/payments/approvals/words';
+import { roleWords } from '#pages/payments/inbox/model/words';
 import { SAYS_PAID } from '#shared/bills/cautions';
 import { joinPresent } from '#shared/text';
-import { dayLong, dayTime } from '#shared/written-days';
+import { dayLong, dayTime, nearTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
-import { timeIn } from '#shared/zones';
 import { asOfWords } from './list';
 import type { Bill, Order, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';
@@ -203,7 +202,7 @@ function orderBillSub(bill: Bill, seat: Seat): string {
   }
   return joinPresent([
     'the order’s own invoice',
-    approval ? `linked exact ${timeIn(approval.at ?? seat.now, seat.tz)}` : 'proposed',
+    approval ? `linked exact ${nearTime(approval.at ?? seat.now, seat.tz, seat.now)}` : 'proposed',
     approval && 'approved from its order',
     due && `due ${dayLong(due)}`,
   ]);

@@ -1,7 +1,7 @@
 /** The sheets in which a bill is approved, paid, asked about or rejected. Each names the key that signs the act. */
 import type { AskTarget as Asked } from '#core/payments/to-pay/acts/ask';
 import type { PayFromAccount } from '#core/payments/to-pay/records';
-import { roleWords } from '#pages/payments/approvals/words';
+import { roleWords } from '#pages/payments/inbox/model/words';
 import { compactIban, groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -253,7 +253,7 @@ function routedTarget(bill: Bill, seat: Seat): AskTarget | null {
   const title = joinPresent([name, name === seat.approverName && seat.approverRole], ', ');
   const added = `You added this bill${arrived ? ` (${arrived})` : ''}: your question goes to the approver, ${name}.`;
   const sub = addedBy?.isMe
-    ? `He approves the yacht’s bills · ${added} The bill reads Needs info until they answer.`
+    ? `Approves the yacht’s bills · ${added} The bill reads Needs info until they answer.`
     : 'Approves the yacht’s bills';
   return { ...target, title, sub };
 }
@@ -331,7 +331,7 @@ export function rejectSheet(bill: Bill): SheetModel {
   const { due, order } = bill;
   const link = order
     ? joinPresent([order.link === 'proposed' ? 'proposed for' : 'from its order', order.number], ' ')
-    : 'Not from an order';
+    : linkWords(bill);
   return {
     ...PLAIN,
     label: 'Reject…',

@@ -1,6 +1,6 @@
 /** The To Pay of a supplier: the bills it has to pay, and the money that its clients owe it. */
 
-import { dateTimeChip } from '#pages/payments/approvals/words';
+import { dateTimeChip } from '#pages/payments/inbox/model/words';
 import { isPaid } from '#pages/payments/requests/words';
 import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';

@@ -1,6 +1,6 @@
 /** A bill that is paid from a charterer's advance: the refund of what is left of it, or what the yacht repays it. */
 
-import { roleWords } from '#pages/payments/approvals/words';
+import { roleWords } from '#pages/payments/inbox/model/words';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { unique } from '#shared/collections';
 import { dayParts, monthOf } from '#shared/days';
@@ -98,7 +98,7 @@ function approvalFacts(bill: Bill, seat: Seat): Fact[] {
   const { me, canApprove, approverName, approverRole, lanternwick } = seat;
   const approval = firstApproval(bill);
   const at = approval?.at && dayTime(approval.at, seat.tz);
-  if (approval?.isMe && lanternwick) {
+  if (approval?.isMe && approval.via && lanternwick) {
     return factsOf(['Approved by', pointer('decided_on_lanternwick', { by: me.name })], ['When', at]);
   }
   if (approval) {

@@ -2,9 +2,8 @@
 
 import { decideWord } from '#shared/budget/words/states';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { dayLong, dayTime } from '#shared/written-days';
+import { dayLong, dayTime, nearTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
-import { dayOf, timeIn } from '#shared/zones';
 import type { Bill, Fact, Order, Seat } from '../records';
 import {
   ADDS_NOTHING,
@@ -20,7 +19,6 @@ import {
   linkWords,
   ownOrder,
   payerOf,
-  todayOf,
   whoPaysFirst,
 } from '../words';
 import { paidFact, TWO_ACTS } from './apa';
@@ -76,7 +74,7 @@ function proposedSection(bill: Bill, order: Order, seat: Seat): Section {
     joinPresent([
       estimate,
       approvedAt && `approved ${dayTime(approvedAt, seat.tz)}`,
-      seat.lanternwick && sentAt && `sent ${timeIn(sentAt, seat.tz)}`,
+      seat.lanternwick && sentAt && `sent ${nearTime(sentAt, seat.tz, approvedAt ?? seat.now)}`,
     ]);
   return section('link', {
     title: 'Order',
@@ -154,18 +152,13 @@ function budgetSection(bill: Bill): Section | null {
   return isToReview(bill) || bill.order ? section('budget', { title, lines: [lineWords(bill)] }) : null;
 }
 
-/** On the day itself the time is enough. */
-function decidedWhen(at: string, seat: Seat): string {
-  return dayOf(at, seat.tz) === todayOf(seat) ? timeIn(at, seat.tz) : dayTime(at, seat.tz);
-}
-
 function decidedSection(bill: Bill, seat: Seat): Section {
   const { approvals, order, state, due, vatExempt, currency } = bill;
   const awaitsPayer = state === 'approved' && !seat.canPay;
   const payer = payerOf(seat);
   const account = accountWords(seat, 'operating', currency);
   const rows = approvals.map(({ isMe, by, at, via }) => {
-    const byMe = joinPresent(['you', decidedWhen(at ?? seat.now, seat), via === 'touch_id' && 'Touch ID']);
+    const byMe = joinPresent(['you', nearTime(at ?? seat.now, seat.tz, seat.now), via === 'touch_id' && 'Touch ID']);
     return ['Approved', isMe ? byMe : joinPresent([by, at && dayTime(at, seat.tz)])] as const;
   });
   return section('decisions', {
