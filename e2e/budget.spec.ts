@@ -35,8 +35,11 @@ test('a running year shows its report, whole and by season, and is read by keybo
   await expect(choice(page, 'Measure', 'Budget')).toBeInViewport();
 
   const months = page.getByRole('img', { name: /^Month by month\./ });
-  await months.press('Home');
-  await expect(page.locator('.qzc-tip:visible')).toContainText(`January ${thisYear()}`);
+  // News can draw the chart anew just then, which ends the reading of a month.
+  await expect(async () => {
+    await months.press('Home');
+    await expect(page.locator('.qzc-tip:visible')).toContainText(`January ${thisYear()}`, { timeout: 5000 });
+  }).toPass();
   await months.press('Enter');
   await expect(page.locator('#tc-crumb')).toContainText(`Budget ${thisYear()} › January`);
   await page.keyboard.press('Escape');
