@@ -4,7 +4,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { fromDrawer, typeBankLogin } from '#testing/window/bank';
+import { fromDrawer, typeBankLogin, typeBankLoginCode } from '#testing/window/bank';
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
 const expectToast = (page: Page, words: string | RegExp) => expect(page.locator('.toast')).toContainText(words);
@@ -44,7 +44,11 @@ test('a card is worked through the bank’s codes, and an account shows how it i
   await expectToast(page, 'PIN changed');
   expect(atBank()?.pin).toBe('7391');
 
+  // A lost card is blocked whether or not somebody is signed in to the bank.
+  await app.bridge.bankLogout(mcId);
   await press(page, /^Block the card/);
+  await typeBankLogin(page, 'aurelia');
+  await typeBankLoginCode(page);
   await press(page, 'Block');
   await expect(side.getByText('Unblock the card')).toBeVisible();
   expect(atBank()?.blocked).toBe(true);
@@ -111,6 +115,7 @@ test('another holder’s login is refused, the right one is kept, and serves aft
   await typeBankLogin(page, 'boreas');
   await enter(page, 'Verification code', PORTAL_CODE);
   await expect(page.locator('.txn-row').first()).toBeVisible();
+  await expect(page.getByRole('status').getByText('your login is saved with Tolvik')).toBeAttached();
 
   const { app: second } = await openDemo({ empty: true, company: 'boreas', tab: 'bank' });
   await fromDrawer(second.page, 'Sign in to the bank…');

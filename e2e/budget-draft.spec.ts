@@ -34,6 +34,8 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await expect(aside.getByText('30–40 m')).toBeVisible();
     await aside.getByLabel('Market only').check();
     await button(page, 'Next: the use').click();
+    // Her last plan's, where the market has ten.
+    await expect(aside.getByLabel('Charter weeks')).toHaveValue('7');
     await aside.getByLabel('Owner days').fill('30');
     await aside.getByLabel('Owner guests').fill('8');
     await expect(aside.getByLabel('Owner guest-days')).toHaveValue('240');
@@ -161,7 +163,20 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
     await apply.click();
     await expect(page.getByText(`The total is set: ${screenMoney0(target, 'EUR')}`)).toBeVisible();
     await button(page, 'Propose to the owner…').click();
-    await expect(aside.getByLabel(/^A note for/)).toHaveValue(`Set to ${screenMoney0(target, 'EUR')} as you asked.`);
+    const message = aside.getByLabel(/^A note for/);
+    await expect(message).toHaveValue(`Set to ${screenMoney0(target, 'EUR')} as you asked.`);
+    await message.press('End');
+    await message.pressSequentially(' The refit waits.');
+    // A look at another panel loses no words.
+    await button(page, 'Add line').click();
+    await button(page, 'Propose to the owner…').click();
+    await expect(message).toHaveValue(/as you asked\. The refit waits\.$/);
+    // A line changed beside the open sheet changes what it says of the total.
+    await lineRow(page, 'P03').click();
+    await page.getByLabel(/^Yearly budget of/).fill('51,000');
+    await button(page, 'Set the budget').click();
+    await expect(message).toHaveValue('The refit waits.');
+    await expect(aside.locator('.b2-lead')).toContainText(screenMoney0((await total()) ?? 0, 'EUR'));
     await button(page, 'Propose to the owner').click();
     await expect(toast(page, /^Proposed again — /)).toBeVisible();
   });

@@ -123,6 +123,7 @@ test('the owner’s edition tells the coming year’s story, and notes each wind
   await page.getByRole('tab', { name: 'Grid' }).click();
   await budgetDrawn(app);
   await expect(page.getByText(/^Day × week · /)).toBeVisible();
+  await expect(button(page, 'Record it on the Overview')).toBeHidden();
   await expect(button(page, 'Export…')).toBeHidden();
   await openOwnersBudget(app);
   await button(page, 'Half').click();

@@ -68,11 +68,8 @@ test('the year zooms down to a January day and up again, and the grid leads to i
   await expect(heading(page, /^Selected · .* · January$/)).toBeVisible();
   await newMoneyArrives(page.locator('.b2-heat'));
   await expect(page.locator('.b2-heat [aria-selected="true"]')).toBeFocused();
-  // Further news can draw the grid anew just then.
-  await expect(async () => {
-    await page.keyboard.press('Enter');
-    await expect(budgetTab(page, 'Planned')).toHaveAttribute('aria-selected', 'true', { timeout: 5000 });
-  }).toPass();
+  await page.keyboard.press('Enter');
+  await expect(budgetTab(page, 'Planned')).toHaveAttribute('aria-selected', 'true');
 });
 
 test('a move above the captain’s limit waits for the manager, and a small one applies at once', async ({
@@ -88,7 +85,7 @@ test('a move above the captain’s limit waits for the manager, and a small one 
   const { page } = captain;
 
   await button(page, 'Move money…').click();
-  await expect(page.getByText(/asked; .+ decides \(above the captain’s €[\d,]+ limit\)/)).toBeVisible();
+  await expect(page.getByText(/asked; \w+ decides \(above the captain’s €[\d,]+ limit\)/)).toBeVisible();
   await expect(button(page, 'Move money')).toBeDisabled();
   await button(page, 'Cancel').click();
   const watched = page.locator('.b2-line', { hasText: 'P10' }).first();

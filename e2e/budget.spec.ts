@@ -35,11 +35,8 @@ test('a running year shows its report, whole and by season, and is read by keybo
   await expect(choice(page, 'Measure', 'Budget')).toBeInViewport();
 
   const months = page.getByRole('img', { name: /^Month by month\./ });
-  // News can draw the chart anew just then, which ends the reading of a month.
-  await expect(async () => {
-    await months.press('Home');
-    await expect(page.locator('.qzc-tip:visible')).toContainText(`January ${thisYear()}`, { timeout: 5000 });
-  }).toPass();
+  await months.press('Home');
+  await expect(page.locator('.qzc-tip:visible')).toContainText(`January ${thisYear()}`);
   await months.press('Enter');
   await expect(page.locator('#tc-crumb')).toContainText(`Budget ${thisYear()} › January`);
   await page.keyboard.press('Escape');
@@ -79,10 +76,14 @@ test('the screen follows the owner and the bank, keeps its side panel, and opens
   await expect(waiting).toBeHidden();
   const spent = figure(page, /^Spent/);
   const before = (await spent.textContent()) ?? '';
+  const months = page.getByRole('img', { name: /^Month by month\./ });
+  await months.press('Home');
   const fee = { account: ACCOUNTS.aurelia.main.number, date: localDay(), amount: -1234, type: 'FEE', narrative: 'Fee' };
   sandbox.portal.holder('aurelia').addRows([fee]);
   await bridge.bankSyncHistory(mcId);
   await expect(spent).not.toHaveText(before);
+  await expect(months).toBeFocused();
+  await expect(page.locator('.qzc-tip:visible')).toContainText(`January ${thisYear()}`);
   await panel.getByRole('button', { name: 'Close' }).click();
   await expect(page.getByRole('button', { name: 'Move money…' })).toBeFocused();
 

@@ -107,10 +107,13 @@ test('a charterer is invoiced for what a close leaves due, and for more during t
 });
 
 test('the budget leads to the close of a charter, which only the captain steps through', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'captain' });
+  const { app, mcId } = await openDemo({ as: 'captain' });
   const { page } = app;
   const fy = await endLately(app, 'Moreau family');
   await openBudget(app, { params: { view: 'charters', fy } });
+  // One that is over counts as closed only once it is, as in the year's sums and the owner's report.
+  const { closed } = (await app.bridge.budget2Charters(mcId, Number(fy))).year;
+  await expect(page.getByText(new RegExp(`^${closed.count} closed · .*Moreau family ended`))).toBeVisible();
   const row = page.getByRole('row', { name: /^Moreau family/ });
   await expect(row).toContainText('€450.00 held back · late bill CG-4471 €520.00');
   await row.click();

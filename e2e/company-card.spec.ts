@@ -4,6 +4,7 @@ import { AURELIA_FRENCH_VAT, BOREAS_REGISTER_ADDRESS } from '#sandbox/demo/compa
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { paperPdf } from '#sandbox/model/samples';
 import { incorporationPaper } from '#sandbox/model/samples/papers';
+import { signIn } from '#testing/password-sign-in';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { cardLine, editLine, openCard, pressAndConfirm } from '#testing/window/company-card';
@@ -76,6 +77,14 @@ test('a verified card is edited field by field, offline too', async ({ openDemo,
   app.desktop.answerDialog(app.file('logo.png', Buffer.alloc(3 * 1024 * 1024)));
   await press(card, 'Change logo…');
   await expect(page.locator('.toast.error')).toContainText('2 MB');
+
+  // An open card follows the sign-in.
+  for (const device of sandbox.network.devices.of(DEMO_PEOPLE.manager)) device.state = 'ended';
+  await app.bridge.companiesRefresh();
+  const signInAgain = card.getByText('Sign in again to Tolvik Online to make changes.');
+  await expect(signInAgain.first()).toBeVisible();
+  await signIn(app, sandbox);
+  await expect(signInAgain).toHaveCount(0);
 
   await press(cardLine(card, 'Phone'), 'Edit');
   await page.keyboard.press('Escape');

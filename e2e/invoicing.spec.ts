@@ -45,6 +45,13 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await page.getByRole('button', { name: /^From bills/ }).click();
   await told(page, 'One line per bill, with its VAT and reference');
   await page.getByRole('button', { name: /^By hand/ }).click();
+  // Nor does a look at another tab, as for the UID of a client.
+  const tabs = page.getByRole('group', { name: /^Tabs of / });
+  await tabs.getByRole('button', { name: 'Records' }).click();
+  await heading(page, 'Records');
+  await tabs.getByRole('button', { name: 'Invoices' }).click();
+  await press(page, 'New invoice');
+  await expect(page.getByLabel('Name')).toHaveValue('Tender hours');
   sandbox.dropNext(/^POST .*\/invoices$/);
   // The note is left by this very press.
   await page.getByLabel('Note', { exact: true }).pressSequentially('Thank you');
@@ -97,6 +104,10 @@ test('a supplier invoices a short order as it was received, and again after canc
   await setUpPaymentKey(app);
   const order = listRow(region(page, /^Orders to invoice/), 'AUR-GAL-0010');
   await expect(order).toContainText('€112.00 credit out');
+  sandbox.failNext(/\/invoices\/orders$/, { status: 200, body: { data: { items: [] } } });
+  await press(order, 'Invoice this order');
+  await told(page, 'This order is no longer to be invoiced.');
+  await press(page, 'Refresh');
   await press(order, 'Invoice this order');
   await heading(page, 'Invoice this order');
   await press(page, 'Create draft');

@@ -15,6 +15,7 @@ import {
 
 const CREATE_TRANSFER = 'POST /v2/transfer/outgoing';
 const FRENCH_IBAN = 'FR9130417006120003158204977';
+const GERMAN_IBAN = 'DE89370400440532013000';
 
 test('a payment is typed back and authorised, and one in doubt is finished from a locked sheet', async ({
   openDemo,
@@ -56,23 +57,41 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   expect((await app.bridge.beneficiariesList(mcId)).map(({ name }) => name)).toContain('Zammit Audit & Advisory Ltd');
 
   // What the directory answers late is not written over the payee who was chosen meanwhile.
-  const { uid, name } = DEMO_COMPANIES.supplier;
+  const { supplier, boreas } = DEMO_COMPANIES;
+  const { uid } = supplier;
   const theirs = { iban: FRENCH_IBAN, bic: null, bank_name: null, currency: 'EUR', label: null };
-  app.sandbox.network.payDirectory.put(uid, name, [theirs]);
+  const inDollars = { ...theirs, iban: 'GB82WEST12345698765432', currency: 'USD' };
+  for (const company of [supplier, boreas]) {
+    app.sandbox.network.payDirectory.put(company.uid, company.name, [theirs, inDollars]);
+  }
+  const saved = { name: 'Bräuer Yachttechnik', iban: GERMAN_IBAN, tolvikUid: boreas.uid };
+  await app.bridge.beneficiariesAdd(mcId, saved);
   await press(page, 'New payment');
   const asked = app.sandbox.hold('GET /directory/');
   await sheet.getByLabel('Pay by Tolvik UID').fill(uid);
   await page.keyboard.press('Tab');
   await asked.arrived;
-  await sheet.getByLabel('Saved payee').selectOption({ index: 1 });
-  const chosen = await sheet.getByLabel('Beneficiary name').inputValue();
+  const payees = sheet.getByLabel('Saved payee');
+  await payees.selectOption(await payees.locator('option', { hasText: saved.name }).getAttribute('value'));
   asked.release();
   expect(await app.bridge.payDirectoryResolve(mcId, uid)).toMatchObject({ found: true });
-  await expect(sheet.getByLabel('Beneficiary name')).toHaveValue(chosen);
+  await expect(sheet.getByLabel('Beneficiary name')).toHaveValue(saved.name);
+  // Nor is what it says of the payee who was chosen, once the keyboard passes their UID.
+  await sheet.getByLabel('Pay by Tolvik UID').focus();
+  await page.keyboard.press('Tab');
+  expect(await app.bridge.payDirectoryResolve(mcId, boreas.uid)).toMatchObject({ found: true });
+  await expect(sheet.getByLabel('Beneficiary IBAN')).toHaveValue(saved.iban);
   await expect(sheet.getByText('Tolvik directory')).toBeHidden();
   const accounts = sheet.getByLabel('From account');
   await accounts.selectOption(await accounts.locator('option', { hasText: 'GBP' }).first().getAttribute('value'));
   await expect(sheet.getByLabel('Currency')).toHaveValue('GBP');
+  // Typed again, the same UID counts again, and then the payee is paid to the account in the payment's currency.
+  await sheet.getByLabel('Pay by Tolvik UID').fill(uid);
+  await page.keyboard.press('Tab');
+  await expect(sheet.getByText(/accounts published, none in GBP/)).toBeVisible();
+  await sheet.getByLabel('Currency').fill('usd');
+  await page.keyboard.press('Tab');
+  await expect(sheet.getByLabel('Beneficiary IBAN')).toHaveValue(inDollars.iban);
   await press(page, 'Cancel');
 
   await fillPayment(page, '240');
@@ -206,6 +225,9 @@ test('the owner decides on another device, and what the owner declines never goe
     .not.toEqual([]);
   await openPayments(owner);
   const asked = owner.page.locator('.pay-approval', { hasText: '€12,400.00' });
+  // An owner neither prepares payments nor sends or cancels them.
+  await expect(asked).toBeVisible();
+  await expect(owner.page.getByRole('button', { name: /^(New payment|Send|Cancel payment)/ })).toHaveCount(0);
   await asked.getByRole('button', { name: 'Approve', exact: true }).click();
   await expect(asked.getByRole('button', { name: 'Approve', exact: true })).toBeHidden();
 
@@ -243,6 +265,7 @@ test('the codes on screen decode to their pay links, and a request follows its p
   const { app, mcId } = await openDemo({ blank: true });
   const { page } = app;
   const codeOnScreen = () => decodeQr(page.locator('.pay-qr[data-size="large"]'));
+  await app.bridge.payreqSetLimit(mcId, '1000000', 'PLN');
   await app.open('gallery', { section: 'payments' });
   const link = async () => {
     const answer = await app.bridge.payreqCompanyQr(mcId);
@@ -258,6 +281,8 @@ test('the codes on screen decode to their pay links, and a request follows its p
   await page.keyboard.press('Escape');
 
   await press(page, 'Change…');
+  await expect(page.getByLabel('Currency')).toHaveValue('PLN');
+  await page.getByLabel('Currency').selectOption('EUR');
   await page.getByLabel('Up to').fill('2.500,00');
   await press(page, 'Save');
   await expect(page.getByText('€2,500.00 · one press up to this')).toBeVisible();

@@ -68,6 +68,7 @@ test('people are listed, invited, placed, moved and removed', async ({ openDemo 
   await page.keyboard.press('Escape');
 
   await press(page, 'Departments and abilities');
+  await expect(page.getByLabel('Luka Peric: Approve the budget')).toBeDisabled();
   const head = page.getByLabel('Luka Peric leads the department');
   await head.check();
   await expect(head).toBeFocused();

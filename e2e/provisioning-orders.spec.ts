@@ -1,7 +1,10 @@
 import { expect } from '@playwright/test';
 import type { OrderListRow } from '#core/provisioning/orders/lists';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import type { AppWindow } from '#testing/window/app';
+import { thisYear } from '#testing/window/budget';
 import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
 
 async function openOrder(app: AppWindow, mcId: number, isWanted: (order: OrderListRow) => boolean): Promise<string> {
@@ -44,7 +47,11 @@ test('a captain lightens an order over plan and approves it with money from anot
 test('money that was moved to a line before covers no further order over plan', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ as: 'captain', blank: true });
   await openProvisioning(app);
-  const towels = { text: 'Bath towels', qty_milli: 1000, price_minor: 60_000 };
+  const lines = (await app.bridge.budget2Report(mcId, thisYear()))?.lines ?? [];
+  const stores = lines.find(({ name }) => name === 'Interior stores & amenities');
+  if (!stores) throw new Error('The demo has no budget for the interior’s stores.');
+  const left = Math.max(0, stores.budget_minor - stores.spent_minor - stores.committed_minor);
+  const towels = { text: 'Bath towels', qty_milli: 1000, price_minor: left + 60_000 };
   const draft = { dept: 'interior', kind: 'provisions', funding: 'owner' as const, lines: [towels] };
   const supplier = (await app.bridge.provOrders(mcId)).find(({ dept }) => dept === 'interior')?.supplier?.qzid;
   const saved = await app.bridge.provSaveDraft(mcId, null, { ...draft, supplier });
@@ -55,6 +62,15 @@ test('money that was moved to a line before covers no further order over plan', 
   await expect(app.page.getByText(/^Over plan · Takes Interior stores & amenities to \d+%/)).toBeVisible();
   await expect(app.page.getByRole('radio', { name: /^Move from another line/ })).toBeChecked();
   await expect(app.page.getByRole('radio')).toHaveCount(2);
+
+  // Somebody else cancels it while a quantity is being typed.
+  const approve = app.page.getByRole('button', { name: /^Approve/ });
+  await app.page.getByLabel('Quantity of Bath towels').fill('1');
+  const ashore = app.sandbox.network.provisioning.of(AURELIA, DEMO_PEOPLE.manager.uid);
+  ashore.step(saved.qzid, 'cancel', { reason: 'We have enough' });
+  await approve.click();
+  await expect(app.page.getByText('Cancelled').first()).toBeVisible();
+  await expect(approve).toBeHidden();
 });
 
 test('sharing an order marks it as sent, once, and only when something was shared', async ({ openDemo }) => {

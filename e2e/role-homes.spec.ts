@@ -10,7 +10,12 @@ const card = (page: Page, name: string) => page.getByRole('region', { name, exac
 
 test('the owner approves from their home, and the operator sends it from theirs', async ({ openDemo }) => {
   const { app: desk } = await openDemo({ as: 'operator', company: null });
-  await expect(card(desk.page, 'To pay')).not.toContainText('Bluewater');
+  const listed = card(desk.page, 'To pay');
+  await expect(listed).not.toContainText('Bluewater');
+  // What was read here is listed nowhere else.
+  const [count = ''] = /\d+/.exec((await listed.locator('.hb-head .k-muted').textContent()) ?? '') ?? [];
+  if (Number(count) > 6) await button(listed, /^Show \d+ more$/).click();
+  await expect(listed.locator('.rh-btn')).toHaveCount(Number(count));
 
   const { app: owner } = await openDemo({ as: 'owner', company: null });
   const { page } = owner;

@@ -270,6 +270,7 @@ test('a payment key is set up after a refusal, and a refused removal says why', 
   await page.keyboard.press('Enter');
   await expect(page.getByText('Touch ID confirms your payments on this Mac')).toBeVisible();
   await expect(proof).toBeHidden();
+  await expect(page.getByRole('button', { name: 'Close' })).toBeFocused();
 
   await app.bridge.sessionSignOut();
   await page.getByRole('button', { name: 'Remove from this Mac' }).click();

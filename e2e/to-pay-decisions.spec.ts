@@ -2,7 +2,8 @@ import { expect, type Locator, type Page } from '@playwright/test';
 import { invoicePdf } from '#sandbox/model/samples';
 import { lockRows } from '#sandbox/network/budget/locks';
 import { sumBy } from '#shared/collections';
-import { dayParts, localDay } from '#shared/days';
+import { addDays, dayParts, localDay } from '#shared/days';
+import { dayLong } from '#shared/written-days';
 import { inKeychain } from '#testing/addon';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
@@ -121,7 +122,10 @@ test('what cannot be paid or decided says why, and a question waits beside the b
   await expect(listRow(page, 'BP-2340')).toHaveCount(0);
 
   lockRows(sandbox.network, AURELIA).push({ through: localDay(), by: '', by_name: '', at: '', note: null });
-  await openTab(app, { tab: 'topay', params: { bill: 'none' } });
+  // A link leads to its bill, also where no list has it any more.
+  const rejected = sandbox.network.bills.of(AURELIA).find(({ state }) => state === 'denied');
+  await openTab(app, { tab: 'topay', params: { bill: rejected?.id ?? '' } });
+  await expect(aside).toContainText('Rejected: Not their IBAN');
   await openBill(page, 'F-0811');
   await expect(aside.getByRole('button', { name: 'Approve' })).toBeDisabled();
   await expect(aside.getByRole('button', { name: 'Reject…' })).toBeDisabled();
@@ -132,6 +136,8 @@ test('what cannot be paid or decided says why, and a question waits beside the b
   await app.restart();
   await openTab(app, { tab: 'topay' });
   await expect(app.page.getByText(/^Offline · as of/).first()).toBeVisible();
+  await press(await openBill(app.page, 'NS-77412'), 'Open the payment');
+  await expect(app.page.locator('.toast')).toContainText('decisions and payments go when you are online');
   await press(await openBill(app.page, 'MVP-6620'), 'Ask…');
   await sheet(app.page).getByLabel('Your question').fill('Which charter?');
   await press(sheet(app.page), 'Send');
@@ -191,8 +197,10 @@ test('a misread bill is corrected, and one that was marked as paid by mistake co
   const aside = await openBill(page, 'PSC-10482');
   await press(aside, 'Correct it…');
   await sheet(page).getByLabel('Amount').fill('4,860.00');
+  await sheet(page).getByLabel('Invoice date').fill(addDays(localDay(), -4));
   await press(sheet(page), 'Save');
   await expect(aside).toContainText('€4,860.00');
+  await expect(aside).toContainText(dayLong(addDays(localDay(), -4)));
   await expect(aside.getByRole('button', { name: 'Approve', exact: true })).toBeEnabled();
 
   await openBill(page, 'BP-2291');

@@ -85,7 +85,7 @@ export function syncAccount(managedClientId: number, changes: Partial<SyncAccoun
       lastError: null,
     },
     lanternwick: { publishedAt: null, ok: true, lastError: null },
-    documents: { total: 0, sealed: 0, lost: 0, checkedAt: null },
+    documents: { total: 0, sealed: 0, lost: 0, checkedAt: null, onlyHere: 0 },
     lease: { status: 'held', safeguard: 'network', heldBy: null, checkedAt: at, note: null, connection: null },
     classes: [],
     bankAt: at,
@@ -93,6 +93,7 @@ export function syncAccount(managedClientId: number, changes: Partial<SyncAccoun
     consentExpired: false,
     teamSharedAt: at,
     onNetwork: true,
+    closed: false,
     checkedAt: at,
     ...changes,
   };

@@ -1,4 +1,6 @@
 /** Banks name an account after its holder, followed by a currency or a product. */
+import { hasIbanShape } from './iban';
+import { isPresent, trimmedOrNull } from './values';
 
 const ACCOUNT_CURRENCY_CODES =
   'EUR USD GBP CHF SEK NOK DKK JPY AUD CAD AED SGD HKD PLN CZK RON HUF BGN TRY ZAR MXN NZD CNY ISK ILS'.split(' ');
@@ -7,6 +9,20 @@ const ACCOUNT_PRODUCT_TOKENS =
     ' ',
   );
 const SUFFIXES = new Set([...ACCOUNT_CURRENCY_CODES, ...ACCOUNT_PRODUCT_TOKENS]);
+
+const MIN_HOLDER_LENGTH = 4;
+
+/** What the names of all the accounts begin with. A lone account called "Main" names no holder. */
+export function holderOfAccountNames(accountNames: readonly (string | null | undefined)[]): string | null {
+  const holder = stripAccountSuffix(commonBeginning(accountNames.map(trimmedOrNull).filter(isPresent)));
+  const isName = holder.length >= MIN_HOLDER_LENGTH && !isAccountSuffix(holder) && !looksLikeNumber(holder);
+  return isName ? holder : null;
+}
+
+function looksLikeNumber(name: string): boolean {
+  const compact = name.replace(/[\s-]/g, '').toUpperCase();
+  return /^\d+$|\d{6}/.test(compact) || hasIbanShape(compact);
+}
 
 /** "ACME LTD – EUR (main)" gives "ACME LTD". */
 export function stripAccountSuffix(name: string): string {

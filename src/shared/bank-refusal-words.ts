@@ -45,9 +45,11 @@ const MISMATCH_LINES = [
 
 const registration = (number: string | null) => number && `registration ${number}`;
 
-/** Whether the check could not be made, so that the same login is worth another try. */
+const ANSWERED: readonly BankRefusalKind[] = ['mismatch', 'other_company', 'review'];
+
+/** Whether there is no verdict of the network service yet, so that the same login is worth another try. */
 export function couldNotCheck(kind: BankRefusalKind): boolean {
-  return kind === 'offline' || kind === 'unreachable' || kind === 'unread';
+  return !ANSWERED.includes(kind);
 }
 
 export function reasonWords(reason: string): string | null {
@@ -125,7 +127,7 @@ export function refusalSteps({ kind, company }: BankRefusal): string[] {
   return [
     `Sign in with the bank login that belongs to ${company.name}.`,
     `If you should have access, ask an Owner or Manager of ${company.name} to add you (People) — their bank login may already be on ${SERVICE_NAME}.`,
-    'If the company’s name or registration number here is out of date, an Owner or Manager corrects it in Company › The account holder, then try again.',
+    'If the company’s name or registration number here is out of date, an Owner or Manager corrects it in the company card, under Identity. Then try again.',
   ];
 }
 

@@ -1,3 +1,4 @@
+import { SERVICE_NAME } from './addresses';
 import { isRecord } from './values';
 
 /** What the system says of the disk, by the codes of the database and of files. */
@@ -7,6 +8,7 @@ const OF_DISK: [codes: RegExp, words: string][] = [
 ];
 
 export const NO_INTERNET = 'No internet — try again when this Mac is back online.';
+export const SERVICE_UNREACHABLE = `${SERVICE_NAME} could not be reached — try again in a moment.`;
 export const READING_NOT_SET_UP = 'Reading documents is set up by Tolvik — ask Tolvik to switch it on';
 
 /** Whether `errorText` said this of the disk. */

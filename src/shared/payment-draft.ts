@@ -40,3 +40,13 @@ export interface PaymentDraft {
   payslipId?: number | null;
   settlementId?: number | null;
 }
+
+interface PayingBank {
+  state: string;
+  paymentTypes: readonly PaymentType[];
+}
+
+/** Whether a company's bank can pay at all, though perhaps only after a sign-in, or from another computer. */
+export function sendsPayments({ state, paymentTypes }: PayingBank): boolean {
+  return state !== 'disconnected' && paymentTypes.length > 0;
+}

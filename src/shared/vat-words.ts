@@ -76,3 +76,12 @@ export const NATURE_WORDS = {
   wages: 'wages passed through (crew pay)',
   unknown: 'not known',
 } as const;
+
+/** What the accountant gets for a period. */
+export const BUNDLE_KIND = {
+  tax_pack: 'Tax pack',
+  vat_statement: 'VAT statement',
+  vat_return: 'VAT return worksheet',
+  bank_statement: 'Bank statement',
+  vat_run: 'VAT run (signed)',
+};

@@ -10,15 +10,15 @@ import { range, sumBy } from '#shared/collections';
 import { cashOf, withDefaults } from '#shared/company/rules';
 import { addDays, makeDay, monthOf } from '#shared/days';
 import { toCents } from '#shared/money';
+import type { ApaReceipt } from '#shared/provisioning/charter';
 import { APPROVED_STATES } from '#shared/provisioning/order/states';
 import { compareText } from '#shared/text';
-import { isOneOf, numberOr, record, text } from '#shared/values';
+import { isOneOf, numberOr, record, text, textOrNull } from '#shared/values';
 import type { Year } from '../budget/budgets';
 import { chartersOf } from '../budget/calendar';
 import { reportOf } from '../budget/report';
 import type { cashForecastRoutes } from '../cash-forecast/routes';
 import { Books, type Office } from '../provisioning/books';
-import { figuresOf } from '../provisioning/charters/account';
 
 const CASH_AHEAD_DAYS = 60;
 const RECENT_DAYS = 45;
@@ -123,17 +123,19 @@ function cashSection(desk: Desk, companyUid: string): OwnerReport['sections']['c
 
 function apaSection(books: Books, year: Year): OwnerReport['sections']['apa'] {
   const recentFrom = addDays(books.today(), -RECENT_DAYS);
-  const rows = chartersOf(books.office.budget, year).charters.flatMap(({ period: { qzid, body } }) => {
+  const { charters, year: sums } = chartersOf(books.office.budget, year);
+  const paidIn = (receipts: readonly ApaReceipt[] = []) => sumBy(receipts, ({ minor }) => minor);
+  const rows = charters.flatMap(({ period: { qzid, body } }) => {
     const advance = books.all('apa.charter').find((each) => each.body.period === qzid)?.body;
     if (!advance) return [];
-    const { refund, received, state } = advance;
-    const { received_minor = 0, topups_minor = 0 } = figuresOf(books, qzid, null) ?? {};
+    const { refund, received, topups, state, currency } = advance;
     const on = refund?.matched_on ?? refund?.on ?? null;
     return {
       name: body.name ?? 'Charter',
+      currency,
       starts_on: body.starts_on,
       ends_on: body.ends_on,
-      received_minor: received_minor + topups_minor,
+      received_minor: paidIn(received) + paidIn(topups),
       settlement: refund ? { kind: refund.kind, minor: refund.minor, state: refund.state, on } : null,
       recent: on !== null && on >= recentFrom,
       open: state === 'open',
@@ -142,10 +144,7 @@ function apaSection(books: Books, year: Year): OwnerReport['sections']['apa'] {
       words: null,
     };
   });
-  if (rows.length === 0) return null;
-  const settledAs = (kind: string) =>
-    sumBy(rows, ({ settlement }) => (settlement?.kind === kind ? settlement.minor : 0));
-  return { rows, refunds_minor: settledAs('refund'), topups_minor: settledAs('top_up') };
+  return rows.length > 0 ? { rows, refunds_minor: sums.refunds_minor, topups_minor: sums.topups_minor } : null;
 }
 
 function reconciliationSection(desk: Desk, companyUid: string, report: BudgetReport) {
@@ -157,7 +156,9 @@ function reconciliationSection(desk: Desk, companyUid: string, report: BudgetRep
   const advances = cashOf(network.directory.company(companyUid).rules ?? {}).apa_accounts.flatMap((ref) => {
     const state = states.get(ref);
     const balance_minor = toCents(numberOr(record(state?.account).amount, 0));
-    return state ? { role: 'apa', balance_minor, at_words: timed(text(state.as_of)) } : [];
+    return state
+      ? { role: 'apa', balance_minor, currency: textOrNull(state.currency), at_words: timed(text(state.as_of)) }
+      : [];
   });
   const operating = forecastOf(desk, companyUid)?.opening.accounts ?? [];
   return {

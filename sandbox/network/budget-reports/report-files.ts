@@ -42,7 +42,10 @@ function sectionsOf({ currency, sections }: OwnerReport): Record<string, Rows> {
       `Funding request due ${dayAndMonth(due_on)}`,
       money(amount_minor),
     ]),
-    APA: (apa?.rows ?? []).map(({ name, received_minor }) => [`${name}, received`, money(received_minor)]),
+    APA: (apa?.rows ?? []).map(({ name, received_minor, currency: paidIn }) => [
+      `${name}, received`,
+      plain(money0(received_minor, paidIn ?? currency ?? 'EUR')),
+    ]),
     Reconciliation: (reconciliation?.accounts ?? []).map(({ role, balance_minor }) => [role, money(balance_minor)]),
     Moves: (moves?.open ?? []).map(({ from, to, amount_minor }) => [`${from.name} to ${to.name}`, money(amount_minor)]),
     'Lines of the year': (by_month?.lines ?? []).map(({ name, budget_minor }) => [name, money(budget_minor)]),

@@ -158,7 +158,9 @@ export function chartersOf(budgets: Budgets, year: Year) {
     .filter(({ body }) => isInYear(year.plan.body, body.starts_on))
     .map((period) => cardOf(period, input, costs));
   const closed = charters.filter(({ period }) => period.body.status === 'closed');
-  const refunded = charters.filter(({ refund }) => refund?.kind !== 'top_up' && refund?.state === 'matched');
+  // What was paid in other money is told with its charter.
+  const inPlan = charters.filter(({ apa }) => (apa?.body.currency ?? 'EUR') === year.plan.body.currency);
+  const refunded = inPlan.filter(({ refund }) => refund?.kind !== 'top_up' && refund?.state === 'matched');
   const income = incomeOf(charters);
   const { projected_minor } = buildReport(input, placementsOf(input)).totals;
   return {
@@ -168,7 +170,7 @@ export function chartersOf(budgets: Budgets, year: Year) {
       ...income,
       closed: { count: closed.length, ...incomeOf(closed) },
       refunds_minor: sumBy(refunded, ({ refund }) => numberOr(refund?.minor, 0)),
-      topups_minor: sumBy(charters, ({ apa }) => sumBy(apa?.body.topups ?? [], ({ minor }) => minor)),
+      topups_minor: sumBy(inPlan, ({ apa }) => sumBy(apa?.body.topups ?? [], ({ minor }) => minor)),
       projected_minor,
       net_cost_minor: projected_minor - income.net_income_minor,
     },

@@ -1,5 +1,5 @@
 /** The orders that yachts have sent to a supplier on the service. */
-import { amountOf, invoicedLine } from '#shared/invoicing/order-amounts';
+import { amountOf, feeName, invoicedLine } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, InvoiceOrderLine, InvoiceTax } from '#shared/invoicing/records';
 import { UNBILLED } from '#shared/provisioning/order/states';
 import type { OrderLine, OrderRow, ReceiptLine } from '#shared/provisioning/records';
@@ -94,6 +94,6 @@ export function linesOfOrder({ lines, fees_minor }: InvoiceOrder, tax: InvoiceTa
     return { name, quantity: quantity_milli / 1000, unit: line.unit, unit_price_minor, amount_minor, tax };
   });
   const fee = fees_minor ?? 0;
-  const delivery = { name: 'Delivery fee', quantity: 1, unit: 'pc', unit_price_minor: fee, amount_minor: fee, tax };
-  return [...goods.filter(({ quantity }) => quantity > 0), ...(fee > 0 ? [delivery] : [])];
+  const delivery = { name: feeName(fee), quantity: 1, unit: 'pc', unit_price_minor: fee, amount_minor: fee, tax };
+  return [...goods.filter(({ quantity }) => quantity > 0), ...(fee === 0 ? [] : [delivery])];
 }

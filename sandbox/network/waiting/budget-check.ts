@@ -2,10 +2,11 @@
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { budgetCheck } from '#shared/budget/rules/approvals';
 import { sumBy } from '#shared/collections';
-import { orderLine, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import { orderForDate, orderLine, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import { ORDER_ENDS } from '#shared/provisioning/order/states';
 import { isOneOf, text } from '#shared/values';
 import type { Bill, BudgetFacts } from '../bills/bills';
+import { daysOf } from '../budget/budgets';
 import { billDayIn, inCurrency } from '../budget/money';
 import { yearOn } from '../cash-forecast/flows';
 import { Books, type Office } from '../provisioning/books';
@@ -28,13 +29,17 @@ export function budgetCheckOf(office: Office, { id, companyUid, body }: Bill): B
   const report = year && office.budget.inForceOf(companyUid, year.plan.body.fiscal_year);
   if (!report) return null;
   const { lines, plan } = report;
-  const placed = orderLine(orderPlacement(order, planLookups(lines, routingDataOf(books))));
+  const data = routingDataOf(books);
+  const placed = orderLine(orderPlacement(order, planLookups(lines, data)));
   const line = lines.find(({ qzid }) => qzid === placed);
   if (!line || money.currency !== order.currency) return null;
   const others = books.billsOf(text(budget.order)).filter((bill) => bill.id !== id && COUNTED_BILLS.has(bill.state));
   const awaitsBills = !isOneOf(order.state, ORDER_ENDS) && (others.length === 0 || areForPart(others, order));
   const left = order.est_minor - sumBy(others, (bill) => Number(bill.body.money.amount));
-  const added = Number(money.amount) - (awaitsBills && !budget.landed ? Math.max(0, left) : 0);
+  // What is delivered next year is in that year's budget, though its bill may count in this one.
+  const orderDay = orderForDate(order, (time) => books.dayOf(time), data.today, data.periodStart(order.for?.period));
+  const isHere = awaitsBills && !budget.landed && orderDay <= daysOf(year.plan.body).to;
+  const added = Number(money.amount) - (isHere ? Math.max(0, left) : 0);
   const adds_minor = inCurrency(Math.max(0, added), order.currency, plan.currency, issued);
   if (adds_minor === null) return null;
   const { level, pct_after, over_by_minor } = budgetCheck({ ...line, amount_minor: adds_minor });

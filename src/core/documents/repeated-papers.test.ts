@@ -49,6 +49,7 @@ test.each<
   ['an invoice and its till receipt, paid in cash', [0], [SLIP, {}], []],
   ['an invoice and its correction', [0], [NUMBERED, { ...NUMBERED, issue_date: '2026-06-11', total: 90 }], [0, null]],
   ['a correction of the next month', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], []],
+  ['one of the next month on the same payment', [1], [{ ...NUMBERED, issue_date: '2026-05-29' }, NUMBERED], [0, 0]],
   ['an invoice and another of its number and day', [1], [NUMBERED, { ...NUMBERED, total: 90 }], []],
   ['bills that bear the customer’s number', [], [NUMBERED, { ...NUMBERED, issue_date: '2026-07-08' }], []],
   ['an invoice whose scans show more and less of its number', [1], [LONG, SHORT], [0, 0]],

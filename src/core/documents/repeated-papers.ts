@@ -27,7 +27,7 @@ export type Repetition = 'sure' | 'alike' | 'corrected';
 
 interface Repeated {
   repetition: Repetition;
-  /** The paper that stands for the purchase, where a person has to compare the two. */
+  /** The paper that stands for the purchase. */
   of?: Paper;
 }
 
@@ -43,6 +43,9 @@ const PAPERS = `id, document_type, invoice_number, issue_date, currency, total, 
 /** Days. Less than a month, as some suppliers write a customer's number on each bill. */
 export const CORRECTED_WITHIN = 21;
 
+/** Comes after each month. */
+const UNDATED = '9999-99';
+
 /** What says most of a purchase comes first. Other papers, such as a delivery note, carry no VAT. */
 const TELLING_TYPES: readonly (string | null)[] = ['invoice', 'receipt'];
 
@@ -56,20 +59,27 @@ function newestFirst(one: Paper, other: Paper): number {
   return (other.issue_date ?? '').localeCompare(one.issue_date ?? '');
 }
 
-/** Of two alike the newest stands, but two with numbers of their own are two purchases. */
-function allButBest(papers: readonly Paper[]): number[] {
-  const sorted = papers.toSorted((one, other) => rankOf(one) - rankOf(other) || newestFirst(one, other));
+/** Within a month the correction stands. Of a later month the first does, whose VAT may have been claimed by then. */
+function standingFirst(one: Paper, other: Paper): number {
+  const monthIn = ({ issue_date: date }: Paper) => (date ? monthOf(date) : UNDATED);
+  return monthIn(one).localeCompare(monthIn(other)) || newestFirst(one, other);
+}
+
+/** One of those alike stands, but two with numbers of their own are two purchases. */
+function allButBest(papers: readonly Paper[]): Found[] {
+  const sorted = papers.toSorted((one, other) => rankOf(one) - rankOf(other) || standingFirst(one, other));
   const best = sorted.filter((paper) => sorted[0] && rankOf(paper) === rankOf(sorted[0]));
   const numbered = uniqueBy(
     best.filter((paper) => normInvoiceNo(paper.invoice_number)),
     (paper) => normInvoiceNo(paper.invoice_number),
   );
   const kept = numbered.length > 0 ? numbered : best.slice(0, 1);
-  return papers.filter((paper) => !kept.includes(paper)).map(({ id }) => id);
+  const [of] = kept;
+  return papers.filter((paper) => !kept.includes(paper)).map(({ id }) => [id, { repetition: 'sure', of }]);
 }
 
 /** Papers over one sum repeat each other, unless the payment is large enough for all of them. */
-function repeatedOn(held: readonly HeldPaper[]): number[] {
+function repeatedOn(held: readonly HeldPaper[]): Found[] {
   const bySum = Map.groupBy(held, ({ total, currency }) => `${toCents(Math.abs(total))}|${currency}`);
   return [...bySum.values()].flatMap((papers) => (isPaidTogether(papers) ? [] : allButBest(papers)));
 }
@@ -115,7 +125,9 @@ function repeatedSlips(alike: readonly Unplaced[]): Found[] {
   const paidFirst = [...slips.filter(({ payment }) => payment), ...slips.filter(({ payment }) => !payment)];
   const repetition = alike.some(({ document_type: type }) => type === 'invoice') ? 'sure' : 'alike';
   const repeated = paidFirst.slice(Math.max(1, payments, others) - others);
-  const of = alike.find((paper) => !repeated.includes(paper));
+  const of = alike
+    .filter((paper) => !repeated.includes(paper))
+    .toSorted((one, other) => rankOf(one) - rankOf(other))[0];
   return repeated.map(({ id }) => [id, { repetition, of }]);
 }
 
@@ -146,8 +158,8 @@ function numberedOtherwise(alike: readonly Unplaced[]): Found[] {
 }
 
 /**
- * Invoices of one supplier and number. Within a month the correction stands. Later the first does, whose VAT may have been
- * claimed by then, and so it does where both are of one day: only a person can tell which corrects the other.
+ * Invoices of one supplier and number, of which the same stands as on a payment (`standingFirst`). Where both are of one day, the
+ * first does: only a person can tell which corrects the other.
  */
 function corrected(alike: readonly Unplaced[]): Found[] {
   const [first, ...later] = alike.toSorted((one, other) => newestFirst(other, one));
@@ -170,7 +182,10 @@ function corrected(alike: readonly Unplaced[]): Found[] {
   return repeated;
 }
 
-/** Whatever their payments, and also where they have none yet. */
+/**
+ * Whatever their payments, and also where they have none yet. A paper's copy may belong to another period, by the day of its
+ * supply, so all papers of these days are looked at.
+ */
 function repeatedAnywhere(ids: string): Found[] {
   const papers = sql<Unplaced>(`
     SELECT ${PAPERS}, linked_transfer_mc || '/' || linked_transfer_id AS payment FROM parsed_invoices AS doc
@@ -179,6 +194,8 @@ function repeatedAnywhere(ids: string): Found[] {
         id IN (SELECT value FROM json_each(@ids)) OR (managed_client_id, invoice_number) IN (
           SELECT managed_client_id, invoice_number FROM parsed_invoices
           WHERE id IN (SELECT value FROM json_each(@ids)) AND invoice_number <> ''
+        ) OR (managed_client_id, issue_date) IN (
+          SELECT managed_client_id, issue_date FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(@ids))
         )
       )
     ${AS_STORED}
@@ -198,20 +215,11 @@ function repeatedAnywhere(ids: string): Found[] {
 /** Those among these documents whose VAT another one already stands for. */
 export function repeatedPapers(invoiceIds: readonly number[]): Map<number, Repeated> {
   const ids = JSON.stringify(invoiceIds);
-  const onPayments = paymentsWith(ids)
-    .flatMap(repeatedOn)
-    .map((id): Found => [id, { repetition: 'sure' }]);
-  return new Map([...repeatedAnywhere(ids), ...onPayments]);
+  return new Map([...repeatedAnywhere(ids), ...paymentsWith(ids).flatMap(repeatedOn)]);
 }
 
 /** The paper that a person has to compare this one with, as it may be of the same purchase. */
 export function paperToCompare(invoiceId: number): Paper | null {
-  const ofOneDay = sql<number>(`
-    SELECT other.id FROM parsed_invoices AS own JOIN parsed_invoices AS other USING (managed_client_id, issue_date)
-    WHERE own.id = ?
-  `)
-    .pluck()
-    .all(invoiceId);
-  const found = repeatedPapers([invoiceId, ...ofOneDay]).get(invoiceId);
+  const found = repeatedPapers([invoiceId]).get(invoiceId);
   return (found?.repetition !== 'sure' && found?.of) || null;
 }

@@ -239,6 +239,27 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   expect(await payrollNow()).toMatchObject({ period: '2026-09', run: 'none' });
 });
 
+test('the last wages stay in sight while the crew serve their notice, and once they have left', async () => {
+  const payrollNow = async () => (await core.bridge.roleHomeFacts('fleet')).companies[0]?.payroll;
+  const crew = { managed_client_id: mcId, status: 'ended', end_date: '2026-06-30', pay_day: 25 };
+  const contract_id = insertRow('payroll_contracts', { ...crew, employee_name: 'Ana' });
+  const last = { period: '2026-06', payDay: 25, crew: 1 };
+  expect(await payrollNow()).toMatchObject({ ...last, run: 'none' });
+
+  const monthOfPay = (period: string, status: string) => {
+    const run = { managed_client_id: mcId, period };
+    const run_id = insertRow('payroll_runs', { ...run, status: 'approved' });
+    return insertRow('payroll_payslips', { ...run, run_id, contract_id, status, transfer_id: period });
+  };
+  monthOfPay('2026-05', 'paid');
+  await core.clock.jump(20 * DAY_MS);
+  expect(await payrollNow()).toMatchObject({ ...last, run: 'none' });
+  const payslip = monthOfPay('2026-06', 'issued');
+  expect(await payrollNow()).toMatchObject({ ...last, run: 'approved', toPay: 1 });
+  sql("UPDATE payroll_payslips SET status = 'paid' WHERE id = ?").run(payslip);
+  expect(await payrollNow()).toBeNull();
+});
+
 test('a paper that was renewed is not to be renewed', async () => {
   const papers = [
     ['Class certificate', '2026-05-16'],

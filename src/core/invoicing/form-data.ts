@@ -70,18 +70,21 @@ function reinvoiceable(primary: number, row: BillRow): BillToInvoice | null {
   };
 }
 
-/** The bills that the company has approved or paid, to be invoiced on. Never fails. */
-export async function billsToInvoice(primary: number): Promise<BillToInvoice[]> {
+type Bills = Pick<InvoiceFormData, 'bills' | 'error'>;
+
+/** The bills that the company has approved or paid, to be invoiced on, and why some of them may be missing. */
+async function billsToInvoice(primary: number): Promise<Bills> {
   try {
     const pages = [
       await listEveryBill(primary, { state: 'approved' }),
       await listEveryBill(primary, { state: 'paid' }),
     ];
     const rows = pages.flatMap((page) => (page.ok ? page.bills : []));
-    return rows.map((row) => reinvoiceable(primary, row)).filter(isPresent);
+    const error = pages.find((page) => !page.ok)?.error ?? null;
+    return { bills: rows.map((row) => reinvoiceable(primary, row)).filter(isPresent), error };
   } catch (error) {
     log.warn(`[invoices] bills: ${errorText(error, 100)}`);
-    return [];
+    return { bills: [], error: errorText(error, 100) };
   }
 }
 
@@ -93,7 +96,9 @@ export async function passedOnMeanwhile(
 ): Promise<InvoiceRefusal | null> {
   const { type, bills } = record(source);
   if (type !== 'bills') return null;
-  const again = (await billsToInvoice(primary)).flatMap(({ bill, payee, invoiced }) =>
+  const offered = await billsToInvoice(primary);
+  if (offered.error) return fail(offered.error);
+  const again = offered.bills.flatMap(({ bill, payee, invoiced }) =>
     invoiced && texts(bills).includes(bill) && !told.includes(invoiced) ? { payee, invoiced } : [],
   );
   if (again.length === 0) return null;
@@ -150,13 +155,14 @@ export async function newData(
   const { primary, uid } = company;
   const offer = offerOf(answer, await servedForm(uid));
   const isOwners = type === 'owner_charter';
+  const { bills, error } = type === 'bills' ? await billsToInvoice(primary) : { bills: [], error: null };
   const data: InvoiceFormData = {
     ...offer,
     clients: offer.clients.toSorted((a, b) => a.name.localeCompare(b.name)),
-    bills: type === 'bills' ? await billsToInvoice(primary) : [],
+    bills,
     periods: isOwners ? await ownerPeriods(primary, dayParts(answer.facts.today).year) : [],
     owner: isOwners ? ownerAmong(offer.clients, nameOfFirst(primary, 'owner')) : null,
-    error: answer.error,
+    error: answer.error ?? error,
   };
   return { ok: true, data, facts: answer.facts };
 }

@@ -89,6 +89,16 @@ export function loadWalletAccounts(mcId: number): WalletAccount[] | null {
   return oneMainAccount(withoutNetworkCopies(dedupeAccounts(shown(mcId, stored))), client && reportedKind(client));
 }
 
+/**
+ * The currency of an account from which money of the wanted one cannot go: no bank converts a payment on its way. Null where
+ * it can, also since accounts in several currencies share a number, and where the account is not known.
+ */
+export function otherCurrencyOf(mcId: number, accountNumber: string, wanted: string): string | null {
+  const named = (loadWalletAccounts(mcId) ?? []).filter(({ number }) => number === accountNumber);
+  const currencies = named.flatMap(({ currency }) => currency.toUpperCase() || []);
+  return currencies.includes(wanted.toUpperCase()) ? null : (currencies[0] ?? null);
+}
+
 export function saveWalletAccounts(mcId: number, accounts: WalletAccount[]): void {
   transaction(() => {
     const previous = wantsNotices(mcId) ? (loadWalletAccounts(mcId) ?? []) : [];

@@ -1,6 +1,7 @@
 /** Making and checking a payment draft. */
 import { ibanCountry, SEPA_IBAN_COUNTRIES } from '#core/bank/api-connector/rows';
 import type { StoredDocument } from '#core/documents/ingest/stored';
+import { otherCurrencyOf } from '#core/ledger/wallets';
 import { hasDayShape } from '#shared/days';
 import { hasIbanChecksum, hasIbanShape } from '#shared/iban';
 import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
@@ -72,6 +73,13 @@ const TYPE_CHECKS: Record<PaymentType, (draft: PaymentDraft) => Check[]> = {
   ],
   standing_order: (draft) => [...payeeChecks(draft), ...scheduleChecks(draft)],
 };
+
+/** Said before the owner is asked: the bank's refusal would end a payment that was approved. */
+export function currencyRefusal(mcId: number, { fromAccount, currency }: PaymentDraft): string | null {
+  const other = otherCurrencyOf(mcId, fromAccount, currency);
+  if (!other) return null;
+  return `This payment is in ${currency}, and its account in ${other}, which the bank does not convert — pay from an account in ${currency}, or in the bank’s own app.`;
+}
 
 /** Every problem of the draft, so that the person sees them all at once. */
 export function validateDraft(draft: PaymentDraft): string[] {

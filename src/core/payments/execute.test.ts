@@ -345,6 +345,20 @@ test('one cent over the limit is refused, and the limit itself is paid', async (
   expectPaidOnce(holder);
 });
 
+test('no bank converts a payment, so one in another currency than its account is neither sent nor put before the owner', async () => {
+  const { core, id } = await startPaying();
+  await core.bridge.bankAccounts(id);
+  const inDollars = { ...FUEL_PAYMENT, currency: 'USD' };
+  const why = expect.stringMatching(/^This payment is in USD, and its account in EUR/);
+  expect(await core.bridge.paymentAskOwner(id, inDollars)).toEqual({ ok: false, error: why });
+  expect(await pay(core, core, id, inDollars)).toEqual({ status: 'invalid', problems: [why] });
+  expect(await core.bridge.paymentList(id)).toEqual([]);
+  // One that was approved before keeps its approval.
+  const { idempotencyKey } = recordIntent(id, inDollars, 'key', '{}');
+  expect(await pay(core, core, id, inDollars, idempotencyKey)).toEqual({ status: 'invalid', problems: [why] });
+  expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'awaiting_owner' }]);
+});
+
 test('without the rights nothing is paid or cancelled, and nobody is asked', async () => {
   const core = await startSignedIn({ as: 'crew', companies: ['aurelia'] });
   const { id } = recordIntent(core.mcId, FUEL_PAYMENT, 'key');

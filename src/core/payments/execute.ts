@@ -19,7 +19,7 @@ import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
 import { isOneOf } from '#shared/values';
 import { approvedSend, needsApproval, resumedSend } from './approval/send-checks';
-import { validateDraft } from './drafts';
+import { currencyRefusal, validateDraft } from './drafts';
 import { begunMeanwhile, cancelledBefore, type EarlierVerdict, paidBefore } from './earlier';
 import { endAtBank } from './earlier/cancelled';
 import type { Owed } from './earlier/owed';
@@ -109,7 +109,9 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (problems.length > 0) return invalid(...problems);
   const lease = await guardBankConnection(mcId);
   if (!lease.ok) return turnedAway(mcId, resume, lease.message);
-  const refusal = paymentLimitRefusal(mcId, form.amount, form.currency);
+  const isBegun = resumedRow(resume)?.status === 'pending';
+  const refusal =
+    paymentLimitRefusal(mcId, form.amount, form.currency) ?? (isBegun ? null : currencyRefusal(mcId, form));
   if (refusal) return invalid(refusal);
   // A colleague may be paying the same from another bank, or have cancelled this, also while its code was on the way.
   const unheard = await whyUnheard(mcId);

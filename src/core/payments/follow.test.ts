@@ -13,7 +13,7 @@ import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { sampleFile } from '#testing/samples';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { movePayment } from './from-log';
-import { companyPaymentRows, markFailed, paymentRow } from './intents';
+import { companyPaymentRows, markAwaitingBank, markFailed, paymentRow, recordIntent } from './intents';
 
 /** Each leaves what it is sent for a person to release in the bank's own app. */
 const BANKS = {
@@ -51,6 +51,20 @@ function preparing(core: SignedInCore, id: number, fromAccount: string) {
     movePayment({ idempotency_key: companyPaymentRows(id)[0]?.idempotency_key, app_status: 'cancelled' }, [id]);
   return { core, id, invoice, cancelElsewhere };
 }
+
+test('who cancels or refreshes what waits at a bank that a colleague has connected is told where that can be done', async () => {
+  const { bridge, clock, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  sql("UPDATE managed_clients SET bank_kind = 'wise' WHERE id = ?").run(mcId);
+  const { id } = recordIntent(mcId, FUEL_PAYMENT, 'key');
+  markAwaitingBank(id, '77', 'incoming_payment_waiting');
+  const elsewhere = /^Wise Business is not connected on this computer: do this where it is/;
+  await expect(clock.run(bridge.paymentCancel(mcId, id))).rejects.toThrow(elsewhere);
+  expect(await clock.run(bridge.paymentRefreshAtBank(id))).toEqual({
+    ok: false,
+    error: expect.stringMatching(elsewhere),
+  });
+  expect(paymentRow(id)?.status).toBe('awaiting_bank');
+});
 
 describe.each(['Revolut', 'Wise'] as const)('a payment prepared in %s', (bank) => {
   test('is withdrawn there when a colleague cancelled it meanwhile', async () => {

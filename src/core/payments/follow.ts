@@ -1,5 +1,6 @@
 /** A payment after it was started: calling it off, and asking the bank at which it waits. */
 
+import { hasBankCode } from '#core/bank/errors';
 import type { WaitingPaymentCheck } from '#core/bank/records';
 import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
 import { assertCan } from '#core/identity/access';
@@ -19,6 +20,7 @@ import {
   markGivenBack,
   markOnItsWay,
   noteBankState,
+  payingBankName,
   paymentRow,
 } from './intents';
 import { linkDocumentOnce } from './link-document';
@@ -28,6 +30,13 @@ import { settleFromLedger } from './settle';
 /** The next reading asks about the rest. */
 const MOST_ASKED = 20;
 
+/** The keys of Revolut and Wise lie on the computer that connected them, and no other can ask there. */
+function failureWords(error: unknown, mcId: number): string {
+  if (!hasBankCode(error, 'NO_CLIENT')) return errorText(error);
+  const bank = payingBankName(mcId) ?? 'The bank';
+  return `${bank} is not connected on this computer: do this where it is, or at the bank itself.`;
+}
+
 export async function cancelPayment(mcId: number, paymentId: number): Promise<ListedPayment[]> {
   const row = paymentRow(paymentId);
   if (row?.status === 'pending' && isPaymentInFlight(row.managed_client_id)) {
@@ -35,7 +44,11 @@ export async function cancelPayment(mcId: number, paymentId: number): Promise<Li
   }
   assertCan(mcId, 'payments.draft');
   if (!row || !scopeIds(mcId).includes(row.managed_client_id)) return listOutgoingCompany(mcId);
-  if (row.status === 'awaiting_bank' && row.bank_ref) await cancelWaitingPayment(row.managed_client_id, row.bank_ref);
+  if (row.status === 'awaiting_bank' && row.bank_ref) {
+    await cancelWaitingPayment(row.managed_client_id, row.bank_ref).catch((error: unknown) => {
+      throw new Error(failureWords(error, row.managed_client_id));
+    });
+  }
   settleFromLedger(mcId);
   const payments = cancelOutgoing(mcId, paymentId);
   markDirtyLazy(mcId, 'payments');
@@ -62,7 +75,7 @@ export async function refreshAtBank(
   try {
     check = await checkWaitingPayment(mcId, row.bank_ref, hints);
   } catch (error) {
-    return refused(errorText(error));
+    return refused(failureWords(error, mcId));
   }
   keepCheck(row, check);
   markDirtyLazy(mcId, 'payments');

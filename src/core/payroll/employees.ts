@@ -1,8 +1,8 @@
 /** The people whom a company pays. Their link to a person at the service is the crew's to write. */
 import { withRecordEntries } from '#core/sharing/records';
 import { databaseNow, sql } from '#core/store/db';
+import { employeeNamed } from '#shared/payroll/people';
 import type { Contract, Employee, EmployeeInput } from '#shared/payroll/records';
-import { collapseSpaces } from '#shared/text';
 import { idOf, type JsonRecord } from '#shared/values';
 import { accountOf, textOf, upperOf } from './fields';
 import { type Columns, deleteRow, isNamedIn, saveForm, updateRow } from './rows';
@@ -97,18 +97,11 @@ export function removeEmployee(mcId: number, id: number): void {
   shared(mcId, () => deleteRow(TABLE, mcId, id));
 }
 
-function nameKey(name: string): string {
-  return collapseSpaces(name).toLowerCase();
-}
-
-/** Finds the contract's employee by account, else by name, else makes one. A contract only fills what is empty. */
-export function ensureEmployeeForContract(mcId: number, terms: ContractPerson): number {
+/** The one who was chosen, else who is named, else a new one. A contract only fills what is empty. */
+export function ensureEmployeeForContract(mcId: number, terms: ContractPerson, chosenId = 0): number {
   const { employeeName: fullName, role, employeeAddress: address, nationality, residenceCountry } = terms;
   const { employeeIban: iban, employeeBic: bic } = terms;
-  const employees = listEmployees(mcId).sort((one, other) => one.id - other.id);
-  const found =
-    employees.find((employee) => iban && employee.iban === iban) ??
-    employees.find((employee) => nameKey(employee.fullName) === nameKey(fullName));
+  const found = getEmployee(mcId, chosenId) ?? employeeNamed(listEmployees(mcId), fullName, iban);
 
   return shared(mcId, () => {
     if (!found) return writeEmployee(mcId, { fullName, role, iban, bic, address, nationality, residenceCountry });

@@ -68,6 +68,14 @@ export function leftToPay(documentId: number | null): number | null {
   return leftAfter(payments, documentId);
 }
 
+/** What the payments that were sent leave of an issued payslip or settlement. */
+export function notYetSent(documentId: number | null): number | null {
+  return leftAfter(
+    paymentsFor(documentId).filter(({ status }) => isSent(status)),
+    documentId,
+  );
+}
+
 type OwedPay = Pick<
   PaymentDraft,
   'payslipId' | 'settlementId' | 'sourceInvoiceId' | 'reference' | 'beneficiaryIban'

@@ -12,7 +12,7 @@ import { getOrThrow } from '#core/store/managed-clients';
 import { SerialQueues } from '#shared/async';
 import { isPeriod } from '#shared/payroll/periods';
 import type { ContractInput, EmployeeInput, PayItemInput, PayrollDraft, ProviderInput } from '#shared/payroll/records';
-import { idOf, isKeyOf, record, text } from '#shared/values';
+import { idOf, idOrNull, isKeyOf, record, text } from '#shared/values';
 import { listContracts, removeContract, saveContract } from './contracts';
 import { pickAndExtractContract } from './contracts/extract';
 import { previewContract } from './contracts/preview';
@@ -191,7 +191,9 @@ export const payrollOperations = {
     writeTyped(id, (mcId) => removePayItem(mcId, idOf(itemId))),
 
   payrollRunsList: (_sender: Sender, id: number) => listed(id, runsAsPaid),
-  payrollRunCompute: (_sender: Sender, id: number, period: string) => write(id, (mcId) => computeRun(mcId, period)),
+  /** With a contract, an approved month takes only its payslip. */
+  payrollRunCompute: (_sender: Sender, id: number, period: string, contractId?: number | null) =>
+    write(id, (mcId) => computeRun(mcId, period, idOrNull(contractId))),
   payrollRunApprove: (_sender: Sender, id: number, runId: number) =>
     close(id, idOf(runId), (mcId) => approveRun(mcId, idOf(runId)), readTyped),
 

@@ -8,12 +8,13 @@ import { dec } from '#shared/budget/words/formats';
 import { now } from '#shared/clock';
 import { countBy, sumBy } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
+import { crewFoodRate } from '#shared/provisioning/close-out';
 import { readsBudget } from '#shared/provisioning/order/access';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { compareText } from '#shared/text';
-import { isOneOf, isPresent, numberOr, oneOf } from '#shared/values';
+import { isOneOf, isPresent, oneOf } from '#shared/values';
 import { serverHome } from './client/routes';
 import { dataOf, type OrderData, orderDataNow, type ProvData } from './data-set';
 import { departments, ownDepartment } from './departments';
@@ -145,7 +146,7 @@ function charterFacts(data: OrderData, { qzid, charter }: Trip) {
   const advance = data.apa(qzid, null);
   const prefs = heardPrefs(data.mcId, qzid);
   const isCharged = charter?.terms !== 'myba_wmt' && charter?.crew_food?.charged;
-  const rate = { rate_minor: Math.trunc(numberOr(charter?.crew_food?.rate_minor, 0)) };
+  const rate = { rate_minor: crewFoodRate(charter) };
   return {
     terms: charter?.terms ?? null,
     crew_food: pw(isCharged ? 'home.crew_food_charged' : 'home.crew_food_in_fee', rate, data.currency),
@@ -244,6 +245,8 @@ export async function home(mcId: number, asked: string | null) {
     ...(await beginnings(data)),
     as_of: data.today,
     fiscal_year: data.fiscal_year,
+    /** A Mac that is not sent the budget takes its year for the calendar's. */
+    year_ends_on: data.year_ends_on ?? `${data.fiscal_year}-12-31`,
     as_of_at: data.now,
     time_zone: data.tz,
     berth: berthOf(data.mcId),

@@ -196,7 +196,8 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
 
 test('orders take from the advance of a charter that begins next year, less the credit asked on them', async () => {
   const { bridge, mcId, logged } = await startWithLoggedOrders();
-  const january = { kind: 'charter', name: 'Rossi', starts_on: '2027-01-03', ends_on: '2027-01-09' };
+  const charter = { crew_food: { charged: true } };
+  const january = { kind: 'charter', name: 'Rossi', starts_on: '2027-01-03', ends_on: '2027-01-09', charter };
   const credited = { credit: { state: 'asked', requested_minor: 5000 } };
   await logged('rec.period', { [CHARTER]: january });
   await logged('apa.charter', { [apaQzid(CHARTER)]: { period: CHARTER, received: [{ minor: 1_000_000 }] } });
@@ -204,6 +205,8 @@ test('orders take from the advance of a charter that begins next year, less the 
     [id('apa')]: orderBody(70_000, { ...APPROVED, ...credited, funding: 'apa', for: { period: CHARTER } }),
   });
   expect(await bridge.provOrders(mcId)).toMatchObject([{ check: { apa_left_after_minor: 935_000 } }]);
+  // As the statement will charge it.
+  expect((await bridge.provHome(mcId)).next_trip?.crew_food).toContain('€30');
 });
 
 test('crew who read no budget are shown the rest of an advance as the service tells it, or none', async () => {

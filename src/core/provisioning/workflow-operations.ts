@@ -62,12 +62,13 @@ function tripReader(id: unknown): number {
   return primary;
 }
 
-function receiveOptionsOf({ location, photos, to_follow_at }: JsonRecord): ReceiveOptions {
+function receiveOptionsOf({ location, photos, to_follow_at, known }: JsonRecord): ReceiveOptions {
   const documents = texts(photos).filter(shaOfDocQzid);
   return {
     location: trimmedOrNull(location),
     photos: documents.slice(0, MOST_PHOTOS),
     to_follow_at: textOrNull(to_follow_at),
+    known: integerOrNull(known),
   };
 }
 

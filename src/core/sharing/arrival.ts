@@ -40,6 +40,19 @@ export function forgetHistoryEmpty(uid: string): void {
 /** Kept until entries that this Mac lacks have been read to the end of the company's log, also over a restart. */
 export const unreadMark = (uid: string) => syncState(`log:unread:${uid}`);
 
+/** The log is read again, and what lies after this place is news to the person. A company that still arrives stays backlog. */
+export function markUnreadAfter(uid: string, seq: number): void {
+  const mark = unreadMark(uid);
+  if (mark.get() === null) mark.set(`after ${seq}`);
+}
+
+/** Up to which place what others wrote is backlog, of which nobody is told. */
+export function backlogEnd(uid: string): number {
+  const mark = unreadMark(uid).get();
+  if (mark === null) return 0;
+  return Number(/^after (\d+)$/.exec(mark)?.[1] ?? Infinity);
+}
+
 /** Whether this Mac does not know yet all that the company has in its vault and its log, being new or after a raised role. */
 export function isYetToArrive(mcId: number): boolean {
   const uid = companyUidOf(mcId);

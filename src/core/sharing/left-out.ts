@@ -6,7 +6,7 @@ import { rowOfCompany } from '#core/identity/access-rows';
 import { GENESIS_HASH } from '#core/network/chain';
 import { minBy } from '#shared/collections';
 import { integerOrNull, isRecord, parseJson, record, text, texts } from '#shared/values';
-import { unreadMark } from './arrival';
+import { markUnreadAfter } from './arrival';
 import { allCursors, type Cursor, cursorOf, saveCursor } from './cursors';
 import { memory } from './memory';
 import { syncState } from './state';
@@ -65,7 +65,9 @@ export function readWith(uid: string, abilities: readonly string[]): void {
   readingState(uid).set(JSON.stringify({ abilities, known: from, places: Object.fromEntries(places) }));
   if (!from || from.seq >= seq) return;
   saveCursor(uid, from);
-  unreadMark(uid).set('1');
+  // What came since the person last read it here is news to them, whoever else was signed in meanwhile. Where that place isn't
+  // known, all that anybody has read here is backlog.
+  markUnreadAfter(uid, from.seq || seq);
   memory().pulledAt.delete(uid);
 }
 

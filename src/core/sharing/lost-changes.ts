@@ -18,6 +18,8 @@ export interface LostChange {
   stands: Row;
   wished: Row;
   at: string;
+  /** Who made it, where nobody else may make it again: they would speak for that person. */
+  actor: string | null;
 }
 
 interface StoredChange {
@@ -28,7 +30,10 @@ interface StoredChange {
   stands: string | null;
   wished: string | null;
   at: string;
+  actor: string | null;
 }
+
+type Told = Omit<LostChange, 'id' | 'at' | 'actor'> & Partial<Pick<LostChange, 'actor'>>;
 
 function readChange({ company_uid, stands, wished, ...stored }: StoredChange): LostChange {
   const rowOf = (json: string | null) => recordOrNull(parseJson(json));
@@ -36,15 +41,10 @@ function readChange({ company_uid, stands, wished, ...stored }: StoredChange): L
 }
 
 /** Call it in the transaction in which the row takes the others' value. */
-export function tellLost({ companyUid, kind, object, stands, wished }: Omit<LostChange, 'id' | 'at'>): void {
-  sql('INSERT INTO lost_changes (company_uid, kind, object, stands, wished, at) VALUES (?, ?, ?, ?, ?, ?)').run(
-    companyUid,
-    kind,
-    object,
-    stands && JSON.stringify(stands),
-    wished && JSON.stringify(wished),
-    nowIso(),
-  );
+export function tellLost({ companyUid, kind, object, stands, wished, actor = null }: Told): void {
+  sql(
+    'INSERT INTO lost_changes (company_uid, kind, object, stands, wished, at, actor) VALUES (?, ?, ?, ?, ?, ?, ?)',
+  ).run(companyUid, kind, object, stands && JSON.stringify(stands), wished && JSON.stringify(wished), nowIso(), actor);
 }
 
 /** The newest first. */

@@ -9,6 +9,7 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { type Refusal, refusal } from '#core/base/refusal';
 import { removeTemporaryFiles } from '#core/base/temporary-files';
+import { mirrorOnlyOwnEdits } from '#core/company/card/store/mirror';
 import {
   type CompanyRefreshResult,
   colleaguesClients,
@@ -165,6 +166,7 @@ export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<Si
     return refusal(errorText(error));
   }
   await attempt('[prov] what a colleague left unsent', countOnlyOwn);
+  await attempt('[company-card] what a colleague left unsent', mirrorOnlyOwnEdits);
   wipeLegacyKeys();
   const companies = await refreshCompanies().catch((error: unknown) => failedRefresh(errorText(error)));
   if (!companies.ok) refreshUntilRead();

@@ -26,7 +26,7 @@ import { ANSWER_CODES } from '#shared/answer-codes';
 import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
-import { errorText } from '#shared/errors';
+import { errorText, SERVICE_UNREACHABLE } from '#shared/errors';
 import { plural } from '#shared/text';
 import { isPresent, record } from '#shared/values';
 
@@ -210,7 +210,7 @@ export async function submitStepUp(typed: string): Promise<StepUpResult> {
   if (!activeSession()) return { ok: false, error: SIGN_IN_FIRST };
   if (!isOnline()) return { ok: false, error: 'No internet — connect, then enter the code.' };
   const answer = await personCall('POST', personUrl('session/step-up'), null, { code }).catch(() => null);
-  if (!answer) return { ok: false, error: `${SERVICE_NAME} could not be reached — try again in a moment.` };
+  if (!answer) return { ok: false, error: SERVICE_UNREACHABLE };
   return answer.status === 200 ? applyRenewal(answer.data) : { ok: false, error: codeWords(answer) };
 }
 

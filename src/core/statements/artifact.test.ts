@@ -138,6 +138,7 @@ test.each<[Partial<StatementRequest>, string]>([
   [{ clientLabel: '?!', walletLabel: 'All wallets', format: 'csv' }, 'Tolvik — March-2025 — All-wallets.csv'],
   [{ docType: 'vat_return', vatReturnCountry: '../mt' }, 'Sea Holly Ltd — VAT return MT — March-2025.pdf'],
   [{ docType: 'payment_confirmation' }, 'payment — payment confirmation.pdf'],
+  [{ docType: 'vat', clientLabel: 'Đurđević & Šimić' }, 'Đurđević  Šimić — VAT statement — March-2025.pdf'],
   [{ cashBook: cashBook({ boxName: 'Deck/galley' }) }, 'Sea Holly Ltd — March-2025 — Deck-galley (cash) EUR.pdf'],
 ])('suggested file name %#', (fields, name) => {
   expect(suggestedFilename(statementRequest(fields))).toBe(name);

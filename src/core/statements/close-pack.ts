@@ -31,7 +31,7 @@ export interface ClosePack {
 }
 
 function folderName(rangeLabel: string): string {
-  return collapseSpaces(`Close pack ${text(rangeLabel).replace(/[^\w .-]/g, '')}`);
+  return collapseSpaces(`Close pack ${text(rangeLabel).replace(/[^\p{L}\p{M}\p{N}_ .-]/gu, '')}`);
 }
 
 /** A pack that is made again replaces its files, but never another bank's, whose folder would have the same name. */

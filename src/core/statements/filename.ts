@@ -6,7 +6,7 @@ const NAME_MAX = 48;
 const WALLETS_MAX = 32;
 
 function words(value: unknown): string {
-  return text(value).replace(/[^\w -]/g, '');
+  return text(value).replace(/[^\p{L}\p{M}\p{N}_ -]/gu, '');
 }
 
 /** A code, a day or an id, which can never reach outside the folder. */

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
 import { assertCan } from '#core/identity/access';
-import { loadSession } from '#core/identity/session-store';
 import { primaryOf } from '#core/store/companies';
 import { unique } from '#shared/collections';
 import { collapseSpaces } from '#shared/text';
@@ -59,10 +58,6 @@ export function companyFolder(clientLabel: string | null | undefined): string {
   return folder;
 }
 
-export function issuedBy(): string | null {
-  return loadSession()?.person.name || null;
-}
-
 /** Records a document with all that the list of issued documents shows. */
 export function archiveIssued(built: BuiltDocument, label: string | null, files: readonly string[]): Promise<void> {
   const { docType, from, to } = built.request;
@@ -71,7 +66,6 @@ export function archiveIssued(built: BuiltDocument, label: string | null, files:
     label,
     from,
     to,
-    issuedBy: issuedBy(),
     savedTo: files[0],
     files,
     verifyUrl: verifyUrlOf(built),

@@ -5,6 +5,7 @@ import { atOnce } from '#core/base/steps';
 import { chartFactsOf } from '#core/company/overview/chart-facts';
 import { allStoredCompany } from '#core/ledger/transaction-lists';
 import { saveWalletAccounts } from '#core/ledger/wallets';
+import { sql } from '#core/store/db';
 import { update } from '#core/store/managed-clients';
 import { freezeVatRun } from '#core/vat/frozen-runs';
 import { saveVatProfile } from '#core/vat/profile';
@@ -80,6 +81,22 @@ test('every screen, paper and answer has the figures of the period’s run', asy
   const words = wordsOf(await renderStatementHtml({ ...request, docType: 'vat' }));
   expect(words).toContain('Net VAT due · EUR 1,170.00 Output 1,980.00 − Deductible 810.00');
   expect(words).not.toMatch(/Germany[^·]*· DE[^·]*Reclaimable/);
+});
+
+test('the next quarter has no till receipt of an invoice that belongs to this one', async () => {
+  const core = await startOfflineCore({ now: '2026-10-05T10:00:00Z' });
+  const mcId = addBank('Aurora Yachting', { vat_country: 'MT' });
+  saveVatProfile(mcId, MALTESE_CHARTER, 'Ana');
+  setHomeCountry(mcId, 'MT');
+  const rope = { ...PAINT, net: 20, issueDate: '2026-07-02' };
+  addReadInvoice(mcId, { ...rope, supplyDate: TO });
+  addReadInvoice(mcId, { ...rope, documentType: 'receipt', invoiceNumber: null });
+  addReadInvoice(mcId, { ...PAINT, net: 100, issueDate: '2026-07-20', invoiceNumber: 'July' });
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total', currency = 'EUR'").run();
+  const quarter = { label: 'Q3 2026', from: '2026-07-01', to: '2026-09-30' };
+  await core.bridge.vatRunPrepare(mcId, quarter.from, quarter.to);
+  const places = await netDueByPlace(mcId, quarter, ['MT']);
+  expect(places).toEqual(Object.fromEntries(Object.keys(places).map((place) => [place, { MT: -18 }])));
 });
 
 test('what comes after a run was kept is in the next one, or is named there', async () => {

@@ -295,6 +295,13 @@ describe('the accountant', () => {
     expect(decodeURIComponent(mailto ?? '')).not.toContain('Not included');
     expect(decodeURIComponent(mailto ?? '')).toMatch(/^mailto:petra@.*Dear Petra,.*Every document is Ed25519-signed/s);
 
+    const issued = await bridge.statementsIssued(mcId);
+    expect(issued.map(({ label }) => label).filter(Boolean)).toEqual([
+      'Tax pack · Croatia · May 2026',
+      'Tax pack · Malta · May 2026',
+    ]);
+    expect(issued.every(({ fileThere, issuedBy }) => fileThere && issuedBy)).toBe(true);
+
     const again = await bridge.taxesPrepareBundle(mcId, { ...args, countries: ['ZZ'], reveal: false });
     expect(again.files[0]?.ref).toBe(run?.ref);
     expect(core.host.shown.paths).toEqual([{ how: 'open', path: folder }]);
@@ -317,10 +324,10 @@ describe('the accountant', () => {
     const accountant = { firm: 'Zammit', contact: null, email: 'a@b.example', country: null, notes: null };
     const file = { kind: 'vat_statement', country: null, path: 'VAT.pdf', ref: 'QZV-1', hash: '' } as const;
     const files = [true, false].map((signed) => ({ ...file, signed }));
-    const mail = decodeURIComponent(
-      coveringMail(accountant, { ...MAY, clientLabel: 'A' }, { files, skipped: [] }) ?? '',
-    );
+    const skipped = [{ kind: 'vat_return', country: 'GB', reason: 'EU27 only' } as const];
+    const mail = decodeURIComponent(coveringMail(accountant, { ...MAY, clientLabel: 'A' }, { files, skipped }) ?? '');
     expect(mail).toContain('• VAT.pdf — ref QZV-1\n• VAT.pdf — ref QZV-1 — not signed');
     expect(mail).not.toContain('Every document is');
+    expect(mail).toContain('Not included: VAT return worksheet GB (EU27 only).');
   });
 });

@@ -4,8 +4,7 @@ import { EU, lookupVatCountry, VAT_KB } from '#core/vat/law/countries';
 import { type Filings, positionsOf, type VatPosition } from '#core/vat/runs/filings';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural, pluralWord } from '#shared/text';
-import { plainAmount } from '#shared/written-money';
-import { DASH, sealedAmount } from './vocabulary';
+import { DASH, fmtNum, sealedAmount } from './vocabulary';
 
 const CANON = [
   { kind: 'outputNet', label: 'Total net value of sales / supplies (excl. VAT)' },
@@ -86,19 +85,19 @@ function noteOf(filings: Filings, { iso, name }: ReturnSchema, { currency, selfA
   const late = inNextRun.filter((draft) => draft.country === iso && draft.currency === currency);
   const lateVat = sumBy(positionsOf(late), ({ purchases }) => purchases.vat);
   const others = returns.filter((draft) => draft.country === iso && draft.currency !== currency);
+  const money = (amount: number) => `${fmtNum(amount, currency)} ${currency}`;
   const sentences = [
     `Return worksheet for ${name}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
     'Purchases are those whose VAT this return deducts.',
     refund !== 0 &&
-      `${plainAmount(refund, currency)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
+      `${money(refund)} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
     others.length > 0 &&
       `Documents in ${others.map((draft) => draft.currency).join(', ')} are not in these figures: add them by hand.`,
     undecided > 0 &&
       `${plural(undecided, 'document')} of the period ${pluralWord(undecided, 'is', 'are')} still to be read or checked and not in these figures.`,
     lateVat !== 0 &&
-      `${plainAmount(lateVat, currency)} of the input VAT is of purchases that came after this period’s run was kept. The next run deducts it too: keep this period’s run again before you file these figures, or leave that VAT to the next return.`,
-    selfAssessed !== 0 &&
-      `Output VAT includes ${plainAmount(selfAssessed, currency)} self-assessed on purchases under reverse charge.`,
+      `${money(lateVat)} of the input VAT is of purchases that came after this period’s run was kept. The next run deducts it too: keep this period’s run again before you file these figures, or leave that VAT to the next return.`,
+    selfAssessed !== 0 && `Output VAT includes ${money(selfAssessed)} self-assessed on purchases under reverse charge.`,
   ];
   return joinPresent(sentences, ' ');
 }

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { pushPendingDocs } from '#core/archive/file-uploads';
 import { updateSession } from '#core/identity/session-store';
-import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
+import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { markDirty } from './pass/dirty';
 
@@ -77,6 +79,20 @@ test('what could not be sent at the sign-out goes out once the person is back, w
   await clock.run(signIn(core, sandbox, 'manager'));
   await clock.advance(MINUTE_MS);
   expect(await firmOfColleague()).toBe('Ledger & Co');
+});
+
+test('a file that is still to be uploaded is known to be here only, though the log tells of its document', async () => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], as: 'operator' });
+  await bridge.syncLogNow(null);
+  sandbox.failNext(/PUT .*\/vault\/blobs/, { status: 507 });
+  await clock.run(bridge.invoiceParse(mcId, await sampleFile({ total: 120 }), true));
+  await clock.run(bridge.syncLogNow(null));
+  expect(await bridge.syncOverview()).toMatchObject({
+    accounts: [{ network: { waiting: 0 }, documents: { onlyHere: 1 } }],
+  });
+  await clock.advance(HOUR_MS);
+  await clock.run(pushPendingDocs(null));
+  expect(await bridge.syncOverview()).toMatchObject({ accounts: [{ documents: { onlyHere: 0 } }] });
 });
 
 test('a crew certificate that an accountant’s Mac takes in is no colleague’s change left there', async () => {

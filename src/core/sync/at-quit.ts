@@ -5,6 +5,7 @@
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { LONGEST_QUIT_MS, perRun } from '#core/base/lifecycle';
+import { flushAll } from '#core/company/card/edits/sending';
 import { isOnline } from '#core/network/installation';
 import { withoutPacing } from '#core/network/vault/transport';
 import { memory } from '#core/sharing/memory';
@@ -44,6 +45,7 @@ export async function sendBeforeSignOut(): Promise<void> {
   await Promise.all([
     canSend() && sendInTime(),
     isOnline() && withTimeout(drainAccessEvents(), LONGEST_QUIT_MS, () => false),
+    isOnline() && withTimeout(flushAll({ now: true }), LONGEST_QUIT_MS, () => undefined),
   ]);
 }
 

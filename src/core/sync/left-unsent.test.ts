@@ -22,7 +22,19 @@ async function startAboard() {
     const { state, left } = await bridge.syncLogStatus();
     return { state, left, inOverview: accounts[0]?.network.left };
   };
-  return { ...yacht, handTo, kept };
+  const engineer = yacht.aboard('engineer');
+  const orderParts = () => {
+    const parts = { state: 'draft', dept: 'engineering', kind: 'parts', funding: 'owner', currency: 'EUR' };
+    const lines = [{ n: 1, text: 'Filters', qty_milli: 1000, price_minor: 200_000, est_minor: 200_000 }];
+    const { qzid } = engineer.add('prov.order', { ...parts, lines, est_minor: 200_000, made: engineer.stamp() });
+    engineer.step(qzid, 'submit');
+    return qzid;
+  };
+  const approve = async (order: string) => {
+    const seen = (await yacht.detail(order)).answer.fingerprint;
+    succeeded(await clock.run(bridge.provApprove(yacht.mcId, order, { seen })));
+  };
+  return { ...yacht, engineer, orderParts, approve, handTo, kept };
 }
 
 test('notes, orders and deliveries wait for who wrote them, and other changes go with whoever is next', async () => {
@@ -52,25 +64,17 @@ test('notes, orders and deliveries wait for who wrote them, and other changes go
 
 test('an order stands as the company has it until whoever changed it on this Mac is back', async () => {
   const yacht = await startAboard();
-  const { bridge, clock, mcId, aboard, draft, draftOf, order, detail, sync, setOnline, handTo } = yacht;
-  const engineer = aboard('engineer');
-  const parts = { state: 'draft', dept: 'engineering', kind: 'parts', funding: 'owner', currency: 'EUR' };
-  const lines = [{ n: 1, text: 'Filters', qty_milli: 1000, price_minor: 200_000, est_minor: 200_000 }];
-  const asked = engineer.add('prov.order', { ...parts, lines, est_minor: 200_000, made: engineer.stamp() }).qzid;
-  engineer.step(asked, 'submit');
+  const { bridge, mcId, orderParts, approve, draft, draftOf, order, sync, setOnline, handTo } = yacht;
+  const asked = orderParts();
   const drafted = await draft(1000);
   await sync();
-  const approve = async () => {
-    const seen = (await detail(asked)).answer.fingerprint;
-    succeeded(await clock.run(bridge.provApprove(mcId, asked, { seen })));
-  };
   const orders = async () => {
     const listed = await bridge.provOrders(mcId);
     return Object.fromEntries(listed.map((each) => [each.order, `${each.state} ${each.est_minor}`]));
   };
 
   setOnline(false);
-  await approve();
+  await approve(asked);
   succeeded(await bridge.provSaveDraft(mcId, drafted, draftOf(7000)));
   const submitted = await order(2000);
   const typed = { [asked]: 'approved 200000', [drafted]: 'draft 7000', [submitted]: 'submitted 2000' };
@@ -78,10 +82,24 @@ test('an order stands as the company has it until whoever changed it on this Mac
   await handTo('manager');
   expect(await orders()).toEqual({ [asked]: 'submitted 200000' });
   // Whoever else may approve it is asked, and can.
-  await approve();
+  await approve(asked);
 
   await handTo('captain');
   expect(await orders()).toEqual({ ...typed, [submitted]: 'sent 2000' });
+});
+
+test('whoever is back is told what became of their approval meanwhile, and nobody else', async () => {
+  const { bridge, engineer, orderParts, approve, sync, setOnline, handTo } = await startAboard();
+  const asked = orderParts();
+  await sync();
+  setOnline(false);
+  await approve(asked);
+  await handTo('manager');
+  engineer.step(asked, 'cancel', { reason: 'Found some' });
+  await sync();
+  expect((await bridge.syncLogStatus()).lostEntries).toEqual([]);
+  await handTo('captain');
+  expect((await bridge.syncLogStatus()).lostEntries).toMatchObject([{ type: 'prov.order' }]);
 });
 
 test('the access register names who did a thing, however soon they sign out', async () => {

@@ -6,6 +6,7 @@ import { differences, type Row } from '#core/sharing/join';
 import { DOCUMENT_FIGURES, joinRulesOf } from '#core/sharing/join-rules';
 import { type LostChange, listLost, takeLost } from '#core/sharing/lost-changes';
 import { queueAgain, withWish } from '#core/sharing/outbox/overtaken';
+import { currentPersonSpid } from '#core/sharing/outbox/signing';
 import { mayWriteType } from '#core/sharing/records/kinds';
 import { primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
@@ -25,9 +26,10 @@ function nameOf(row: Row): string | null {
 }
 
 /** Colleagues can share a Mac, and not everyone may see what such a change holds. */
-function isForReader({ companyUid, kind }: LostChange): boolean {
+function isForReader({ companyUid, kind, actor }: LostChange): boolean {
   const mcId = primaryIdForUid(companyUid);
   if (mcId === null || !hasRole(mcId, 'member')) return false;
+  if (actor !== null && actor !== currentPersonSpid()) return false;
   if (kind === DOCUMENT_FIGURES) return mayWriteType(mcId, 'ai.read');
   return isOfVault({ kind }) ? mayChangeInVault(mcId, kind) : mayWriteType(mcId, kind);
 }

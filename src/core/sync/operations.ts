@@ -1,5 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { background } from '#core/base/background';
+import { flushAll } from '#core/company/card/edits/sending';
 import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
 import { primaryIds } from '#core/sharing/pass/companies';
@@ -32,7 +33,7 @@ export const syncOperations = {
   async syncLogNow(_sender: Sender, id: number | null) {
     const mcId = idOrNull(id);
     if (mcId === null) await readCompanies();
-    await syncNow(mcId);
+    await Promise.all([syncNow(mcId), flushAll({ now: true })]);
     for (const each of mcId === null ? primaryIds() : [mcId])
       background('[netsync] reading the vault', () => tablesNow(each));
     return syncLogStatus();

@@ -10,7 +10,7 @@ import { databaseTime, sql, transaction } from '#core/store/db';
 import { now as clockNow, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
-import { parseJson, record, text, texts, trimmedOrNull } from '#shared/values';
+import { integerOrNull, parseJson, record, text, texts, trimmedOrNull } from '#shared/values';
 
 const REWIND_DONE = 'sync:rewind';
 const REWIND_PENDING = 'sync:rewind:pending';
@@ -31,6 +31,8 @@ export interface Rewind {
 interface PendingRewind extends Rewind {
   uids: string[];
   at: string;
+  /** How far each company's log had been read. What comes after is news. */
+  reached: Record<string, number>;
 }
 
 export type RewindStart = { state: 'none' | 'done' } | { state: 'running' | 'started' | 'nothing'; uids: string[] };
@@ -47,7 +49,8 @@ export function parseRewind(value: unknown): Rewind | null {
 function pendingRewind(): PendingRewind | null {
   const stored = record(parseJson(syncState(REWIND_PENDING).get()));
   const request = parseRewind(stored);
-  return request && { ...request, uids: texts(stored.uids), at: text(stored.at) };
+  const places = Object.entries(record(stored.reached)).map(([uid, seq]) => [uid, integerOrNull(seq) ?? 0]);
+  return request && { ...request, uids: texts(stored.uids), at: text(stored.at), reached: Object.fromEntries(places) };
 }
 
 /** Stores the companies that are left. With none the re-read is over, and the answer is true. */
@@ -80,8 +83,10 @@ export function beginRewind(request: Rewind | null, companyUids: readonly string
   const known = unique(companyUids.map((uid) => uid.toLowerCase())).sort();
   return transaction(() => {
     const uids = known.filter((uid) => needsRereading(uid, limit));
+    const reachedBy = (uid: string) => Math.max(cursorOf(uid).seq, pending?.reached[uid] ?? 0);
+    const reached = Object.fromEntries(uids.map((uid) => [uid, reachedBy(uid)]));
     for (const uid of uids) saveCursor(uid, { seq: 0, hash: GENESIS_HASH, last_error: null });
-    const finished = keepPending({ ...request, uids, at: nowIso() });
+    const finished = keepPending({ ...request, uids, at: nowIso(), reached });
     return { state: finished ? 'nothing' : 'started', uids };
   });
 }
@@ -106,6 +111,12 @@ export function rewindReadDone(uid: string): boolean {
 
 export function rewindPending(): Set<string> {
   return new Set(pendingRewind()?.uids);
+}
+
+/** Up to which place the company's log had been read before the re-read. 0 for a company that isn't read again. */
+export function rereadEnd(uid: string): number {
+  const pending = pendingRewind();
+  return pending?.uids.includes(uid) ? (pending.reached[uid] ?? Infinity) : 0;
 }
 
 export function rewindSnapshot(): boolean {

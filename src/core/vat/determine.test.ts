@@ -158,6 +158,23 @@ test('a national cut applies unless a person sets the share', () => {
   expect(line).toMatchObject({ recoverable: 200, notes: ['Deduction set by a person: 80% — logbook.'] });
 });
 
+test('a person who deducts nothing settles what was asked about the VAT charged, and nothing that may be owed', () => {
+  const overrides = { deductiblePct: 0, reason: null };
+  const german = { ...LEGAL_FEES, rate: 19 };
+  expect(determine(german).status).toBe('review');
+  expect(determine(german, {}, { overrides })).toMatchObject({
+    status: 'not-recoverable',
+    summary: expect.stringMatching(/^€190.00 of VAT cannot be recovered: DE VAT charged on a service/),
+  });
+  expect(determine({ line: 'Diesel', rate: 0, exemptionNotes: ['high seas'] }, {}, { overrides }).status).toBe(
+    'review',
+  );
+  // Of a shop that charges no VAT, which only the person knows to have handed them over on the spot.
+  const parts = { line: 'Spare parts', rate: 0 };
+  expect(determine(parts).review).toEqual([expect.stringMatching(/If they were not, set that none can be deducted.$/)]);
+  expect(determine(parts, {}, { overrides }).status).toBe('none');
+});
+
 test('a person who has set a share of all its VAT settles a receipt that does not tell the rates of its items', () => {
   const vatLines = [
     { rate: 18, taxable: 540, tax: 97.2 },
@@ -229,10 +246,39 @@ test('an invalid invoice keeps its route but recovers nothing', () => {
   });
 });
 
+test('import VAT is deducted on customs’ own paper, which bears no supplier’s number, if it names the company', () => {
+  const fiscal = { verdict: 'invalid', notRead: false, reasons: ['no supplier VAT / tax number'] } as const;
+  const paper = (name: string, addressedToCompany: boolean | null = true) =>
+    determine(
+      { vendor: { name, countryCode: 'MT' }, line: 'Import VAT', rate: 18 },
+      {},
+      { fiscal: { ...fiscal, reasons: [...fiscal.reasons] }, addressedToCompany },
+    );
+  expect(paper('Malta Customs Department')).toMatchObject({
+    status: 'claimable',
+    lines: [{ treatment: 'import' }],
+    totals: { deductibleInReturn: 180 },
+  });
+  expect(paper('Malta Customs Department', null).status).toBe('review');
+  const statusOf = (name: string) => paper(name).status;
+  expect(['Carinska uprava', 'Hauptzollamt Hamburg', 'HM Revenue & Customs'].map(statusOf)).toEqual(
+    Array(3).fill('claimable'),
+  );
+  const others = [
+    'Grand Harbour Forwarding',
+    'Customs Clearance Services Ltd',
+    'Malta Customs Brokers',
+    'Dogan Marine',
+  ];
+  expect([...others, 'Zollinger & Söhne', 'Carina Shipping'].map(statusOf)).toEqual(Array(6).fill('review'));
+});
+
 test('another company’s invoice matters only when this one paid it', () => {
   const theirs = { addressedToCompany: false, addressedToGroup: 'Boreas Ltd' };
   expect(determine({}, {}, theirs)).toMatchObject({ direction: 'none', summary: 'No VAT.' });
-  expect(determine({}, {}, { ...theirs, bankDirection: 'out' }).review[0]).toContain('Addressed to Boreas Ltd');
+  const fiscal = { verdict: 'review', notRead: false, reasons: [] } as const;
+  const paid = determine({}, {}, { ...theirs, fiscal: { ...fiscal, reasons: [] }, bankDirection: 'out' });
+  expect(paid.review).toEqual([expect.stringMatching(/^Addressed to Boreas Ltd/)]);
 });
 
 test.each<[string, Facts, object]>([

@@ -19,6 +19,7 @@ import {
 import { FULL_TYPES, SIMPLIFIED_TYPES } from './fiscal-rules';
 import { C, type Citation } from './law/citations';
 import { VAT_KB_VERSION } from './law/countries';
+import { isCustomsOffice } from './law/markers';
 import { receiptAboveLimit } from './law/simplified-invoices';
 import { vatCountryOf } from './law/territories';
 import { buildLines } from './lines/build';
@@ -83,6 +84,11 @@ function validityOf({ fiscal }: DeterminationInput, type: string): Validity {
   return fiscal.verdict ?? 'review';
 }
 
+/** Where VAT was charged, all that is asked of a line is whether it can be deducted. */
+function withoutClaim(line: DeterminationLine): DeterminationLine {
+  return line.vat === 0 ? line : { ...line, notes: [...line.notes, ...line.review], review: [] };
+}
+
 function judgedLines(context: LineContext, direction: Direction): DeterminationLine[] {
   const { doc, fiscal, overrides, supplierRule, paymentCategory } = context.input;
   if (direction === 'none' || fiscal.notRead) return [];
@@ -100,12 +106,19 @@ function judgedLines(context: LineContext, direction: Direction): DeterminationL
       treatPurchase(judged);
       deduct(judged);
     }
-    return judged.line;
+    return direction === 'purchase' && overrides?.deductiblePct === 0 ? withoutClaim(judged.line) : judged.line;
   });
 }
 
+/** Import VAT is deducted on customs' own paper, which is no invoice: it bears no supplier's number, and its sums are of the goods. */
+function isCustomsPaper({ doc, addressedToCompany }: DeterminationInput, lines: DeterminationLine[]): boolean {
+  const taxed = lines.filter(({ vat }) => vat !== 0);
+  const isOfImport = taxed.length > 0 && taxed.every(({ treatment }) => treatment === 'import');
+  return isOfImport && addressedToCompany === true && isCustomsOffice(doc.vendor?.name);
+}
+
 function validityObstacles(
-  { input: { fiscal, doc }, supplier }: LineContext,
+  { input: { fiscal, doc, addressedToCompany }, supplier }: LineContext,
   validity: Validity,
   natures: Nature[],
 ): Obstacle[] {
@@ -115,7 +128,9 @@ function validityObstacles(
     return [{ reason, citation: C.art178a }];
   }
   if (validity === 'review') {
-    const reasons = fiscal.reasons.length > 0 ? fiscal.reasons : ['The invoice’s VAT checks need a look.'];
+    // Whom it is addressed to has a sentence of its own.
+    const isTold = fiscal.reasons.length > 0 || addressedToCompany === false;
+    const reasons = isTold ? fiscal.reasons : ['The invoice’s VAT checks need a look.'];
     return reasons.map((reason) => ({ reason }));
   }
   const aboveLimit = validity === 'simplified' && supplier.country && receiptAboveLimit(supplier.country, doc, natures);
@@ -225,9 +240,8 @@ export function determineVat(input: DeterminationInput, hash = inputsHash(input)
   const natures = judged.map(({ nature }) => nature);
   // Once a person has decided that nothing is deducted, nothing about the document can stand in the way of it.
   const isClaimed = direction === 'purchase' && input.overrides?.deductiblePct !== 0;
-  const obstacles = isClaimed
-    ? [...validityObstacles(context, documentValid, natures), ...addresseeObstacles(input)]
-    : [];
+  const ofValidity = isCustomsPaper(input, judged) ? [] : validityObstacles(context, documentValid, natures);
+  const obstacles = isClaimed ? [...ofValidity, ...addresseeObstacles(input)] : [];
   const blocked = obstacles.length > 0;
   const lines = judged.map((line) => (blocked ? { ...line, recoverable: 0 } : line));
   const review = unique(

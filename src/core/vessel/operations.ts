@@ -3,7 +3,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { background } from '#core/base/background';
 import { addCompanyDocument } from '#core/company/papers/documents';
 import { choosePaper } from '#core/company/papers/files';
-import { saveTypedParticulars } from '#core/company/papers/vessel';
+import { mayWriteParticulars, saveTypedParticulars } from '#core/company/papers/vessel';
 import { backfillVesselPapers } from '#core/company/papers/vessel-backfill';
 import { assertCan, canAct } from '#core/identity/access';
 import * as managed from '#core/store/managed-clients';
@@ -50,7 +50,9 @@ async function addChosenPaper(sender: Sender, mcId: number) {
   if (!path) return null;
   const { document, changed, vessel, parseError } = await addCompanyDocument(mcId, path);
   emit('vesselChanged', mcId);
-  return { title: document.name, changed: vessel?.changed ?? changed, flagged: vessel?.flagged ?? 0, parseError };
+  const awaitsManager = vessel !== undefined && !mayWriteParticulars(mcId);
+  const outcome = { changed: vessel?.changed ?? changed, flagged: vessel?.flagged ?? 0, awaitsManager };
+  return { title: document.name, ...outcome, parseError };
 }
 
 function typedFacts(given: unknown): Record<string, string> {

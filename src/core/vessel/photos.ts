@@ -1,6 +1,7 @@
 /** The vessel's photos. They are company documents, so they travel with those, but the model never reads them. */
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { jpegOfHeic } from '#core/base/heic';
 import {
   documentOfFile,
   listCompanyDocuments,
@@ -23,13 +24,16 @@ import { PHOTO_DOC_TYPE } from '#shared/vessel/papers';
 
 const MAX_PHOTO_BYTES = 15 * 1024 * 1024;
 
+/** As phones take them. No page can draw one. */
+const HEIC = 'image/heic';
+
 const MIME = new Map([
   ['.jpg', 'image/jpeg'],
   ['.jpeg', 'image/jpeg'],
   ['.png', 'image/png'],
   ['.webp', 'image/webp'],
   ['.gif', 'image/gif'],
-  ['.heic', 'image/heic'],
+  ['.heic', HEIC],
 ]);
 
 export interface VesselPhoto {
@@ -60,13 +64,15 @@ export function listPhotos(mcId: number): VesselPhoto[] {
   }));
 }
 
-/** Null for a photo that is not here, or too large to hand to a page. */
+/** Null for a photo that is not here, cannot be opened, or is too large to hand to a page. */
 export async function photoBytes(mcId: number, ref: string): Promise<{ mime: string; base64: string } | null> {
   const path = photoDocuments(mcId).find(({ externalRef }) => externalRef === ref)?.filePath ?? null;
   if (!isOnThisMac(path)) return null;
   const mime = mimeOf(path);
   if (!mime || (await stat(path)).size > MAX_PHOTO_BYTES) return null;
-  return { mime, base64: await readFile(path, 'base64') };
+  if (mime !== HEIC) return { mime, base64: await readFile(path, 'base64') };
+  const jpeg = await jpegOfHeic(await readFile(path)).catch(() => null);
+  return jpeg && { mime: 'image/jpeg', base64: jpeg.toString('base64') };
 }
 
 export async function addPhoto(mcId: number, path: string): Promise<VesselPhoto | null> {

@@ -15,6 +15,7 @@ import { range } from '#shared/collections';
 import { DAY_MS, HOUR_MS } from '#shared/days';
 import { record } from '#shared/values';
 import type { TestCore } from '#testing/core';
+import { HEIC_PHOTO } from '#testing/fixtures/heic';
 import { temporaryFolder } from '#testing/folder';
 import { startWithOwnKey } from '#testing/own-key';
 import { paperFile } from '#testing/samples';
@@ -127,13 +128,17 @@ test('a paper proves the vessel, unless a person chose the kind', async () => {
   expect((await bridge.vesselProfile(mcId)).entity).toEqual({ type: 'shore', source: 'set', provenBy: null });
 });
 
-test('the captain’s paper is kept and read, but changes no fact', async () => {
+test('the captain’s paper is kept and read, and a manager’s Mac takes over its facts', async () => {
   const core = await startSignedIn({ as: 'captain' });
   const { bridge, mcId, clock } = core;
   const added = await clock.run(choose(core, await paperFile(radioPaper('aurelia'))).vesselAddPaper(mcId));
-  expect(added).toEqual({ title: 'Ship Radio Licence', changed: [], flagged: 0, parseError: null });
+  expect(added).toMatchObject({ title: 'Ship Radio Licence', changed: [], awaitsManager: true, parseError: null });
   expect(await bridge.vesselProfile(mcId)).toMatchObject({ particulars: null, readOnly: false, mayTypeFacts: false });
   await expect(bridge.vesselSaveTyped(mcId, { name: 'Mine' })).rejects.toThrow();
+
+  db().exec(`UPDATE account_access SET abilities = '["docs.add", "people.admin"]'`);
+  await backfillVesselPapers(mcId, { force: true });
+  expect((await bridge.vesselProfile(mcId)).particulars).toHaveProperty('mmsi');
 });
 
 test('a photo is kept once and handed over up to 15 MiB; a paper is never turned into one', async () => {
@@ -155,6 +160,17 @@ test('a photo is kept once and handed over up to 15 MiB; a paper is never turned
   await choose(core, scan).vesselAddPaper(mcId);
   await expect(add(scan)).rejects.toThrow('already kept');
   expect((await bridge.vesselProfile(mcId)).papers).toMatchObject([{ docType: 'vessel_radio' }]);
+});
+
+test('an iPhone’s photo of her is handed over as a JPEG, which a page can draw', async () => {
+  const core = await startWithOwnKey();
+  const path = picture('IMG_0012.HEIC');
+  writeFileSync(path, HEIC_PHOTO);
+  const photo = await choose(core, path).vesselAddPhoto(core.mcId);
+  expect(await core.bridge.vesselPhoto(core.mcId, photo?.ref ?? '')).toEqual({
+    mime: 'image/jpeg',
+    base64: expect.stringMatching(/^\/9j\//),
+  });
 });
 
 test('the licensed photo needs the numbers that its address names', async () => {

@@ -11,13 +11,14 @@ import { stack } from '#pages/kit/layout';
 import { until } from '#pages/kit/lifetime';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { muted } from '#pages/kit/text';
-import { SERVICE_NAME } from '#shared/addresses';
+import { FORGOT_URL, SERVICE_NAME } from '#shared/addresses';
 import { NO_INTERNET } from '#shared/errors';
 import { CODE_LENGTH, codeField, selectAll } from './controls';
 import { handoffLine, withLine } from './handoff-line';
 import { getStatus, reloadIdentity } from './identity';
 import { mainEmail } from './identity/words';
 import { focusFirst, sheetOnTop } from './light-sheet';
+import { browserLink } from './sign-in/steps';
 import { takesCode } from './step-up/words';
 
 const FOR_PASSKEYS = 'To add or remove a passkey, confirm it’s you first. Tolvik asks again after 12 hours.';
@@ -150,5 +151,7 @@ function passwordProof(place: { isAlternative: boolean; takesFocus: boolean }, o
     password,
     codePart,
     confirm,
+    // Whoever signs in by phone, passkey or Google may never have had one.
+    browserLink('Forgot password?', FORGOT_URL),
   );
 }

@@ -26,8 +26,6 @@ export function paymentKeyWords({ key, blocked, enrolled }: PaymentKeyStatus): {
   };
 }
 
-/** Null when nothing can be done on this Mac. */
-export function paymentKeyAction({ key, blocked, enrolled }: PaymentKeyStatus): string | null {
-  if (key) return 'Remove from this Mac';
-  return blocked || !enrolled ? null : 'Set up Touch ID';
+export function canSetUpKey({ key, blocked, enrolled }: PaymentKeyStatus): boolean {
+  return !key && !blocked && enrolled;
 }

@@ -2,7 +2,7 @@
 import { Fingerprint } from 'lucide';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
-import { button, setButtonLabel } from '#pages/kit/button';
+import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
@@ -12,18 +12,24 @@ import { eyebrow } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { confirmItsYou } from './confirm';
 import { passkeyCapsOrNull } from './identity';
-import { paymentKeyAction, paymentKeyWords } from './payment-key-words';
+import { canSetUpKey, paymentKeyWords } from './payment-key-words';
 import { addPasskeyButton } from './settings/passkeys';
 
 export async function openPaymentKeySheet(): Promise<void> {
   let [status, caps] = await Promise.all([bridge.paymentKeyStatus(), passkeyCapsOrNull()]);
   const note = el('div');
   const error = errorLine();
-  const action = button('', { kind: 'primary', onClick: () => whileBusy(status.key ? remove : setUp) });
+  const toSetUp = button('Set up Touch ID', { kind: 'primary', onClick: () => whileBusy(setUp) });
+  const toRemove = button('Remove from this Mac', { kind: 'caution', onClick: () => whileBusy(remove) });
   const passkey = caps && addPasskeyButton(caps, refresh);
   const close = button('Close', { onClick: () => sheet.close() });
   const body = [note, error];
-  const card = sheetCard({ title: 'Touch ID for payments', body, footer: [close, passkey, action], width: 440 });
+  const card = sheetCard({
+    title: 'Touch ID for payments',
+    body,
+    footer: [close, passkey, toRemove, toSetUp],
+    width: 440,
+  });
   card
     .querySelector('h3')
     ?.replaceWith(el('div', {}, eyebrow('Your payment key'), el('h3', {}, 'Touch ID for payments')));
@@ -32,10 +38,9 @@ export async function openPaymentKeySheet(): Promise<void> {
 
   function paint(): void {
     const { lead, text } = paymentKeyWords(status);
-    const label = paymentKeyAction(status);
     fill(note, banner({ tone: status.key ? 'ok' : 'neutral', icon: Fingerprint, title: lead, text }));
-    setButtonLabel(action, label ?? '');
-    action.hidden = !label;
+    toRemove.hidden = status.key === null;
+    toSetUp.hidden = !canSetUpKey(status);
     // Without either, no payment could be approved from this Mac.
     const hasPasskey = caps?.stepUpMethods.includes('passkey') === true;
     if (passkey) passkey.hidden = status.key !== null || hasPasskey || caps?.add === 'hidden';
@@ -63,6 +68,8 @@ export async function openPaymentKeySheet(): Promise<void> {
     toast(message);
     raisePageEvent('quendrill:settings-changed');
     await refresh();
+    // The next Enter must not undo it.
+    close.focus();
   }
 
   async function setUp(): Promise<void> {

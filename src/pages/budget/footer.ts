@@ -60,7 +60,7 @@ export function footer(ctx: BudgetContext, note: string | null, source?: Head['s
   const words = report
     ? footerWords({ mcId, report, readAt, flavor }, note)
     : joinPresent([FROM_THIS_MAC, freshness(ctx), dayLong(ctx.st.today)]);
-  const hasCashToRecord = report !== null && report.totals.unaccounted_minor > 0 && !isViewOnly(ctx);
+  const hasCashToRecord = report !== null && report.totals.unaccounted_minor > 0 && !ctx.readOnly;
   fill(
     s.footer,
     el(

@@ -11,7 +11,7 @@ import { firstDay } from './draft/first-day';
 import { footer } from './footer';
 import { type BudgetContext, type BudgetView, hasReport } from './frame/context';
 import { isSetAside } from './frame/set-aside';
-import { NOT_IN_THIS_BUILD } from './frame/side-panel';
+import { NOT_IN_THIS_BUILD, paintAside } from './frame/side-panel';
 import { header } from './header';
 import { type Tab, tabBar, tabsFor, toolbar } from './toolbar';
 import { hasPage, noteOf, type Page, pageFor } from './views';
@@ -22,6 +22,9 @@ const APART_VIEWS: readonly BudgetView[] = ['dept', 'calendar', 'cash', 'version
 /** The views that say themselves what could not be read. */
 const OWN_READS: readonly BudgetView[] = ['dept', 'cash'];
 
+/** They scroll sideways by themselves. */
+export const WIDE_TABLES = '.b2-rows, .b2-line-table, .b2-draft-lines > *';
+
 export function paint(ctx: BudgetContext): void {
   if (ctx.s.signal.aborted || isSetAside(ctx)) return;
   settleView(ctx);
@@ -29,9 +32,10 @@ export function paint(ctx: BudgetContext): void {
   const head = page?.head?.(ctx) ?? {};
   header(ctx, head);
   footer(ctx, noteOf(ctx, page), head.source);
-  const returnToPlace = scrollPlace(ctx.s.root);
+  const returnToPlace = scrollPlace(ctx.s.root, WIDE_TABLES);
   sizedTogether(() => redraw(ctx.page, () => [ctx.deptSeat ? [] : top(ctx), content(ctx, page)].flat()));
   returnToPlace();
+  paintAside(ctx);
 }
 
 function isEmptyYear({ report, preview, view }: BudgetContext): boolean {

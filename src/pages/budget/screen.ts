@@ -25,7 +25,7 @@ import {
 import { back, isSetAside } from './frame/set-aside';
 import { isAsideOpen, openAside } from './frame/side-panel';
 import { isZoomed, seasonOnScreen, showYear } from './frame/windows';
-import { paint } from './paint';
+import { paint, WIDE_TABLES } from './paint';
 import { yearReader } from './reload';
 import { startingBasis } from './toolbar';
 import { FLOWS, SLOTS } from './views';
@@ -156,7 +156,7 @@ function arrive(
   if (group !== undefined) ctx.group = group;
   if (dept !== undefined && !ctx.deptSeat) ctx.dept = dept;
   if (win !== undefined) ctx.win = win;
-  ctx.s.root.scrollTop = 0;
+  for (const part of [ctx.s.root, ...ctx.page.querySelectorAll(WIDE_TABLES)]) part.scrollTo(0, 0);
   if (fy !== ctx.fy) ctx.win = null;
   if (fy === ctx.fy && !isSameSeason) void ctx.reload();
   else showYear(ctx, fy);

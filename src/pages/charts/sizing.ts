@@ -1,4 +1,5 @@
 import { runApart } from '#pages/kit/listeners';
+import { readingPlace } from './reading';
 
 /** A height in pixels, or `fill` to take the host's. */
 export type Height = number | 'fill';
@@ -23,10 +24,11 @@ export function sized(host: HTMLElement, draw: Draw): void {
 
 /**
  * Runs work that draws several charts. They are drawn once it has put them all in place: measuring one after the change
- * of another would lay the whole page out for each.
+ * of another would lay the whole page out for each. What the keyboard reads in one of them, it reads on.
  */
 export function sizedTogether(work: () => void): void {
   const [outer, charts] = [waiting, new Map<HTMLElement, Draw>()];
+  const readOn = readingPlace();
   waiting = charts;
   try {
     work();
@@ -34,6 +36,7 @@ export function sizedTogether(work: () => void): void {
     waiting = outer;
   }
   drawAll(charts);
+  readOn();
 }
 
 function drawAll(charts: ReadonlyMap<HTMLElement, Draw>): void {
@@ -45,8 +48,11 @@ function drawAll(charts: ReadonlyMap<HTMLElement, Draw>): void {
 
 function keepingFocus(host: HTMLElement, draw: () => void): void {
   const hadFocus = host.contains(document.activeElement);
+  const readOn = readingPlace();
   draw();
-  if (hadFocus) host.querySelector<SVGElement | HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+  readOn();
+  if (!hadFocus || document.activeElement !== document.body) return;
+  host.querySelector<SVGElement | HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
 }
 
 function watch(host: HTMLElement, draw: Draw, width: number): void {

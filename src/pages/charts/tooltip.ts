@@ -24,6 +24,11 @@ export function posIn(card: Element, event: { clientX: number; clientY: number }
   return { x: event.clientX - box.left, y: event.clientY - box.top };
 }
 
+/** Follows the pointer over an element, which may have been drawn anew under a pointer that rests. */
+export function onPointer(element: GlobalEventHandlers, follow: (event: PointerEvent) => void): void {
+  for (const type of ['pointerenter', 'pointermove'] as const) element.addEventListener(type, follow);
+}
+
 /** Where an element's top centre is in the card. */
 export function posOf(card: Element, element: Element): Point {
   const box = element.getBoundingClientRect();

@@ -46,7 +46,7 @@ export function chartView(panel: Panel): Child[] {
 function totalsRow({ totals, plan: { currency } }: Report): HTMLElement {
   const { annualCents: annual, actualYtdCents: spent, projectedYearCents: projected } = totals;
   const hasBudget = annual > 0;
-  const left = annual - spent;
+  const left = hasBudget ? annual - spent : 0;
   const apart = totals.unbudgetedCents + totals.uncategorizedCents;
   const written = (cents: number) => money(cents, currency);
   const ofBudget = (cents: number) => (hasBudget ? written(cents) : '—');
@@ -57,7 +57,7 @@ function totalsRow({ totals, plan: { currency } }: Report): HTMLElement {
     figureTile(shared('Spent', spent), written(spent), null, { title: HINTS.spent }),
     figureTile('Expected by today', ofBudget(totals.expectedYtdCents), null, { title: HINTS.expected }),
     figureTile(left < 0 ? 'Over the budget' : 'Remaining', ofBudget(Math.abs(left)), null, {
-      bad: hasBudget && left < 0,
+      bad: left < 0,
     }),
     figureTile(shared('Projected year-end', projected), ending, null, { title: HINTS.projected }),
     figureTile('Unbudgeted', apart > 0 ? toned('warn', written(apart)) : written(apart), null, {

@@ -28,7 +28,7 @@ export function homesSection(): Content {
         sub: 'Card payments without a receipt · oldest 2 Mar',
         chip: '3 companies',
         tone: 'warn',
-        action: { label: 'Open Documents', run: () => toast('Documents') },
+        action: { label: 'Open the documents', run: () => toast('Documents') },
       }),
       kpiCard({
         label: 'Waiting for owners',

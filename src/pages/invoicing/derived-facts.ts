@@ -13,9 +13,19 @@ export function isLinked({ client }: Pick<SalesInvoice, 'client'>): boolean {
   return Boolean(client?.tolvik_uid);
 }
 
-/** Sent without its pay request, as before the company has published an account: the client's To Pay has no bill. */
-export function isNotAskedYet(invoice: Pick<SalesInvoice, 'state' | 'client' | 'request' | 'mirror'>): boolean {
-  return isOpen(invoice) && isLinked(invoice) && !invoice.request && !invoice.mirror;
+/** Whether the service can bring it to its client: to their To Pay, or by e-mail. */
+export function hasAddress(invoice: Pick<SalesInvoice, 'client' | 'client_email'>): boolean {
+  return isLinked(invoice) || Boolean(invoice.client_email);
+}
+
+/** Whether it has a pay request. One to a client on the service is then a bill in its To Pay. */
+export function isAsked({ request, mirror }: Pick<SalesInvoice, 'request' | 'mirror'>): boolean {
+  return Boolean(request || mirror);
+}
+
+/** Sent without its pay request, as before the company has published an account: nobody is asked for the money. */
+export function isNotAskedYet(invoice: Pick<SalesInvoice, 'state' | 'request' | 'mirror'>): boolean {
+  return isOpen(invoice) && !isAsked(invoice);
 }
 
 /** What became of a pay request by which nobody is asked for the money any more. */

@@ -48,8 +48,8 @@ export function toast(text: string, { tone = 'info' }: { tone?: MessageTone } = 
  * For what became of the person's last act, whatever the screen makes of the answer: until they do something else, no "Saved"
  * takes its place.
  */
-export function toastOutcome(text: string): void {
-  toast(text, { tone: 'error' });
+export function toastOutcome(text: string, { tone = 'error' }: { tone?: MessageTone } = {}): void {
+  toast(text, { tone });
   isSettled = true;
   for (const act of ['pointerdown', 'keydown']) {
     window.addEventListener(act, () => (isSettled = false), { capture: true, once: true });

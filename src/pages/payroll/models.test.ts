@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { PayRun, Payslip, RulePackInfo } from '#shared/payroll/records';
-import { confMark, type GateTerms, gateOf, savedText } from './contracts/model';
+import type { Contract, PayRun, Payslip, RulePackInfo } from '#shared/payroll/records';
+import { alsoPaid, confMark, type GateTerms, gateOf, savedText } from './contracts/model';
 import { certificateState, certSummary } from './crew/words';
 import { numberIn } from './panel/forms';
 import { approvalQuestion, runFigures } from './runs/model';
@@ -64,9 +64,28 @@ test('only what is missing keeps a contract from being activated', () => {
   ]);
 });
 
+test('a contract that is renewed without an end to the old one is paid twice, which is said', () => {
+  const old = { id: 1, employeeId: 7, employeeName: 'Ana', status: 'active', startDate: '2026-01-01', endDate: null };
+  const other = (changes: object, ofOld: object = {}) => {
+    const renewed = { id: 2, employeeId: 7, employeeName: 'Ana K.', startDate: '2026-06-01', endDate: '', ...changes };
+    return alsoPaid([{ ...old, ...ofOld } as Contract], renewed.employeeId, renewed) !== undefined;
+  };
+  expect([other({}), other({}, { status: 'ended', endDate: '2026-06-01' })]).toEqual([true, true]);
+  expect([other({ id: 1 }), other({ employeeId: 8 }), other({ endDate: '2025-12-31' })]).not.toContain(true);
+  expect([other({}, { endDate: '2026-05-31' }), other({}, { status: 'draft' })]).not.toContain(true);
+  expect(other({ employeeId: 8, employeeName: 'ana' })).toBe(true);
+
+  const slips = (...days: number[]) =>
+    days.map((daysWorked) => ({ employeeName: 'Ana', daysWorked, daysInPeriod: 30, items: [] }));
+  const ask = (...days: number[]) =>
+    approvalQuestion({ period: '2026-06', payslips: slips(...days), blocked: [], finalPay: [] } as unknown as PayRun);
+  expect(ask(14, 16)).toBeNull();
+  expect(ask(30, 30)?.message).toBe('Ana has 2 payslips for the same days, from contracts that overlap.');
+});
+
 test('whoever changes a contract’s pay hears which month it no longer changes', () => {
   const run = (period: string, ofRun: string, ofSlip: string) =>
-    ({ period, status: ofRun, payslips: [{ contractId: 1, status: ofSlip }] }) as PayRun;
+    ({ period, status: ofRun, payslips: [{ contractId: 1, status: ofSlip }], blocked: [{ contractId: 2 }] }) as PayRun;
   const terms = { allowances: [], deductions: [], startDate: '2026-01-01', endDate: null };
   const before = { ...terms, id: 1, status: 'active' as const, basis: 'gross' as const, monthlyAmount: 4500 };
   const raised = { ...before, monthlyAmount: 5000 };
@@ -84,6 +103,10 @@ test('whoever changes a contract’s pay hears which month it no longer changes'
     'Contract saved — it ended on 30 Apr 2026',
   );
   expect(savedText(before, { ...before, endDate: '2026-06-28' }, [approved], TODAY)).toContain('a payment of its own');
+  // Whoever joins once the month is approved would otherwise wait for the next, which pays none of their first days.
+  const joined = { ...before, id: 2, startDate: '2026-06-20' };
+  expect(savedText(null, joined, [approved], TODAY)).toContain('no payslip for June 2026 yet');
+  expect(savedText(joined, joined, [approved], TODAY)).toBe(open[0]);
 });
 
 test('a month is approved without a word, unless somebody lacks a payslip, or what is due to whoever leaves', () => {

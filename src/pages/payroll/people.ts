@@ -5,6 +5,7 @@ import { field, fieldGrid, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { sinceOpened } from '#pages/kit/opened';
 import { confirmSheet } from '#pages/kit/sheets/ask';
+import { mayBeSamePerson } from '#shared/payroll/people';
 import type { Employee } from '#shared/payroll/records';
 import { openContractForm } from './contracts/form';
 import { crewListInto } from './crew/list';
@@ -82,11 +83,15 @@ async function removeEmployee(panel: Panel, { id, fullName }: Employee): Promise
   await panel.reread();
 }
 
-async function addContractFor(panel: Panel, employee: Employee | undefined): Promise<void> {
+/** A contract often has more of a person's names than their profile. One of somebody else's is not theirs. */
+async function addContractFor(panel: Panel, employee: Employee): Promise<void> {
   const extraction = await bridge.payrollContractExtract(panel.mcId);
   if (!extraction) return;
-  const employeeName = extraction.fields.employeeName || employee?.fullName;
-  openContractForm(panel, null, { ...extraction, fields: { ...extraction.fields, employeeName } });
+  const { fullName, id } = employee;
+  const { employeeName = fullName } = extraction.fields;
+  const fields = { ...extraction.fields, employeeName };
+  const employeeId = mayBeSamePerson(fullName, employeeName) ? id : undefined;
+  openContractForm(panel, null, { ...extraction, fields, employeeId });
 }
 
 export function paintEmployees(panel: Panel): Content {
@@ -103,7 +108,7 @@ export function paintEmployees(panel: Panel): Content {
       onBack: () => show({ person: null }),
       onEdit: (employeeId) => editEmployee(panel, employeeId),
       onRemove: onHeld(removeEmployee),
-      onAddContract: (employeeId) => addContractFor(panel, held(employeeId)),
+      onAddContract: onHeld(addContractFor),
     });
   } else {
     crewListInto(host, mcId, {

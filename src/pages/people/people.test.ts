@@ -6,10 +6,10 @@ import type { JsonRecord } from '#shared/values';
 import { resetOf, switchChanges } from './actions/switch-changes';
 import { matrixRows } from './departments/approval-rows';
 import { abilityState, carryOver, changeCount, editAbility, editSeat, noEdits, seatOf } from './departments/edits';
-import { switchSentences } from './departments/words';
+import { columnTitle, switchSentences } from './departments/words';
 import { deviceWords, lastSeenWords, managersRows, standingWords } from './list/model';
 import { memberOf, peopleListOf } from './members';
-import { assignableRoles, canSummary, otherGivers, roleSummary } from './roles';
+import { assignableRoles, canSummary, otherGivers, restorersOf, roleSummary } from './roles';
 import { initials } from './words';
 
 function listed(name: string, role: string, more: JsonRecord = {}): JsonRecord {
@@ -46,6 +46,22 @@ test('a role is given only by someone who holds all of it', () => {
     'Marco can invite a manager, a captain, an accountant or an operator.',
   );
   expect(roleSummary('owner')).toBe('19 abilities · manage people, approve payments, edit the budget …');
+});
+
+test('whoever takes a role away is told who could give it again', () => {
+  const [helena, marco] = (['owner', 'manager'] as const).map((role) =>
+    memberOf(listed(role, role, { membership_uid: role, abilities: roleDefaults(role) })),
+  );
+  if (!helena || !marco) throw new Error('Two members were made.');
+  const by = (changer: typeof marco, isThem = false) => ({ abilities: changer.abilities, isThem });
+  // Helena holds the role only until then.
+  expect(restorersOf(helena, 'crew', by(marco), [helena, marco])).toMatch(/^Tolvik \(/);
+  expect(restorersOf(helena, 'crew', by(helena, true), [helena, marco])).toMatch(/^Tolvik \(/);
+  expect(restorersOf(marco, 'crew', by(marco, true), [helena, marco, { ...marco, membershipUid: 'm2' }])).toBe(
+    'manager',
+  );
+  expect(restorersOf(marco, 'crew', by(marco), [helena, marco])).toBeNull();
+  expect(restorersOf(helena, 'owner', by(helena, true), [helena])).toBeNull();
 });
 
 test('the list has the active by role, then the invited, then the suspended', () => {
@@ -118,6 +134,11 @@ test('two people who have yet to sign in, and so have no uid, are not taken for 
   const [edits, first, second] = [noEdits(), person('', 'crew', []), person('', 'crew', [])];
   editAbility(edits, second, 'payments.approve', true);
   expect([first, second].map((each) => abilityState(edits, each, 'payments.approve').on)).toEqual([false, true]);
+});
+
+test('two people with one first name are told apart above their rights', () => {
+  const people = ['Luka Peric', 'Luka Horvat', 'Sofia Marin'].map((name) => person(name, 'crew', []));
+  expect(people.map((each) => columnTitle(each, people))).toEqual(['Luka Peric', 'Luka Horvat', 'Sofia']);
 });
 
 test('the notes on heads of department and switches', () => {

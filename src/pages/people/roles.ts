@@ -45,7 +45,7 @@ export function assignableRoles(held: readonly string[]): Role[] {
 /** Names those who may give the role, to somebody with these abilities. They may only lack a switch of their own. */
 export function giversOf(role: string, members: readonly Member[], held: readonly string[]): string {
   const lacking = roleDefaults(role).filter((ability) => !selfOnly(ability) && !held.includes(ability));
-  if (lacking.every((ability) => maySwitchOn(held, ability))) {
+  if (held.includes('people.admin') && lacking.every((ability) => maySwitchOn(held, ability))) {
     const switches = lacking.map((ability) => `“${ABILITY_LABEL.get(ability)}”`);
     return `you (once you switch on ${joinWords(switches)} for yourself)`;
   }
@@ -54,6 +54,24 @@ export function giversOf(role: string, members: readonly Member[], held: readonl
   const givers = holding.length > 0 ? holding : active.filter(({ abilities }) => mayComeToGive(role, abilities));
   const names = givers.map(({ person }) => person.name || (person.emails[0]?.email ?? ''));
   return joinWords(names, 'or') || `Tolvik (${SUPPORT_EMAIL})`;
+}
+
+/**
+ * Names those who could give somebody their role again, once `changer` has given them `chosen`, or none; null where the changer
+ * could. Whoever changes their own role keeps only what the new one and their switches give.
+ */
+export function restorersOf(
+  { membershipUid, role, switches }: Member,
+  chosen: string | null,
+  changer: { abilities: readonly string[]; isThem: boolean },
+  members: readonly Member[],
+): string | null {
+  const isOff = (ability: string) => switches.some((own) => own.ability === ability && !own.allow);
+  const inRole = chosen === null ? [] : [...roleDefaults(chosen), ...switches.map(({ ability }) => ability)];
+  const held = changer.isThem ? inRole.filter((ability) => !isOff(ability)) : changer.abilities;
+  if (chosen === role || assignableRoles(held).some((given) => given === role)) return null;
+  const others = members.filter((each) => each.membershipUid !== membershipUid);
+  return giversOf(role, others, held);
 }
 
 /** Whether they lack at most a switch of their own. The invitation then tells them which. */
@@ -76,6 +94,8 @@ export function otherGivers(held: readonly string[], members: readonly Member[])
   });
   return sentences.join(' ');
 }
+
+export const ONLY_YOUR_OWN = 'You can only switch on what you have yourself';
 
 export function maySwitchOn(held: readonly string[], ability: string): boolean {
   return selfOnly(ability) || held.includes(ability) || (ability === 'prov.prefs' && held.includes('people.admin'));

@@ -39,6 +39,17 @@ test('a company with two banks names each in its needs, and says the rest once',
   expect(buttons).toEqual(['Refresh the Tolvik bank', null]);
 });
 
+test('a company that is closed to whoever is signed in counts for nothing, and nothing is asked about it unless it holds their work', () => {
+  const theirs = syncAccount(2, { closed: true, upToDate: false });
+  expect(plainOverview(overviewOf([syncAccount(1), theirs]), NOON)).toMatchObject({
+    total: 1,
+    sentence: 'The company is up to date.',
+  });
+  expect(plainOverview(overviewOf([theirs]), NOON).sentence).toBe('No company on this Mac is open to you.');
+  const unsent = { ...theirs, needs: [{ kind: 'share_problem' as const, text: 'Only here', action: null }] };
+  expect(plainOverview(overviewOf([unsent]), NOON)).toMatchObject({ total: 1, chip: '1 needs you' });
+});
+
 test.each<[Partial<SyncAccount>, string]>([
   [{}, 'Up to date · 12:00'],
   [{ network: { ...network, waiting: 1 } }, 'Sharing 1 change…'],

@@ -180,8 +180,8 @@ function plainCompany({ companyId, label, entries }: Group, at: number, bankOf: 
   };
 }
 
-function summarySentence(upToDate: number, total: number, { one, many }: Noun): string {
-  if (total === 0) return `No ${many} on this Mac yet.`;
+function summarySentence(upToDate: number, total: number, { one, many }: Noun, closed: number): string {
+  if (total === 0) return closed > 0 ? `No ${one} on this Mac is open to you.` : `No ${many} on this Mac yet.`;
   if (upToDate === total) return total === 1 ? `The ${one} is up to date.` : `All ${total} ${many} are up to date.`;
   return `${upToDate} of ${total} ${total === 1 ? `${one} is` : `${many} are`} up to date.`;
 }
@@ -192,19 +192,24 @@ export function plainOverview(
   bankOf: BankOf = () => null,
   noun = COMPANIES,
 ): PlainOverview {
-  const companies = groupsOf(overview).map((group) => plainCompany(group, at, bankOf));
+  const groups = groupsOf(overview);
+  // A closed company only counts while it holds work of the person that nobody else has.
+  const isShown = ({ closed, needs }: SyncAccount) => !closed || needs.length > 0;
+  const shown = groups.filter(({ entries }) => entries.some(isShown));
+  const companies = shown.map((group) => plainCompany(group, at, bankOf));
   const total = companies.length;
   const upToDate = companies.filter((company) => company.upToDate).length;
   const needYou = companies.filter(({ needs }) => needs.length > 0).length;
   const chip = needYou === 0 ? '' : `${plural(needYou, 'needs', 'need')} you`;
-  return { companies, total, upToDate, needYou, sentence: summarySentence(upToDate, total, noun), chip };
+  const sentence = summarySentence(upToDate, total, noun, groups.length - total);
+  return { companies, total, upToDate, needYou, sentence, chip };
 }
 
 export function plainPill(entry: SyncAccountStatus | null, at: number): Pill {
   if (!entry) return { text: 'Not checked yet', tone: 'none', title: 'Open Sync' };
   const plain = plainAccount(entry);
   const team = teamLine(plain, at);
-  if (plain.waiting > 0 && plain.online && plain.onNetwork) {
+  if (plain.waiting > 0 && plain.online && plain.onNetwork && !entry.closed) {
     const title = `Your changes are on their way to ${SERVICE_NAME} — click for details`;
     return { text: team.text, tone: 'busy', title };
   }
@@ -220,6 +225,7 @@ export function plainPill(entry: SyncAccountStatus | null, at: number): Pill {
     return { text: capitalize(shortNeed(need, plain, at)), tone: 'warn', title: `${need.text} — click for what to do` };
   }
   const title = 'Click for details';
+  if (entry.closed) return { text: entry.reason, tone: 'warn', title };
   const answeredAt = parseAt(plain.bankAt);
   if (!plain.bankFresh && answeredAt !== null) {
     return { text: `Bank data from ${dayShort(answeredAt)}`, tone: 'warn', title };

@@ -4,6 +4,9 @@ import { el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { strong, toned } from '#pages/kit/text';
 import { sumBy } from '#shared/collections';
+import { plural } from '#shared/text';
+
+const SYNC_FIRST = 'Sync first (bottom bar → Sync).';
 
 /** What a question before a removal says, with a warning of the changes that would be lost because only this Mac has them. */
 export async function removalMessage(
@@ -15,10 +18,17 @@ export async function removalMessage(
   const warnings = [
     unsentWords(
       sumBy(removed, ({ network }) => network.waiting),
-      'Sync first (bottom bar → Sync).',
+      'change',
+      SYNC_FIRST,
+    ),
+    unsentWords(
+      sumBy(removed, ({ documents }) => documents.onlyHere),
+      'document file',
+      SYNC_FIRST,
     ),
     unsentWords(
       sumBy(removed, ({ network }) => network.left),
+      'change',
       'The colleague who typed this has to sign in on this Mac first.',
     ),
   ];
@@ -29,8 +39,7 @@ export async function removalMessage(
   );
 }
 
-function unsentWords(count: number, remedy: string): string | null {
+function unsentWords(count: number, what: string, remedy: string): string | null {
   if (count === 0) return null;
-  const changes = count === 1 ? '1 change has' : `${count} changes have`;
-  return `${changes} not reached the network service yet and would be lost. ${remedy}`;
+  return `${plural(count, `${what} has`, `${what}s have`)} not reached the network service yet and would be lost. ${remedy}`;
 }

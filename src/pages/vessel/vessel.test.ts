@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
-import type { MaintJob } from '#shared/vessel/maintenance';
+import type { MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
 import { check } from './details-sheet/check';
 import { VESSEL_FIELDS } from './details-sheet/fields';
+import { maintScreen } from './maintenance/page';
 import { doneInput, doubtOfReading } from './maintenance/sheets';
 import { dueDay, paceWords } from './maintenance/words';
 import { chosenDays, openingDays, withMode } from './voyage/model';
+import { addedPaperWords } from './yacht/model';
 
 const TODAY = '2026-03-15';
 
@@ -58,4 +60,22 @@ test('a service that is overdue says by how much, and one that is years away in 
   const paceOf = (hours_left: number) => paceWords({ next_due: { hours_left } } as MaintJob)[0];
   expect([-65, 0, 1200].map(paceOf)).toEqual(['65 h over', '0 h left', '1,200 h left']);
   expect(dueDay('2099-11-03')).toBe('Tue 3 Nov 2099');
+});
+
+test('equipment that could not be read is not said to be missing', () => {
+  const jobs = { jobs: [], due: { count: 0 }, booked: { minor: 0, jobs: [] } };
+  const viewer = { keepsJobs: false } as Parameters<typeof maintScreen>[1];
+  const wordsOf = (equipment: MaintenanceAnswer['equipment']) =>
+    JSON.stringify(
+      maintScreen({ jobs, equipment, currency: 'EUR' } as unknown as MaintenanceAnswer, viewer, 2026, null),
+    );
+  expect(wordsOf({ equipment: [] })).toContain('No equipment yet.');
+  expect(wordsOf(null)).toContain('The equipment could not be read just now.');
+  expect(wordsOf(null)).not.toMatch(/No (?:equipment|hour meter)/);
+});
+
+test('a paper whose facts somebody else has to add is not said to hold nothing new', () => {
+  const paper = { title: 'Ship Radio Licence', changed: [], flagged: 0, parseError: null };
+  expect(addedPaperWords({ ...paper, awaitsManager: true })).toMatch(/manager’s Mac adds its facts$/);
+  expect(addedPaperWords({ ...paper, awaitsManager: false })).toMatch(/nothing new in it$/);
 });

@@ -26,8 +26,20 @@ export function wrongIban(iban: string | null | undefined): string | null {
   return `The IBAN ${groupIban(iban)} is wrong: its check digits do not match`;
 }
 
-/** Why such a bill cannot be approved yet. */
-export const CORRECT_IBAN = 'Correct the IBAN first.';
+/** Why a bill cannot be approved as it stands, wherever it is shown. The service would refuse it. */
+export function lackIn({
+  amountMinor,
+  iban,
+  canFillIn,
+}: {
+  amountMinor: number | null;
+  iban: string | null;
+  canFillIn?: boolean;
+}): string | null {
+  if ((amountMinor ?? 0) < 0) return 'The supplier owes this sum. Reject it here, and keep its file in Records.';
+  if (wrongIban(iban)) return 'Correct the IBAN first.';
+  return canFillIn ? 'Fill in the amount and the payee’s account first.' : null;
+}
 
 /** Whoever writes a false invoice names an account of their own, so a new one is shown beside the known. */
 export function accountCaution({

@@ -9,7 +9,12 @@ type Refusal = { code?: number | null; details?: JsonRecord | null };
 const NEW_PAYEE_WAIT = 2608;
 export const DECIDED_MEANWHILE = 2602;
 export const CHANGED_AFTER_APPROVAL = 2604;
+export const NOTHING_TO_PAY_FROM = 2605;
 export const ABOVE_QR_LIMIT = 2707;
+
+export const PICK_ACCOUNT = 'Pick the account to pay from';
+export const ONLY_IBANS =
+  'Only an IBAN can be paid from here. Ask the payee for one, or pay it at your bank and mark it as paid.';
 
 /** Said whatever the service's message is. */
 const FIXED_SENTENCES: Record<number, string> = {

@@ -264,6 +264,8 @@ export interface Settlement extends IssueState {
   payroll: number;
   fees: number;
   total: number;
+  /** Less than the total once a part of it was paid from here. */
+  toPay: number;
   lines: SettlementLine[];
 }
 

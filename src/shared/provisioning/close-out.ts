@@ -31,11 +31,15 @@ function nightsOf({ starts_on, ends_on }: CharterPeriod): number {
   return isDay(starts_on) && isDay(ends_on) ? Math.max(0, daysBetween(starts_on, ends_on)) : 0;
 }
 
-function crewFoodOf(period: CharterPeriod): number {
+/** What the charterer pays a day for the food of one of the crew, where they pay for it at all. */
+export function crewFoodRate(charter: CharterPeriod['charter']): number {
+  return whole(charter?.crew_food?.rate_minor ?? CREW_FOOD_RATE_MINOR);
+}
+
+function crewFoodOf({ charter, ...period }: CharterPeriod): number {
   if (nightsOf(period) === 0) return 0;
-  const { terms, crew_food: food } = period.charter ?? {};
-  const rate_minor = whole(food?.rate_minor ?? CREW_FOOD_RATE_MINOR);
-  return crewFood({ ...period, terms, charged: food?.charged, crew: whole(period.crew), rate_minor }).crew_food_minor;
+  const food = { terms: charter?.terms, charged: charter?.crew_food?.charged, rate_minor: crewFoodRate(charter) };
+  return crewFood({ ...period, ...food, crew: whole(period.crew) }).crew_food_minor;
 }
 
 function statementLineOf(line: SpendLine): StatementLine {

@@ -5,6 +5,7 @@ import { log } from '#core/base/log';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { stmtQzidOf } from '#core/sharing/program-ids';
 import type { DocType } from '#core/statements/records';
+import type { DocumentKind } from '#core/statements/vocabulary';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { isoUtc } from '#shared/stamps';
 import { isKeyOf, parseJson, record, text, textOrNull, texts } from '#shared/values';
@@ -82,7 +83,7 @@ export interface ExportRecord extends IssueDetails {
 export interface IssuedDocument {
   hash: string;
   ref: string;
-  docType: DocType;
+  docType: DocumentKind;
   label: string | null;
   from: string | null;
   to: string | null;
@@ -141,12 +142,18 @@ function countOf(value: unknown): number | null {
   return typeof value === 'number' ? value : null;
 }
 
+/** A cash book is stored as the bank statement that it is made like. Only its number tells them apart. */
+function kindOf({ ref, doc_type, format }: ArchiveRow): DocumentKind {
+  if (ref?.startsWith('QCB-')) return 'cash_book';
+  return doc_type ?? docTypeOfFormat(format, text(ref));
+}
+
 function toIssued(row: ArchiveRow): IssuedDocument {
   const payload = record(parseJson(row.payload));
   return {
     hash: row.hash,
     ref: text(row.ref),
-    docType: row.doc_type ?? docTypeOfFormat(row.format, text(row.ref)),
+    docType: kindOf(row),
     label: row.label,
     from: row.period_from ?? textOrNull(payload.from),
     to: row.period_to ?? textOrNull(payload.to),

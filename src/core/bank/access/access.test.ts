@@ -5,11 +5,13 @@ import { get } from '#core/store/managed-clients';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { parseJson, text } from '#shared/values';
+import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { EUR_ACCOUNT, portalRows } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { column } from '#testing/fixtures/store';
-import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { sampleFile } from '#testing/samples';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { pendingAdd } from './pending-add';
 
 function askFromPhone(core: SignedInCore, id: number, kind: 'revolut' | 'wise', publicKey: Uint8Array) {
@@ -111,6 +113,21 @@ test('a bank added first joins the company that its holder matches, or leaves no
   expect(await bridge.bankAddDiscard(id)).toEqual({ ok: false });
 });
 
+test('what a quit leaves of an adding is gone after the next launch, unless somebody has worked in it', async () => {
+  const core = await startSignedIn({ jobs: true, companies: ['aurelia'] });
+  const { clock, mcId } = core;
+  const banks = async () => (await core.bridge.listManagedClients()).map(({ id }) => id);
+  const addFirst = async () => {
+    const added = await core.bridge.bankAddFirst('tolvik', mcId);
+    return added.ok ? added.managedClientId : -1;
+  };
+  await addFirst();
+  const used = await addFirst();
+  await clock.run(core.bridge.invoiceParse(used, await sampleFile({ total: 120 }), true));
+  await core.restart();
+  expect(await banks()).toEqual([mcId, used]);
+});
+
 test('a bank that its company has already is signed in to there, and counts once', async () => {
   const core = await startSignedIn();
   const { bridge, clock } = core;
@@ -129,6 +146,25 @@ test('a bank that its company has already is signed in to there, and counts once
   expect(await bridge.bankIsLoggedIn(id)).toBe(true);
   expect(await bridge.bankEntityOverview(id)).toMatchObject({ totals: { EUR: EUR_ACCOUNT.amount } });
   expect(column('SELECT managed_client_id FROM bank_transactions')).toEqual(Array(5).fill(id));
+});
+
+test('a bank that a colleague’s computer holds is added once it was taken over', async () => {
+  const core = await startSignedIn();
+  const { bridge, clock } = core;
+  const { uid, name } = DEMO_COMPANIES.aurelia;
+  const { id, holder } = await connectBank(core, { accounts: [{ ...EUR_ACCOUNT, iban: 'GB82WEST12345698765432' }] });
+  await clock.run(bridge.bankLogout(id));
+  const device = await startDevice(core);
+  const colleague = await signIn(device, core.sandbox, 'operator');
+  await device.bridge.bankLeaseTakeover(colleague.mcId);
+
+  const added = await bridge.bankAddFirst('tolvik', id);
+  if (!added.ok) throw new Error(added.error);
+  await signInToBank(core, core, added.managedClientId, holder);
+  const attach = () => clock.run(bridge.bankIdentifyAttach(added.managedClientId, uid));
+  expect(await attach()).toEqual({ ok: false, heldAt: id, error: expect.stringContaining('Take it over') });
+  expect(await bridge.bankLeaseTakeover(id)).toMatchObject({ ok: true });
+  expect(await attach()).toEqual({ ok: true, name });
 });
 
 test('a login leaves this Mac only when the network service has it', async () => {

@@ -1,12 +1,13 @@
 /** A portal bank can be added first: once the person has signed in to it, its holder tells whose it is. */
 import { randomInt } from 'node:crypto';
+import { EVERY_COMPANY, emit } from '#bridge/events';
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { hasFeature } from '#core/identity/features';
 import { sessionActive } from '#core/identity/session-store';
 import { uidOf } from '#core/network/company-calls';
 import { primaryOf } from '#core/store/companies';
-import { transaction } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { PLACEHOLDER_MAIL_DOMAIN, SERVICE_NAME } from '#shared/addresses';
@@ -17,6 +18,9 @@ import { companyUidOf, normalizeCompanyUid } from '#shared/managed-client';
 import { releaseBankConnection } from '../lease';
 import { logoutFromBank } from '../router';
 import { markPending, pendingAdd } from './pending-add';
+
+/** The tables in which a sign-in to the bank leaves rows. Any other holds somebody's work, such as a document. */
+const FILLED_BY_SIGN_IN = ['bank_transactions', 'bank_wallets', 'bank_sync_state', 'access_event_outbox'];
 
 function refusalOf(kind: string): string | null {
   if (!sessionActive() || !hasFeature('entity_matching')) return `Sign in to ${SERVICE_NAME} to add a bank.`;
@@ -56,4 +60,17 @@ export async function discardPending(mcId: number): Promise<{ ok: boolean }> {
   remove(mcId);
   log.info(`[add-bank] mc=${mcId}: no company took it — signed out, nothing kept`);
   return { ok: true };
+}
+
+function holdsWork(mcId: number): boolean {
+  const hasRows = (table: string) =>
+    sql(`SELECT 1 FROM "${table}" WHERE managed_client_id = ?`).get(mcId) !== undefined;
+  return managed.perAccountTables().some((table) => !FILLED_BY_SIGN_IN.includes(table) && hasRows(table));
+}
+
+/** The end of the app in the middle of an adding leaves a bank that nobody is asked about any more. */
+export async function discardLeftBehind(): Promise<void> {
+  const left = managed.list().filter((bank) => pendingAdd(bank.id) && !companyUidOf(bank) && !holdsWork(bank.id));
+  for (const { id } of left) await discardPending(id);
+  if (left.length > 0) emit('recordsChanged', EVERY_COMPANY, 'account_profile');
 }

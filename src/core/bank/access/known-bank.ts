@@ -33,7 +33,7 @@ async function goOnAt(known: ManagedClient, added: ManagedClient, name: string):
   const early = ownershipPreflight(known.id);
   if (early) return { ok: false, error: refusalLine(early) };
   const lease = await guardBankConnection(known.id);
-  if (!lease.ok) return { ok: false, error: lease.message };
+  if (!lease.ok) return { ok: false, error: lease.message, heldAt: known.id };
   await moveSession(added, known);
   noteBankSignedIn(known.id);
   const check = await afterBankLogin(known.id);

@@ -17,6 +17,7 @@ import { loadConnectorSecrets } from '#core/store/secret-files';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { Cancel } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { SERVICE_UNREACHABLE } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
 import { peekConnectionUid } from '../ownership/standing';
 import { relayOn } from '../relay';
@@ -199,7 +200,7 @@ export async function sendBankAccess(grantId: string): Promise<AskAnswer> {
 
   const body = { ...grant.body, sealed };
   const answer = await personCall('POST', personUrl('bank-access/grant'), null, body).catch(() => null);
-  if (!answer) return { ok: false, error: `${SERVICE_NAME} could not be reached — try again in a moment.` };
+  if (!answer) return { ok: false, error: SERVICE_UNREACHABLE };
   forget(grantId);
   if (answer.status !== 200) return { ok: false, error: grantCodeWords(answer.code, kind) };
   log.info(

@@ -1,5 +1,5 @@
 /** What a bank says about its holder, in the form in which the network service compares it with a company. */
-import { commonBeginning, stripAccountSuffix } from '#shared/account-names';
+import { holderOfAccountNames } from '#shared/account-names';
 import type { BankKind } from '#shared/bank-kinds';
 import type { WalletAccount } from '#shared/bank-records';
 import { unique } from '#shared/collections';
@@ -21,7 +21,6 @@ const SOURCE_OF_KIND = { tolvik: 'portal', corvane: 'portal', revolut: 'revolut'
 const TEXT_LIMITS = { holder_name: 255, registration_number: 64, vat_number: 64 };
 const LIST_LIMITS = { ibans: 50, account_names: 20 };
 const MAX_ACCOUNT_NAME_CHARS = 120;
-const MIN_HOLDER_CHARS = 4;
 
 export interface OwnershipEvidence {
   bank_kind: BankKind;
@@ -97,19 +96,10 @@ export function buildEvidence(kind: BankKind, read: FirstRead | null): Ownership
   return {
     bank_kind: kind,
     source,
-    holder_name: holder ?? (source === 'portal' ? deriveHolderFromAccountNames(names) : null),
+    holder_name: holder ?? (source === 'portal' ? holderOfAccountNames(names) : null),
     registration_number: clippedOrNull(identity.registrationNumber, TEXT_LIMITS.registration_number),
     vat_number: clippedOrNull(identity.vatNumber, TEXT_LIMITS.vat_number),
     ibans: validIbans(accounts.flatMap(ibanCandidates)).slice(0, LIST_LIMITS.ibans),
     account_names: names.slice(0, LIST_LIMITS.account_names),
   };
-}
-
-/** A portal names each account after its holder: "ACME MARINE LTD EUR", "ACME MARINE LTD USD SAVINGS". */
-export function deriveHolderFromAccountNames(accountNames: string[]): string | null {
-  const names = accountNames.map(trimmedOrNull).filter(isPresent);
-  if (names.length === 0) return null;
-  const holder = stripAccountSuffix(commonBeginning(names));
-  const isAccountNumber = /^\d+$|^[A-Z]{2}\d{2}[A-Z0-9]{8,30}$|\d{6}/i.test(holder.replace(/[\s-]/g, ''));
-  return isAccountNumber || holder.length < MIN_HOLDER_CHARS ? null : holder;
 }

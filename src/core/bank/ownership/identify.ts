@@ -100,7 +100,8 @@ export function offeredCompany(mcId: number, companyUid: string): NamedCompany |
   return freshOffer(mcId)?.offer.offered.find(({ uid }) => uid === wanted);
 }
 
-export type Attachment = { ok: true; name: string } | { ok: false; error: string };
+/** With `heldAt`, the company has this bank already, as that managed client, and its connection was refused. */
+export type Attachment = { ok: true; name: string } | { ok: false; error: string; heldAt?: number };
 
 export function attachIdentified(mcId: number, companyUid: string): Attachment {
   const kept = freshOffer(mcId);

@@ -1,19 +1,7 @@
 import { expect, test } from 'vitest';
-import { deriveHolderFromAccountNames, normalizeEvidence } from './evidence';
+import { normalizeEvidence } from './evidence';
 import { parseIdentify } from './offer';
 import { readCheck } from './verdict';
-
-test.each([
-  [['ACME MARINE LTD EUR', 'ACME MARINE LTD USD SAVINGS'], 'ACME MARINE LTD'],
-  [['Acme Marine - Main (EUR)'], 'Acme Marine'],
-  [['ACME MARINE LTD-SEPA', 'ACME MARINE LTD-SWIFT'], 'ACME MARINE LTD'],
-  [['DE89 3704 0044', 'DE89 3704 9911'], null],
-  [['Account 1234567'], null],
-  [['Operating EUR', 'Charter USD'], null],
-  [[' '], null],
-])('the holder of accounts named %j is %s', (names, holder) => {
-  expect(deriveHolderFromAccountNames(names)).toBe(holder);
-});
 
 test('evidence keeps each valid IBAN once and names the first field that is wrong', () => {
   const portal = { bank_kind: 'tolvik', source: 'portal' };

@@ -221,7 +221,7 @@ async function resolveAccountId(mcId: number, draft: PaymentDraft): Promise<numb
   const account = await findAccount(mcId, draft.fromAccount);
   const [from, to] = [account?.currency.toUpperCase(), draft.currency.toUpperCase()];
   if (from && to && from !== to) {
-    const sentence = `This transfer needs a currency conversion (${from} → ${to}), which isn't enabled in-app yet — capture a cross-currency transfer so the exchange step can be wired, or make it in the bank portal for now.`;
+    const sentence = `This transfer needs a currency conversion (${from} → ${to}), which isn't enabled in-app yet — make it in the bank portal for now.`;
     throw refusal(sentence, 'FX_NOT_SUPPORTED');
   }
   const id = numberOrNull(account?.id);

@@ -8,6 +8,7 @@ import { currentPersonUid } from '#core/identity/session-store';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { now } from '#shared/clock';
+import { SERVICE_UNREACHABLE } from '#shared/errors';
 import { record, textOrNull } from '#shared/values';
 import { guardBankConnection } from '../lease';
 import { setSavedLoginLocal } from '../ownership/banking';
@@ -81,7 +82,7 @@ async function ensureSealingKey(): Promise<DeviceKey | null> {
 /** The login, or what to tell the person in its place. */
 async function release(connection: Connection, key: DeviceKey): Promise<HeldLogin | SavedSignIn> {
   const answer = await callLogin(connection, 'POST', 'login/release');
-  if (!answer) return failed(`${SERVICE_NAME} could not be reached — try again in a moment.`);
+  if (!answer) return failed(SERVICE_UNREACHABLE);
   if (answer.code === LOGIN_CODES.proofNeeded) return { status: 'needs_proof' };
   if (answer.code === LOGIN_CODES.reenter) {
     setSavedLoginLocal(connection.uid, connection.conn, 'reenter');

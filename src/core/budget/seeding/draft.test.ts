@@ -122,6 +122,9 @@ test('a roster more than a tenth under last year is flagged, and last year is ke
     'The payroll roster × 1.30 gives €130,000, more than 10% under the 2025 outturn of €150,000 — that is kept. Check every crew member is on Payroll before proposing.',
   );
   expect(withRoster(10_384_616)).toMatchObject({ flags: [], rows: [{ draft_minor: 13_500_000, from: 'payroll' }] });
+  const P01 = { outturn_minor: 15_000_000, seed_minor: 1, from: 'last12', fiscal_year: null, method: '' } as const;
+  const ofSpending = draft({ from: 'last12', roster_year_minor: 10_000_000, history: spent(9), last_year: { P01 } });
+  expect(ofSpending.of('P01')?.source).toBe('last12');
 });
 
 test.for([

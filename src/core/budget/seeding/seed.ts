@@ -76,6 +76,7 @@ export async function seedStart(mcId: number, fiscalYear: number) {
   return {
     profile,
     use: { ...defaults, ...earlierUse, crew_days: defaults.crew_days },
+    market_use: defaults,
     history: spent && { months_with_history: spent.months, by_head: spent.by_head, spent_minor: spent.spent_minor },
     previous: lastYear ? { fiscal_year: fiscalYear - 1, outturn_minor: lastYear.totals.projected_minor } : null,
     market: { set: MARKET.set, review_by: MARKET.review_by, current: marketCurrent(MARKET, localDay()) },

@@ -10,7 +10,7 @@ import { marketCurrent } from '../market/table';
 import { round100HalfUp, seededCells, seedLast12, seedMarket } from './amounts';
 import { driverRates, drivers } from './drivers';
 import { keptPayrollNote } from './flags';
-import { isSeededHead, LEAST_MONTHS } from './last-year';
+import { isSeededHead, type LastYearEntry, LEAST_MONTHS } from './last-year';
 import type { SeedFlag, SeedInput, WorkingHead, WorkingHeads } from './records';
 
 export interface MarketHeads {
@@ -104,6 +104,10 @@ function carriedFields(lines: readonly LineBody[]): Map<string, Partial<WorkingH
   return carried;
 }
 
+function sourceOf({ from }: Pick<LastYearEntry, 'from'>): 'last_year' | 'last12' {
+  return from === 'plan' ? 'last_year' : 'last12';
+}
+
 function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads | null): WorkingHeads {
   const { from, previous } = input;
   const lastYear = from === 'market' ? [] : Object.entries(input.last_year);
@@ -115,7 +119,7 @@ function yachtHeads(input: SeedInput, profile: PlanProfile, market: MarketHeads 
     candidates[head] = {
       bucket: bucketOf(head, 'vessel'),
       annual_minor: entry.seed_minor,
-      from: entry.from === 'plan' ? 'last_year' : 'last12',
+      from: sourceOf(entry),
       market: market?.heads[head]?.market ?? null,
     };
   }
@@ -148,7 +152,7 @@ function withRoster(basis: DraftBasis, rosterYear: number, { last_year }: SeedIn
   const note = keptPayrollNote(roster, kept, entry);
   return {
     ...basis,
-    heads: { ...basis.heads, P01: { ...P01, annual_minor: kept, from: 'last_year', note } },
+    heads: { ...basis.heads, P01: { ...P01, annual_minor: kept, from: sourceOf(entry), note } },
     flags: [{ head: 'P01', kind: 'payroll_under_outturn', roster_minor: roster, outturn_minor, outturn_from }],
   };
 }

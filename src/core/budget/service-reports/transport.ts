@@ -118,6 +118,11 @@ export async function read(uid: Scope, path: string): Promise<ServiceRead<JsonRe
   return { ok: true, data: current.data, at: keep(key, current.etag, current.data).at, offline: false };
 }
 
+/** What the last good read answered, for what holds although the service refuses just now. */
+export function lastRead(uid: Scope, path: string): JsonRecord | null {
+  return kept(keyOfKept(uid, urlOf(uid, path)))?.data ?? null;
+}
+
 function actKey(uid: Scope, path: string, body: JsonRecord): string {
   return sha256Hex([uid ?? 'person', path, JSON.stringify(body)].join('|')).slice(0, 40);
 }

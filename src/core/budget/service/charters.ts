@@ -87,6 +87,8 @@ function periodOf(period: JsonRecord) {
     charter: {
       ...terms,
       fee_minor: integerOrNull(terms.fee_minor ?? row.fee_minor),
+      /** In which the fee was agreed; null for the plan's. */
+      currency: trimmedOrNull(terms.currency ?? row.currency),
       terms: trimmedOrNull(terms.terms),
       broker: { name: trimmedOrNull(record(broker).name) },
       /** Null while nobody has said whose the crew's food is. */
@@ -156,8 +158,6 @@ function weeksOf(data: JsonRecord, keptAt: string | null = null) {
     year: {
       ...incomeOf(year),
       closed: { count: whole(closed.count), ...incomeOf(closed) },
-      refunds_minor: whole(year.refunds_minor),
-      topups_minor: whole(year.topups_minor),
       projected_minor: whole(year.projected_minor),
       net_cost_minor: whole(year.net_cost_minor),
     },

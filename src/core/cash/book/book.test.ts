@@ -185,4 +185,7 @@ test('the month’s PDF lists a void entry uncounted and closes on the balance',
   const text = (await readPdf(path)).pages.join(' ');
   for (const words of ['QCB-', 'VOID — ENTERED TWICE', '900.00', '874.50']) expect(text).toContain(words);
   expect(text).not.toContain('Diver');
+  expect(await bridge.statementsIssued(mcId)).toMatchObject([
+    { docType: 'cash_book', label: expect.stringMatching(/^Cash book · .+ · June 2026$/) },
+  ]);
 });

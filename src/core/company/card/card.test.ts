@@ -131,19 +131,101 @@ test('what a colleague changes while an editor is open stands until “Keep mine
   expect(core.events('changeGaveWay')).toHaveLength(1);
 });
 
-test('an edit made offline outlasts a colleague who may not make it', async () => {
+test('an edit made offline waits for whoever made it, and colleagues see the card without it', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  installCompanyCard();
+  const held = served(core).fields[PHONE];
+  const unshared = async () => {
+    const { accounts } = await clock.run(bridge.syncOverview());
+    const network = accounts.find(({ managedClientId }) => managedClientId === mcId)?.network;
+    return [network?.waiting, network?.left];
+  };
+  sandbox.setOffline(true);
+  await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]);
+  // Whoever removes this computer's data is warned by these figures.
+  expect(await unshared()).toEqual([1, 0]);
+  await clock.run(bridge.sessionSignOut());
+  sandbox.setOffline(false);
+  for (const as of ['captain', 'owner'] as const) {
+    await signIn(core, sandbox, as);
+    await clock.advance(15 * MINUTE_MS);
+    await backgroundIdle();
+    expect([served(core).fields[PHONE], await unshared()]).toEqual([held, [0, 1]]);
+    expect((await bridge.companyProfileGet(mcId)).profile.phone).toBe(held);
+  }
+  await signIn(core, sandbox, 'manager');
+  await clock.advance(MINUTE_MS);
+  await backgroundIdle();
+  expect([served(core).fields[PHONE], await unshared()]).toEqual(['+356 1111', [0, 0]]);
+});
+
+test('a refusal that comes after the sign-out waits for the author with the rest of the edit', async () => {
   const core = await startWithCard();
   const { bridge, mcId, sandbox, clock } = core;
   installCompanyCard();
   sandbox.setOffline(true);
+  await bridge.companyCardEdit(mcId, [set(PHONE, 'no number'), set('contact.website', 'a.example')]);
+  sandbox.setOffline(false);
+  const refusing = Response.json({ ok: false, errors: { [PHONE]: 'not a number' } }, { status: 422 });
+  const late = Promise.withResolvers<void>();
+  sandbox.intercept(PATCH, ({ wait }) => wait(late.promise).then(() => refusing.clone()));
+  await clock.run(bridge.sessionSignOut());
+  late.resolve();
+  await backgroundIdle();
+  await signIn(core, sandbox, 'owner');
+  await clock.advance(15 * MINUTE_MS);
+  await backgroundIdle();
+  expect(served(core).fields['contact.website']).not.toBe('a.example');
+  expect((await bridge.companyCardGet(mcId)).refusal).toBeNull();
+
+  sandbox.intercept(PATCH, async () => refusing.clone());
+  await signIn(core, sandbox, 'manager');
+  await clock.advance(15 * MINUTE_MS);
+  await backgroundIdle();
+  expect((await bridge.companyCardGet(mcId)).refusal).toMatchObject({ paths: [PHONE] });
+  expect(served(core).fields['contact.website']).toBe('a.example');
+});
+
+test('what somebody typed before the first card came here is not sent in the next one’s name', async () => {
+  const core = await startSignedIn();
+  const { bridge, mcId, sandbox, clock } = core;
+  sandbox.setOffline(true);
   await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]);
   await clock.run(bridge.sessionSignOut());
   sandbox.setOffline(false);
-  for (const as of ['captain', 'manager'] as const) {
+  for (const [as, phone] of [
+    ['owner', undefined],
+    ['manager', '+356 1111'],
+  ] as const) {
     await signIn(core, sandbox, as);
-    await clock.advance(15 * MINUTE_MS);
+    await bridge.companyCardRefresh(mcId);
+    await bridge.syncLogNow(null);
     await backgroundIdle();
+    expect(served(core).fields[PHONE] ?? undefined).toBe(phone);
   }
+});
+
+test('of two people who rename a company on one Mac, each sees their own name', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  sandbox.failNext(PATCH, { status: 503, times: 99 });
+  const labelFor = async (as: DemoPersonName, name?: string) => {
+    await signIn(core, sandbox, as);
+    if (name) await clock.run(bridge.companyCardEdit(mcId, [set('identity.display_name', name)]));
+    return get(mcId)?.label;
+  };
+  const held = get(mcId)?.label;
+  expect([await labelFor('manager', 'Mine'), await labelFor('owner', 'Theirs')]).toEqual(['Mine', 'Theirs']);
+  expect([await labelFor('manager'), await labelFor('captain')]).toEqual(['Mine', held]);
+});
+
+test('an edit that the service could not take is sent before its author signs out', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  sandbox.failNext(PATCH, { status: 503 });
+  expect(await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')])).toMatchObject({ pending: 1 });
+  await clock.run(bridge.sessionSignOut());
   expect(served(core).fields[PHONE]).toBe('+356 1111');
 });
 

@@ -17,7 +17,7 @@ import { bankName } from '#shared/bank-kinds';
 import { localDay } from '#shared/days';
 import { list, parseJson, record, text } from '#shared/values';
 import { inAnyCurrency } from '#shared/written-money';
-import { canNotify, fire, isMuted, moneyText, type Notice, weekKey, wholeEuros } from './notices';
+import { canNotify, fire, isMuted, isQuietHour, moneyText, type Notice, weekKey, wholeEuros } from './notices';
 
 /** More missing documents or payments than this make one notice, which names this many. */
 const MAX_SINGLE_NOTICES = 3;
@@ -177,11 +177,11 @@ type PaymentToDecide = Pick<
   'id' | 'managed_client_id' | 'beneficiary_name' | 'amount' | 'currency' | 'approval_json'
 > & { askedBy: string | null };
 
-/** Once a question about a payment was answered, it is told of again. */
+/** Each who decides is told, also on a Mac that they share. Once a question about a payment was answered, it is told of again. */
 function askedNotice(payment: PaymentToDecide): Notice {
   const { id, managed_client_id, beneficiary_name, amount, currency, approval_json, askedBy } = payment;
   return {
-    key: `payask:${id}:${list(parseJson(approval_json)).length}`,
+    key: `payask:${currentPersonUid()}:${id}:${list(parseJson(approval_json)).length}`,
     kind: 'payment_decision',
     title: `${companyNameOf(managed_client_id)}: a payment waits for you`,
     body: `${beneficiary_name || 'A payment'} · ${moneyText(amount, currency)} — ${askedBy ?? 'a colleague'} asks you.`,
@@ -201,15 +201,19 @@ function together(notices: readonly Notice[]): Notice {
   };
 }
 
+/** Those of which the person is to be told now. */
+export function untoldPayments(payments: readonly PaymentToDecide[]): PaymentToDecide[] {
+  const settings = getSettings();
+  if (!canNotify() || settings.notify_payments === false || isQuietHour(settings)) return [];
+  return payments.filter(
+    (payment) => !isMuted(settings, primaryOf(payment.managed_client_id)) && !hasFired(askedNotice(payment).key),
+  );
+}
+
 /** To whoever decides about payments. On a new Mac many may wait at once. */
 export function notifyAskedPayments(payments: readonly PaymentToDecide[]): void {
-  const settings = getSettings();
-  if (!canNotify() || settings.notify_payments === false) return;
-  const fresh = payments
-    .filter(({ managed_client_id }) => !isMuted(settings, primaryOf(managed_client_id)))
-    .map(askedNotice)
-    .filter(({ key }) => !hasFired(key));
-  for (const notice of fresh.length > MAX_SINGLE_NOTICES ? [together(fresh)] : fresh) fire(settings, notice);
+  const fresh = untoldPayments(payments).map(askedNotice);
+  for (const notice of fresh.length > MAX_SINGLE_NOTICES ? [together(fresh)] : fresh) fire(getSettings(), notice);
 }
 
 export function notifyPaymentDecisions(companyId: number, decisions: readonly PaymentDecision[]): void {

@@ -1,5 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { MissingDocItem } from '#core/documents/compliance/reports';
+import { rowFingerprint } from '#core/payments/approval/fingerprint';
+import { paymentRow, recordIntent } from '#core/payments/intents';
+import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { sql } from '#core/store/db';
 import { setSettings } from '#core/store/settings';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -8,9 +12,11 @@ import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { startInvoicing } from '#testing/fixtures/invoicing';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, COMPANY_UID } from '#testing/ledger';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { notifyLifecycle, notifyMissingDocs, notifyPaymentDecisions } from './index';
 import { startNotifications } from './schedule';
 
@@ -118,6 +124,31 @@ test.each([
     insertRow('outgoing_payments', { id, managed_client_id: core.mcId, ...payment, approval_request_json });
   await core.clock.advance(3 * MINUTE_MS);
   expect(taken(core).map((notice) => notice.split(' | ')[0])).toEqual(notices.map(() => '4 payments wait for you'));
+});
+
+test('who decides is told once, also on a Mac that others share, and not of what was decided elsewhere', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], ...at(12) });
+  const { bridge, clock, mcId, sandbox } = core;
+  const request = JSON.stringify({ by_person_uid: DEMO_PEOPLE.operator.uid });
+  const ask = (amount: number) => {
+    const { id } = recordIntent(mcId, { ...FUEL_PAYMENT, amount }, randomUUID(), request);
+    return paymentRow(id) ?? expect.unreachable();
+  };
+  const hear = async () => {
+    await clock.advance(3 * MINUTE_MS);
+    return taken(core).map((notice) => /€[\d,]+/.exec(notice)?.[0]);
+  };
+  const decided = ask(900);
+  ask(800);
+  const body = { decision: 'approved', fingerprint: rowFingerprint(decided) };
+  const parent_id = paymentRecordIdOf(decided);
+  sandbox.network.records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id, body });
+  startNotifications();
+  expect(await hear()).toEqual(['€800']);
+  await clock.run(bridge.sessionSignOut());
+  await clock.run(signIn(core, sandbox, 'owner'));
+  expect(await hear()).toEqual(['€800']);
+  expect(await hear()).toEqual([]);
 });
 
 test('only the person who asked hears of the owner’s answer', async () => {

@@ -4,7 +4,7 @@ import { missingDocItems } from '#core/documents/compliance/reports';
 import { currentPersonUid } from '#core/identity/session-store';
 import { readOpen } from '#core/invoicing/read';
 import { isOnline } from '#core/network/installation';
-import { paymentsToDecide } from '#core/payments/approval';
+import { listApprovals, paymentsToDecide } from '#core/payments/approval';
 import { listInvoices } from '#core/payments/invoice-list';
 import { companyNameOf, lite, primaryOf } from '#core/store/companies';
 import { hasFired } from '#core/store/notifications-log';
@@ -20,6 +20,7 @@ import {
   notifyDailyDigest,
   notifyLifecycle,
   notifyMissingDocs,
+  untoldPayments,
 } from './index';
 
 /** Late enough for the launch passes to have linked what they can. */
@@ -56,8 +57,12 @@ function look(): void {
   notifyMissingDocs(missingDocItems());
 }
 
-function tellOfAskedPayments(): void {
-  notifyAskedPayments(paymentsToDecide(lite().map(({ id }) => id)));
+/** Somebody may have decided before a payment came here, so the decisions are read before the person is told of it. */
+async function tellOfAskedPayments(): Promise<void> {
+  const waiting = () => paymentsToDecide(lite().map(({ id }) => id));
+  const companies = untoldPayments(waiting()).map(({ managed_client_id }) => primaryOf(managed_client_id));
+  for (const mcId of unique(companies)) await listApprovals(mcId);
+  if (companies.length > 0) notifyAskedPayments(waiting());
 }
 
 export function startNotifications(): void {

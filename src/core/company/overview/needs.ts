@@ -1,5 +1,7 @@
 /** What one company still needs from its people. */
 import { atOnce } from '#core/base/steps';
+import { hasRole } from '#core/identity/access';
+import { paymentsToDecide } from '#core/payments/approval';
 import { approvedWaitingToSend } from '#core/payments/approval/decisions';
 import { personalTabsOfMc } from '#core/payments/personal/state';
 import { primaryOf, scopeSql } from '#core/store/companies';
@@ -66,12 +68,18 @@ export function countRows(mcId: number, table: string, condition = 'TRUE', ...va
   );
 }
 
-function waitingPayments(mcId: number): Pick<OverviewNeeds, 'paymentsWaiting' | 'paymentsAmount'> {
+/** Those that wait for the signed-in person: an owner decides, and neither prepares nor sends. */
+function paymentsFor(mcId: number): { amount: number; currency: string }[] {
   const scope = scopeSql(mcId);
-  const payments = sql<{ amount: number; currency: string }>(
+  if (!hasRole(mcId, 'payments.draft') && !hasRole(mcId, 'payments.execute')) return paymentsToDecide(scope.args);
+  const unsent = sql<{ amount: number; currency: string }>(
     `SELECT amount, currency FROM outgoing_payments WHERE ${scope.sql} AND status IN ('draft', 'pending')`,
-  ).all(...scope.args);
-  payments.push(...approvedWaitingToSend(scope.args));
+  );
+  return [...unsent.all(...scope.args), ...approvedWaitingToSend(scope.args)];
+}
+
+function waitingPayments(mcId: number): Pick<OverviewNeeds, 'paymentsWaiting' | 'paymentsAmount'> {
+  const payments = paymentsFor(mcId);
   const paymentsAmount: Balances = {};
   for (const { amount, currency } of payments)
     paymentsAmount[currency] = roundMoney((paymentsAmount[currency] ?? 0) + amount, currency);

@@ -93,6 +93,14 @@ function periodOf(ids: readonly number[], payDay: number | null, today: string):
   return owed ?? monthFromNow(isPaid ? 1 : 0);
 }
 
+/** Once everybody has left, only their last wages are still to be seen to. */
+function lastPeriodOf(ids: readonly number[], today: string): string | null {
+  const months = range(OWED_MONTHS + 1).map((ago) => monthOf(addMonths(startOfMonth(today), -ago)));
+  const isToPrepare = (period: string) =>
+    isUnprepared(ids, period) && (runState(ids, period) === 'none' || payslipsOf(ids, period) > 0);
+  return months.find((period, ago) => isOwed(ids, period) || (ago < 2 && isToPrepare(period))) ?? null;
+}
+
 /** Whoever left during the month is still paid for it. */
 function payslipsOf(ids: readonly number[], period: string): number {
   const count = sql<number>(
@@ -105,10 +113,12 @@ function payslipsOf(ids: readonly number[], period: string): number {
 export function payrollOf(ids: readonly number[], time: number): PayrollGlance | null {
   if (!ids.every((id) => mayRead(id, 'payroll.read'))) return null;
   const today = localDay(time);
-  const payDays = guarded('the contracts', () => payDaysOf(ids, today)) ?? [];
-  if (payDays.length === 0) return null;
+  const payDaysSince = (day: string) => guarded('the contracts', () => payDaysOf(ids, day)) ?? [];
+  const employed = payDaysSince(today);
+  const payDays = employed.length > 0 ? employed : payDaysSince(addMonths(startOfMonth(today), -OWED_MONTHS));
   const payDay = commonPayDay(payDays);
-  const period = periodOf(ids, payDay, today);
+  const period = employed.length > 0 ? periodOf(ids, payDay, today) : payDays.length > 0 && lastPeriodOf(ids, today);
+  if (!period) return null;
   const run = runState(ids, period);
   const crew = payslipsOf(ids, period) || payDays.length;
   return { period, payDay, crew, run, toPay: run === 'approved' ? payslipsToPay(ids, period) : 0 };

@@ -5,11 +5,11 @@ import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
+import { SERVICE_UNREACHABLE } from '#shared/errors';
 import { loadSession } from '../session-store';
 import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-words';
 
 export const SIGN_IN_EXPIRED = 'Your sign-in has expired — sign in to Tolvik again.';
-export const UNREACHABLE = `${SERVICE_NAME} could not be reached — try again in a moment.`;
 export const UNREADABLE_REQUEST = `${SERVICE_NAME}’s passkey request could not be read — try again.`;
 
 const USE_PASSWORD = 'use your password for now';
@@ -47,7 +47,7 @@ export function serverWords(answer: Answer, call: PasskeyCall): string {
   return `${SERVICE_NAME} refused it (HTTP ${status}${code === null ? '' : ` · ${code}`}).`;
 }
 
-export function refusedCall(answer: Answer | null, call: PasskeyCall, unanswered = UNREACHABLE): Refusal {
+export function refusedCall(answer: Answer | null, call: PasskeyCall, unanswered = SERVICE_UNREACHABLE): Refusal {
   return answer ? refusal(serverWords(answer, call), answer.code) : refusal(unanswered);
 }
 

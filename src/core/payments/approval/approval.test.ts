@@ -71,6 +71,9 @@ test('the owner sees what waits after days away or with an expired sign-in, and 
   const request = JSON.stringify({ by_person_uid: DEMO_PEOPLE.manager.uid });
   const { id } = recordIntent(mcId, FUEL_PAYMENT, randomUUID(), request);
   const recordId = paymentRecordIdOf(storedRow(id)) ?? '';
+  // What others are sending is not theirs to do.
+  recordIntent(mcId, { ...FUEL_PAYMENT, amount: 9 }, randomUUID());
+  expect(await bridge.overviewNeeds(mcId)).toMatchObject({ paymentsWaiting: 1, paymentsAmount: { EUR: 1250.5 } });
   updateSession({ state: 'expired' });
   expect(await bridge.approvalsList(mcId)).toMatchObject([{ canDecide: true }]);
   const signInFirst = 'Sign in to Tolvik to decide.';

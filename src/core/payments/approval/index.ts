@@ -5,7 +5,6 @@ import { basename } from 'node:path';
 import { attempt, background } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
 import { canAct, denyReason, hasRole, personModeFor, signedInAccount } from '#core/identity/access';
-import { UNREACHABLE } from '#core/identity/passkeys/calls';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import { signedCall } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
@@ -17,11 +16,11 @@ import { transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { isThistlecomb } from '#shared/edition';
-import { errorText } from '#shared/errors';
+import { errorText, SERVICE_UNREACHABLE } from '#shared/errors';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { OPEN_APPROVALS } from '#shared/payment-states';
 import { clippedOrNull, isOneOf, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
-import { validateDraft } from '../drafts';
+import { currencyRefusal, validateDraft } from '../drafts';
 import { paidBefore } from '../earlier';
 import { companyPaymentRows, newIdempotencyKey, payingBankName, paymentRow, recordIntent } from '../intents';
 import { askerOf } from '../payers';
@@ -104,7 +103,7 @@ export function askOwner(
   if (!person || !personModeFor(mcId)) {
     return refused(`Sign in to Tolvik to ask the owner — the owner decides on ${SERVICE_NAME}.`);
   }
-  const refusal = denyReason(mcId, 'payments.draft') || validateDraft(draft).join(' ');
+  const refusal = denyReason(mcId, 'payments.draft') || validateDraft(draft).join(' ') || currencyRefusal(mcId, draft);
   if (refusal) return refused(refusal);
   const verdict = paidBefore({ ...draft, mcId }, told);
   if (verdict)
@@ -224,7 +223,7 @@ async function postDecision(mcId: number, parent_id: string, body: JsonRecord): 
     const [result] = records(record(data).results);
     return result?.status === 'applied' ? { ok: true } : refused(text(result?.reason) || notTaken);
   } catch (error) {
-    return refused(isCredentialGap(error) ? error.message : UNREACHABLE);
+    return refused(isCredentialGap(error) ? error.message : SERVICE_UNREACHABLE);
   }
 }
 

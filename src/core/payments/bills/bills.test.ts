@@ -22,7 +22,7 @@ import { connectBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
 import { FROM_BANK } from '#testing/fixtures/paying';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
-import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { EUR_ACCOUNT, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { answerWithPage } from '#testing/fixtures/stray-page';
 import { temporaryFolder } from '#testing/folder';
@@ -335,7 +335,7 @@ describe('paying', () => {
     const name = 'Gulfstream Marine';
     const press = () => core.clock.run(payFromMac(core.mcId, bill.id, FROM_BANK));
     bill.body.payee = { name, account_number: '4400128876', bic: 'GSMEUS33' };
-    expect(await press()).toMatchObject(refusal('no IBAN'));
+    expect(await press()).toMatchObject(refusal('Only an IBAN'));
     bill.body.payee = { name, iban: 'DE89' };
     expect(await press()).toMatchObject(refusal('A valid beneficiary IBAN is required.'));
     bill.body.payee = { name };
@@ -347,6 +347,32 @@ describe('paying', () => {
     bill.body.money.amount = '118000';
     const payment = { beneficiaryIban: 'DE89370400440532013000' };
     expect(await press()).toMatchObject({ ok: true, state: 'paying', payment });
+  });
+
+  test('a bill is not ordered from an account in another currency, which no bank would convert', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    await connectBank(core);
+    const bill = await approvedBill(core);
+    const payFrom = ({ number }: typeof EUR_ACCOUNT) =>
+      core.clock.run(core.bridge.billPay(core.mcId, bill.id, { method: 'bank', fromAccount: number }));
+    expect(await payFrom(USD_ACCOUNT)).toMatchObject(refusal('pick an account in EUR'));
+    expect(bill.state).toBe('approved');
+    expect(await payFrom(EUR_ACCOUNT)).toMatchObject({ ok: true, state: 'paying' });
+  });
+
+  test('a bill that was ordered from such an account before that was known does not count as being paid for good', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+    const bill = await approvedBill(core);
+    const press = () =>
+      core.clock.run(core.bridge.billPay(core.mcId, bill.id, { method: 'bank', fromAccount: USD_ACCOUNT.number }));
+    core.sandbox.dropNext('POST /pay');
+    expect(await press()).toMatchObject({ ok: false });
+    await connectBank(core);
+    const opened = await press();
+    const payment = (opened.ok && opened.payment) || expect.unreachable();
+    expect(await pay(core, core, core.mcId, payment, payment.idempotencyKey)).toMatchObject({ status: 'failed' });
+    await core.clock.advance(MINUTE_MS);
+    expect(bill.state).toBe('approved');
   });
 
   test('refusals carry their details, and a confirmation travels with the payment', async () => {
@@ -548,6 +574,8 @@ describe('filing', () => {
     };
     expect(await correct({ amount: '4200', invoice_number: 'A-1' })).toEqual({ bills: 1, added: 1 });
     expect(document()).toMatchObject({ total: 42, invoice_number: 'A-1', vat_amount: null });
+    expect(await correct({ currency: 'USD' })).toEqual({ bills: 1, added: 1 });
+    expect(document()).toMatchObject({ total: 42, currency: 'USD' });
     sql('UPDATE parsed_invoices SET reader_version = ?').run(READER_VERSION);
     expect(await correct({ amount: '4300' })).toEqual({ bills: 1, added: 0 });
     expect(document()).toMatchObject({ total: 42 });

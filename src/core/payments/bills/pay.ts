@@ -3,6 +3,7 @@ import { documentRow } from '#core/documents/rows';
 import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
+import { otherCurrencyOf } from '#core/ledger/wallets';
 import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
 import { blankState, holderOf, saveRecordState } from '#core/sharing/records/state';
 import { primaryOf } from '#core/store/companies';
@@ -13,7 +14,13 @@ import type { BillPayOrder } from '#shared/bills/answers';
 import { billPaymentDraft } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillState } from '#shared/bills/vocabulary';
-import { billCodeSentence, DECIDED_MEANWHILE } from '#shared/bills/words';
+import {
+  billCodeSentence,
+  DECIDED_MEANWHILE,
+  NOTHING_TO_PAY_FROM,
+  ONLY_IBANS,
+  PICK_ACCOUNT,
+} from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
@@ -30,11 +37,8 @@ import { paidBeforeRefusal } from './paid-before';
 
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
 const ALREADY_PAID = ['card', 'outside'];
-const NOTHING_TO_PAY_FROM = 2605;
 const BEGUN_BEFORE = 'It was begun before, perhaps on another device.';
 const INCOMPLETE = 'Fill in the amount, the currency and the payee’s account first';
-const NO_IBAN =
-  'The payee gave an account number but no IBAN, and only an IBAN can be paid from here — ask for one, or pay at your bank';
 
 export interface PayInput {
   /** "bank", "own_money", "card", "outside", or another that the service knows, such as "cash". */
@@ -106,14 +110,22 @@ function payingBank(primary: number, { method, bankMc }: PayInput): number {
   return FROM_AN_ACCOUNT.includes(method) && bankMc && primaryOf(bankMc) === primary ? bankMc : primary;
 }
 
-/** Said before the service counts the bill as being paid, which only a payment that the bank takes could end. */
-function problemOf(primary: number, bill: BillDetail, fromAccount: string): string | null {
+/**
+ * Said before the service counts the bill as being paid. Once it does, only its payment could end that, so the payment is opened,
+ * whatever is wrong with it.
+ */
+function problemOf(primary: number, bill: BillDetail, input: PayInput, fromAccount: string): string | null {
+  if (bill.state === 'paying') return null;
   const { iban, accountNumber } = bill.payee;
-  if (accountNumber && !iban) return NO_IBAN;
+  if (accountNumber && !iban) return ONLY_IBANS;
   const draft = billPaymentDraft(bill);
   if (!draft) return INCOMPLETE;
+  const { amount, currency } = draft;
+  if (otherCurrencyOf(payingBank(primary, input), fromAccount, currency)) {
+    return `The bill is in ${currency} — pick an account in ${currency}, or pay it at your bank and mark it as paid`;
+  }
   const problems = validateDraft({ ...draft, fromAccount }).join(' ');
-  return problems || paymentLimitRefusal(primary, draft.amount, draft.currency);
+  return problems || paymentLimitRefusal(primary, amount, currency);
 }
 
 /** What the service is told besides the method. */
@@ -124,8 +136,8 @@ async function particularsOf(
 ): Promise<Result<{ body: JsonRecord }>> {
   const { method, fromAccount, when, proofPath } = input;
   if (FROM_AN_ACCOUNT.includes(method)) {
-    if (!fromAccount) return failed('Pick the account to pay from', NOTHING_TO_PAY_FROM);
-    const problem = problemOf(primary, bill, fromAccount);
+    if (!fromAccount) return failed(PICK_ACCOUNT, NOTHING_TO_PAY_FROM);
+    const problem = problemOf(primary, bill, input, fromAccount);
     if (problem) return failed(problem);
     const connection_uid = managed.get(payingBank(primary, input))?.connection_uid;
     const body = { from_account: fromAccount, ...(connection_uid && { connection_uid }), ...(when && { when }) };

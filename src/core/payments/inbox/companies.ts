@@ -7,8 +7,8 @@ import { type FullAnswer, personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { orderOf } from '#core/provisioning/store/records';
 import { listEntities, primaryOf } from '#core/store/companies';
-import { CORRECT_IBAN, cautionsOf, wrongIban } from '#shared/bills/cautions';
-import type { BillDetail } from '#shared/bills/detail';
+import { cautionsOf, lackIn } from '#shared/bills/cautions';
+import { type BillDetail, canFillIn } from '#shared/bills/detail';
 import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
 import { isRecent, now } from '#shared/clock';
 import { unique } from '#shared/collections';
@@ -18,6 +18,7 @@ import { isRecord, numberOr, record, records, text, textOrNull } from '#shared/v
 import { getBill } from '../bills/client';
 import { latestRevision } from '../bills/client/revisions';
 import { accountsOfPayees } from '../payee-accounts';
+import { minorOf } from '../to-pay/facts/bill-facts';
 import { NO_ORDERS, type OrderBook } from '../to-pay/facts/orders';
 import { warningOf } from '../to-pay/view/bill-record';
 import type { BillFacts, InboxRules } from './records';
@@ -111,7 +112,8 @@ function factsOf(mcId: number, bill: BillDetail, orders: OrderBook): BillFacts {
   const { money, channel, createdAt, budget, fingerprint } = bill;
   const order = budget?.order ? (orderOf(mcId, budget.order)?.body.number ?? null) : null;
   const cautions = billCautions(mcId, bill, orders);
-  const blocked = wrongIban(bill.payee.iban) ? CORRECT_IBAN : orderToSay(bill, orders);
+  const written = { amountMinor: minorOf(money.amount), iban: bill.payee.iban, canFillIn: canFillIn(bill) };
+  const blocked = lackIn(written) ?? orderToSay(bill, orders);
   const told = { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null };
   return { ...told, cautions, blocked, fingerprint };
 }

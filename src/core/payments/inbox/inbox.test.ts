@@ -222,6 +222,19 @@ describe('the inbox', () => {
     expect(succeeded(await clock.run(bridge.toPayBill(mcId, bill.id))).bill).toMatchObject({ canFillIn: true });
   });
 
+  test.each([
+    [{}, 'Fill in the amount and the payee’s account first.'],
+    [{ amount: '-12000' }, expect.stringMatching(/^The supplier owes this sum/)],
+  ])('offers no approval of a bill with the money %j, which the service would refuse', async (money, blocked) => {
+    const core = await startProvisioning('manager');
+    const { bills } = core.sandbox.network;
+    const payee = { name: 'Gozo Market Ltd', iban: 'MT78HRBR22013000000040018823761' };
+    const source = { channel: 'mail' };
+    const bill = bills.create(AURELIA, { source, payee, money: { currency: 'EUR', ...money } }, null);
+    bills.move(bill, 'read', 'to_review', null);
+    expect((await companyIn(core)).company?.bills[bill.id]).toMatchObject({ blocked });
+  });
+
   test('tells a bill’s order as soon as it is linked', async () => {
     const core = await startProvisioning('manager');
     const { bills } = core.sandbox.network;

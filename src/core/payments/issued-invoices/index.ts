@@ -14,6 +14,7 @@ import { scheduleConsolidate } from '#core/documents/consolidate';
 import { resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
 import { linkDocument } from '#core/documents/links';
 import { insertDocument } from '#core/documents/rows';
+import { hasRole } from '#core/identity/access';
 import { syncPairedDocuments } from '#core/ledger/internal-transfers/documents';
 import { type InternalTransferRow, stampPair } from '#core/ledger/internal-transfers/pairs';
 import { uidOf } from '#core/network/company-calls';
@@ -135,7 +136,7 @@ async function storeInvoice(uid: string, item: Wanted, invoice: IssuedInvoice): 
 
 async function fetchForCompany(mcId: number, items: Wanted[], result: IssuedFetchResult): Promise<void> {
   const uid = uidOf(mcId);
-  if (!uid) return;
+  if (!uid || !hasRole(mcId, 'docs.add')) return;
   result.asked += items.length;
   const asked = items.map(({ reference, amount, currency }) => ({ reference, amount, currency }));
   const { status, invoices } = await lookUp(mcId, uid, asked);

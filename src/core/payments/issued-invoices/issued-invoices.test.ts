@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sql } from '#core/store/db';
+import { db, sql } from '#core/store/db';
 import { invoicePdf } from '#sandbox/model/samples';
 import { addPayment } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
@@ -43,6 +43,12 @@ test('the invoice that a move names is fetched once, linked and found by its num
   expect(
     await bridge.linksSearchInvoices(mcId, { number: ` ${NUMBER} `, amount: -1200.499, currency: 'eur' }),
   ).toMatchObject([{ id: 1, invoice_number: NUMBER, total: 1200.5, note: 'EUR · Halcyon Holdings Ltd' }]);
+});
+
+test('nothing is filed for a person who may not add documents', async () => {
+  const { bridge, mcId } = await startWithMove(await invoicePdf());
+  db().exec(`UPDATE account_access SET abilities = '["docs.read", "txn.read"]'`);
+  expect(await bridge.issuedInvoicesFetch(mcId)).toMatchObject({ asked: 0, stored: 0 });
 });
 
 test('a failed lookup, an answer that is no PDF and a foreign address store nothing', async () => {

@@ -2,6 +2,7 @@
 import type { ConfirmationWay } from '#core/identity/payment-key';
 import { currentPersonUid } from '#core/identity/session-store';
 import { bestEffort, jsonSetting, textSetting } from '#core/store/settings';
+import type { BillDetail } from '#shared/bills/detail';
 import { nowIso } from '#shared/clock';
 import type { ToPayView } from './records';
 
@@ -15,8 +16,9 @@ interface Act {
 export interface BillActs {
   approved?: Act;
   paid?: Act;
-  /** From when the bill's new payee can be paid. */
+  /** From when the bill's new payee can be paid, to the account that it had then. */
   payableAt?: string;
+  payableTo?: string | null;
   /** The account from which a payment was ordered, until the order is here. */
   ordering?: OrderedFrom | null;
 }
@@ -32,9 +34,9 @@ function actsSetting(primary: number, bill: string) {
 
 /** The acts of the signed-in person. */
 export function billActs(primary: number, bill: string): Omit<BillActs, 'ordering'> {
-  const { approved, paid, payableAt } = actsSetting(primary, bill).get() ?? {};
+  const { approved, paid, payableAt, payableTo } = actsSetting(primary, bill).get() ?? {};
   const own = (done?: Act) => (done?.person === currentPersonUid() ? done : undefined);
-  return { approved: own(approved), paid: own(paid), payableAt };
+  return { approved: own(approved), paid: own(paid), payableAt, payableTo };
 }
 
 function addToActs(primary: number, bill: string, added: BillActs): void {
@@ -52,8 +54,8 @@ export function rememberAct(
   addToActs(primary, bill, { [kind]: { at, via, person: currentPersonUid() } });
 }
 
-export function rememberPayeeWait(primary: number, bill: string, payableAt: string): void {
-  addToActs(primary, bill, { payableAt });
+export function rememberPayeeWait(primary: number, { bill, payee }: BillDetail, payableAt: string): void {
+  addToActs(primary, bill, { payableAt, payableTo: payee.iban });
 }
 
 export function rememberOrdering(primary: number, bill: string, ordering: OrderedFrom | null): void {

@@ -57,6 +57,8 @@ export interface ToPayOrder {
   supplier: string | null;
   estMinor: number;
   currency: string;
+  /** `apa` where a charterer's advance pays for it. */
+  funding: string;
   forLabel: string | null;
   title: string | null;
   /** How many. */
@@ -135,6 +137,8 @@ export interface ToPayBill {
   can: BillCan;
   /** It lacks a payee or an amount, which this person may write. */
   canFillIn?: boolean;
+  /** Its payee has an account number only, to which nothing can be paid from here. */
+  withoutIban?: boolean;
   /** Something in it was perhaps misread, which this person may put right. */
   canCorrect?: boolean;
   askTo: {

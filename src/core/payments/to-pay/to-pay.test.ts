@@ -193,9 +193,46 @@ describe('the view', () => {
     expect(await clock.run(bridge.toPayBill(mcId, last.id))).toMatchObject({
       bill: { order: { tolerance: { words } } },
     });
+    const toleranceNow = async () =>
+      succeeded(await clock.run(bridge.toPayBill(mcId, last.id))).bill.order?.tolerance?.words;
+    expect(await toleranceNow()).toContain('needs approving again');
+    sandbox.network.bills.move(last, 'decide', 'approved', DEMO_PEOPLE.manager);
+    await core.sync();
+    expect(await toleranceNow()).not.toContain('needs approving again');
+    sandbox.network.bills.move(last, 'reopen', 'to_review', DEMO_PEOPLE.manager);
     stage('30000');
     await core.sync();
     expect(await asks(receive(core, '5000'))).toBeUndefined();
+  });
+
+  test('asks of the invoice that follows a pro forma, which would be paid twice', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, clock, mcId, sandbox } = core;
+    const order = await core.order(100_000, { pay_by: 'proforma' });
+    const proforma = receive(core, '100000', { kind: 'proforma', budget: { order } });
+    sandbox.network.bills.move(proforma, 'pay', 'paid', DEMO_PEOPLE.manager);
+    await core.sync();
+    const read = async ({ id }: Bill) => succeeded(await clock.run(bridge.toPayBill(mcId, id))).bill;
+    const invoice = receive(core, '100000');
+    expect(await read(invoice)).toMatchObject({ order: null, mayBeFromOrder: true });
+    succeeded(await clock.run(bridge.toPayLink(mcId, invoice.id, order)));
+    await core.sync();
+    const words = expect.stringMatching(
+      /^Its order was paid on the pro forma.* · with its other bills above its order by €1,000\.00/,
+    );
+    expect(await read(invoice)).toMatchObject({ order: { tolerance: { words } } });
+    const adds = (await clock.run(bridge.provOrderBills(mcId, order))).map(({ adds_minor }) => adds_minor);
+    expect(adds).toEqual([0, 100_000]);
+    // Its invoice has come.
+    expect((await read(receive(core, '5000'))).mayBeFromOrder).toBeUndefined();
+  });
+
+  test('tells that a bill of this year takes money from it, though its order is for the next', async () => {
+    const core = await startProvisioning('manager');
+    const order = await core.order(100_000, { deliver: { from: '2027-01-04T08:00:00Z' } });
+    const { id } = receive(core, '100000', { budget: { order } });
+    const { bill } = succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, id)));
+    expect(bill.check).toMatchObject({ addsMinor: 100_000, pctAfter: 5 });
   });
 
   test('offers the supplier’s latest orders too, since a last invoice can come once they count as billed', async () => {
@@ -365,6 +402,12 @@ describe('paying', () => {
       open: [{ payableAt }],
       accounts: expect.arrayContaining([expect.objectContaining({ number: EUR_ACCOUNT.number, mc: mcId })]),
     });
+    // The account was misread, and the right one is known.
+    const { iban } = bill.body.payee;
+    bill.body.payee.iban = 'DE89370400440532013000';
+    core.sandbox.network.bills.move(bill, 'edit', 'approved', null);
+    expect((await clock.run(bridge.toPayView(mcId))).open[0]?.payableAt).toBeUndefined();
+    Object.assign(bill.body.payee, { iban });
     bill.payeeAddedAt = undefined;
 
     expect(await pay({ ...account, seen: 'another bill' })).toMatchObject({ code: 2604 });
@@ -373,6 +416,16 @@ describe('paying', () => {
     inKeychain(core, ({ refusals }) => refusals.push('canceled'));
     expect(await pay({})).toEqual({ ok: true, via: null, payment: begun.payment });
     expect(sql('SELECT count(*) FROM outgoing_payments').pluck().get()).toBe(1);
+  });
+
+  test('a bank that was disconnected is not offered to pay from', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, clock, mcId } = core;
+    const { id } = await connectBank(core);
+    const accounts = async () => (await clock.run(bridge.toPayView(mcId))).accounts.length;
+    expect(await accounts()).toBeGreaterThan(0);
+    expect(await clock.run(bridge.bankDisconnectConnection(id))).toEqual({ ok: true });
+    expect(await accounts()).toBe(0);
   });
 
   test('a bill paid on another Mac is not this person’s', async () => {

@@ -98,6 +98,34 @@ test('a contract is normalised, takes its provider’s pack, and only fills what
   await expect(bridge.payrollProviderRemove(mcId, 1)).rejects.toThrow('reassign them first');
 });
 
+test('a couple that shares an account is two people, each with their own contract and pay', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const { employeeId } = await bridge.payrollContractSave(mcId, MATE);
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Ivan Horvat' });
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Babić, Ana' });
+  await bridge.payrollEmployeeSave(mcId, { id: employeeId, fullName: 'Ana Horvat', iban: CREW_AGENCY.iban });
+  const contracts = await bridge.payrollContractsList(mcId);
+  expect(contracts.map(({ employeeName, employeeIban }) => [employeeName, employeeIban])).toEqual([
+    ['Ana Horvat', 'DE89370400440532013000'],
+    ['Babić, Ana', 'DE89370400440532013000'],
+    ['Ivan Horvat', MATE.employeeIban],
+  ]);
+  const names = (await bridge.payrollEmployeesList(mcId)).map(({ fullName }) => fullName);
+  expect(names).toEqual(['Ana Horvat', 'Ivan Horvat']);
+});
+
+test('of a couple that shares an account, neither is taken for the other by an initial or the family name', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const profileOf = async (employeeName: string) =>
+    (await bridge.payrollContractSave(mcId, { ...MATE, employeeName })).employeeId;
+  expect(await profileOf('Juan D. Cruz')).not.toBe(await profileOf('Dina R. Cruz'));
+  const [, ana] = [
+    await bridge.payrollEmployeeSave(mcId, { fullName: 'Babić Ivan', iban: MATE.employeeIban }),
+    await bridge.payrollEmployeeSave(mcId, { fullName: 'Babić Ana', iban: MATE.employeeIban }),
+  ];
+  expect(await profileOf('Babić Ana')).toBe(ana?.id);
+});
+
 test('an employee’s new account takes the place of the old one in their contracts, and of no other', async () => {
   const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
   const { employeeId } = await bridge.payrollContractSave(mcId, MATE);
@@ -113,4 +141,11 @@ test('an employee’s new account takes the place of the old one in their contra
   await bridge.payrollEmployeeSave(mcId, profile);
   await bridge.payrollEmployeeSave(mcId, { ...profile, bic: 'COBADEFF' });
   expect(await accounts()).toEqual([['DE89370400440532013000', 'COBADEFF'], other]);
+
+  // A profile that had none takes its first from the contract, or its next would pass that by.
+  const bo = await bridge.payrollEmployeeSave(mcId, { fullName: 'Bo' });
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Bo Lund', employeeId: bo?.id });
+  const moved = { ...(await bridge.payrollEmployeesList(mcId)).find(({ id }) => id === bo?.id), iban: profile.iban };
+  await bridge.payrollEmployeeSave(mcId, moved);
+  expect((await accounts()).at(-1)).toEqual([profile.iban?.replace(/ /g, '').toUpperCase(), null]);
 });

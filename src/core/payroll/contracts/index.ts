@@ -151,10 +151,11 @@ export function saveContract(mcId: number, input: ContractInput): Contract {
     const stored = input.id ? requireContract(mcId, idOf(input.id)) : null;
     const columns = formColumns(TABLE, mcId, { input, stored, columnsOf: (form) => columnsOf(mcId, form) });
     assertSound(mcId, columns);
+    const chosenId = idOf(input.employeeId);
     const id = saveRow(TABLE, mcId, input.id, {
       ...columns,
       ...documentColumns(mcId, input, stored),
-      employee_id: idOf(input.employeeId) || ensureEmployeeForContract(mcId, personOf(input)),
+      employee_id: (stored && chosenId) || ensureEmployeeForContract(mcId, personOf(input), chosenId),
     });
     return requireContract(mcId, id);
   });

@@ -15,7 +15,7 @@ import * as managed from '#core/store/managed-clients';
 import { toCents } from '#shared/money';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { IssueState, PayrollDraft, Payslip } from '#shared/payroll/records';
-import { joinPresent } from '#shared/text';
+import { joinPresent, stripAccents } from '#shared/text';
 import type { JsonRecord } from '#shared/values';
 import { payrollDir } from '../files';
 import { leftToPay } from '../left-to-pay';
@@ -53,7 +53,7 @@ export function companyName(mcId: number): string | null {
 }
 
 function pdfPathOf(mcId: number, { kind, of, vendor }: Issue): string {
-  const name = vendor.name
+  const name = stripAccents(vendor.name)
     .replace(/[^\w\- ]/g, '')
     .replace(/\s+/g, '-')
     .slice(0, LONGEST_NAME);
@@ -95,7 +95,7 @@ async function print(mcId: number, issue: Issue, path: string): Promise<string> 
     settlement: settlement && { ...settlement, id },
   };
   const title = joinPresent([KINDS[kind].title, vendor.name, periodLabel(of.period)]);
-  const outcome = await exportToPath(request, path, title);
+  const outcome = await exportToPath(request, path, { label: title });
   if (!outcome.ok) throw new Error(outcome.error);
   return outcome.ref;
 }

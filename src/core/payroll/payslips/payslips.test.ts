@@ -66,7 +66,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const issue = () => bridge.payrollPayslipIssue(mcId, id);
     const [issued, run, again] = await Promise.all([issue(), bridge.payrollRunCompute(mcId, PERIOD), issue()]);
     const ref = `QZY-${mcId}-202606-${id}`;
-    expect(issued).toMatchObject({ status: 'issued', ref, pdfPath: expect.stringContaining('2026-06-Ana-Kova-') });
+    expect(issued).toMatchObject({ status: 'issued', ref, pdfPath: expect.stringContaining('2026-06-Ana-Kovac-') });
     expect([...run.payslips, again]).toEqual([issued, issued]);
     expect(host.shown.printed).toHaveLength(1);
     await expect(bridge.payrollItemRemove(mcId, 1)).rejects.toThrow('The payslip is already issued');
@@ -306,7 +306,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect((await bridge.payrollItemSave(mcId, advance)).settlements).toMatchObject([{ payroll: 3000, total: 4050 }]);
     await expect(bridge.payrollSettlementPayDraft(mcId, 1)).rejects.toThrow('before paying it');
 
-    const { ref, pdfPath } = await bridge.payrollSettlementIssue(mcId, 1);
+    const { ref, pdfPath, documentId } = await bridge.payrollSettlementIssue(mcId, 1);
     const [page] = (await readPdf(pdfPath ?? '')).pages;
     expect(ref).toBe(`QZS-${mcId}-202606-1`);
     for (const words of [`Cy QZY-${mcId}-202606-3`, 'Payroll fee — 3 × 150.00 450.00', 'Total due 4,050.00 EUR']) {
@@ -318,6 +318,11 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
       blocked: [{ employeeName: 'Di', reason: expect.stringContaining('already issued') }],
     });
     await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('pay the provider settlement instead');
+
+    const part = { managed_client_id: mcId, idempotency_key: 'part', source_invoice_id: documentId, currency: 'EUR' };
+    const partId = insertRow('outgoing_payments', { ...part, status: 'executed', amount: 1000 });
+    expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ settlements: [{ total: 4050, toPay: 3050 }] }]);
+    sql('DELETE FROM outgoing_payments WHERE id = ?').run(partId);
 
     const owed = await bridge.payrollSettlementPayDraft(mcId, 1);
     expect(owed.draft).toMatchObject({ amount: 4050, reference: `Payroll June 2026 — 3 employees — ${ref}` });

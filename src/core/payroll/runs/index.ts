@@ -163,9 +163,10 @@ function payslipColumns(run: RunRow, contract: Contract, computation: Computatio
 
 /**
  * A payslip keeps its row, by which other devices know it. Issued and paid ones keep their figures too, and so do all of
- * an approved run, which only takes those that it lacks. Why somebody has none is told whenever the run is read.
+ * an approved run, which only takes those that it lacks, or the one that is asked for: whoever was left out on purpose would be
+ * owed pay for good. Why somebody has none is told whenever the run is read.
  */
-function computePayslips(run: RunRow): void {
+function computePayslips(run: RunRow, asked: number | null): void {
   const { id: runId, managedClientId: mcId, period } = run;
   const isOpen = (payslip?: Pick<Payslip, 'status'>) => payslip?.status === 'computed' && run.status !== 'approved';
   const ofRun = sql<Pick<Payslip, 'id' | 'contractId' | 'status'>>(
@@ -173,9 +174,10 @@ function computePayslips(run: RunRow): void {
   );
   const outdated = indexBy(ofRun.all(runId), ({ contractId }) => contractId);
   const items = Map.groupBy(storedItems(mcId, period), (item) => item.contractId);
+  const isOthers = ({ id }: Contract) => run.status === 'approved' && asked !== null && id !== asked;
   for (const contract of listContracts(mcId)) {
     const payslip = outdated.get(contract.id);
-    if ((payslip && !isOpen(payslip)) || !activeInPeriod(contract, period)) continue;
+    if ((payslip && !isOpen(payslip)) || isOthers(contract) || !activeInPeriod(contract, period)) continue;
     try {
       const columns = payslipColumns(run, contract, computeFor(mcId, contract, period, items.get(contract.id)));
       if (payslip) updateRow('payroll_payslips', mcId, payslip.id, columns);
@@ -194,10 +196,10 @@ function createRun(mcId: number, period: string): RunRow {
   return withRecordEntries(mcId, () => requireRun(mcId, insertRow(TABLE, mcId, { period })), TABLE);
 }
 
-export function computeRun(mcId: number, period: string): PayRun {
+export function computeRun(mcId: number, period: string, contractId: number | null = null): PayRun {
   const run = runOfPeriod(mcId, requirePeriod(period)) ?? createRun(mcId, period);
   transaction(() => {
-    computePayslips(run);
+    computePayslips(run, contractId);
     if (run.status !== 'approved') recomputeSettlements(mcId, run.id, period);
   });
   return readRun(run);

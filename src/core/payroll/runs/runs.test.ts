@@ -81,8 +81,12 @@ test('a draft follows the contracts, and an approved run takes the payslip that 
   await bridge.payrollRunApprove(mcId, id);
   expect((await stored())?.blocked).toEqual([{ contractId: bo.id, ...blocked[0] }]);
   await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-02', 'Anton');
-  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Cy', startDate: '2026-06-20' });
+  const cy = await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Cy', startDate: '2026-06-20' });
   expect((await stored())?.blocked).toMatchObject([{ isReady: true }, { employeeName: 'Cy', isReady: true }]);
+  expect(await bridge.payrollRunCompute(mcId, '2026-06', cy.id)).toMatchObject({
+    payslips: [{ gross: 2250 }, { employeeName: 'Cy', gross: 1650 }],
+    blocked: [{ employeeName: 'Bo' }],
+  });
   expect(await bridge.payrollRunCompute(mcId, '2026-06')).toMatchObject({
     status: 'approved',
     payslips: [{ gross: 2250 }, { gross: 3000 }, { employeeName: 'Cy', gross: 1650 }],

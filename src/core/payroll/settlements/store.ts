@@ -1,6 +1,7 @@
 import { sql } from '#core/store/db';
 import type { Settlement, SettlementLine } from '#shared/payroll/records';
 import { numberOr, oneOf, parseJson, records, text } from '#shared/values';
+import { notYetSent } from '../left-to-pay';
 
 function linesOf(json: string | null): SettlementLine[] {
   return records(parseJson(json)).map(({ label, amount, kind }) => ({
@@ -12,7 +13,7 @@ function linesOf(json: string | null): SettlementLine[] {
 
 /** Of every run, by provider name. One whose provider was deleted since is still shown. */
 export function listSettlements(mcId: number): Settlement[] {
-  return sql<Omit<Settlement, 'lines'> & { lines: string | null }>(
+  return sql<Omit<Settlement, 'lines' | 'toPay'> & { lines: string | null }>(
     `SELECT settlement.id, run_id AS runId, provider_id AS providerId,
        coalesce(provider.name, 'Payroll company') AS providerName, period, settlement.currency, employees,
        payroll_cents / 100.0 AS payroll, fees_cents / 100.0 AS fees, total_cents / 100.0 AS total, lines_json AS lines,
@@ -21,7 +22,10 @@ export function listSettlements(mcId: number): Settlement[] {
      WHERE settlement.managed_client_id = ? ORDER BY providerName, settlement.id`,
   )
     .all(mcId)
-    .map((row) => ({ ...row, lines: linesOf(row.lines) }));
+    .map((row) => {
+      const toPay = row.status === 'issued' ? notYetSent(row.documentId) : null;
+      return { ...row, lines: linesOf(row.lines), toPay: toPay ?? row.total };
+    });
 }
 
 export function settlementsForRun(mcId: number, runId: number): Settlement[] {

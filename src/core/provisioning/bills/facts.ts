@@ -5,6 +5,8 @@ import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { withTimeout } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { sumBy } from '#shared/collections';
 import { bareBill, bareUid } from '#shared/provisioning/ids';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { isPresent, isRecord, type JsonRecord, record, records, trimmedOrNull } from '#shared/values';
@@ -45,7 +47,8 @@ function billFactsOf(
   bill: BillRow,
   body: JsonRecord,
   detail: BillDetail | null,
-  estimate: number | null,
+  /** What the order's earlier bills have left of its estimate. */
+  left: number | null,
   nameOf: NameOf,
 ) {
   const [money, payreq] = [record(body.money), record(body.payreq)];
@@ -70,7 +73,7 @@ function billFactsOf(
     approved: approvedOf(body, detail, nameOf),
     paid: paid && { ...paid, via: paid.via ?? reference },
     /** What it asks above the order's estimate; null where the two are in different currencies. */
-    adds_minor: amount === null || estimate === null ? null : Math.max(0, amount - estimate),
+    adds_minor: amount === null || left === null ? null : Math.max(0, amount - left),
   };
 }
 
@@ -85,13 +88,18 @@ export function orderBills(mcId: number, order: string) {
   const logged = bills.length > 0 ? keptStates(companyUidOf(mcId) ?? '', 'bill') : [];
   const bodies = new Map(logged.map(({ object, state }) => [bareBill(object), state]));
   const ordered = orderOf(mcId, order)?.body;
-  const estimateFor = (bill: BillRow) =>
-    ordered && currencyOf(ordered) === currencyOf(bill) ? ordered.est_minor : null;
+  const comparable = bills.filter((bill) => ordered && currencyOf(ordered) === currencyOf(bill));
+  // A deposit, or a pro forma, has taken its part of the estimate already.
+  const leftFor = (bill: BillRow) => {
+    if (!ordered || !comparable.includes(bill)) return null;
+    const before = comparable.slice(0, comparable.indexOf(bill)).filter(({ state }) => COUNTED_BILLS.has(state));
+    return Math.max(0, ordered.est_minor - sumBy(before, ({ amount_minor }) => amount_minor ?? 0));
+  };
   const people = everybodyOf(mcId);
   const nameOf: NameOf = (person) => people.get(bareUid(person))?.name ?? null;
   return Promise.all(
     bills.map(async (bill) =>
-      billFactsOf(bill, bodies.get(bill.bill) ?? {}, await detailOf(mcId, bill), estimateFor(bill), nameOf),
+      billFactsOf(bill, bodies.get(bill.bill) ?? {}, await detailOf(mcId, bill), leftFor(bill), nameOf),
     ),
   );
 }

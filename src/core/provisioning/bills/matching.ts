@@ -92,14 +92,19 @@ function compareBytes(left: string, right: string): number {
 interface MatchableOrders {
   listed: ReadonlyMap<string, OrderRow>;
   awaitingBill: readonly { order: OrderRow; left: number }[];
-  /** Their last stage may be billed still, though they count as billed. */
-  paidInStages: readonly OrderRow[];
+  /** They count as billed, and one more bill may come all the same: the last stage, or the invoice after a pro forma. */
+  billedAgain: readonly OrderRow[];
 }
 
 /** As a yard's work is. Whether its bills stand for the whole is judged as before the work was done, when less was assumed. */
 function isPaidInStages(data: RecordData, order: OrderRow): boolean {
   const bills = billsOfGoods(data, order);
   return bills.length > 1 && billedInPart({ ...order.body, state: 'sent' }, bills) !== null;
+}
+
+function awaitsInvoice(data: RecordData, order: OrderRow): boolean {
+  const bills = billsOfGoods(data, order);
+  return bills.length > 0 && bills.every((bill) => bill.is_proforma);
 }
 
 const matchable = perRun(() => new WeakMap<RecordData, MatchableOrders>());
@@ -117,8 +122,8 @@ function ordersIn(data: RecordData): MatchableOrders {
     const left = isOneOf(order.body.state, UNBILLED) ? leftToBill(data, order) : null;
     return left === null ? [] : { order, left };
   });
-  const paidInStages = billable.filter((order) => isPaidInStages(data, order));
-  const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill, paidInStages };
+  const billedAgain = billable.filter((order) => isPaidInStages(data, order) || awaitsInvoice(data, order));
+  const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill, billedAgain };
   matchable().set(data, orders);
   return orders;
 }
@@ -162,8 +167,8 @@ function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
 export function mayBeFromOrder(data: RecordData, { payee, amountMinor, date, landed }: BillToMatch): boolean {
   const [name, day] = [supplierKey(payee), (date ?? data.today).slice(0, 10)];
   if (isOneOf(landed, LANDED_KINDS) || !name || !isPositiveInteger(amountMinor) || !isDay(day)) return false;
-  const { awaitingBill, paidInStages } = ordersIn(data);
-  return [...awaitingBill.map(({ order }) => order), ...paidInStages].some((order) => {
+  const { awaitingBill, billedAgain } = ordersIn(data);
+  return [...awaitingBill.map(({ order }) => order), ...billedAgain].some((order) => {
     const outside = daysOutside(data, order, name, day);
     // A deposit is often asked for weeks before its order is approved.
     return outside !== null && Math.abs(outside) <= BILL_DAYS_AFTER;
@@ -195,16 +200,27 @@ function billedBefore(data: RecordData, order: OrderRow, { bill }: BillToMatch):
   return sumBy(comparable, ({ amount_minor }) => amount_minor ?? 0);
 }
 
+/** An invoice for what was paid beforehand is not paid again. */
+function paidAhead(data: RecordData, order: OrderRow, { bill }: BillToMatch): string | null {
+  const proforma = billsOfGoods(data, order).find(
+    (other) => other.bill !== bill && other.is_proforma && isOneOf(other.state, ['paid', 'filed']),
+  );
+  return proforma ? `Its order was paid on the pro forma ${proforma.number ?? ''}`.trim() : null;
+}
+
 function toleranceOf(
   row: OrderListRow,
   { amountMinor }: BillToMatch,
   before: number,
   rules: StoredRules,
+  ahead: string | null,
 ): BillOrder['tolerance'] {
   if (!isPresent(amountMinor)) return null;
   const found = tolerance(row.est_minor, before + amountMinor, rules);
   const words = toleranceWords(found, row.currency);
-  return { ...found, words: before === 0 ? words : `With its other bills ${uncapitalize(words)}` };
+  if (before === 0) return { ...found, words };
+  const told = found.result === 'reapprove' && ahead;
+  return { ...found, words: joinPresent([told, `${told ? 'with' : 'With'} its other bills ${uncapitalize(words)}`]) };
 }
 
 /** Null once the bill has taken the credit off. */
@@ -242,7 +258,7 @@ export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
   if (!isComparable) return { ...NO_ORDER, linked: row };
   const before = billedBefore(data, order, bill);
-  const tolerance = toleranceOf(row, bill, before, data.rules);
+  const tolerance = toleranceOf(row, bill, before, data.rules, paidAhead(data, order, bill));
   const compared = { ...NO_ORDER, tolerance, credit_words: creditWords(row, order, bill, before) };
   if (bill.order) return { ...compared, linked: row };
   return { ...compared, proposed: { row, why: whyProposed(row, bill.amountMinor ?? 0, before) } };

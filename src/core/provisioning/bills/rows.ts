@@ -17,6 +17,8 @@ export interface BillRow {
   order: string | null;
   /** Which cost of bringing that order on board it is; null for the bill of the goods. */
   landed: string | null;
+  /** It asks for the money beforehand, and the invoice over the same sum still comes. */
+  is_proforma: boolean;
   payee: string | null;
   date: string | null;
   /** Its place in the order of arrival. */
@@ -39,6 +41,7 @@ function billRow(object: string, bill: JsonRecord, id: number): BillRow {
     currency: textOrNull(currency),
     order: textOrNull(order) || null,
     landed: textOrNull(landed) || null,
+    is_proforma: bill.kind === 'proforma',
     payee: textOrNull(record(bill.payee).name),
     date: textOrNull(issue_date),
     id,

@@ -7,7 +7,7 @@ import { addDays, daysBetween } from '#shared/days';
 import { draftAccess, isAuthor, isTakenOver, listedFor, mayReadAllergens } from '#shared/provisioning/order/access';
 import { approversOf, lacksSecond, quoteRule, quotesReceived } from '#shared/provisioning/order/approval';
 import { check } from '#shared/provisioning/order/check';
-import { fits, needs } from '#shared/provisioning/order/routing';
+import { needs } from '#shared/provisioning/order/routing';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { APPROVED_STATES, UNSUBMITTED } from '#shared/provisioning/order/states';
 import { receivedFigures } from '#shared/provisioning/receiving';
@@ -21,7 +21,7 @@ import { isLive, linkedBills } from '../bills/rows';
 import type { OrderData, RecordData } from '../data-set';
 import { type GuestAllergies, hasToldAllergies, ownerAllergies, tripAllergies } from '../heard';
 import { networkCompanyOf, supplierFacts } from '../suppliers';
-import { decides, orderFingerprint } from './approval';
+import { decides, mayJudge, orderFingerprint } from './approval';
 import { summary } from './summary';
 
 export type OrderAnswer = NonNullable<ReturnType<typeof order>>;
@@ -50,7 +50,7 @@ function approverOf(data: OrderData, { qzid, body }: OrderRow, checked: OrderChe
     limit_minor: routing.limit_minor,
     can_decide: decides(data, viewer, routing, body),
     /** Also of whoever has approved it already. */
-    can_refuse: fits(data, viewer, routing, body),
+    can_refuse: mayJudge(data, viewer, routing, body),
     /** Who has approved it already, while a second person must. */
     approved_by: lacksSecond(routing.approver, approvers) ? approvers : [],
     quotes: { ...quoteRule(body, received, data.rules), received },

@@ -5,11 +5,15 @@
 import { loggedObject, priorState } from '#core/sharing/objects';
 import type { OutboxRow } from '#core/sharing/outbox';
 import { waitsForItsWriter } from '#core/sharing/outbox/batch';
+import { dropOutboxRow } from '#core/sharing/outbox/refused';
 import { primaryIdForUid } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { readOrder } from '#shared/provisioning/bodies';
+import { allowsStep, awaitsApproval } from '#shared/provisioning/order/states';
 import { parseJson, recordOrNull } from '#shared/values';
 import { applyOrder, applyReceipt } from './appliers';
 import { drop, storedRev, upsert } from './tables';
+import { writeOrder } from './writer';
 
 /** An order that the log never had stays as it is. */
 export function orderAsLogged(primary: number, uid: string, object: string): void {
@@ -26,6 +30,24 @@ function takeBack(primary: number, { company_uid, type, object, rev }: OutboxRow
   if (storedRev('prov.order', object) === rev) orderAsLogged(primary, company_uid, object);
 }
 
+/**
+ * An order that its author submitted and approved here reaches the service as one change. If that is refused, it may still be
+ * submitted, or it would read "Approved" here for good while nobody else knows of it. Answers whether it was such a one.
+ */
+function submitAlone(primary: number, { id, company_uid, type, object, rev, body }: OutboxRow): boolean {
+  const order = type === 'prov.order' ? recordOrNull(parseJson(body)) : null;
+  if (order?.state !== 'approved' || storedRev('prov.order', object) !== rev) return false;
+  const logged = priorState(company_uid, object);
+  const standing = logged && readOrder(logged);
+  if (standing && (awaitsApproval(standing) || !allowsStep(standing, 'submit'))) return false;
+  const { approvals = [], ...submitted } = readOrder(order);
+  transaction(() => {
+    dropOutboxRow(id);
+    writeOrder(primary, object, { ...submitted, state: 'submitted', approvals: approvals.slice(0, -1) });
+  });
+  return true;
+}
+
 /** For a change that was taken back, and is sent again. */
 function putBack(primary: number, row: OutboxRow): void {
   const isOrder = row.type === 'prov.order';
@@ -37,7 +59,7 @@ export function followAnswers(primary: number, rows: readonly OutboxRow[]): void
   const statusOf = sql<string>('SELECT status FROM entries_outbox WHERE id = ?');
   for (const row of rows.filter(({ type }) => type === 'prov.order' || type === 'prov.receipt')) {
     const status = statusOf.pluck().get(row.id);
-    if (status === 'refused') takeBack(primary, row);
+    if (status === 'refused' && !submitAlone(primary, row)) takeBack(primary, row);
     if (status === 'sent') putBack(primary, row);
   }
 }

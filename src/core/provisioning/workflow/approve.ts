@@ -16,7 +16,7 @@ import { validateOrder } from '#shared/provisioning/order/rules';
 import { assertStep, awaitsApproval } from '#shared/provisioning/order/states';
 import type { Approval, MoveToMake, OrderBody } from '#shared/provisioning/records';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
-import { integerOrNull, isRecord, text, trimmedOrNull } from '#shared/values';
+import { integerOrNull, isOneOf, isRecord, text, trimmedOrNull } from '#shared/values';
 import { provCodeSentence } from '../client/refusals';
 import { orderStep } from '../client/routes';
 import { orderDataOf } from '../data-set';
@@ -26,7 +26,7 @@ import { whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
 import { quotesOf } from '../store/records';
 import { writeOrder } from '../store/writer';
-import { CODES, demand, demandComingDelivery, sendWaiting, storedOrder, syncSoon, whileOn } from './guards';
+import { CODES, demand, demandComingDelivery, sendWaiting, storedOrder, syncedOrLate, whileOn } from './guards';
 
 export interface ApproveChoice {
   /** The fingerprint of the order that the approver saw. */
@@ -150,7 +150,8 @@ export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoic
       return { ok: true, move_state: null, queued: true } as const;
     }
     if (!answer.ok) {
-      if (answer.code === CODES.changedSince) syncSoon(mcId);
+      // The page then shows what somebody else has done meanwhile.
+      if (isOneOf(answer.code, [CODES.changedSince, CODES.wrongState])) await syncedOrLate(mcId);
       return answer;
     }
     applyAnswer(mcId, answer.order);

@@ -229,6 +229,56 @@ test('what was done offline and is refused stops counting here, and counts again
   expect((await detail(drafted)).answer.order.est_minor).toBe(5000);
 });
 
+test('whoever is not sent the budget leaves their own order to the service, and one over plan goes to the captain', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock, detail, sync } = yacht;
+  for (const minor of [480_000, 480_000, 480_000, 480_000]) await yacht.order(minor);
+  yacht.setOnline(false);
+  const qzid = await yacht.order(100_000);
+  const { answer } = await detail(qzid);
+  expect(answer).toMatchObject({ order: { state: 'submitted' }, approver: { needs: 'self', can_decide: false } });
+  expect(await clock.run(bridge.provApprove(mcId, qzid, { seen: answer.fingerprint }))).toMatchObject({ code: 2875 });
+  yacht.setOnline(true);
+  await sync();
+  expect((await detail(qzid)).answer).toMatchObject({ order: { state: 'submitted' }, approver: { needs: 'captain' } });
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 0 });
+});
+
+test('whoever is not sent the budget still approves anew what their supplier has raised, also for a year without one', async () => {
+  const yacht = await startProvisioning('chef');
+  const deliver = { from: '2027-01-11T09:00:00Z', to: '2027-01-11T10:00:00Z', place: 'quay' };
+  const qzid = await yacht.order(10_000, { deliver });
+  expect((await yacht.detail(qzid)).answer.order).toMatchObject({ state: 'sent', check: null });
+  yacht.aboard('chef').step(qzid, 'supplier-reply', { lines: [{ n: 1, price_minor: 12_000 }] });
+  await yacht.sync();
+  const { answer } = await yacht.detail(qzid);
+  expect(answer).toMatchObject({ approver: { needs: 'self', can_decide: true } });
+});
+
+test('an order that was written and approved offline still waits for approval if only that is refused', async () => {
+  const yacht = await startProvisioning('captain');
+  const { bridge, mcId, clock, aboard, detail, sync } = yacht;
+  yacht.setOnline(false);
+  const qzid = await yacht.order(60_000, { dept: 'deck' });
+  const seen = (await detail(qzid)).answer.fingerprint;
+  expect(await clock.run(bridge.provApprove(mcId, qzid, { seen }))).toMatchObject({ queued: true });
+  // Meanwhile the deck has spent its budget.
+  const mate = aboard('manager');
+  const other = { ...yacht.draftOf(90_000, { dept: 'deck' }), state: 'draft', currency: 'EUR', est_minor: 90_000 };
+  const lines = other.lines.map((line, index) => ({ ...line, n: index + 1, est_minor: 90_000 }));
+  mate.step(mate.add('prov.order', { ...other, lines, made: mate.stamp() }).qzid, 'submit');
+  yacht.setOnline(true);
+  await sync();
+  await sync();
+  expect((await detail(qzid)).answer).toMatchObject({
+    order: { state: 'submitted', approvals: [] },
+    check: { level: 'over' },
+    approver: { needs: 'self', needs_reason: true, can_decide: true },
+  });
+  expect(aboard('manager').order(qzid).body).toMatchObject({ state: 'submitted', number: expect.any(String) });
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 0 });
+});
+
 test('7 of 10 kg asks €6.00 credit and adds 7 kg to stock', async () => {
   const yacht = await startProvisioning('chef');
   const { bridge, mcId, clock } = yacht;
@@ -346,6 +396,18 @@ test('what one person missed of a delivery counts, though a colleague has receiv
   expect(await flourOnHand(yacht)).toBe(21_000);
 });
 
+test('what a colleague noted as still to come is not taken for received by a sheet that was open meanwhile', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock } = yacht;
+  const qzid = await yacht.order(2000);
+  yacht.aboard('captain').receive(qzid, { lines: [{ n: 1, outcome: 'to_follow', received_milli: 4000 }] });
+  await yacht.sync();
+  const finish = (known: number) => clock.run(bridge.provReceive(mcId, qzid, [], { known }));
+  expect(await finish(0)).toMatchObject({ code: 2891 });
+  expect((await yacht.detail(qzid)).answer.order.state).toBe('part_received');
+  expect(await finish(1)).toMatchObject({ ok: true });
+});
+
 test('an order is expected until its bill is linked, billed once it has come and that is approved, and closed when it is paid', async () => {
   const { bridge, mcId, clock, sandbox, order, detail, sync } = await startProvisioning('manager');
   const qzid = await order(10_000);
@@ -391,6 +453,22 @@ test('an order is expected until its bill is linked, billed once it has come and
   bills.move(creditNote, 'decide', 'approved', DEMO_PEOPLE.owner);
   await sync();
   expect(await bridge.provExpected(mcId)).toEqual([]);
+});
+
+test('a paid order is not added to its budget line once more', async () => {
+  const { bridge, mcId, clock, sandbox, order, detail, sync } = await startProvisioning('manager');
+  const qzid = await order(400_000);
+  expect((await detail(qzid)).answer.check).toMatchObject({ pct_after: 20 });
+  const money = { amount: '400000', currency: 'EUR', issue_date: '2026-06-15' };
+  const bill = sandbox.network.bills.create(
+    AURELIA,
+    { source: { channel: 'api' }, money, budget: { order: qzid } },
+    null,
+  );
+  sandbox.network.bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.captain);
+  succeeded(await clock.run(bridge.provReceive(mcId, qzid, [])));
+  await sync();
+  expect((await detail(qzid)).answer).toMatchObject({ order: { state: 'closed' }, check: { pct_after: 20 } });
 });
 
 test('after a deposit an order waits for its last bill, and all its bills are held against it together', async () => {

@@ -8,7 +8,7 @@ import { assertStep, RECEIVED } from '#shared/provisioning/order/states';
 import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
 import type { ReceiptBody } from '#shared/provisioning/records';
 import { stampOf } from '#shared/provisioning/zoned-time';
-import { isOneOf, recordOrNull } from '#shared/values';
+import { isOneOf, isPresent, recordOrNull } from '#shared/values';
 import { PHOTO_MAX_BYTES, PHOTO_TYPES, receive as postReceipt, putPhoto } from '../client/routes';
 import { state, whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
@@ -22,6 +22,8 @@ export interface ReceiveOptions {
   photos?: string[];
   /** When the rest is expected. */
   to_follow_at?: string | null;
+  /** How many deliveries of the order the person knew of while noting this one. */
+  known?: number | null;
 }
 
 export interface Photo {
@@ -38,7 +40,7 @@ function timeAfter(earlier: readonly ReceiptBody[]): string {
 
 export function receive(mcId: number, qzid: string, differences: Difference[], options: ReceiveOptions) {
   return whileOn(mcId, async () => {
-    const { location, photos, to_follow_at } = options;
+    const { location, photos, to_follow_at, known } = options;
     await sendWaiting(mcId, qzid);
     const order = storedOrder(mcId, qzid);
     const receipts = receiptsOf(mcId, qzid);
@@ -46,6 +48,8 @@ export function receive(mcId: number, qzid: string, differences: Difference[], o
     // Or its bill came before the goods.
     const isOpen = differences.length > 0 || receipts.length === 0;
     const isSecond = isOpen && isOneOf(order.body.state, RECEIVED);
+    const isBehind = !isSecond && isPresent(known) && receipts.length > known;
+    demand(!isBehind, 'A colleague has noted a delivery of it meanwhile — close this and look again', CODES.wrongState);
     if (!isSecond) assertStep(order.body, 'receive');
     const earlier = receipts.map(({ body }) => (isSecond ? { ...body, rest: null } : body));
     const receiver = { by: whoOf(mcId).uid ?? '', at: timeAfter(earlier), location, photos };

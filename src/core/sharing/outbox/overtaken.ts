@@ -11,6 +11,7 @@ import { loggedObject, type SyncObjectRow, wasRead } from '../objects';
 import { LOG_KINDS } from '../records/kinds';
 import { fitsInEntry, type OutboxRow, queuedRows, queueForCompany, revOfChange, tellQueued } from './index';
 import { CHANGED_ELSEWHERE } from './receipts';
+import { currentPersonSpid, isOwnWords } from './signing';
 
 /** What the tables must hold from now on. */
 export interface Standing {
@@ -62,6 +63,7 @@ export function rejoinWaiting(companyUid: string, object: string, wasTaken: bool
   if (!logged || !newest || !oldest || logged.rev <= (oldest.made_on ?? oldest.rev - 1)) return null;
 
   const { type } = newest;
+  const actor = isOwnWords(newest) ? (newest.actor ?? currentPersonSpid()) : null;
   // What somebody wrote there as an easier type is no older state of this thing.
   const isSameThing = wasTaken && logged.type === type;
   const base = isSameThing ? loggedBody(logged) : oldest.base;
@@ -71,11 +73,11 @@ export function rejoinWaiting(companyUid: string, object: string, wasTaken: bool
   const isHidden = isSameThing && base === null && !logged.deleted;
   if (!isJoined(type) || isHidden || !fitsInEntry(type, object, row && canonicalBody(row))) {
     settle(waiting);
-    tellLost({ companyUid, kind: type, object, stands: seen, wished: mine });
+    tellLost({ companyUid, kind: type, object, stands: seen, wished: mine, actor });
     return isHidden ? null : { type, state: theirs, rev: logged.rev, seq: logged.seq };
   }
   if (lost.length > 0 && !TOLD_BY_VAULT.includes(type)) {
-    tellLost({ companyUid, kind: type, object, stands: row, wished });
+    tellLost({ companyUid, kind: type, object, stands: row, wished, actor });
   }
   // A table that holds a later revision already would pass over theirs, so that goes out once more, above it.
   if (row === theirs && newest.rev <= logged.rev) {

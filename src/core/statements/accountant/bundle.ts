@@ -14,6 +14,7 @@ import { keptAlike } from '#core/vat/runs/kept';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
 import { text, texts } from '#shared/values';
+import type { BUNDLE_KIND } from '#shared/vat-words';
 import { companyStatementRequest } from '../company-statement';
 import { exportToPath, type SavedDocument } from '../export';
 import { assertSeesTransactions } from '../export/steps';
@@ -37,7 +38,7 @@ export interface BundleArguments
 }
 
 interface BundleItem {
-  kind: 'tax_pack' | 'vat_statement' | 'vat_return' | 'bank_statement' | 'vat_run';
+  kind: keyof typeof BUNDLE_KIND;
   country: string | null;
 }
 
@@ -134,7 +135,7 @@ function planDocuments(mcId: number, pack: TaxPack, args: BundleArguments): (Pla
 
 async function printDocument(planned: PlannedDocument, path: string): Promise<BundleFile | SkippedItem> {
   const { kind, country, request } = planned;
-  const outcome = await exportToPath(request, path);
+  const outcome = await exportToPath(request, path, { savedTo: path, files: [path] });
   if (!outcome.ok) return { kind, country, reason: outcome.error };
   const { ok: _ok, savedTo, ...seal } = outcome;
   return { kind, country, path: savedTo, ...seal };

@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { STATEMENT_VERIFY_URL } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
+import { BUNDLE_KIND } from '#shared/vat-words';
 import type { BundleContents, BundleFile, SkippedItem } from './bundle';
 import type { Accountant } from './index';
 
@@ -19,7 +20,9 @@ function sealSentence(files: readonly BundleFile[]): string {
 }
 
 function skippedLine(skipped: readonly SkippedItem[]): string {
-  const items = skipped.map(({ kind, country, reason }) => joinPresent([kind, country, `(${reason})`], ' '));
+  const items = skipped.map(({ kind, country, reason }) =>
+    joinPresent([BUNDLE_KIND[kind], country, `(${reason})`], ' '),
+  );
   return items.length > 0 ? `Not included: ${items.join('; ')}.` : '';
 }
 

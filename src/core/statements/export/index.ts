@@ -1,4 +1,5 @@
 /** Writes one statement or official document, where the person says or where the caller does. */
+import type { IssueDetails } from '#core/archive/statements';
 import { host } from '#core/base/host';
 import { buildStatementArtifacts } from '../artifact';
 import { readRequest } from '../read-request';
@@ -45,11 +46,11 @@ export function exportHistory(sent: StatementRequest): Promise<ExportResult> {
   });
 }
 
-/** Prints a PDF without asking. The folder must exist. The list of issued documents shows `label`, if one is given. */
+/** Prints a PDF without asking. The folder must exist. The list of issued documents shows what `details` tell of it. */
 export function exportToPath(
   request: StatementRequest,
   filePath: string,
-  label?: string,
+  details?: IssueDetails,
 ): Promise<Outcome<SavedDocument>> {
   return outcomeOf<SavedDocument>(EXPORT_FAILED, async () => {
     const built = await buildDocument(request);
@@ -57,7 +58,7 @@ export function exportToPath(
     if (kind !== 'pdf-html') throw new Error('exportToPath expects a PDF document type');
     await writeArtifact(filePath, built.artifact);
 
-    await archiveDocument(built, { label });
+    await archiveDocument(built, details);
     reportExport(built);
     return { ok: true, savedTo: filePath, ref, hash, signed: isSigned(built), ...certificateNotice(built) };
   });

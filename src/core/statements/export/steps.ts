@@ -7,11 +7,15 @@ import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
 import { refreshCard } from '#core/company/card/store/reading';
 import { mayStillRead } from '#core/identity/access';
+import { loadSession } from '#core/identity/session-store';
 import { assertHasArrived } from '#core/sharing/arrival';
 import * as managed from '#core/store/managed-clients';
 import { bringToDisk } from '#core/store/on-disk';
+import { partyName } from '#shared/bank-records';
 import { isHolderName } from '#shared/holder-name';
+import { joinPresent } from '#shared/text';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
+import { longDayText } from '#shared/written-days';
 import { buildStatementArtifacts } from '../artifact';
 import { suggestedFilename } from '../filename';
 import { printPdf } from '../pdf';
@@ -109,6 +113,15 @@ export function certificateNotice({ data: { notCertified } }: BuiltDocument): { 
   return notCertified ? { notCertified } : {};
 }
 
+/** Several of these can be issued for the same days, so the list of issued documents needs more than those to name them. */
+function titleOf({ docType, transactions, cashBook, taxPack, rangeLabel }: StatementRequest): string | null {
+  const [payment] = transactions;
+  if (cashBook) return joinPresent(['Cash book', cashBook.boxName, rangeLabel]);
+  if (docType === 'tax_pack' && taxPack) return joinPresent(['Tax pack', taxPack.countryName, rangeLabel]);
+  if (docType !== 'payment_confirmation' || !payment) return null;
+  return joinPresent(['Payment confirmation', partyName(payment), longDayText(text(payment.date))]);
+}
+
 /** Afterwards its record outlives a power cut, as the document in somebody's hands does. */
 export async function archiveDocument(
   { request, data, artifact }: BuiltDocument,
@@ -123,6 +136,8 @@ export async function archiveDocument(
     payload: text(artifact.payload),
     format: archiveFormat(request),
     issuedAt: data.issuedAt,
+    issuedBy: loadSession()?.person.name,
+    label: titleOf(request),
     ...details,
   });
   await attempt('[statementArchive] bringing the record to the disk', bringToDisk);

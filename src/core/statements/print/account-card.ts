@@ -38,32 +38,32 @@ async function uidCode(uid: string): Promise<Html | null> {
   return svg ? block('qr', new Html(svg)) : null;
 }
 
-function accountRow({ iban, number, bic, bankName, currency }: StatementAccount): Html {
-  const routing = joinPresent([bic && `BIC ${bic}`, bankName, currency]);
+/** Nobody can pay to a number alone, so it never stands without its `bank`. */
+function accountRow({ iban, number, bic, bankName, currency }: StatementAccount, bank?: string | null): Html {
+  const routing = joinPresent([bic && `BIC ${bic}`, bankName || bank, currency]);
   return html`<div class="card-account">${block('mono', groupDigits(iban || number))}${block('dim', routing)}</div>`;
 }
 
-async function mainRow({ accountHolder, accounts }: StatementRequest): Promise<Html> {
-  const uid = text(accountHolder?.tolvikUid).trim();
+async function mainRow(uid: string, { accounts, bankName }: StatementRequest): Promise<Html> {
   return html`<div class="card-main">
     <div class="card-details">
       ${uid && [block('label', 'Tolvik UID · pay me by handle'), block('card-uid mono', uid)]}
       ${block('label', 'Receiving accounts')}
-      ${accounts?.length ? accounts.map(accountRow) : block('dim', 'No IBANs available.')}
+      ${accounts?.length ? accounts.map((account) => accountRow(account, bankName)) : block('dim', 'No IBANs available.')}
     </div>
     ${captionedCode(await uidCode(uid), UID_CODE_SIZE, 'Scan for the Tolvik UID')}
   </div>`;
 }
 
-async function foot(meta: StatementMeta, data: StatementData, verify: VerifyLink): Promise<Html> {
+async function foot(uid: string, meta: StatementMeta, data: StatementData, verify: VerifyLink): Promise<Html> {
   const code = await makeVerifyQrSvg(verify.url);
   // A signed link holds every account, and at the small size its modules are finer than a phone can read.
   const size = verify.signed ? verifyQrSize(code, data) : SMALL_CODE_SIZE;
   return html`<div class="card-foot">
     <div>
       Issued ${meta.issuedAt} by ${issuerName(meta.issuer)}.
-      Pay this holder by entering the Tolvik UID in Tolvik, or scan the code.
-      ${verify.signed && 'Signed — scan the small code to verify the holder + accounts.'}
+      ${uid && 'Pay this holder by entering the Tolvik UID in Tolvik, or scan the code beside it.'}
+      ${verify.signed && 'Signed — scan the code beside this to verify the holder + accounts.'}
       ${block('mono small dim', meta.hash)}
     </div>
     ${captionedCode(code, size, verify.signed ? 'Verify' : 'Reference')}
@@ -78,10 +78,11 @@ export async function buildAccountCardPdfHtml(
 ): Promise<string> {
   const holder = request.accountHolder;
   const name = holder?.name || request.clientLabel || 'Tolvik account';
+  const uid = text(holder?.tolvikUid).trim();
   return renderPage('Tolvik account card', CARD_CSS, [
     renderMasthead(meta, data.logoB64, 'Account card'),
     html`<div class="card-holder"><h2>${name}</h2>${block('party-line dim', holder?.address)}</div>`,
-    await mainRow(request),
-    await foot(meta, data, verify),
+    await mainRow(uid, request),
+    await foot(uid, meta, data, verify),
   ]);
 }

@@ -1,4 +1,5 @@
 /** Confirms one payment as it is recorded on the account, with its status at the time of issue. */
+import { partyName } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { numberOr, text } from '#shared/values';
 import { MINUS } from '#shared/written-money';
@@ -66,7 +67,7 @@ function paymentSection(payment: Payment): Html {
   const facts = [
     fact('Direction', label),
     fact('Date', joinPresent([payment.date || DASH, payment.time])),
-    fact(party, [payment.partnerName || DASH, block('mono dim', payment.partnerAccount)]),
+    fact(party, [partyName(payment) || DASH, block('mono dim', payment.partnerAccount)]),
     fact('Reference', payment.reference ?? payment.narrative ?? DASH),
     fact('Bank reference', block('mono', payment.bankReference || DASH)),
     fee && fact('Fee', joinPresent([unsigned(fee.amount, fee.currency), fee.currency], ' ')),
@@ -87,7 +88,8 @@ function paymentSection(payment: Payment): Html {
 
 function closingPage(payment: Payment, meta: StatementMeta, data: StatementData, verify: VerifyLink): Promise<Html> {
   const issuer = issuerName(meta.issuer);
-  const party = payment.partnerName && `${directionOf(payment).preposition} ${payment.partnerName}`;
+  const named = partyName(payment);
+  const party = named && `${directionOf(payment).preposition} ${named}`;
   const summary = joinPresent([amountOf(payment), payment.currency, party], ' ');
   return renderClosingPage(meta, data, verify, {
     title: 'Payment confirmation',

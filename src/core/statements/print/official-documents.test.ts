@@ -29,6 +29,9 @@ test('a confirmation names the sum and the other party, as text', async () => {
   const paid = await confirmationOf(-1250, { partnerName: '<b>Marina</b>', fee: { amount: 0, currency: 'EUR' } });
   expect(paid.words).toContain('above — −1,250.00 EUR to &lt;b&gt;Marina&lt;/b&gt; — as recorded');
   expect(paid.words).toContain('Fee 0.00 EUR');
+  const byCard = await confirmationOf(-9, { partnerName: null, merchant: 'Riviera Taxi' });
+  expect(byCard.words).toContain('Beneficiary Riviera Taxi');
+  expect(byCard.payload).toContain('"party":"Riviera Taxi"');
   const received = await confirmationOf(40, { partnerName: null });
   expect(received.words).toContain('above — +40.00 EUR — as recorded');
   expect(received.words).not.toContain('Fee');
@@ -53,6 +56,14 @@ test.each([
   expect(words).not.toMatch(/digitally signed|Signing key|Signed —/);
 });
 
+test('a card tells of paying by the UID only when there is one', async () => {
+  const cardOf = async (tolvikUid: string | null) =>
+    (await pageOf(statementRequest({ docType: 'account_card', accountHolder: { name: 'Sea Holly Ltd', tolvikUid } })))
+      .words;
+  expect(await cardOf('c1')).toContain('entering the Tolvik UID');
+  expect(await cardOf(null)).not.toContain('UID');
+});
+
 test('a certificate counts distinct currencies, and a card groups the numbers in fours', async () => {
   const accounts = ['EUR', 'EUR', 'USD', ''].map((currency, place) => ({
     number: `4001234${place}`,
@@ -63,6 +74,6 @@ test('a certificate counts distinct currencies, and a card groups the numbers in
   }));
   const certificate = await pageOf(statementRequest({ docType: 'account_certificate', accounts }));
   expect(certificate.words).toContain('Accounts 4 Currencies 2');
-  const card = await pageOf(statementRequest({ docType: 'account_card', accounts }));
-  expect(card.words).toContain('MT84 MALT 0110 0001 2345 EUR 4001 2341 EUR');
+  const card = await pageOf(statementRequest({ docType: 'account_card', accounts, bankName: 'Wise' }));
+  expect(card.words).toContain('MT84 MALT 0110 0001 2345 Wise · EUR 4001 2341 Wise · EUR');
 });

@@ -78,6 +78,23 @@ test('a row shows two codes, and the register lists each document once', async (
   expect(words).toContain('−60.00 EUR (60.00 of 100.00) 2025-03-10 · −40.00 EUR (40.00 of 100.00) №3');
 });
 
+test('the closing page counts as reproduced only what the register holds', async () => {
+  const transactions = [statementTxn('a', -60), statementTxn('b', -40)];
+  const hosted = ['a', [statementDoc(1)]] as const;
+  const waiting = ['b', [statementDoc(2, { capabilityUrl: null })]] as const;
+  const sentence = async (documented: string[]) => {
+    const complianceByTransfer = new Map(documented.map((id) => [id, 'complete'] as const));
+    const data = statementData({ docsByTransfer: new Map([hosted, waiting]), complianceByTransfer });
+    return /Of the transactions in this statement, (.*?)\./.exec(
+      (await pageOf(statementRequest({ transactions }), data)).words,
+    )?.[1];
+  };
+  expect(await sentence(['a'])).toBe('1 is supported by source documents reproduced in the Document register');
+  expect(await sentence(['a', 'b'])).toBe(
+    '2 are supported by source documents, 1 of them with documents reproduced in the Document register',
+  );
+});
+
 test('a running cash book closes on its day of issue and counts only posted entries', async () => {
   const request = statementRequest({ cashBook: cashBook(), transactions: [statementTxn('m1', -120)] });
   const { words, footerHtml } = await pageOf(request, statementData({ issuedAt: '12/03/2025, 09:00:00' }));
@@ -125,6 +142,19 @@ test('a credit note lowers the month’s VAT as it lowers the country’s', asyn
   const notices = wordsOf(toMarkup(renderVatNotices(summary, [SELF_ASSESSED])));
   expect(notices).toContain('1 invoice in this period is not yet linked');
   expect(notices).toContain('VAT of 1,560.60 EUR is self-assessed');
+});
+
+test('an invoice with two rates is one invoice', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const vatLines = [
+    { rate: 10, taxable: 100, tax: 10 },
+    { rate: 20, taxable: 200, tax: 40 },
+  ];
+  const reading = { subtotal: 300, vatAmount: 50, vatLines, issueDate: '2025-03-05' };
+  addDocument(mcId, { parsed_json: JSON.stringify(reading), linked_transfer_id: 'p' });
+  const { summary, rows } = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
+  expect(wordsOf(toMarkup(renderVatCountryTables(summary, rows)))).toContain('Input total EUR 300.00 50.00 1');
 });
 
 test('reclaimable VAT in two currencies is never added up', async () => {

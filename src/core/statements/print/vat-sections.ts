@@ -135,7 +135,12 @@ export function renderVatHeadline(summary: VatSummary, positions: readonly VatPo
   return html`<section class="cards">${cards}</section>`;
 }
 
-function bucketCells(currency: string, buckets: readonly VatBucket[], side: Side): Html[] {
+function bucketCells(
+  currency: string,
+  buckets: readonly VatBucket[],
+  side: Side,
+  count = sumBy(buckets, (bucket) => bucket.count),
+): Html[] {
   return [
     numCell(
       signed(
@@ -144,13 +149,16 @@ function bucketCells(currency: string, buckets: readonly VatBucket[], side: Side
       ),
     ),
     numCell(signed(taxOf(buckets), currency), FLOWS[side].tone),
-    numCell(sumBy(buckets, (bucket) => bucket.count)),
+    numCell(count),
   ];
 }
 
 function flowRows(group: CountryVatGroup, side: Side): Html[] {
   const { name } = FLOWS[side];
-  return byCurrency(group[side].buckets, vatCurrency).flatMap(([currency, buckets]) => [
+  const currencies = byCurrency(group[side].buckets, vatCurrency);
+  // An invoice with two rates stands in two rows, and is still one.
+  const documents = currencies.length === 1 ? group[side].invoiceCount : undefined;
+  return currencies.flatMap(([currency, buckets]) => [
     ...buckets
       .sort((left, right) => left.rate - right.rate)
       .map(
@@ -158,7 +166,7 @@ function flowRows(group: CountryVatGroup, side: Side): Html[] {
           <td>${name}</td><td>${fmtNum(bucket.rate)}%</td><td>${currency}</td>${bucketCells(currency, [bucket], side)}
         </tr>`,
       ),
-    html`<tr class="total"><td colspan="2">${name} total</td><td>${currency}</td>${bucketCells(currency, buckets, side)}</tr>`,
+    html`<tr class="total"><td colspan="2">${name} total</td><td>${currency}</td>${bucketCells(currency, buckets, side, documents)}</tr>`,
   ]);
 }
 
@@ -248,7 +256,7 @@ export function renderVatVerificationPage(
     title: 'VAT statement certification',
     lead: `Official VAT statement issued by ${issuer}`,
     paragraphs: [
-      `This VAT statement was generated on ${meta.issuedAt} from ${issuer}’s system of record for ${holder}, covering ${periodWords(request)}. It summarises the value-added tax on parsed, transaction-linked invoices for that period. VAT rates recognised as of ${VAT_KB_AS_OF}.`,
+      `This VAT statement was generated on ${meta.issuedAt} from ${issuer}’s system of record for ${holder}, covering ${periodWords(request)}. It summarises the value-added tax on the parsed invoices of that period. VAT rates recognised as of ${VAT_KB_AS_OF}.`,
       verify.signed
         ? `This VAT statement is digitally signed with ${issuer}’s Ed25519 key (id ${verify.keyId}). Scanning the code verifies the signature against ${issuer}’s published public key and shows the sealed summary — issuer, taxable person, period, reference and the per-country output/input VAT and net VAT below — for you to confirm against this statement. The fingerprint below is a digest of the full VAT return that ${issuer} can confirm on request, quoting the reference.`
         : `A digital signature could not be generated for this VAT statement, so verification is limited to the fingerprint below — a digest of the VAT data that ${issuer} can confirm on request, quoting the reference. This is not a cryptographic signature.`,

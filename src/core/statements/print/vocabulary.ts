@@ -74,9 +74,9 @@ export function balancesAsAt({ balancesAt, dataUntil }: StatementRequest, otherw
   return dataUntil ? `${asAt}, from bank data up to ${shortDayText(dataUntil)}` : asAt;
 }
 
-/** "1 Mar 2025 – 31 Mar 2025" */
+/** "1 Mar 2025 – 31 Mar 2025", or "1 Mar 2025" for a single day. */
 export function periodWords({ from, to }: StatementRequest): string {
-  return `${shortDayText(from)} – ${shortDayText(to)}`;
+  return from === to ? shortDayText(to) : `${shortDayText(from)} – ${shortDayText(to)}`;
 }
 
 /** A cash book of the running month closes on the day it is issued. */

@@ -72,13 +72,15 @@ export function invoiceIssues(row: VatRow): IssueCode[] {
 }
 
 export function registerEntry({ row, country, inferred, filedIn, payment }: PlacedDocument): RegisterEntry {
+  // The company itself has issued its sales.
+  const party = row.filed?.direction === 'sale' && row.buyer.name ? row.buyer : row.vendor;
   return {
     invoiceId: row.id,
     bucket: row.bucket,
     issueDate: row.issueDate,
-    vendorName: row.vendor.name,
-    vendorCountry: normalizeCountryCode(row.vendor.countryCode),
-    supplierVatId: row.vendor.vatId,
+    vendorName: party.name,
+    vendorCountry: normalizeCountryCode(party.countryCode),
+    supplierVatId: party.vatId,
     invoiceNumber: row.invoiceNumber,
     documentType: row.documentType,
     currency: row.currency,

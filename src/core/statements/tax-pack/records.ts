@@ -54,6 +54,7 @@ export interface RegisterEntry
     | 'total'
   > {
   invoiceId: number;
+  /** The customer, when it is a sale. */
   vendorName: string | null;
   vendorCountry: string | null;
   supplierVatId: string | null;

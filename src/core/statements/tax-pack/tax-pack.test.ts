@@ -81,6 +81,14 @@ test('a purchase is registered where its VAT was charged, wherever the supplier 
   expect(await packOf(mcId, 'DE')).toMatchObject({ vat: { input: { tax: 19 } }, register: [{ vendorCountry: 'LU' }] });
 });
 
+test('a sale is registered under its customer', async () => {
+  const mcId = await startMay();
+  const buyer = { name: 'Halden Brokers', countryCode: 'NO', vatId: null };
+  addPaidInvoice(mcId, 'week', { reading: { vendor: CHARTER_COMPANY, buyer, rate: 18 }, payment: { direction: 'in' } });
+  const { register } = await packOf(mcId, 'MT');
+  expect(register.map(({ vendorName }) => vendorName)).toContain('Halden Brokers');
+});
+
 test('a document counts in the return whenever it is paid, if at all', async () => {
   const mcId = await startMay();
   const paint = { vendor: CHANDLER, line: 'Antifouling', net: 400, rate: 18 };

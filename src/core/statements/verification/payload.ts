@@ -3,6 +3,7 @@
  * the QR code stays small enough to scan; a key whose value is undefined is left out of the JSON.
  */
 import { currenciesOf } from '#core/vat/summary/compute';
+import { partyName } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { compactIban } from '#shared/iban';
 import { isOneOf, text } from '#shared/values';
@@ -158,7 +159,7 @@ function paymentKeys(txn: StatementTransaction) {
     ccy: txn.currency,
     dt: text(txn.date),
     dir: txn.direction,
-    party: cut(txn.partnerName, 80),
+    party: cut(partyName(txn), 80),
     acct: cut(txn.partnerAccount, 40),
     ref: cut(txn.reference || txn.narrative, 80),
     br: cut(txn.bankReference, 60),

@@ -52,7 +52,7 @@ test('notes, records and the activity feed name the signer, and an event is of i
     by(deckhand, 'rec.dashboard_layout', 'qz:rec:l', { ...posing, body: { decision: 'approved' } }),
     by(manager, 'rec.note', 'qz:rec:n', { ...posing, transfer_id: 't-1', body: 'Paid' }),
   ];
-  activityAfterBatch(ctx, entries, null, false);
+  activityAfterBatch(ctx, entries, null, false, 0);
   const told = "SELECT kind || ' ' || actor_label FROM network_events ORDER BY seq";
   expect(column(told)).toEqual([`record.dashboard_layout.created ${deckhand.name}`, `note.added ${manager.name}`]);
   const authors =

@@ -6,7 +6,9 @@ import { bankAnswered } from '#core/bank/entity/answered';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { connectorStatus, isLoggedIn } from '#core/bank/router';
-import { canAct, isFrozen, mayStillRead, signedInAccount } from '#core/identity/access';
+import { cardEditsWaiting } from '#core/company/card/store/queue';
+import { colleaguesClients } from '#core/company/roster';
+import { canAct, denyReason, isFrozen, mayStillRead, signedInAccount } from '#core/identity/access';
 import { legacyKeysAllowed, personOnThisMac } from '#core/identity/one-sign-in';
 import { sessionActive } from '#core/identity/session-store';
 import { leftCount } from '#core/sharing/outbox/batch';
@@ -15,6 +17,7 @@ import { pendingRecords } from '#core/sharing/records/state';
 import { isPrimary, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
+import { NOT_LISTED } from '#shared/abilities';
 import { nextTurn } from '#shared/async';
 import { bankName, isPortalKind } from '#shared/bank-kinds';
 import { isRecent, now } from '#shared/clock';
@@ -23,7 +26,8 @@ import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { maxIso, parseStamp } from '#shared/stamps';
 import { status as notesSyncStatus } from '../annotation-sync';
-import { tablesLeft, tablesWaiting } from '../pass/unsent';
+import { tablesWaiting } from '../pass/unsent';
+import { leftBeside } from '../status';
 import type { OwnerViewPublication, SyncAccountStatus, VaultLine } from './record';
 import { logInStepAt, shareWords, vaultLine } from './sources';
 import {
@@ -62,13 +66,20 @@ function isOwnerViewCurrent(publication: OwnerViewPublication, vault: VaultLine 
 
 function waitingChanges(mcId: number): number {
   const counts = [pendingRecords, pendingAccessEvents, pendingLocalRecords, unsharedEntries, tablesWaiting];
-  return sumBy(counts, (count) => count(mcId));
+  return sumBy([...counts, cardEditsWaiting], (count) => count(mcId));
 }
 
 /** Those of the log count on the company's first bank, like all its entries. */
 function entriesLeft(mcId: number): number {
   const uid = isPrimary(mcId) ? companyUidOf(managed.get(mcId)) : null;
   return uid ? leftCount(uid) : 0;
+}
+
+/** Companies that a colleague's sign-in brought here stay on this Mac, as do those whose access was removed. */
+function closedWords(mcId: number): string | null {
+  if (isFrozen(mcId)) return 'Read-only — your access to this company was removed';
+  const isNotTheirs = denyReason(mcId, 'member') === NOT_LISTED && colleaguesClients().includes(mcId);
+  return isNotTheirs ? NOT_LISTED : null;
 }
 
 export async function syncAccountStatus(mcId: number, label: string): Promise<SyncAccountStatus> {
@@ -97,6 +108,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     heldElsewhere,
     mayHoldBank: canAct(mcId, 'bank.hold'),
     mayReadBank: mayStillRead(mcId, 'bank.read'),
+    closed: closedWords(mcId),
     bankName: client && bankName(reportedKind(client)),
     personOnMac,
     sessionActive: sessionActive() || (!personOnMac && legacyKeysAllowed()),
@@ -118,9 +130,9 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
   return {
     managedClientId: mcId,
     label,
-    ...decideVerdict(facts, truth, { documents, receiptQueue, frozen: isFrozen(mcId) }),
+    ...decideVerdict(facts, truth, { documents, receiptQueue }),
     ...truth,
-    needs: receiptQueue ? [...truth.needs, receiptQueue] : truth.needs,
+    needs: receiptQueue && !facts.closed ? [...truth.needs, receiptQueue] : truth.needs,
     bank: { fetchedAt: answered.at, live: facts.bankLive, stale: !truth.bankFresh || !isWithin(DAY_MS, answered.at) },
     network: {
       configured: network.configured,
@@ -130,7 +142,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
       lastOkAt,
       nextAt: push.nextAt,
       waiting: facts.waiting,
-      left: left + tablesLeft(mcId),
+      left: left + leftBeside(mcId),
       lastError: push.lastError ?? network.lastError,
     },
     lanternwick: publication,
@@ -143,6 +155,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     consentExpired: consentExpired === true,
     teamSharedAt: facts.teamSharedAt,
     onNetwork: facts.onNetwork,
+    closed: facts.closed !== null,
     checkedAt: maxIso(push.checkedAt, vault?.checkedAt, network.lastPollAt),
   };
 }

@@ -6,7 +6,7 @@ import * as managed from '#core/store/managed-clients';
 import { DAY_MS } from '#shared/days';
 import { insertRow } from '#testing/fixtures/store';
 import { startWithWise } from '#testing/fixtures/wise';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
 import { decideTruth, decideVerdict, type TruthFacts } from './truth';
 
@@ -21,6 +21,7 @@ const ALL_WELL: TruthFacts = {
   heldElsewhere: false,
   mayHoldBank: true,
   mayReadBank: true,
+  closed: null,
   bankName: 'Wise',
   personOnMac: true,
   sessionActive: true,
@@ -58,16 +59,18 @@ test.each<[Partial<TruthFacts>, string[], string]>([
     ['signin_expired'],
     'Sign in to Tolvik to share your changes — nothing is lost.',
   ],
+  [{ closed: 'Not yours', onNetwork: false }, [], 'Not yours'],
+  [{ closed: 'Not yours any more', waiting: 1 }, ['share_problem'], 'Not yours any more'],
   [{ waiting: 2 }, [], 'Sharing 2 changes with your team…'],
   [{ dirty: true }, [], 'Your latest changes are on their way to your team'],
   [{ ownerViewCurrent: false }, [], 'The owner’s view is being brought up to date'],
 ])('with %j', (given, needs, reason) => {
   const facts = { ...ALL_WELL, ...given };
   const truth = decideTruth(facts);
-  const documents = { total: 0, sealed: 0, lost: 0, checkedAt: null };
+  const documents = { total: 0, sealed: 0, lost: 0, checkedAt: null, onlyHere: 0 };
   expect(truth.needs.map(({ kind }) => kind)).toEqual(needs);
   expect(truth.upToDate).toBe(reason === 'Up to date');
-  expect(decideVerdict(facts, truth, { documents, frozen: false, receiptQueue: null }).reason).toBe(reason);
+  expect(decideVerdict(facts, truth, { documents, receiptQueue: null }).reason).toBe(reason);
 });
 
 async function startWithTwoBanks() {
@@ -144,4 +147,11 @@ test('a company is as well as its worst bank, which it names', async () => {
       reason: expect.stringMatching(/^Wise.*: 1 document not kept safe yet — Tolvik is fixing it$/),
     },
   ]);
+});
+
+test('a company that came with a colleague’s sign-in asks nothing of the next person', async () => {
+  const core = await startSignedIn({ companies: ['aurelia', 'personal'], as: 'owner' });
+  await signIn(core, core.sandbox, 'captain');
+  const { accounts } = await core.bridge.syncOverview();
+  expect(accounts.filter(({ closed }) => closed)).toMatchObject([{ label: 'Helena Voss', needs: [], upToDate: false }]);
 });

@@ -47,6 +47,8 @@ export interface HostedDocuments {
   sealed: number;
   lost: number;
   checkedAt: string | null;
+  /** Not uploaded yet, while the file is on this Mac. The log may tell of the document before. */
+  onlyHere: number;
 }
 
 export interface OwnerViewPublication {
@@ -104,6 +106,8 @@ export interface SyncAccountStatus extends SyncVerdict, SyncTruth {
   consentExpired: boolean;
   teamSharedAt: string | null;
   onNetwork: boolean;
+  /** Whoever is signed in has no part in the company, or none any more. */
+  closed: boolean;
   checkedAt: string | null;
 }
 

@@ -18,6 +18,8 @@ export interface TruthFacts {
   mayHoldBank: boolean;
   /** Whoever may not see the bank is not told that its data is old: nothing would ever bring it here. */
   mayReadBank: boolean;
+  /** Why the company is closed to whoever is signed in, such as a colleague's. Nothing of it is shared. */
+  closed: string | null;
   bankName: string | null;
   personOnMac: boolean;
   sessionActive: boolean;
@@ -77,6 +79,15 @@ function bankNeeds(facts: TruthFacts, days: number | null): SyncNeed[] {
   ];
 }
 
+function needsOf(facts: TruthFacts, days: number | null): SyncNeed[] {
+  const { closed, waiting } = facts;
+  if (closed === null) return [...accessNeeds(facts), ...sharingNeeds(facts), ...bankNeeds(facts, days)];
+  if (waiting === 0) return [];
+  const changes = plural(waiting, 'change is', 'changes are');
+  const text = `${changes} only on this Mac until you have access to this company again.`;
+  return [{ kind: 'share_problem', text, action: null }];
+}
+
 export function decideTruth(facts: TruthFacts): SyncTruth {
   const days = facts.mayReadBank ? localDaysAgo(facts.bankAt, facts.now) : 0;
   const bankFresh = days === 0;
@@ -87,15 +98,14 @@ export function decideTruth(facts: TruthFacts): SyncTruth {
     bankFresh,
     teamCurrent,
     ownerViewCurrent,
-    upToDate: bankFresh && ownerViewCurrent,
-    needs: [...accessNeeds(facts), ...sharingNeeds(facts), ...bankNeeds(facts, days)],
+    upToDate: bankFresh && ownerViewCurrent && facts.closed === null,
+    needs: needsOf(facts, days),
   };
 }
 
 /** What may be wrong besides the three truths. */
 interface Troubles {
   documents: HostedDocuments;
-  frozen: boolean;
   receiptQueue: SyncNeed | null;
 }
 
@@ -106,7 +116,7 @@ function alarm(facts: TruthFacts, { documents }: Troubles): string | null {
 }
 
 function firstWarning(facts: TruthFacts, truth: SyncTruth, troubles: Troubles): string | null {
-  if (troubles.frozen) return 'Read-only — your access to this company was removed';
+  if (facts.closed) return facts.closed;
   const need = troubles.receiptQueue ?? truth.needs[0];
   if (need) return need.text;
   if (facts.waiting > 0 && facts.online) return `Sharing ${plural(facts.waiting, 'change')} with your team…`;

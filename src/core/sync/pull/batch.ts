@@ -26,6 +26,13 @@ import { applyHooks, deps } from '../engine/deps';
 const BANK_ROW_TYPES = ['txn', 'account', 'card', 'rec.category'];
 const OWNER_VIEW_TYPES = [...BANK_ROW_TYPES, 'doc', 'rec.link', 'rec.note'];
 
+interface Backlog {
+  /** The log is being caught up with. */
+  quiet: boolean;
+  /** Of what others did up to this place in it, nobody is notified. */
+  backlogTo: number;
+}
+
 export interface BatchResult {
   applied: number;
   /** Held entries included. */
@@ -85,7 +92,12 @@ function cursorAfter(cursor: Cursor, walk: ChainWalk, lastEntry: LogEntry | unde
 }
 
 /** The batch is committed, so a consumer's failure neither undoes it nor stops the next consumer. */
-function runConsumers(ctx: CompanyContext, results: AppliedEntry[], ownDevice: string | null, quiet: boolean): void {
+function runConsumers(
+  ctx: CompanyContext,
+  results: AppliedEntry[],
+  ownDevice: string | null,
+  { quiet, backlogTo }: Backlog,
+): void {
   const uid = ctx.companyUid;
   function guarded(failure: string, consume: () => void): void {
     try {
@@ -96,7 +108,7 @@ function runConsumers(ctx: CompanyContext, results: AppliedEntry[], ownDevice: s
   }
   guarded('receipts not handed over', () => receiptsAfterBatch(ctx, results, ownDevice));
   importsAfterBatch(ctx, results, ownDevice);
-  guarded('activity not mirrored', () => activityAfterBatch(ctx, results, ownDevice, quiet));
+  guarded('activity not mirrored', () => activityAfterBatch(ctx, results, ownDevice, quiet, backlogTo));
   guarded('document links not added', () => {
     const linksAdded = docsAfterBatch(ctx, results, ownDevice);
     const document = results.find(({ entry }) => entry.type === 'doc');
@@ -104,13 +116,8 @@ function runConsumers(ctx: CompanyContext, results: AppliedEntry[], ownDevice: s
   });
 }
 
-/** Applies the entries up to the first that does not verify. A quiet batch is backlog, of which nobody is notified. */
-export function applyBatch(
-  uid: string,
-  cursor: Cursor,
-  entries: readonly LogEntry[],
-  { quiet = cursor.seq === 0 }: { quiet?: boolean } = {},
-): BatchResult {
+/** Applies the entries up to the first that does not verify. */
+export function applyBatch(uid: string, cursor: Cursor, entries: readonly LogEntry[], backlog: Backlog): BatchResult {
   const sorted = entries.toSorted((one, other) => (one.seq ?? 0) - (other.seq ?? 0));
   const walk = walkChain(sorted, cursor.seq, cursor.hash);
   const verified = walk.ok ? sorted : sorted.slice(0, walk.checked - 1);
@@ -125,7 +132,7 @@ export function applyBatch(
     }));
     saveCursor(uid, cursorAfter(cursor, walk, verified.at(-1)));
     // With which role this page was read is known once the service names the abilities again.
-    if (!quiet && verified.some(mayBeOwnMembership)) readWith(uid, []);
+    if (!backlog.quiet && verified.some(mayBeOwnMembership)) readWith(uid, []);
     return applied;
   });
   if (!walk.ok) {
@@ -135,7 +142,7 @@ export function applyBatch(
     );
   }
   notifyApplied(uid, changedHere(results));
-  runConsumers(ctx, results, hooks.ownDevice(), quiet);
+  runConsumers(ctx, results, hooks.ownDevice(), backlog);
 
   const outcome: BatchResult = { applied: 0, skipped: 0, failed: 0, broken: !walk.ok };
   for (const { result } of results) outcome[result.applied] += 1;

@@ -3,7 +3,7 @@ import { log } from '#core/base/log';
 import type { Steps } from '#core/base/steps';
 import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
-import { unreadMark } from '#core/sharing/arrival';
+import { backlogEnd, unreadMark } from '#core/sharing/arrival';
 import { ctxOf, shortUid } from '#core/sharing/context';
 import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
@@ -13,7 +13,7 @@ import { chunk, getOrCreate } from '#shared/collections';
 import { hashAt } from '../apply/outcomes';
 import { deps } from '../engine/deps';
 import { absentCompanies, rememberAbsent } from '../launch/absent';
-import { rewindPending, rewindReadDone, rewindSnapshot } from '../reread';
+import { rereadEnd, rewindPending, rewindReadDone, rewindSnapshot } from '../reread';
 import { type ChangesReply, type CompanyChanges, decodeCursor, encodeCursor, type Positions } from '../transport';
 import { setAsideUntold } from '../vault/unconfirmed';
 import { applyBatch } from './batch';
@@ -71,8 +71,9 @@ function* applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, ta
     log.info(`[sync] ${shortUid(uid)}: a snapshot of ${entries.length} objects (${why})`);
   }
   const unread = unreadMark(uid);
-  if (cursor.seq === 0 && !isRereading) unread.set('1');
+  if (cursor.seq === 0 && !isRereading && unread.get() === null) unread.set('1');
   const quiet = isRereading || unread.get() !== null;
+  const backlogTo = Math.max(backlogEnd(uid), rereadEnd(uid));
   const inOrder = entries.toSorted((one, other) => (one.seq ?? 0) - (other.seq ?? 0));
   let reached = cursor;
   for (const [index, some] of chunk(inOrder, ENTRIES_PER_STEP).entries()) {
@@ -81,7 +82,7 @@ function* applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, ta
       const { seq, hash } = cursorOf(uid);
       if (seq !== reached.seq || hash !== reached.hash) return false;
     }
-    const batch = applyBatch(uid, reached, some, { quiet });
+    const batch = applyBatch(uid, reached, some, { quiet, backlogTo });
     reached = cursorOf(uid);
     tally.applied += batch.applied;
     tally.skipped += batch.skipped;

@@ -3,6 +3,7 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { cardEditsLeft, cardEditsWaiting } from '#core/company/card/store/queue';
 import { isInactive } from '#core/identity/access';
 import { loadSession, sessionActive } from '#core/identity/session-store';
 import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/registry';
@@ -54,8 +55,13 @@ function documentsWaiting(mcId: number): number {
   return count.pluck().get(mcId, MAX_UPLOAD_ATTEMPTS) ?? 0;
 }
 
+/** What others who wrote it here have to sign in for, beside their entries of the log. */
+export function leftBeside(mcId: number): number {
+  return tablesLeft(mcId) + cardEditsLeft(mcId);
+}
+
 export function waitingFor(mcId: number): number {
-  const counts = [documentsWaiting, pendingRecords, pendingLocalRecords, tablesWaiting, tablesLeft];
+  const counts = [documentsWaiting, pendingRecords, pendingLocalRecords, tablesWaiting, cardEditsWaiting, leftBeside];
   return sumBy(counts, (count) => orElse(0, () => count(mcId)));
 }
 
@@ -134,7 +140,7 @@ export function syncLogStatus(): SyncLogStatus {
     enabled: syncLogEnabled(),
     pending,
     waiting: waitingHere(),
-    left: leftCount() + waitingHere(tablesLeft),
+    left: leftCount() + waitingHere(leftBeside),
     refused: refusedTotal + (registryRefused ? pending : 0),
     online,
     running,

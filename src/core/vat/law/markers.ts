@@ -1,4 +1,5 @@
 /** What a document says in words about why it carries no VAT, and the words that mark customs and alcohol. */
+import { LEGAL_FORM } from '../bank-rows/words';
 import { type Marker, marker, WORD_START, wholeWords } from './word-lists';
 
 const ARTICLE_SIGNS = [
@@ -46,6 +47,22 @@ export const EXPORT = marker(
 );
 
 export const CUSTOMS = marker(wholeWords('customs…, carin…, dogan…, aduan…, douane…, zoll…, import vat…, mrn'));
+
+const CUSTOMS_OFFICE = marker(
+  wholeWords(`customs, carinsk…, carinarnic…, dogan[ae], aduanas?, douanes?, zoll, (?:haupt)?zollamt,
+    (?:bundes)?zollverwaltung`),
+);
+
+/** Those who clear goods through customs for others, and write invoices for it. */
+const CUSTOMS_AGENT = marker(
+  wholeWords(`broker…, clear…, forward…, agent…, agencia de aduanas?, agence en douanes?, transit…, spedi…, shipping,
+    logisti…, freight, cargo`),
+);
+
+/** By its name, and not that of a business or of somebody called Zollinger. */
+export function isCustomsOffice(name: string | null | undefined): boolean {
+  return CUSTOMS_OFFICE.test(name) && !CUSTOMS_AGENT.test(name) && !LEGAL_FORM.test(name ?? '');
+}
 
 /** Alcohol and tobacco. */
 export const ALCOHOL = marker(

@@ -5,7 +5,7 @@ import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isOneOf } from '#shared/values';
 import { parseDetermination, type VatDetermination } from '../determinations';
-import type { Period, RunDocument } from './record';
+import type { PaperNames, Period, RunDocument } from './record';
 
 const ANSWERS_PER_STEP = 200;
 const JUDGED_ON = "iif(json_valid(v.body), v.body ->> 'date', NULL)";
@@ -15,30 +15,78 @@ const QUESTIONS: Partial<Record<Repetition, string>> = {
   alike:
     'Looks like a second copy of a paper that is counted. Set what can be deducted here: none if both are one purchase.',
   corrected:
-    'Looks like the correction of an earlier invoice, which is counted. If so, set that none can be deducted of the earlier one, and all here. A return that was filed with it is to be corrected.',
+    'Looks like the correction of an earlier invoice, which is counted. If so, set that none can be deducted of the earlier one, and all here. A return that was filed with it is to be corrected. If a credit note took the earlier one back, only set all here.',
 };
 
-type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review' | 'mayRepeat'> &
-  Partial<Pick<VatDetermination, 'direction'>>;
+/** Where people have said so of the other paper, which may then be the copy, or have been for private use. */
+const OF_NOTHING_DEDUCTED =
+  'Looks like another paper of a purchase of which nothing is deducted so far. Set what can be deducted here.';
 
-/** Those of which a person has said what can be deducted. */
-export function settledByPeople(invoiceIds: readonly number[]): Set<number> {
-  const query = `SELECT invoice_id FROM vat_doc_overrides
-    WHERE deductible_pct IS NOT NULL AND invoice_id IN (SELECT value FROM json_each(?))`;
-  return new Set(sql<number>(query).pluck().all(JSON.stringify(invoiceIds)));
+type Judged = Pick<RunDocument, 'invoiceId' | 'status' | 'review' | 'mayRepeat'> &
+  Partial<Pick<VatDetermination, 'direction' | 'lines' | 'totals' | 'summary'>>;
+
+/** What people have said can be deducted of a document, in percent. They do so of few. */
+function settledByPeople(): Map<number, number> {
+  const settled = sql<{ id: number; share: number }>(
+    'SELECT invoice_id AS id, deductible_pct AS share FROM vat_doc_overrides WHERE deductible_pct IS NOT NULL',
+  ).all();
+  return new Map(settled.map(({ id, share }) => [id, share]));
+}
+
+type Repeated = ReturnType<typeof repeatedPapers>;
+
+/** The papers that certainly repeat another, by its id. An earlier return may have one of them. */
+function copiesOf(repeated: Repeated): Map<number | undefined, PaperNames[]> {
+  const ids = [...repeated].flatMap(([id, { repetition }]) => (repetition === 'sure' ? id : []));
+  const copies = sql<PaperNames>(`
+    SELECT id AS invoiceId, vault_uid AS ref, vendor_name AS vendor, invoice_number AS number, issue_date AS date
+    FROM parsed_invoices WHERE id IN (SELECT value FROM json_each(?))
+  `).all(JSON.stringify(ids));
+  return Map.groupBy(copies, ({ invoiceId }) => repeated.get(invoiceId)?.of?.id);
+}
+
+/** Of papers that may be one purchase, those that people have put aside: they said that nothing of them can be deducted. */
+function putAside(repeated: Repeated, settled: ReadonlyMap<number, number>): Set<number> {
+  const aside = new Set<number>();
+  for (const [id, { repetition, of }] of repeated) {
+    if (!QUESTIONS[repetition] || !settled.has(id)) continue;
+    if (settled.get(id) === 0) aside.add(id);
+    else if (of && settled.get(of.id) === 0) aside.add(of.id);
+  }
+  return aside;
+}
+
+/** Nothing is asked of it any more. Under reverse charge its VAT would be owed a second time, and never deducted. */
+function asPutAside<Document extends Judged>(document: Document): Document {
+  const { lines, totals } = document;
+  return {
+    ...document,
+    isPutAside: true,
+    status: totals?.vat ? 'not-recoverable' : 'none',
+    review: [],
+    summary: 'Put aside: another paper of this purchase is counted.',
+    ...(lines && { lines: lines.map((line) => ({ ...line, selfAssessed: 0 })) }),
+    ...(totals && { totals: { ...totals, selfAssessedOutput: 0 } }),
+  };
 }
 
 /** Null for what repeats another of these documents. Where only a person can tell, a purchase waits, and a sale is declared. */
-function onceEach(invoiceIds: readonly number[]): <Document extends Judged>(document: Document) => Document | null {
-  const repeated = repeatedPapers(invoiceIds);
-  const settled = settledByPeople([...repeated.keys()]);
+function onceEach(
+  repeated: Repeated,
+  settled = settledByPeople(),
+): <Document extends Judged>(document: Document) => Document | null {
+  const aside = putAside(repeated, settled);
   return (document) => {
-    const repetition = repeated.get(document.invoiceId)?.repetition;
+    const { repetition, of } = repeated.get(document.invoiceId) ?? {};
     const question = repetition && QUESTIONS[repetition];
-    if (!repetition || (question && settled.has(document.invoiceId))) return document;
-    if (question && document.direction === 'sale') return { ...document, mayRepeat: true };
-    const isClaim = isOneOf(document.status, ['claimable', 'refund', 'review']);
-    return question && isClaim ? { ...document, status: 'review', review: [question] } : null;
+    const isSale = document.direction === 'sale';
+    if (!repetition || (question && settled.has(document.invoiceId))) {
+      return aside.has(document.invoiceId) && !isSale ? asPutAside(document) : document;
+    }
+    if (question && isSale) return { ...document, mayRepeat: true };
+    if (!question || !isOneOf(document.status, ['claimable', 'refund', 'review'])) return null;
+    const isOfNothing = of && settled.get(of.id) === 0;
+    return { ...document, status: 'review', review: [isOfNothing ? OF_NOTHING_DEDUCTED : question] };
   };
 }
 
@@ -47,7 +95,10 @@ export function* loadDeterminations(
   invoiceIds: readonly number[],
   isNeeded: (document: RunDocument) => boolean = () => true,
 ): Steps<RunDocument[]> {
-  const once = onceEach(invoiceIds);
+  const settled = settledByPeople();
+  const repeated = repeatedPapers(invoiceIds);
+  const copies = copiesOf(repeated);
+  const once = onceEach(repeated, settled);
   const documents: RunDocument[] = [];
   const rows = sql<Pick<RunDocument, 'ref' | 'vendor' | 'number'> & { body: string }>(`
     SELECT v.body, d.vault_uid AS ref, d.vendor_name AS vendor, d.invoice_number AS number
@@ -56,7 +107,10 @@ export function* loadDeterminations(
   `).iterate(JSON.stringify(invoiceIds));
   yield* eachInSteps(rows, ANSWERS_PER_STEP, ({ body, ...names }) => {
     const answer = parseDetermination(body);
-    const document = answer && once<RunDocument>({ ...answer, ...names });
+    if (!answer) return;
+    const { invoiceId } = answer;
+    const told = { isSettled: settled.has(invoiceId) || undefined, copies: copies.get(invoiceId) };
+    const document = once<RunDocument>({ ...answer, ...names, ...told });
     if (document && isNeeded(document)) documents.push(document);
   });
   return documents.sort((a, b) => a.invoiceId - b.invoiceId);
@@ -83,6 +137,6 @@ export function datedAnswers(
 /** Without the answers themselves. */
 export function datedStatuses(primary: number, period: Period): Judged[] {
   const judged = judgedIn(primary, period);
-  const once = onceEach(idsOf(judged));
+  const once = onceEach(repeatedPapers(idsOf(judged)));
   return judged.flatMap((document) => once(document) ?? []);
 }

@@ -28,11 +28,11 @@ function countByStatus(documents: RunDocument[]): VatRunSummary['byStatus'] {
 function lostVat(documents: RunDocument[]): VatRunSummary['notRecoverable'] {
   return documents
     .filter(({ status, totals }) => status === 'not-recoverable' || (totals.notRecoverable > 0 && status !== 'review'))
-    .map(({ invoiceId, totals, currency, summary }) => ({
+    .map(({ invoiceId, status, totals, currency, summary }) => ({
       invoiceId,
       vat: rounderFor(currency)(totals.notRecoverable || totals.vat),
       currency: currency ?? MISSING,
-      reason: summary,
+      reason: status === 'not-recoverable' ? summary : `Only a part is lost: ${summary}`,
     }));
 }
 

@@ -205,7 +205,7 @@ function positionsIn(posted: (Pick<Posting, 'code'> & Amounts & { currency: stri
 export function filedById(documents: VatDetermination[], profile: VatProfile): Map<number, FiledVat> {
   const postings = Map.groupBy(postingsOf(documents, profile), ({ invoiceId }) => invoiceId);
   return new Map(
-    documents.map(({ invoiceId, direction, date, currency }) => {
+    documents.map(({ invoiceId, direction, date, currency, status, review }) => {
       const own = postings.get(invoiceId) ?? [];
       const [position] = positionsIn(own);
       const { output: due = 0, selfAssessed = 0 } = position ?? {};
@@ -213,7 +213,9 @@ export function filedById(documents: VatDetermination[], profile: VatProfile): M
         sumBy(own, ({ code, vat }) => (code === 'IN_SELF' ? vat : 0)),
         currency ?? MISSING,
       );
-      return [invoiceId, { direction, date, due, selfAssessed, deducted: position?.purchases.vat ?? 0, selfDeducted }];
+      const deducted = position?.purchases.vat ?? 0;
+      const question = status === 'review' ? (review[0] ?? null) : null;
+      return [invoiceId, { direction, date, due, selfAssessed, deducted, selfDeducted, question }];
     }),
   );
 }

@@ -9,8 +9,14 @@ import { daysBetween } from '#shared/days';
 import { round2 } from '#shared/money';
 import { isOneOf } from '#shared/values';
 import { type FrozenRunSummary, getVatRun, listVatRuns } from '../frozen-runs';
-import { settledByPeople } from './answers';
-import { type Period, type RunDocument, UNDECIDED, type VatRunPreview, type VatRunSummary } from './record';
+import {
+  type PaperNames,
+  type Period,
+  type RunDocument,
+  UNDECIDED,
+  type VatRunPreview,
+  type VatRunSummary,
+} from './record';
 
 export interface KeptRun extends Period {
   runId: string;
@@ -90,7 +96,7 @@ function traitsOf({ vendor, number, date, sign, totals, lines }: RunDocument): T
 }
 
 /** Names a document that had no vault uid when its run was kept, on the device that kept it. */
-const hereOf = ({ invoiceId, vendor }: RunDocument) => `#${invoiceId} ${(vendor ?? '').toLowerCase()}`;
+const hereOf = ({ invoiceId, vendor }: PaperNames) => `#${invoiceId} ${(vendor ?? '').toLowerCase()}`;
 
 const keptDocuments = perRun(() => new Map<string, Map<string, KeptDocument>>());
 
@@ -134,20 +140,25 @@ export function keptAlike({ summary, items }: VatRunPreview): FrozenRunSummary |
 }
 
 /** Another device's document of that id may be from the same supplier, but tells another number and day. */
-const isItself = (kept: KeptDocument, { number, date }: RunDocument) => kept.number === number || kept.date === date;
+const isItself = (kept: KeptDocument, { number, date }: PaperNames) => kept.number === number || kept.date === date;
 
-/** What the first of these runs that has it holds of a document, whatever was corrected in it since. */
+/**
+ * What the first of these runs that has it holds of a document, whatever was corrected in it since. An invoice may come after its
+ * till receipt was filed, and is then the one that is counted: its VAT was deducted with the receipt.
+ */
 export function keptIn(runs: readonly KeptRun[]): (document: RunDocument) => KeptDocument | undefined {
   const held = runs.map(documentsOf);
-  return (document) => {
-    const here = hereOf(document);
+  const find = (paper: PaperNames) => {
+    const here = hereOf(paper);
     for (const byName of held) {
       const ofThatId = byName.get(here);
-      const own = byName.get(document.ref ?? '') ?? (ofThatId && isItself(ofThatId, document) ? ofThatId : null);
+      const own = byName.get(paper.ref ?? '') ?? (ofThatId && isItself(ofThatId, paper) ? ofThatId : null);
       if (own) return own;
     }
     return undefined;
   };
+  return (document) =>
+    find(document) ?? document.copies?.map(find).find((copy) => isOneOf(copy?.status, ['claimable', 'refund']));
 }
 
 /** What these runs hold of papers that are no longer here. */
@@ -184,8 +195,7 @@ export function replacedBy(
 ): Map<number, ReplacedDocument> {
   if (removed.length === 0) return new Map();
   const newcomers = documents.map((document) => ({ ...document, traits: traitsOf(document) }));
-  const settled = settledByPeople(documents.map(({ invoiceId }) => invoiceId));
-  const isAnother = (document: RunDocument) => isOwed(document) || settled.has(document.invoiceId);
+  const isAnother = (document: RunDocument) => isOwed(document) || document.isSettled;
   const replaced = new Map<number, ReplacedDocument>();
   const taken = new Set<string>();
   for (const rank of TELLING.keys()) {

@@ -71,8 +71,14 @@ const CORRECTION = 1;
 
 const isIn = (run: KeptRun | undefined, held: KeptDocument | undefined) => run?.runId === held?.run.runId;
 
-/** Only what the document itself decides. Whether it is deducted may change with the company's profile, and not for the past. */
 const taxOf = ({ totals }: RunDocument) => totals.vat + totals.selfAssessedOutput;
+const claimOf = ({ totals }: RunDocument) => totals.deductibleInReturn + totals.refundable;
+
+/** What is deducted may change with the company's profile, and not for the past. What a person says of one document holds for it. */
+function isCorrected(document: RunDocument, filed: KeptDocument): boolean {
+  const differs = (amountOf: typeof taxOf) => Math.abs(amountOf(document) - amountOf(filed)) >= CORRECTION;
+  return differs(taxOf) || Boolean((document.isSettled || filed.isSettled) && differs(claimOf));
+}
 
 /** What a document of an earlier return's days is to this run, if anything. `filed` is what another return has of it. */
 function latenessOf(document: RunDocument, filed: KeptDocument | undefined): RunDocument['late'] {
@@ -80,7 +86,7 @@ function latenessOf(document: RunDocument, filed: KeptDocument | undefined): Run
   if (!filed && isOwed(document)) return isOpen ? 'to-decide' : 'to-correct';
   if (!filed) return 'counted';
   const isFiled = [document, filed].some(({ status }) => isOneOf(status, FILED));
-  return isFiled && (isOpen || Math.abs(taxOf(document) - taxOf(filed)) >= CORRECTION) ? 'corrected' : undefined;
+  return isFiled && (isOpen || isCorrected(document, filed)) ? 'corrected' : undefined;
 }
 
 /** `held` is what a kept run has of the document, or of the one that it took the place of; `own` is the run of these very days. */

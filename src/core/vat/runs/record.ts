@@ -47,17 +47,27 @@ export interface Period {
   to: string;
 }
 
-export interface RunDocument extends VatDetermination {
+/** What a paper is known by in a kept run. */
+export interface PaperNames extends Pick<VatDetermination, 'invoiceId' | 'date'> {
   /** The document's vault uid. */
   ref: string | null;
   vendor: string | null;
   number: string | null;
+}
+
+export interface RunDocument extends VatDetermination, PaperNames {
   /** Set where its date does not decide: it came after the run of its own days was kept, or was corrected or removed since. */
   late?: 'counted' | 'counted-later' | 'counted-elsewhere' | 'to-correct' | 'to-decide' | 'corrected' | 'removed';
   /** Set where the next run deducts it too, unless this period's is kept again. */
   inNextRun?: boolean;
   /** Set on a sale that is declared, though it may be a copy or the correction of another. */
   mayRepeat?: boolean;
+  /** Papers that certainly repeat it, and are not counted beside it. */
+  copies?: PaperNames[];
+  /** Set where a person has said what can be deducted of it. */
+  isSettled?: boolean;
+  /** Set on a paper that a person has put aside, since another one of its purchase is counted. */
+  isPutAside?: boolean;
 }
 
 /** What a period's run makes of one document. One that is still to be read or decided adds nothing. */
@@ -70,6 +80,8 @@ export interface FiledVat extends Pick<VatDetermination, 'direction'> {
   /** Deducted in a return, and what of it nobody charged. */
   deducted: number;
   selfDeducted: number;
+  /** What a person has to say first. The run also asks about papers whose own answer is clear. */
+  question: string | null;
 }
 
 export interface ReturnDraft extends Period {

@@ -7,6 +7,7 @@ import { atOnce } from '#core/base/steps';
 import { overviewNeeds } from '#core/company/overview/needs';
 import { deleteInvoice } from '#core/documents/ingest';
 import { setFigures } from '#core/documents/ingest/by-hand';
+import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
@@ -15,6 +16,7 @@ import { addBank, column } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
 import { vatRunFiles } from '../frozen-runs/files';
+import { vatSummary } from '../summary';
 import { glanceFilings, prepareVatRun } from '.';
 
 const YEAR = ['2026-01-01', '2026-12-31'] as const;
@@ -256,6 +258,30 @@ test('the next run names a filed bill that is in question since another came und
   expect(gaps).toContainEqual(expect.stringMatching(/^1 document has other VAT than .*, or must be checked again/));
 });
 
+test.each([
+  ['its till receipt', { documentType: 'receipt', invoiceNumber: null }, null],
+  ['its till receipt, on one payment', { documentType: 'receipt', invoiceNumber: null }, 'paid'],
+  ['the scan before it, on one payment', { issueDate: '2026-06-10' }, 'paid'],
+  ['a copy of the month before, on one payment', { issueDate: '2026-05-29' }, 'paid'],
+] as const)('an invoice that came after %s was filed is not deducted again', async (_name, earlier, payment) => {
+  const quarter = ['2026-04-01', '2026-06-30'] as const;
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const bill = { vendor, line: 'Repairs', net: 20, rate: 18, issueDate: '2026-06-20' };
+  const papers = [addReadInvoice(mcId, { ...bill, ...earlier })];
+  const withTotals = () => sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total', currency = 'EUR'").run();
+  withTotals();
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...quarter), 'Ana');
+  core.clock.jump(60 * SECOND_MS);
+  papers.push(addReadInvoice(mcId, bill));
+  withTotals();
+  if (payment) {
+    addPayment(mcId, payment, 23.6, { date: '2026-06-20' });
+    for (const id of papers) linkDocument(id, payment);
+  }
+  expect((await prepareVatRun(mcId, '2026-07-01', '2026-09-30')).summary).toMatchObject({ returns: [], review: [] });
+  expect((await prepareVatRun(mcId, ...quarter)).summary).toMatchObject({ returns: [{ netDue: -3.6 }], review: [] });
+});
+
 test('the next run says that an amount was corrected after its return, until that is corrected, too', async () => {
   const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
   const id = addReadInvoice(mcId);
@@ -273,6 +299,28 @@ test('the next run says that an amount was corrected after its return, until tha
   core.clock.jump(60 * SECOND_MS);
   await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
   expect(await next()).toMatchObject({ refunds: [], gaps: [] });
+});
+
+test('the next run says that a filed purchase was put aside for its correction, until its return is corrected', async () => {
+  const [second, third] = [['2026-04-01', '2026-06-30'] as const, ['2026-07-01', '2026-09-30'] as const];
+  const bill = { vendor: { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' }, line: 'Repairs', rate: 18 };
+  const filed = addReadInvoice(mcId, { ...bill, issueDate: '2026-06-28' });
+  await freezeVatRun(mcId, await prepareVatRun(mcId, ...second), 'Ana');
+  core.clock.jump(60 * SECOND_MS);
+  const correction = addReadInvoice(mcId, { ...bill, net: 900, issueDate: '2026-07-05' });
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
+  await core.bridge.vatDocOverrideSet(filed, { deductiblePct: 0 });
+  await core.bridge.vatDocOverrideSet(correction, { deductiblePct: 100 });
+  const next = async () => (await prepareVatRun(mcId, ...third)).summary;
+  const told = expect.stringMatching(/^1 document has other VAT than in the kept run of an earlier period/);
+  expect(await next()).toMatchObject({ returns: [{ netDue: -162 }], gaps: [told, expect.anything()] });
+  const again = await prepareVatRun(mcId, ...second);
+  expect(again.summary).toMatchObject({
+    returns: [],
+    notRecoverable: [{ reason: expect.stringMatching(/^Put aside/) }],
+  });
+  await freezeVatRun(mcId, again, 'Ana');
+  expect((await next()).gaps).not.toContainEqual(told);
 });
 
 test('a paper that had no vault uid when its return was kept is the same one on another device', async () => {
@@ -418,6 +466,32 @@ test('what only seems to repeat a purchase waits for a person, whose word decide
   await core.bridge.vatDocOverrideSet(first, { deductiblePct: 0 });
   await core.bridge.vatDocOverrideSet(correction, { deductiblePct: 100 });
   expect(await claimed()).toEqual([[taxi, otherTaxi, correction], []]);
+});
+
+test('nothing is asked of a paper that was put aside, and a sale is declared whatever is said of it', async () => {
+  const fuel = { ...LEGAL_FEES, line: 'Diesel', exemptionNotes: ['high seas'], issueDate: '2026-05-29' };
+  const aside = addReadInvoice(mcId, fuel);
+  const counted = addReadInvoice(mcId, { ...fuel, net: 900, issueDate: '2026-06-10' });
+  const sale = { vendor: CHARTER_COMPANY, buyer: { name: 'Sliema Marine' }, line: 'Charter', rate: 18 };
+  const sales = ['2026-05-12', '2026-05-20'].map((issueDate) => addReadInvoice(mcId, { ...sale, issueDate }));
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total' + id").run();
+  for (const id of [aside, ...sales]) await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  await core.bridge.vatDocOverrideSet(counted, { deductiblePct: 100 });
+  expect(await summaryOfYear()).toMatchObject({ returns: [{ netDue: 360 }], review: [{ invoiceId: counted }] });
+  expect(vatSummary(mcId, ...YEAR).summary.output.totalTax).toBe(360);
+});
+
+test('of two papers of one purchase under reverse charge, the one that a person puts aside owes no VAT', async () => {
+  const first = addReadInvoice(mcId, { ...LEGAL_FEES, issueDate: '2026-05-29' });
+  const correction = addReadInvoice(mcId, { ...LEGAL_FEES, net: 900, issueDate: '2026-06-10' });
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
+  const say = (invoiceId: number, deductiblePct: number) => core.bridge.vatDocOverrideSet(invoiceId, { deductiblePct });
+  const filed = async () => (await summaryOfYear()).returns;
+  await say(correction, 0);
+  expect(await filed()).toMatchObject([{ lines: [{ vat: 180 }, { vat: 180 }], netDue: 0 }]);
+  await say(first, 0);
+  await say(correction, 100);
+  expect(await filed()).toMatchObject([{ lines: [{ vat: 162 }, { vat: 162 }], netDue: 0 }]);
 });
 
 test('a claim is due by the earliest deadline of its documents, and holds those of one currency', async () => {

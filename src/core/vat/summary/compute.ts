@@ -171,24 +171,23 @@ function countryOf(row: VatRow, homeCountry: string | null | undefined): string 
   return candidates.map((code) => normalizeCountryCode(code)).find(Boolean) ?? UNKNOWN_COUNTRY;
 }
 
-/** What waits for a check is not counted yet, though the engine may have found what could be claimed. */
-export function reclaimableOf({ vatClaimStatus, vatClaimable }: StoredDocument): number {
-  return vatClaimStatus === 'pending' ? 0 : (vatClaimable ?? 0);
-}
-
 /** The day by which a document counts. */
 export function vatDayOf({ filed, issueDate }: VatRow): string {
   return filed?.date || issueDate || '';
 }
 
-/** What comes back of the VAT that the supplier charged. Under reverse charge nobody charged what is deducted. */
-export function chargedAndReclaimable(row: VatRow): number {
-  return roundMoney(reclaimableOf(row) - (row.filed?.selfDeducted ?? 0), row.currency || DEFAULT_CURRENCY);
+/**
+ * What comes back of the VAT that the supplier charged. Under reverse charge nobody charged what is deducted, and what waits for a
+ * check is not counted yet, though the engine may have found what could be claimed.
+ */
+export function chargedAndReclaimable({ vatClaimStatus, vatClaimable, filed, currency }: VatRow): number {
+  const claimed = vatClaimStatus === 'pending' ? 0 : (vatClaimable ?? 0);
+  return roundMoney(claimed - (filed?.selfDeducted ?? 0), currency || DEFAULT_CURRENCY);
 }
 
-function addRow(group: VatGroup, row: VatRow, claimableOf: (row: VatRow) => number): void {
+function addRow(group: VatGroup, row: VatRow): void {
   accumulate(group, row);
-  if (row.bucket === 'input') group.claimable += claimableOf(row);
+  if (row.bucket === 'input') group.claimable += chargedAndReclaimable(row);
 }
 
 function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined): CountryVatGroup[] {
@@ -208,7 +207,7 @@ function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined):
         reclaimable: {},
       }),
     );
-    addRow(group[row.bucket], row, chargedAndReclaimable);
+    addRow(group[row.bucket], row);
     if (row.bucket !== 'input') continue;
     const currency = row.currency || DEFAULT_CURRENCY;
     group.reclaimable[currency] = roundMoney((group.reclaimable[currency] ?? 0) + chargedAndReclaimable(row), currency);
@@ -229,7 +228,7 @@ function claimsOf(inputRows: VatRow[]): Pick<VatSummary, 'claimablePending' | 'c
       claimablePending += row.vatClaimableEligible ?? 0;
       sums.pending += row.vatClaimableEligible ?? 0;
     } else {
-      sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += reclaimableOf(row);
+      sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += chargedAndReclaimable(row);
     }
   }
   const rounded = [...byCurrency].map(([currency, { deductible, refund, pending }]): [string, Claimable] => {
@@ -245,13 +244,20 @@ export function sumRows(
   homeCountry: string | null | undefined,
 ): Omit<VatSummary, 'from' | 'to' | 'needsDate'> {
   const groups = { output: emptyVatGroup(), input: emptyVatGroup(), unlinked: emptyVatGroup() };
-  for (const row of rows) addRow(groups[row.bucket], row, reclaimableOf);
+  for (const row of rows) addRow(groups[row.bucket], row);
   return {
     ...groups,
     claimableTotal: groups.input.claimable,
     ...claimsOf(rows.filter((row) => row.bucket === 'input')),
     byCountry: groupByCountry(rows, homeCountry),
   };
+}
+
+/** What waits for a person is not claimed yet, also where only the run asks. */
+function claimOf(filed: FiledVat | null): Partial<StoredDocument> {
+  return filed?.question
+    ? { vatClaimStatus: 'pending', vatClaimable: 0, vatClaimReason: `To check: ${filed.question}` }
+    : {};
 }
 
 /** Pro formas and payslips are no tax documents and are left out. */
@@ -265,7 +271,7 @@ export function computeVatSummary(
     .filter(({ documentType }) => !isOneOf(documentType, NOT_TAX_DOCUMENTS))
     .map((doc): VatRow => {
       const own = filed.get(doc.id) ?? null;
-      return { ...doc, bucket: sideOf(doc, own, directions, issued), filed: own };
+      return { ...doc, ...claimOf(own), bucket: sideOf(doc, own, directions, issued), filed: own };
     })
     .filter((row) => vatDayOf(row) !== '')
     .sort((a, b) => compareText(vatDayOf(a), vatDayOf(b)) || a.id - b.id);

@@ -101,9 +101,10 @@ export function vatSummary(mcId: number, from: string, to: string, view: Directi
   const profile = getVatProfile(primary);
   const counted = atOnce(countedDocuments(primary, { from, to }));
   const filings = filingsOf(counted, profile, { from, to });
+  const charged = counted.filter(({ isPutAside }) => !isPutAside);
   const summarise = scopeIds(mcId).length > 1 ? companyVatSummary : bankVatSummary;
   return {
-    ...summarise(mcId, { from, to }, filedById(counted, profile), view),
+    ...summarise(mcId, { from, to }, filedById(charged, profile), view),
     filings,
     positions: positionsOf(filings.returns),
     kept: keptFilings(scopeIds(mcId), { from, to })?.returns ?? null,

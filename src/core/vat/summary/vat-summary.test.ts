@@ -97,16 +97,35 @@ test('a refund to a customer lowers the VAT charged, not the VAT paid', () => {
   expect(vatSummary(mcId, FROM, TO).summary).toMatchObject({ output: { totalTax: -44 }, input: { invoiceCount: 0 } });
 });
 
-test('VAT that is deducted under reverse charge is owed as well', async () => {
+test('VAT that is deducted under reverse charge is owed as well, and nobody gets it back', async () => {
   addPayment(mcId, 'paid', 'out');
   addReadInvoice(mcId, LEGAL_FEES);
   sql("UPDATE parsed_invoices SET linked_transfer_id = 'paid'").run();
   await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
   await core.bridge.vatRunPrepare(mcId, '2026-01-01', TO, { askVies: false });
   expect(vatSummary(mcId, '2026-01-01', TO)).toMatchObject({
-    summary: { claimableByCurrency: { EUR: { deductible: 180 } } },
+    summary: { claimableTotal: 0, claimableByCurrency: { EUR: { deductible: 0 } } },
     positions: [{ currency: 'EUR', selfAssessed: 180, netDue: 0 }],
   });
+});
+
+test('a paper that seems to repeat another is claimed only once a person has said that it does not', async () => {
+  const vendor = { name: 'Sliema Marine', countryCode: 'MT', vatId: 'MT15121333' };
+  const bill = { vendor, line: 'Repairs', rate: 18 };
+  addReadInvoice(mcId, { ...bill, issueDate: '2026-05-28' });
+  const alike = addReadInvoice(mcId, { ...bill, issueDate: '2026-06-10', net: 900 });
+  sql("UPDATE parsed_invoices SET total = parsed_json ->> 'total'").run();
+  await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  const report = async () => {
+    await core.bridge.vatRunPrepare(mcId, FROM, TO, { askVies: false });
+    const { summary, positions } = vatSummary(mcId, FROM, TO);
+    return [summary.input.totalTax, summary.claimableByCurrency.EUR, positions.map(({ netDue }) => netDue)];
+  };
+  expect(await report()).toEqual([342, { deductible: 180, refund: 0, pending: 162 }, [-180]]);
+  await core.bridge.vatDocOverrideSet(alike, { deductiblePct: 100 });
+  expect(await report()).toEqual([342, { deductible: 342, refund: 0, pending: 0 }, [-342]]);
+  await core.bridge.vatDocOverrideSet(alike, { deductiblePct: 0 });
+  expect(await report()).toEqual([180, { deductible: 180, refund: 0, pending: 0 }, [-180]]);
 });
 
 test('equal transfer ids of two banks are kept apart', () => {

@@ -122,10 +122,11 @@ function acquisition(purchase: LineCase): void {
   );
 }
 
-function goodsWithoutReason({ line, supplier, establishment }: LineCase): void {
-  if (supplier.area === 'EU' && establishment && supplier.country !== establishment) {
+function goodsWithoutReason({ line, supplier, establishment, input }: LineCase): void {
+  const isFromAbroad = supplier.area === 'EU' && establishment && supplier.country !== establishment;
+  if (isFromAbroad && input.overrides?.deductiblePct !== 0) {
     line.review.push(
-      `Goods from ${supplier.country} without VAT and without intra-EU wording: if they were shipped from ${supplier.country} to another member state, it is an intra-EU acquisition the company must self-assess there (arts. 20, 40, 200) — check.`,
+      `Goods from ${supplier.country} without VAT and without intra-EU wording: if they were shipped from ${supplier.country} to another member state, it is an intra-EU acquisition the company must self-assess there (arts. 20, 40, 200) — check. If they were not, set that none can be deducted.`,
     );
   } else {
     line.notes.push(`No VAT on these goods and no exemption stated: nothing to deduct on them ${SUPPLIER_ANSWERS}`);

@@ -88,6 +88,15 @@ test('offline, the plan is read as it was kept and nothing can be changed', asyn
   expect(await bridge.p3MarkDone(mcId, jobId, DONE)).toMatchObject({ ok: false, offline: true });
 });
 
+test('a yacht whose budget is in dollars keeps its currency while only the plan can be read', async () => {
+  const { sandbox, plan } = await startWithPlan('captain');
+  const home = { ok: true, data: { currency: 'USD', departments: [] } };
+  sandbox.failNext('/prov/home', { status: 200, body: home });
+  expect((await plan()).data.currency).toBe('USD');
+  sandbox.failNext('/prov/home');
+  expect((await plan()).data).toMatchObject({ currency: 'USD', departments: null });
+});
+
 test('only those who keep the plan may change it, and a job’s id cannot name another route', async () => {
   const { bridge, mcId, jobId } = await startWithPlan('accountant');
   expect(await bridge.p3MarkDone(mcId, jobId, DONE)).toMatchObject({ code: 2095 });

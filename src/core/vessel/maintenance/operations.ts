@@ -4,6 +4,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { refusal } from '#core/base/refusal';
 import {
   asMember,
+  lastRead,
   read,
   type ServiceRead,
   type ServiceWrite,
@@ -53,7 +54,7 @@ async function maint(uid: string): Promise<ServiceRead<MaintenanceAnswer>> {
     departments: listOf(home?.departments),
     suppliers: listOf(suppliers?.suppliers),
     critical: listOf(critical?.items),
-    currency: text(home?.currency) || 'EUR',
+    currency: text(home?.currency ?? lastRead(uid, 'prov/home')?.currency) || 'EUR',
   };
   return { ...jobs, data: data as JsonRecord & MaintenanceAnswer };
 }

@@ -11,7 +11,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
 import { getStatus, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
-import { mainEmail } from '../identity/words';
+import { hasLapsed, mainEmail } from '../identity/words';
 import { sheet } from '../light-sheet';
 
 const TITLE = 'Sign out this Mac';
@@ -59,21 +59,20 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
   });
   everyApp.hidden = true;
   void orNull(bridge.sessionDeviceGroup()).then((group) => everyApp.toggleAttribute('hidden', !group));
+  const handsBack = muted('The bank connection is handed back first.');
+  // The service takes it back only from whoever is signed in.
+  handsBack.hidden = hasLapsed(getStatus());
   const offline = toned('warn');
   offline.hidden = true;
   void orNull(bridge.syncLogStatus()).then((log) => {
     if (log?.online !== false) return;
     fill(offline, joinPresent([OFFLINE, log.pending + log.waiting > log.left && UNSENT], ' '));
     offline.hidden = false;
+    handsBack.hidden = true;
   });
   const confirm = button(TITLE, { kind: 'danger', onClick: () => void askThenSignOut() });
   const cancel = button('Cancel', { onClick: () => opened.close() });
-  const opened = sheet(
-    TITLE,
-    440,
-    [choices, everyApp, muted('The bank connection is handed back first.'), offline],
-    [cancel, confirm],
-  );
+  const opened = sheet(TITLE, 440, [choices, everyApp, handsBack, offline], [cancel, confirm]);
 
   async function askThenSignOut(): Promise<void> {
     if (opened.isBusy()) return;

@@ -7,6 +7,7 @@ import { field } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { strong } from '#pages/kit/text';
 import { FORGOT_URL, LOST_ACCESS_URL, PRIVACY_URL, SERVICE_NAME } from '#shared/addresses';
+import { SERVICE_UNREACHABLE } from '#shared/errors';
 import { capitalize } from '#shared/text';
 import { emailField, passwordField, selectAll } from '../controls';
 import { providerButtons } from './methods/provider';
@@ -32,8 +33,11 @@ import { emailProblem, staysSignedIn, thisMachine } from './words';
 
 const SIGNING_IN = 'Signing in…';
 
-/** E-mail and password on one page. The service may have been out of reach, so `askAgain` looks for its other ways. */
-export function buildLegacy(sheet: SignInSheet, askAgain: () => unknown): void {
+/**
+ * E-mail and password on one page. The service may have been out of reach, so `askAgain` looks for its other ways, and
+ * answers whether there are any.
+ */
+export function buildLegacy(sheet: SignInSheet, askAgain: () => Promise<boolean>): void {
   const email = emailField('username', sheet.options.email);
   const password = passwordField('current-password');
   const form = { step: step(), error: errorBox(sheet), email, password };
@@ -44,9 +48,10 @@ export function buildLegacy(sheet: SignInSheet, askAgain: () => unknown): void {
     if (address && password.value) return startPassword(address);
     return complain(form.error, 'Enter your email and password.', address ? password : email);
   };
-  const lookAgain = () => {
+  const lookAgain = async () => {
+    form.error.show(null);
     sheet.options.email = email.value.trim();
-    return askAgain();
+    if (!(await askAgain())) form.error.show(SERVICE_UNREACHABLE);
   };
   fill(
     form.step,

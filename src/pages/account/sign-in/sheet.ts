@@ -105,9 +105,13 @@ function showStatusLine(sheet: SignInSheet): HTMLElement {
 async function chooseScreen(sheet: SignInSheet): Promise<void> {
   const line = showStatusLine(sheet);
   delay(sheet.signal, SAY_CONNECTING_AFTER_MS, () => line.append(`Connecting to ${SERVICE_NAME}…`));
+  if (!(await showWays(sheet))) buildLegacy(sheet, () => showWays(sheet));
+}
+
+async function showWays(sheet: SignInSheet): Promise<boolean> {
   const ways = await signInOptions();
   if (ways) buildV2(sheet, ways);
-  else buildLegacy(sheet, () => chooseScreen(sheet));
+  return ways !== null;
 }
 
 function buildContinue(sheet: SignInSheet, offer: JoinOffer): void {

@@ -89,3 +89,13 @@ test('a bank without a match says the most telling reason', () => {
   expect(titleOf({ cannotHold: [ALBA], inReview: [BORA] })).toContain('Waiting for Tolvik');
   expect(titleOf({ pending: true, status: 'unknown' })).toBe('Bank gave nothing to compare');
 });
+
+test.each<Partial<BankIdentifyOffer>>([{ status: 'review' }, { cannotHold: [ALBA] }, { status: 'unknown' }])(
+  'a bank that was added first and that no company takes is not said to stay here: %o',
+  (facts) => {
+    expect(identifyWords(offer(facts), 'Bank').body).toContain('It stays on this Mac only.');
+    expect(identifyWords(offer({ ...facts, pending: true }), 'Bank').body).toContain(
+      'Nothing of it is kept on this Mac.',
+    );
+  },
+);

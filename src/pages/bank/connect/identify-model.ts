@@ -28,8 +28,6 @@ interface Words {
   body: string;
 }
 
-const STAYS = 'It stays on this Mac only.';
-
 export function identifyPlan({ offered, hint }: BankIdentifyOffer): IdentifyPlan {
   const [first] = offered;
   if (!first) return { kind: 'none' };
@@ -69,25 +67,28 @@ function matchWords({ offered }: BankIdentifyOffer, bank: string): Words | null 
   };
 }
 
-function noMatchWords({ status, inReview, cannotHold, reasons, supportEmail }: BankIdentifyOffer, bank: string): Words {
+function noMatchWords(offer: BankIdentifyOffer, bank: string): Words {
+  const { status, inReview, cannotHold, reasons, supportEmail, pending } = offer;
+  const fate = pending ? 'Nothing of it is kept on this Mac.' : 'It stays on this Mac only.';
   if (status === 'review' || inReview.length > 0) {
+    const next = pending ? ' Add the bank again once it is confirmed.' : '';
     return {
       title: 'Waiting for Tolvik to confirm whose bank account this is',
-      body: `Nothing from this account goes to ${SERVICE_NAME} until Tolvik confirms it. ${STAYS}`,
+      body: `Nothing from this account goes to ${SERVICE_NAME} until Tolvik confirms it. ${fate}${next}`,
     };
   }
-  if (cannotHold[0]) return { title: `This ${bank} account is ${cannotHold[0].name}’s`, body: STAYS };
+  if (cannotHold[0]) return { title: `This ${bank} account is ${cannotHold[0].name}’s`, body: fate };
   if (status === 'unknown') {
     return {
       title: `${bank} gave nothing to compare`,
-      body: `Tolvik could not tell whose account this is: the bank did not give the holder’s name. Sign in again once the account shows its holder, or write to ${supportEmail}. ${STAYS}`,
+      body: `Tolvik could not tell whose account this is: the bank did not give the holder’s name. Sign in again once the account shows its holder, or write to ${supportEmail}. ${fate}`,
     };
   }
   return {
     title: `None of your companies on ${SERVICE_NAME} is this account’s holder`,
     body: reasons.includes('other_company')
-      ? `This bank account is already connected to another company on ${SERVICE_NAME}. Only Tolvik can move it — write to ${supportEmail}. ${STAYS}`
-      : `${STAYS} If it should belong to one of your companies, write to ${supportEmail}.`,
+      ? `This bank account is already connected to another company on ${SERVICE_NAME}. Only Tolvik can move it — write to ${supportEmail}. ${fate}`
+      : `${fate} If it should belong to one of your companies, write to ${supportEmail}.`,
   };
 }
 

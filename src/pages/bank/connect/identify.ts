@@ -20,6 +20,7 @@ import {
   planWords,
 } from './identify-model';
 import { supportLine } from './parts';
+import { canTakeOver, takeOver } from './take-over';
 
 const NOT_ADDED = 'Could not add the bank — sign in to it again';
 
@@ -60,15 +61,25 @@ async function identify(mcId: number): Promise<string | null> {
   return uid;
 }
 
-async function attach(mcId: number, { uid }: Match): Promise<string | null> {
+async function attach(mcId: number, company: Match): Promise<string | null> {
+  const { uid, name } = company;
   const answer = await orRefusal(bridge.bankIdentifyAttach(mcId, uid));
   if (!answer.ok) {
     toast(answer.error || NOT_ADDED, { tone: 'error' });
-    return null;
+    const isFree = 'heldAt' in answer && answer.heldAt !== undefined && (await takeFromColleague(answer.heldAt, name));
+    return isFree ? attach(mcId, company) : null;
   }
   toast(`Added to ${answer.name} — its data goes to ${SERVICE_NAME} with the next sync`);
   raisePageEvent('tc:roster-changed');
   return uid;
+}
+
+/** The company may have this bank already, on a colleague's computer. */
+async function takeFromColleague(heldAt: number, company: string): Promise<boolean> {
+  if (!(await canTakeOver(heldAt))) return false;
+  const answer = await takeOver(heldAt, company);
+  if (answer?.ok === false) toast(answer.error, { tone: 'error' });
+  return answer?.ok === true;
 }
 
 function show(mcId: number, offer: BankIdentifyOffer, bank: string, plan: IdentifyPlan): Promise<string | null> {

@@ -8,7 +8,6 @@ import { sheetCard } from '#pages/kit/sheets/card';
 import { strong } from '#pages/kit/text';
 import {
   type BankRefusal,
-  type BankRefusalKind,
   couldNotCheck,
   refusalBody,
   refusalDetails,
@@ -19,9 +18,6 @@ import { supportLine } from './parts';
 
 type Outcome = 'retry' | 'closed';
 
-/** The refusals that come with a verdict of the network service. */
-const ANSWERED: readonly BankRefusalKind[] = ['mismatch', 'other_company', 'review'];
-
 export function openBankMismatchSheet(refusal: BankRefusal): Promise<Outcome> {
   const { promise, resolve } = Promise.withResolvers<Outcome>();
   const finish = (outcome: Outcome) => {
@@ -29,13 +25,13 @@ export function openBankMismatchSheet(refusal: BankRefusal): Promise<Outcome> {
     resolve(outcome);
   };
   const { kind, supportEmail, bankName, company } = refusal;
-  const isAnswered = ANSWERED.includes(kind);
+  const isAnswered = !couldNotCheck(kind);
   const details = refusalDetails(refusal);
   const close = button('Close', { onClick: () => finish('closed') });
   // Another login would not change a holder that waits for the maker's confirmation.
   const retry =
     kind !== 'review' &&
-    button(couldNotCheck(kind) ? 'Try again' : 'Try another login', {
+    button(isAnswered ? 'Try another login' : 'Try again', {
       kind: 'primary',
       onClick: () => finish('retry'),
     });

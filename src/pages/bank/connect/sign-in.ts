@@ -5,6 +5,11 @@ import { bridge } from '#pages/kit/bridge';
 import { bankName } from '#shared/bank-kinds';
 import { rosterRow } from '../chips/company';
 
+/** For what the bank itself must do: answers whether there is a session with it, which the person may begin now. */
+export async function ensureBankSession(id: number): Promise<boolean> {
+  return (await bridge.bankIsLoggedIn(id)) || (await openBankSignIn(id));
+}
+
 /** Answers whether the bank is connected. */
 export async function openBankSignIn(id: number): Promise<boolean> {
   // Only a signed-in person can be told that a colleague holds the bank.

@@ -9,7 +9,7 @@ import { statementRequest } from './issue/request';
 import { issuedByline, issuedTitle, readyNow } from './module/model';
 import type { StatementBank, StatementFacts } from './records';
 import { answerOf, newDraft, pickMonth, signing } from './steps/draft';
-import { bankFindings, documentsFinding, packFindings } from './steps/findings';
+import { bankFindings, documentsFinding, emptyFinding, packFindings } from './steps/findings';
 import { rangeWords } from './words';
 
 const TODAY = '2026-06-15';
@@ -46,6 +46,7 @@ function issued(fields: Partial<IssuedDocument>): IssuedDocument {
 
 test.each([
   ['2026-10-03', '2026-10-19', '3 – 19 October 2026'],
+  ['2026-10-03', '2026-10-03', '3 October 2026'],
   ['2026-09-03', '2026-10-19', '3 September – 19 October 2026'],
   ['2025-12-03', '2026-01-19', '3 December 2025 – 19 January 2026'],
 ])('the days %s to %s name what they share once', (from, to, words) => {
@@ -57,6 +58,11 @@ test.each([
   ['2026-05-02', [], 'Q1 2026 ended 32 days ago — make the close pack'],
   ['2026-05-03', [], 'April 2026 has closed — issue its statement'],
   ['2026-05-12', [], undefined],
+  [
+    '2026-05-03',
+    [issued({ docType: 'cash_book', from: '2026-04-01', to: '2026-04-30' })],
+    'April 2026 has closed — issue its statement',
+  ],
   ['2026-04-01', [issued({ docType: 'vat' })], 'March 2026 has closed — issue its statement'],
   ['2026-01-02', [], 'Q4 2025 ended 2 days ago — make the close pack'],
 ])('what is ready on %s', (today, records, title) => {
@@ -110,6 +116,13 @@ test('"Up to" is offered only for a day inside the period, and a failed check is
     packFindings(newDraft(company(bank(1, 'Tolvik', ['2026-01-05'], bankAt)), 'pack', 1, TODAY), TODAY).slice(4);
   expect(pack('2026-04-01').map(({ title }) => title)).toEqual(['The IBANs']);
   expect(pack('2026-03-30')[0]).toMatchObject({ state: 'warn', title: expect.stringContaining('last answered on') });
+});
+
+test('a period without movements is said to have none, with the balances that its statement has', () => {
+  const draft = newDraft(company(bank(1, 'Tolvik', [])), 'bank', 1, TODAY, { ...FIRST_QUARTER, label: 'Q1 2026' });
+  expect(emptyFinding(draft, TODAY)).toMatchObject({ title: 'No movements in Q1 2026' });
+  expect(emptyFinding(draft, TODAY)?.sub).toContain('balances at the end of the period');
+  expect(emptyFinding({ ...draft, period: { ...draft.period, to: TODAY } }, TODAY)?.sub).toContain('the day you issue');
 });
 
 test.each([

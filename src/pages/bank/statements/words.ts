@@ -33,14 +33,20 @@ export function bankDataWords(bankAt: string, today = localDay()): string {
 
 /** Names a shared month or year once: "3 – 19 October 2026". */
 export function rangeWords({ from, to }: Pick<Period, 'from' | 'to'>): string {
+  if (from === to) return dayWords(to);
   const { year, date } = dayParts(from);
   if (monthOf(from) === monthOf(to)) return `${date} – ${dayWords(to)}`;
   const first = year === dayParts(to).year ? dayWords(from).replace(/ \d+$/, '') : dayWords(from);
   return `${first} – ${dayWords(to)}`;
 }
 
+/** A period that is named by its own days needs them only once. */
+export function periodWords({ from, to, label }: Period): string {
+  return label === bothDaysWords(from, to) ? label : `${label} · ${rangeWords({ from, to })}`;
+}
+
 export function bothDaysWords(from: string, to: string): string {
-  return `${dayWords(from)} – ${dayWords(to)}`;
+  return from === to ? dayWords(to) : `${dayWords(from)} – ${dayWords(to)}`;
 }
 
 /** "1,234 movements". */

@@ -12,6 +12,7 @@ import { planTotals, revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { word0250 } from '#shared/budget/words/screen-formats';
 import { maxBy } from '#shared/collections';
 import { openRequest } from '../banners';
+import { drafterOf } from '../frame/captain-step';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import { wholeYear } from '../frame/plan-lines';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
@@ -19,6 +20,7 @@ import { unsetRefusal } from '../lines/saving';
 import { note } from '../parts/text';
 import { budgetOfBucket } from '../words/lines';
 import { screenMoney0, screenSigned0 } from '../words/money';
+import { nobodyIs } from '../words/people';
 import { granted, requiredWords, wordsArea } from './asking';
 import { commentFlow } from './comments';
 
@@ -28,6 +30,12 @@ const THRESHOLD_WORDS = {
   operational: 'Operational moves more than 10%',
 };
 
+const WITHOUT_OWNER = {
+  tone: 'warn',
+  title: 'This company has no owner yet. ',
+  text: 'Once it is proposed, the budget can’t be changed until an owner, or a manager who may approve budgets, has decided.',
+} as const;
+
 function drawForm(panel: SidePanel, title: string, ...content: Content[]): HTMLElement {
   const body = el('div', { class: 'b2-form' }, ...content);
   fill(panel.aside, panel.head(title), body);
@@ -36,6 +44,12 @@ function drawForm(panel: SidePanel, title: string, ...content: Content[]): HTMLE
 
 function mainButton(label: string, onClick: Action): HTMLElement {
   return button(label, { kind: 'primary', onClick });
+}
+
+/** A proposal is closed to changes until somebody decides, so without an owner it may stay so for good. */
+function isForNobody(ctx: BudgetContext): boolean {
+  const isAppliedAtOnce = hasReport(ctx) && thresholdWords(ctx)?.tone === 'ok';
+  return nobodyIs(ctx, 'owner') && !ctx.st.can.approve && !isAppliedAtOnce;
 }
 
 export function proposeForm(ctx: BudgetContext, panel: SidePanel, body: HTMLElement): void {
@@ -48,14 +62,18 @@ export function proposeForm(ctx: BudgetContext, panel: SidePanel, body: HTMLElem
     if (unset) return error.show(unset);
     const answer = await granted(error, bridge.budget2Propose(mcId, fy, words.value.trim()));
     if (!answer) return;
+    const proposed = isForNobody(ctx)
+      ? 'Proposed — it waits for an owner'
+      : 'Proposed — the owner gets a push and approves on the iPhone, the Mac or the online bank';
     await panel.done(
       answer.applied
         ? 'Applied at once: below the owner’s thresholds (5% of the total, 10% of a bucket) — the owner is told, with the reason'
-        : 'Proposed — the owner gets a push and approves on the iPhone, the Mac or the online bank',
+        : proposed,
     );
   }
 
   body.append(
+    panel.live(() => isForNobody(ctx) && banner(WITHOUT_OWNER)),
     field('Note to the owner', words),
     error,
     mainButton(ctx.report?.plan.status === 'revising' ? 'Propose the revision' : 'Propose to the owner', propose),
@@ -67,9 +85,11 @@ export function proposeForm(ctx: BudgetContext, panel: SidePanel, body: HTMLElem
 }
 
 export function proposeFlow(ctx: BudgetContext, panel: SidePanel): void {
-  const verdict = hasReport(ctx) && thresholdWords(ctx);
-  const body = drawForm(panel, `Propose · budget ${ctx.fy}`, hasReport(ctx) && totals(ctx), verdict && banner(verdict));
-  proposeForm(ctx, panel, body);
+  const figures = panel.live(() => {
+    const verdict = hasReport(ctx) && thresholdWords(ctx);
+    return [hasReport(ctx) && totals(ctx), verdict && banner(verdict)];
+  });
+  proposeForm(ctx, panel, drawForm(panel, `Propose · budget ${ctx.fy}`, figures));
 }
 
 function totals(ctx: YearContext): HTMLElement {
@@ -136,7 +156,9 @@ export function changesFlow(ctx: BudgetContext, panel: SidePanel, { line, qzid }
   else if (hasReport(ctx)) commentFlow(ctx, panel, qzid ?? null);
 }
 
-function askForChanges({ mcId, fy }: BudgetContext, panel: SidePanel): void {
+function askForChanges(ctx: BudgetContext, panel: SidePanel): void {
+  const { mcId, fy } = ctx;
+  const drafter = drafterOf(ctx);
   const words = wordsArea('What should change before you approve?');
   const error = errorLine();
 
@@ -144,7 +166,7 @@ function askForChanges({ mcId, fy }: BudgetContext, panel: SidePanel): void {
     const comment = requiredWords(words, error, 'Write the comment first');
     if (!comment || !(await granted(error, bridge.budget2Changes(mcId, fy, comment, null)))) return;
     await panel.done(
-      'Sent back to the captain with your comment — the draft comes back to you when it is proposed again',
+      `Sent back to the ${drafter} with your comment — the draft comes back to you when it is proposed again`,
     );
   }
 
@@ -154,6 +176,6 @@ function askForChanges({ mcId, fy }: BudgetContext, panel: SidePanel): void {
     field('Comment', words),
     error,
     mainButton('Send back with the comment', sendBack),
-    note('The draft goes back to the captain with your comment; nothing is approved.'),
+    note(`The draft goes back to the ${drafter} with your comment; nothing is approved.`),
   );
 }

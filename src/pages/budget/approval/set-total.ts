@@ -1,5 +1,6 @@
 /** What Set the total did to a plan: which lines it moved, from what, and at whose wish. */
 
+import { lineLocked } from '#shared/budget/plan/bodies';
 import type { PlanBody } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
 import { say0250 } from '#shared/budget/words/screen-formats';
@@ -54,14 +55,19 @@ export function setTotalBefore(ctx: Planned): number {
   return ctx.report.totals.budget_minor + sumBy(setLines(ctx), (line) => beforeSet(ctx, line) - line.budget_minor);
 }
 
-/** How many lines Set the total left as they were. The shares of a line that it moved have moved too. */
+/** How many locked lines Set the total left as they were. The shares of a line that it moved have moved too. */
 export function lockedCount(ctx: Planned): number {
   const moved = setLines(ctx);
   const follows = ({ qzid, method }: ReportLine) => {
     const heads = method === 'pct_of_lines' ? bodyOf(ctx, qzid)?.pct?.heads : null;
     return moved.some(({ head }) => head !== null && heads?.includes(head));
   };
-  return bucketLines(ctx.report.lines).filter((line) => !moved.includes(line) && !follows(line)).length;
+  const isLocked = ({ qzid }: ReportLine) => {
+    const body = bodyOf(ctx, qzid);
+    return body !== null && lineLocked(body);
+  };
+  return bucketLines(ctx.report.lines).filter((line) => !moved.includes(line) && isLocked(line) && !follows(line))
+    .length;
 }
 
 export function servedSetTotalWords(ctx: Served, line: string): string | null {

@@ -3,6 +3,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { LineRow, PlanBody } from '#shared/budget/plan/records';
 import { lineRow } from '#testing/budget-rows';
 import type { YearContext } from '../frame/context';
+import { isYearAgainPage } from '../proposal/year-again';
 import { stepsOf, storyOf } from '../versions/coming-year/steps';
 import { profileWords } from '../words/profile';
 import { thresholdWords } from './flows';
@@ -73,10 +74,19 @@ test.each([
     lineRow(head, { set_total: { target_minor, at: AT, before_minor: 1_500_000, before_source: null } });
   const marker = { by: 'callum', at: AT, target_minor: 2_000_000, from_minor: 2_700_000, asked_by, lines: ['O04'] };
   const share = lineRow('O08', { method: 'pct_of_lines', pct: { heads: ['O04'], bp: 1000, inclusive: false } });
-  const ctx = year({ set_total: { ...marker, scope: 'plan' } }, [set('O04', 2_000_000), set('P10', 9), share]);
+  const kept = [set('P10', 9), lineRow('P07'), lineRow('P04', { locked: true })];
+  const ctx = year({ set_total: { ...marker, scope: 'plan' } }, [set('O04', 2_000_000), ...kept, share]);
   expect(setLines(ctx).map((line) => setTotalHow(ctx, line))).toEqual([words]);
   expect([setTotalBefore(ctx), lockedCount(ctx)]).toEqual([2_700_000, 1]);
   expect(markerOf({ ...marker, lines: ['a', { id: 'b' }, 7] })?.lines).toEqual(['a', 'b']);
+});
+
+test('whoever may approve the first proposal may approve the next one', () => {
+  const on = (day: number) => ({ by: null, at: `2026-10-0${day}T10:00:00Z`, comment: '' });
+  const plan = { kind: 'vessel', status: 'proposed', changes_asked: on(1), proposed: on(2) } as const;
+  const pageOf = (approve: boolean) =>
+    isYearAgainPage({ ...year(plan), st: { me: null, role: 'manager', can: { approve } } } as YearContext);
+  expect([pageOf(false), pageOf(true)]).toEqual([true, false]);
 });
 
 test('an approval is dated in the plan’s zone, and a program’s id names no device', () => {
@@ -116,6 +126,14 @@ test('last year’s figures: by head against the plan, and beside the market', (
   const previous = { fy: 2025, approved: null, lines: [lineRow('P01', { annual_minor: 800_000 }), lineRow('O01')] };
   const ctx = year({ status: 'approved' }, [lineRow('O01'), lineRow('P01')], { previous });
   expect(approvedChanges(ctx)).toMatchObject({ delta_bp: 2000, lines: [{ head: 'P01', delta_minor: 400_000 }] });
+  const berth = lineRow('P06', { annual_minor: 300_000 });
+  const withBerth = year({ status: 'approved' }, [lineRow('P01')], {
+    previous: { ...previous, lines: [lineRow('P01'), berth] },
+  });
+  expect(approvedChanges(withBerth)).toMatchObject({
+    delta_minor: -300_000,
+    lines: [{ head: 'P06', delta_minor: -300_000 }],
+  });
   const water = (qzid: string) => ({ ...lineRow('O10', { head: null, name: 'Shore water' }), qzid });
   const [last, now] = [water('last'), water('now')];
   const approved = { fy: 2025, approved: { last: last.body.annual_minor }, lines: [last] };

@@ -52,7 +52,7 @@ export function toWholeUnits(minor: number): number {
   return Math.round(minor / 100) * 100;
 }
 
-/** An approved plan against the year before, head by head; the lines without one go by their names. */
+/** An approved plan against the whole year before, head by head; the lines without one go by their names. */
 export function approvedChanges({ report, detail }: Pick<YearContext, 'report' | 'detail'>): Comparison | null {
   const previous = detail?.previous;
   if (report.plan.status !== 'approved' || !previous) return null;
@@ -62,12 +62,18 @@ export function approvedChanges({ report, detail }: Pick<YearContext, 'report' |
     approved?.[key] ??
     sumBy(rowsBefore.get(key) ?? [], ({ qzid, body }) => (approved ? (approved[qzid] ?? 0) : body.annual_minor));
   const groups = Map.groupBy(bucketLines(report.lines), ({ head, name }) => head ?? name);
-  const lines = [...groups].flatMap(([key, group]) => {
+  const kept = [...groups].flatMap(([key, group]) => {
     const [first] = group;
     const before = amountBefore(key);
     const delta_minor = sumBy(group, (line) => line.budget_minor) - before;
     return first ? { line: first.qzid, head: first.head, name: first.name, before, delta_minor } : [];
   });
+  const dropped = [...rowsBefore].flatMap(([key, [first]]) => {
+    if (!first || groups.has(key) || bucketLines([first.body]).length === 0) return [];
+    const before = amountBefore(key);
+    return { line: first.qzid, head: first.body.head ?? null, name: first.body.name, before, delta_minor: -before };
+  });
+  const lines = [...kept, ...dropped];
   const before = sumBy(lines, (line) => line.before);
   const delta_minor = sumBy(lines, (line) => line.delta_minor);
   return {

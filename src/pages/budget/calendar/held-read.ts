@@ -1,7 +1,7 @@
 import { ipcErrorText } from '#pages/kit/format';
 import { getOrCreate } from '#shared/collections';
 import type { BudgetContext } from '../frame/context';
-import { keptRead, perView } from '../frame/kept-reads';
+import { isNews, keptRead, perView } from '../frame/kept-reads';
 
 /** Both are null until the first answer. */
 export type Held<Answer> = { answer: Answer | null; error: string | null };
@@ -24,8 +24,9 @@ export function heldRead<Answer, Key extends string | number = number>(
     held.asked = asked;
     const land = (outcome: Held<Answer>) => {
       if (held.asked !== asked || ctx.ui !== ui) return;
+      const { answer, error } = held;
       Object.assign(held, outcome);
-      ctx.paint();
+      if (isNews(outcome, { answer, error })) ctx.paint();
     };
     asked.then(
       (answer) => land({ answer, error: null }),

@@ -4,9 +4,10 @@ import { addDays } from '#shared/days';
 import type { Advance, CharterDetail, Statement } from '#shared/provisioning/charter';
 import { apaAfter, heldFor } from './advance/after';
 import { apaBanner, apaCell, refundDays, statementRows } from './advance/after-words';
-import { apaState, pct1 } from './advance/week-words';
+import { apaState, paidInWords, pct1 } from './advance/week-words';
 import { changeableCosts } from './weeks/costs-sheet';
-import { defaultCharter } from './weeks/model';
+import { defaultCharter, topUpsWords } from './weeks/model';
+import { feeOf } from './weeks/table';
 
 const TODAY = '2025-08-20';
 const ZONE = 'Europe/Monaco';
@@ -14,7 +15,7 @@ const ZONE = 'Europe/Monaco';
 function charter(name: string, endedAgo: number, status = 'confirmed', costs_minor = 0): CharterCard {
   const ends_on = addDays(TODAY, -endedAgo);
   const period = { qzid: name, ref: null, name, status, starts_on: addDays(ends_on, -7), ends_on, guests: 8, crew: 9 };
-  const terms = { fee_minor: null, terms: 'myba_wmt', broker: { name: null }, crew_food: null };
+  const terms = { fee_minor: null, currency: null, terms: 'myba_wmt', broker: { name: null }, crew_food: null };
   const result = { fee_minor: 1, commission_minor: 0, commission_bp: 1500, result_minor: 1, owner_cost_bp: 1500 };
   const usual = { in_usual: false, usual: null, usual_side: null, usual_words: null };
   return {
@@ -48,6 +49,25 @@ test('an advance is open for as long as its charter is, and then tells of its se
     words: 'Acknowledged · top-up €900.00 received',
   });
   expect(pct1(2000)).toBe('20.0%');
+});
+
+test('what charterers paid in is one sum for each currency, on whichever screen', () => {
+  const advance = (currency: string, received_minor: number) => {
+    return { ...charter('week', 30), apa: { state: 'open', currency, received_minor, topups_minor: 0, refund: null } };
+  };
+  const totals = { apa: { received_minor: 900_000, topups_minor: 0 } };
+  const words = (...charters: CharterCard[]) =>
+    paidInWords({ charters }, { plan: { currency: 'EUR' }, totals }, 'received_minor');
+  expect(words(advance('EUR', 900_000))).toBe('€9,000');
+  expect(words(advance('EUR', 500_000), advance('USD', 460_000))).toBe('€5,000 and US$4,600');
+
+  const none = { charters: { charters: [] }, ccy: () => 'USD' } as unknown as Parameters<typeof topUpsWords>[0];
+  expect(topUpsWords(none)).toBe('top-ups US$0');
+
+  const { period, ...known } = charter('no rate yet', -9);
+  const terms = { ...period.charter, fee_minor: 9_000_000, currency: 'USD' };
+  const unconverted = { ...known, week: null, period: { ...period, charter: terms } };
+  expect(feeOf(unconverted, 'EUR')).toEqual({ minor: 9_000_000, currency: 'USD' });
 });
 
 const STATEMENT: Statement = {
@@ -155,6 +175,8 @@ test('a charter that spent more than it had speaks of its top-up, never of a ref
   expect(apaCell(overspent, 'EUR').sub).toContain('top-up €800.00 due');
   expect(apaBanner('Lee', '28 Jul – 4 Aug', overspent, 'EUR')?.sub).toMatch(/: top-up due €800\.00\.$/);
   expect(statementRows(overspent.statement).at(-1)).toEqual(['Top-up due', 80_000]);
+  const even = after({ ack: ACK, refund: null }, { ...owed, top_up_due_minor: 0 });
+  expect(apaCell(even, 'EUR').sub).toContain('nothing to refund now');
 });
 
 test.for([

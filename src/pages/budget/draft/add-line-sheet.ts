@@ -8,7 +8,7 @@ import { part } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { HEADS, type Head } from '#shared/budget/heads';
-import { capitalize, plural } from '#shared/text';
+import { capitalize, plural, pluralWord } from '#shared/text';
 import type { YearContext } from '../frame/context';
 import { openAside, pills } from '../frame/side-panel';
 import { saved } from '../lines/saving';
@@ -82,7 +82,7 @@ function lineForm(ctx: YearContext, close: () => void): Content {
   return [
     el('h3', {}, 'Add a line'),
     note(
-      `A new line comes from a head of the chart. The ${present.size} heads already in Budget ${fy} are not offered.`,
+      `A new line comes from a head of the chart. The ${plural(present.size, 'head')} already in Budget ${fy} ${pluralWord(present.size, 'is', 'are')} not offered.`,
     ),
     headChoice(fy, present, choose),
     field('Name', name, { hint: 'Filled in from the head; you can change it' }),

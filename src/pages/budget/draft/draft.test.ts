@@ -49,15 +49,16 @@ test('a use is told with its litres together', () => {
   expect(useWords(components, 'EUR', { long: true })).toBe('55,250 L × €1.52 + 300 owner-paid engine h × €12');
 });
 
-test('new defaults keep the figures that the person changed, and the price of fuel', () => {
+test('a new profile changes only what its market does, and nothing that the person has typed', () => {
   const fuel = { fuel_minor_per_l: 140, fuel_from: { kind: 'typed' } };
-  const figures = {
-    use: { owner_days: 30, marina_nights: 40, ...fuel },
-    defaults: { owner_days: 25, marina_nights: 40 },
-  };
-  expect(withNewDefaults(figures, { owner_days: 60, marina_nights: 60, fuel_minor_per_l: null })).toEqual({
-    use: { owner_days: 30, marina_nights: 60, ...fuel },
-    defaults: { owner_days: 60, marina_nights: 60, ...fuel },
+  const lastPlan = { owner_days: 25, marina_nights: 35, charter_weeks: 7 };
+  const marketUse = { owner_days: 25, marina_nights: 40, charter_weeks: 10, fuel_minor_per_l: null };
+  const figures = { use: { ...lastPlan, owner_days: 30, ...fuel }, defaults: lastPlan, marketUse };
+  const market = { ...marketUse, owner_days: 60, marina_nights: 60 };
+  expect(withNewDefaults(figures, market)).toEqual({
+    use: { owner_days: 30, marina_nights: 60, charter_weeks: 7, ...fuel },
+    defaults: { owner_days: 60, marina_nights: 60, charter_weeks: 7 },
+    marketUse: market,
   });
 });
 

@@ -25,7 +25,7 @@ import { editable } from '../lines/edit-rules';
 import { editorPlace, saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { labelled, note } from '../parts/text';
-import { numWord } from '../words/days';
+import { atWords, numWord } from '../words/days';
 import { screenMoney0, screenMoney2 } from '../words/money';
 import { firstName } from '../words/people';
 import { driverButton } from './driver-sheet';
@@ -206,7 +206,7 @@ function thread(ctx: YearContext, line: ReportLine): Content {
 function threadWords(ctx: YearContext, [question, ...later]: readonly Comment[]): string | null {
   if (!question) return null;
   const said = ({ name, at }: Comment, verb: string) =>
-    `${firstName(name ?? '') || 'Someone'} ${verb} at ${planTime(ctx, at)}`;
+    `${firstName(name ?? '') || 'Someone'} ${verb} ${atWords(at, ctx.report.plan.time_zone)}`;
   const answer = later.find(({ role }) => role !== question.role);
   return joinPresent([`${said(question, 'asked')}: “${question.text}”`, answer && `${said(answer, 'answered')}.`], ' ');
 }

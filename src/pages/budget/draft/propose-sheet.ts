@@ -12,7 +12,7 @@ import { changedWithReasons } from '../approval/page/seen-card';
 import { lifeOf } from '../approval/story';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import { wholeYear } from '../frame/plan-lines';
-import type { SidePanel } from '../frame/side-panel';
+import { reopened, type SidePanel } from '../frame/side-panel';
 import { unsetRefusal } from '../lines/saving';
 import { note } from '../parts/text';
 import { mx, screenMoney0 } from '../words/money';
@@ -37,8 +37,18 @@ export function proposeSheet(ctx: BudgetContext, panel: SidePanel): boolean {
   const { mcId, fy } = ctx;
   const owner = ownerName(ctx);
   const message = wordsArea('', 3);
-  message.value = openingNote(ctx);
+  let opening = openingNote(ctx);
+  message.value = opening;
   const error = errorLine();
+
+  const figures = panel.live(() => {
+    if (!hasReport(ctx)) return null;
+    // The owner must not read of a total that the draft has left since.
+    const now = openingNote(ctx);
+    if (now !== opening) message.value = reopened(message.value, opening, now);
+    opening = now;
+    return totals(ctx);
+  });
 
   async function propose(): Promise<void> {
     const unset = unsetRefusal(ctx);
@@ -54,7 +64,7 @@ export function proposeSheet(ctx: BudgetContext, panel: SidePanel): boolean {
     'div',
     { class: 'b2-form' },
     el('h3', {}, 'Propose to the owner'),
-    totals(ctx),
+    figures,
     field(`A note for ${owner}`, message, { hint: 'They read it at the top of their approval card.' }),
     part(
       'Who decides',
@@ -68,7 +78,7 @@ export function proposeSheet(ctx: BudgetContext, panel: SidePanel): boolean {
         'Owner · push “A budget is waiting for your approval” · approves with Face ID on iPhone or in the online bank',
       ),
     ),
-    changedWithReasons(ctx, false),
+    panel.live(() => hasReport(ctx) && changedWithReasons(ctx, false)),
     error,
     sheetButtons(panel.close, button('Propose to the owner', { kind: 'primary', onClick: propose })),
   );

@@ -27,7 +27,7 @@ import { lineName } from '../parts/line-table';
 import { note } from '../parts/text';
 import { numWord } from '../words/days';
 import { mx, screenMoney0, screenSigned0 } from '../words/money';
-import { ownerName } from '../words/people';
+import { ownerName, readerRoles } from '../words/people';
 import { bigTotal, lead, sheetButtons } from './parts';
 import { typedMoney } from './typed';
 import { draftLines, draftSum, exactWords, lockWord, NOT_LOCKED, nowWords, sheetTitle } from './words';
@@ -130,7 +130,7 @@ function totalForm(ctx: YearContext, close: () => void, signal: AbortSignal): Co
     }),
     outcome,
     note(
-      `On ${owner}’s iPhone and in the online bank the same panel says “${ask}” — they ask, the captain or the manager sets it.`,
+      `On ${owner}’s iPhone and in the online bank the same panel says “${ask}” — they ask, ${readerRoles(ctx, 'or')} sets it.`,
     ),
     sheetButtons(close, applyButton),
   ];
@@ -152,12 +152,14 @@ function spreadOf(ctx: YearContext, lines: readonly ReportLine[], spread: Spread
     lockWord(ctx, line) === NOT_LOCKED ? 'open' : 'locked',
   );
   const staying = locked.filter((line) => !changes.some(({ qzid }) => qzid === line.qzid));
-  const openLines = `${numWord(open.length)} open lines`;
+  const openLines = `${numWord(open.length)} open ${pluralWord(open.length, 'line')}`;
   const lockedRow = (line: ReportLine) =>
     [lineName(line.name, line.head), mx(line.budget_minor, ccy), lockWord(ctx, line)] as const;
   return [
     strong(exactWords(spread, ccy)),
-    note(`The ${openLines} move by their size, in whole hundreds of euros; the locked lines keep their cents.`),
+    note(
+      `The ${openLines} ${pluralWord(open.length, 'moves', 'move by their size')}, in whole hundreds of euros; the locked lines keep their cents.`,
+    ),
     changesTable(changes, ccy),
     stack(
       { gap: 2 },
@@ -169,7 +171,9 @@ function spreadOf(ctx: YearContext, lines: readonly ReportLine[], spread: Spread
       eyebrow('When the open lines are not enough'),
       el('p', {}, say0250('refusals.2884_total', spread, ccy)),
       chip('Refused · 2884', 'bad'),
-      note(`Shown when the new total asks more than the ${openLines} hold. Unlock a line, or set a nearer total.`),
+      note(
+        `Shown when the new total asks more than the ${openLines} ${pluralWord(open.length, 'holds', 'hold')}. Unlock a line, or set a nearer total.`,
+      ),
     ),
   ];
 }

@@ -1,21 +1,15 @@
 import { turnedOff } from '#pages/kit/button';
-import { captainName, isMe } from '../words/people';
+import { captainName, isMe, nobodyIs } from '../words/people';
 import { type BudgetContext, isViewOnly } from './context';
-
-/** Until the company's people are known, somebody may be. */
-export function nobodyIsCaptain({ people }: Pick<BudgetContext, 'people'>): boolean {
-  const roles = Object.values(people).map(({ role }) => role);
-  return roles.length > 0 && !roles.includes('captain');
-}
 
 /** Who drafts the plan, as the owner is told. */
 export function drafterOf(ctx: Pick<BudgetContext, 'people'>): 'captain' | 'manager' {
-  return nobodyIsCaptain(ctx) ? 'manager' : 'captain';
+  return nobodyIs(ctx, 'captain') ? 'manager' : 'captain';
 }
 
 /** Whether a step of the captain's is this person's. Where nobody is captain, it falls to whoever manages the company. */
 export function isCaptainsPart(ctx: Pick<BudgetContext, 'st' | 'people'>): boolean {
-  return ctx.st.role === 'captain' || nobodyIsCaptain(ctx);
+  return ctx.st.role === 'captain' || nobodyIs(ctx, 'captain');
 }
 
 /** Whoever proposed a plan answers what the owner asks of it. */

@@ -6,6 +6,8 @@ import { footerWords } from '../footer';
 import { offeredYears, tabsFor } from '../toolbar';
 import { captainStep } from './captain-step';
 import type { BudgetContext, YearContext } from './context';
+import { keptRead, whenKnown } from './kept-reads';
+import { reopened } from './side-panel';
 
 test.each([
   ['vessel', 'thistlecomb', true, 'overview planned operational calendar versions'],
@@ -34,6 +36,15 @@ test('the manager who proposed a plan changes it when the owner has sent it back
   const button = { dataset: {} } as HTMLButtonElement;
   const ctx = { flavor: 'thistlecomb', people, st, report } as unknown as BudgetContext;
   expect(captainStep(ctx, button)).toBe(button);
+});
+
+test.each([
+  ['Set to €480. The refit waits.', 'Set to €480.', 'Set to €470.', 'Set to €470. The refit waits.'],
+  ['Set to €480. The refit waits.', 'Set to €480.', '', 'The refit waits.'],
+  ['The refit waits.', '', 'Set to €470.', 'The refit waits.'],
+  ['', 'Set to €480.', 'Set to €470.', 'Set to €470.'],
+])('"%s", begun when the field was opened with "%s" and now with "%s"', (words, before, now, kept) => {
+  expect(reopened(words, before, now)).toBe(kept);
 });
 
 test('an old year is offered only when it has a plan', () => {
@@ -107,4 +118,31 @@ test('the footer says what is not synced and what is kept apart; the owner’s e
   expect(footerWords({ ...read, flavor: 'lanternwick' }, 'approved')).toMatch(
     /^From Tolvik Online · Up to date · 07:00 · approved · 3 changes/,
   );
+});
+
+test('after a reload a card shows its last answer until the next has come, but never another year’s', async () => {
+  const answers = ['first', 'second', 'second'];
+  const read = keptRead(async ({ fy }) => {
+    const answer = answers.shift();
+    if (!answer) throw new Error('offline');
+    return `${fy} ${answer}`;
+  });
+  const ctx = { fy: 2027, reads: 0, ui: {} } as BudgetContext;
+  const told: string[] = [];
+  async function reload(fy: number) {
+    Object.assign(ctx, { fy, reads: ctx.reads + 1 });
+    const reading = read(ctx);
+    whenKnown(
+      reading,
+      (words) => told.push(words),
+      (error) => told.push(String(error)),
+    );
+    told.push('…');
+    await reading.catch(() => null);
+    return told.splice(0);
+  }
+  expect(await reload(2027)).toEqual(['…', '2027 first']);
+  expect(await reload(2027)).toEqual(['2027 first', '…', '2027 second']);
+  expect(await reload(2028)).toEqual(['…', '2028 second']);
+  expect(await reload(2028)).toEqual(['2028 second', '…', 'Error: offline']);
 });

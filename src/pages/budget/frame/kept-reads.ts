@@ -4,6 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { runApart } from '#pages/kit/listeners';
 import { skeletonRows } from '#pages/kit/progress';
+import { focusPlace } from '#pages/kit/screens/redraw';
 import { failedState } from '#pages/kit/states';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { sleep } from '#shared/clock';
@@ -22,27 +23,42 @@ export function perView<State extends object>(create: () => State): (ctx: Budget
 
 const LONGEST_ON_MAC_MS = 1000;
 const underWay = new Set<Promise<unknown>>();
+/** The answers that have come. A map cannot say that each has the type of its own promise. */
+const answers = new WeakMap<Promise<unknown>, unknown>();
+/** The same read from before a reload, until the new one has ended. */
+const earlierOnes = new WeakMap<Promise<unknown>, Promise<unknown>>();
 
 /** Answers once all that the cards have asked for has come or failed. It does not wait for what the service works out. */
 export async function cardsRead(): Promise<void> {
   await Promise.race([Promise.allSettled(underWay), sleep(LONGEST_ON_MAC_MS)]);
 }
 
-/** A read that is made once for each key, until the view changes or the screen reloads. */
+/**
+ * A read that is made once for each key, until the view changes or the screen reloads. After a reload its last answer
+ * stands until the next has come.
+ */
 export function keptRead<Key extends unknown[], Answer>(
   read: (ctx: BudgetContext, ...key: Key) => Promise<Answer>,
 ): (ctx: BudgetContext, ...key: Key) => Promise<Answer> {
-  const keptIn = perView(() => ({ reads: -1, answers: new Map<string, Promise<Answer>>() }));
+  type Answers = Map<string, Promise<Answer>>;
+  const keptIn = perView(() => ({ reads: -1, answers: new Map() as Answers, earlier: new Map() as Answers }));
   return (ctx, ...key) => {
     const kept = keptIn(ctx);
-    if (kept.reads !== ctx.reads) kept.answers.clear();
-    kept.reads = ctx.reads;
+    if (kept.reads !== ctx.reads) Object.assign(kept, { reads: ctx.reads, answers: new Map(), earlier: kept.answers });
     const name = JSON.stringify([ctx.fy, ctx.season, ctx.basis, ctx.dept, key]);
     return getOrCreate(kept.answers, name, () => {
       const answer = read(ctx, ...key);
-      const end = () => void underWay.delete(answer);
+      const earlier = kept.earlier.get(name);
+      if (earlier) earlierOnes.set(answer, earlier);
       underWay.add(answer);
-      answer.then(end, end);
+      const end = () => {
+        underWay.delete(answer);
+        earlierOnes.delete(answer);
+      };
+      answer.then((value) => {
+        answers.set(answer, value);
+        end();
+      }, end);
       return answer;
     });
   };
@@ -73,11 +89,19 @@ export const windowReports = keptRead(async ({ mcId, fy, basis }): Promise<Windo
   return { season, off, all };
 });
 
-/** The answers that have come. A map cannot say that each has the type of its own promise. */
-const settled = new WeakMap<Promise<unknown>, unknown>();
+function earlierOf<Answer>(read: Promise<Answer>): Promise<Answer> | undefined {
+  return earlierOnes.get(read) as Promise<Answer> | undefined;
+}
 
-function answerOf<Answer>(read: Promise<Answer>): Answer | undefined {
-  return settled.get(read) as Answer | undefined;
+/** The read's answer or, until it has come, the last one to the same. */
+function knownOf<Answer>(read: Promise<Answer>): Answer | undefined {
+  if (answers.has(read)) return answers.get(read) as Answer;
+  const earlier = earlierOf(read);
+  return earlier && knownOf(earlier);
+}
+
+export function isNews(answer: unknown, shown: unknown): boolean {
+  return answer !== shown && JSON.stringify(answer) !== JSON.stringify(shown);
 }
 
 const answered: (() => void)[] = [];
@@ -93,8 +117,8 @@ function drawWithOthers(draw: () => void): void {
 }
 
 /**
- * Fills a card's body from a kept read, with the waiting and the failed state between. An answer that is already there
- * is drawn at once, so that a repaint neither flickers nor moves the page.
+ * Fills a card's body from a kept read, with the waiting and the failed state between. What is known already is drawn at
+ * once, so that a repaint neither flickers nor moves the page. `draw` runs again when a reload brings another answer.
  */
 export function whenRead<Answer>(
   ctx: BudgetContext,
@@ -103,17 +127,38 @@ export function whenRead<Answer>(
   draw: (answer: Answer) => void,
   waiting: HTMLElement = el('div', { class: 'b2-waiting' }, skeletonRows()),
 ): void {
-  const known = answerOf(read);
-  if (known !== undefined) {
-    draw(known);
-    return;
-  }
-  fill(body, waiting);
-  read.then(
-    (answer) => {
-      settled.set(read, answer);
-      drawWithOthers(() => body.isConnected && draw(answer));
-    },
-    (error: unknown) => fill(body, failedState(error, { onRetry: ctx.reload })),
+  let shown = knownOf(read);
+  if (shown === undefined) fill(body, waiting);
+  else draw(shown);
+  const drawNews = (answer: Answer) => {
+    if (!isNews(answer, shown)) return;
+    shown = answer;
+    drawWithOthers(() => {
+      if (!body.isConnected) return;
+      const returnFocus = focusPlace(ctx.page);
+      draw(answer);
+      returnFocus();
+    });
+  };
+  // News may come faster than the answers. Each is better than none.
+  earlierOf(read)?.then(
+    (answer) => earlierOf(read) && drawNews(answer),
+    () => {},
   );
+  read.then(drawNews, (error: unknown) => {
+    if (shown === undefined) fill(body, failedState(error, { onRetry: ctx.reload }));
+    // The rest of the card speaks of the earlier answer too.
+    else if (body.isConnected) ctx.paint();
+  });
+}
+
+/** For words that a card can do without: told at once as far as they are known, and again when a reload changes them. */
+export function whenKnown<Answer>(
+  read: Promise<Answer>,
+  tell: (answer: Answer) => void,
+  untell: (error: unknown) => void,
+): void {
+  const shown = knownOf(read);
+  if (shown !== undefined) tell(shown);
+  read.then((answer) => isNews(answer, shown) && tell(answer), untell);
 }

@@ -1,7 +1,8 @@
 /** The one panel at the right of the budget, in which every flow asks what it needs. The page stays usable beside it. */
 import { linkButton } from '#pages/kit/button';
 import { choicePill } from '#pages/kit/chip';
-import { el } from '#pages/kit/el';
+import { type Content, el, fill } from '#pages/kit/el';
+import { stack } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
 import { region } from '#pages/navigation/frame';
 import type { BudgetContext, SeedStart } from './context';
@@ -30,6 +31,8 @@ export interface SidePanel {
   /** Fires when the panel is closed or replaced. */
   signal: AbortSignal;
   head(title: string): HTMLElement;
+  /** Figures of the plan. They are drawn again with the page, where lines may be changed beside the open panel. */
+  live(draw: () => Content): HTMLElement;
   /** Does nothing once another panel has taken this one's place. */
   close(): void;
   /** Ends a flow that has acted: closes the panel, says the sentence and reloads. */
@@ -40,16 +43,21 @@ export type Flows = { [Kind in FlowKind]?: (ctx: BudgetContext, panel: SidePanel
 
 const FIRST_FOCUS = 'input:enabled, textarea:enabled, select:enabled, .k-pill[aria-pressed="true"]';
 
-const openPanels = new WeakMap<BudgetContext, AbortController>();
-const begunWords = new WeakMap<BudgetContext, Map<string, string>>();
+const openPanels = new WeakMap<BudgetContext, { life: AbortController; painters: (() => void)[] }>();
+/** By flow: what its field was opened with, and what it held when the panel was closed. */
+const begunWords = new WeakMap<BudgetContext, Map<string, { opening: string; words: string }>>();
 
 export function isAsideOpen(ctx: BudgetContext): boolean {
   return openPanels.has(ctx);
 }
 
+export function paintAside(ctx: BudgetContext): void {
+  for (const draw of openPanels.get(ctx)?.painters ?? []) draw();
+}
+
 /** Opens the panel in place of any open one, or closes it. */
 export function openAside(ctx: BudgetContext, spec: FlowSpec | SheetSpec | null): void {
-  openPanels.get(ctx)?.abort();
+  openPanels.get(ctx)?.life.abort();
   if (ctx.preview && spec?.kind !== 'seed') {
     ctx.preview = null;
     ctx.paint();
@@ -78,11 +86,18 @@ function runFlow<Kind extends FlowKind>(ctx: BudgetContext, panel: SidePanel, sp
 /** A sentence that was begun is there again when its flow is opened again, until it has been sent. */
 function keepWords(ctx: BudgetContext, { aside, signal }: SidePanel, flow: string): void {
   const area = () => aside.querySelector('textarea');
-  const begun = begunWords.get(ctx) ?? new Map<string, string>();
+  const begun = begunWords.get(ctx) ?? new Map<string, { opening: string; words: string }>();
   begunWords.set(ctx, begun);
   const opened = area();
-  if (opened) opened.value ||= begun.get(flow) ?? '';
-  signal.addEventListener('abort', () => begun.set(flow, area()?.value ?? ''));
+  const opening = opened?.value ?? '';
+  const earlier = begun.get(flow);
+  if (opened && earlier) opened.value = reopened(earlier.words, earlier.opening, opening);
+  signal.addEventListener('abort', () => begun.set(flow, { opening, words: area()?.value ?? '' }));
+}
+
+/** The words that were begun, where what their field had been opened with reads otherwise now. */
+export function reopened(words: string, before: string, now: string): string {
+  return before && words.includes(before) ? words.replace(before, () => now).trim() : words || now;
 }
 
 export const NOT_IN_THIS_BUILD = 'This part of the budget is not in this build.';
@@ -95,6 +110,7 @@ function successorOf({ s, page }: BudgetContext, opener: Element | null): HTMLEl
 
 function mountPanel(ctx: BudgetContext): SidePanel {
   const life = new AbortController();
+  const painters: (() => void)[] = [];
   const host = ctx.s.kind === 'window' ? region('tc-panel') : ctx.s.root;
   const aside = el('aside', { class: 'b2-aside', 'aria-label': 'Budget', tabindex: -1, 'data-unsaved': '' });
   const opener = document.activeElement;
@@ -109,7 +125,7 @@ function mountPanel(ctx: BudgetContext): SidePanel {
     mark(false);
     if (hadFocus) successorOf(ctx, opener)?.focus({ preventScroll: true });
   });
-  openPanels.set(ctx, life);
+  openPanels.set(ctx, { life, painters });
   mark(true);
   host.append(aside);
 
@@ -120,6 +136,16 @@ function mountPanel(ctx: BudgetContext): SidePanel {
     aside,
     signal: life.signal,
     head: (title) => el('div', { class: 'b2-aside-h' }, el('h2', {}, title), linkButton('Close', close)),
+    live(draw) {
+      const part = stack({ gap: 4 });
+      const paint = () => {
+        fill(part, draw());
+        part.hidden = part.childElementCount === 0;
+      };
+      painters.push(paint);
+      paint();
+      return part;
+    },
     close,
     done(sentence) {
       for (const sent of aside.querySelectorAll('textarea')) sent.value = '';

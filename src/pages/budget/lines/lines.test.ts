@@ -8,7 +8,7 @@ import { lineRow } from '#testing/budget-rows';
 import { linesCsv } from './csv';
 import { rateWords } from './drawer/boxes/market';
 import { ownMonthsNote } from './drawer/money-editor';
-import { type Movement, movementDetail, movementsDigest, partsWords } from './drawer/movement-words';
+import { type Movement, movementDetail, movementsDigest, partsWords, placeInBanking } from './drawer/movement-words';
 import { projectionFacts, workedOut } from './drawer/projection';
 import { committedWords, departmentFoot, groupLines } from './group';
 import { stillNeedingWords } from './note-sheet';
@@ -78,7 +78,19 @@ describe('movements', () => {
   test('four of the owner’s are listed, and two of the charterers’ apart', () => {
     const digest = digestOf(range(14).map((index) => movement(index < 9 ? {} : { funding: 'apa' })));
     expect(digest).toMatchObject({ title: 'Movements · 4 of 9', funds: [{ count: 5, total: 300_000, more: 3 }] });
-    expect(digestOf([movement({ open: { transferId: '1' } })])).toMatchObject({ title: 'Movements · 1', inBanking: 1 });
+    expect([digest, digestOf([movement({ open: { transferId: '1' } })])].map((each) => each.inBanking)).toEqual([
+      false,
+      true,
+    ]);
+  });
+
+  test.each([
+    ['P09', {}, { category: 'Maintenance & repairs' }],
+    ['P09', { match: { counterparties: ['Astilleros'] } }, { search: 'Astilleros' }],
+    ['P10', {}, { category: undefined }],
+    [null, { category: 'Insurance' }, { category: 'Insurance' }],
+  ])('those of %s with %j are in Banking under %j', (head, body, place) => {
+    expect(placeInBanking(head, { category: null, match: null, ...body })).toEqual(place);
   });
 
   test.each<[Partial<Movement>, string]>([

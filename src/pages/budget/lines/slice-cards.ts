@@ -15,12 +15,13 @@ import { joinPresent, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { dayLong } from '#shared/written-days';
 import { type BudgetContext, isViewOnly } from '../frame/context';
+import { SPENT_VERBS, SPENT_WORDS } from '../overview/year-words';
 import { ownersLineRow } from '../owner/overview-notes';
 import { barLegend, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { asOfWords } from '../words/days';
 import { mx, screenMoney0, screenMoney2 } from '../words/money';
-import { remainingOf } from './rows';
+import { remainingOf, spentTitle } from './rows';
 
 const DEPT_NAME = WORDS_0250.scope.depts;
 const DEPT_HEAD = WORDS.people.lead;
@@ -61,18 +62,19 @@ export function bookedWords({ booked_minor: booked }: DepartmentCard, ccy: strin
 
 export function figuresOf(ctx: BudgetContext, lines: readonly ReportLine[], notes: FigureNotes): HTMLElement {
   const ccy = ctx.ccy();
+  const basis = ctx.report?.plan.basis ?? 'paid';
   const total = (amountOf: (line: ReportLine) => number) => mx(sumBy(lines, amountOf), ccy);
   const budget = sumBy(lines, (line) => line.budget_minor);
-  const paid = total((line) => line.spent_minor);
+  const spent = total((line) => line.spent_minor);
   const committed = total((line) => line.committed_minor);
   const projected = total((line) => line.projected_minor);
   return figureRow([
     figureTile('Budget', screenMoney0(budget, ccy), lines.map(({ head, name }) => head ?? name).join(' · '), {
       lead: true,
     }),
-    figureTile('Paid', paid, 'bank, card and bills'),
+    figureTile(spentTitle(basis), spent, basis === 'paid' ? 'bank, card and bills' : SPENT_WORDS[basis]),
     figureTile('Committed', committed, notes.committedSub),
-    figureTile('Left', total(remainingOf), joinPresent(['after paid and committed', notes.leftExtra])),
+    figureTile('Left', total(remainingOf), joinPresent([`after ${SPENT_VERBS[basis]} and committed`, notes.leftExtra])),
     figureTile('Projected', projected, notes.projSub, { bad: overBudgetBy(lines) > 0 }),
   ]);
 }
@@ -84,7 +86,8 @@ export function linesCard(
   foot: string | null,
   seg?: HTMLElement,
 ): HTMLElement {
-  const legend = barLegend({ paid: 'Paid', committed: 'Committed', tick: 'Plan to date', projected: 'Projected' });
+  const paid = spentTitle(ctx.report?.plan.basis ?? 'paid');
+  const legend = barLegend({ paid, committed: 'Committed', tick: 'Plan to date', projected: 'Projected' });
   const rows = lines.flatMap((line) => ownersLineRow(ctx, line));
   return card({ title, actions: [legend, seg], footer: foot && note(foot), flush: true, class: 'b2-slice' }, rows);
 }

@@ -21,7 +21,8 @@ export interface Figure {
 }
 
 /** On the basis "incurred", an approved bill has been spent though it is not paid yet. */
-const COMMITTED_WORDS: Record<Basis, string> = {
+export const SPENT_WORDS: Record<Basis, string> = { paid: 'bank, card and cash', incurred: 'paid and approved bills' };
+export const COMMITTED_WORDS: Record<Basis, string> = {
   paid: 'approved bills, orders, the payroll run',
   incurred: 'ordered, not yet received',
 };
@@ -61,7 +62,6 @@ function wholeYearFigures(report: BudgetReport): Figure[] {
   const { plan, totals } = report;
   const { budget_minor, spent_minor, committed_minor, plan_to_date_minor, left_minor, delta_minor } = totals;
   const ccy = plan.currency;
-  const isPaid = plan.basis === 'paid';
   const used = spent_minor + committed_minor;
   return [
     {
@@ -73,7 +73,7 @@ function wholeYearFigures(report: BudgetReport): Figure[] {
     {
       label: `Spent · ${pctOf(spent_minor, budget_minor)}`,
       value: screenMoney0(spent_minor, ccy),
-      sub: isPaid ? 'paid: bank, card and cash' : 'incurred: paid and approved bills',
+      sub: `${plan.basis}: ${SPENT_WORDS[plan.basis]}`,
     },
     {
       label: 'Committed',

@@ -4,14 +4,17 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Child, el } from '#pages/kit/el';
 import { strong } from '#pages/kit/text';
-import type { ReportBucket, ReportLine } from '#shared/budget/report/records';
+import type { ReportBucket, ReportLine, ReportPlan } from '#shared/budget/report/records';
 import { pct } from '#shared/budget/words/formats';
 import { stateWord } from '#shared/budget/words/states';
 import { joinPresent, plural } from '#shared/text';
 import { shortDayText } from '#shared/written-days';
 import { dayOf, timeIn } from '#shared/zones';
 import { type Approval, approvalOf } from '../approval/stamp';
+import { drafterOf } from '../frame/captain-step';
 import { type BudgetContext, isViewOnly, type YearContext } from '../frame/context';
+import { spentTitle } from '../lines/rows';
+import { COMMITTED_WORDS, SPENT_VERBS, SPENT_WORDS } from '../overview/year-words';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { lineRow } from '../parts/line-row';
 import { lineTable } from '../parts/line-table';
@@ -46,15 +49,15 @@ function leftRow(name: string, left: string, words: string): HTMLElement {
   return el('div', { class: 'b2-change' }, el('div', {}, name, note(words)), strong(left));
 }
 
-function bucketRow(figures: ReportBucket, ccy: string): HTMLElement {
-  const { bucket, budget_minor, paid_minor, committed_minor, left_minor, projected_minor, delta_minor } = figures;
+function bucketRow(figures: ReportBucket, { basis, currency: ccy }: ReportPlan): HTMLElement {
+  const { bucket, budget_minor, spent_minor, committed_minor, left_minor, projected_minor, delta_minor } = figures;
   const projected = `projected ${screenMoney0(projected_minor, ccy)} (${screenSigned0(delta_minor, ccy)})`;
   const ending = bucket === 'operational' ? 'will not last the season' : 'will not last';
   return leftRow(
     BUCKET_WORDS[bucket],
     `${screenMoney0(left_minor, ccy)} left of ${screenMoney0(budget_minor, ccy)}`,
     joinPresent([
-      `paid ${mx(paid_minor, ccy)}`,
+      `${SPENT_VERBS[basis]} ${mx(spent_minor, ccy)}`,
       `committed ${mx(committed_minor, ccy)}`,
       projected,
       figures.will_not_last && ending,
@@ -77,7 +80,7 @@ export function lwPlanCard(ctx: YearContext): HTMLElement {
   return card(
     { title: 'The plan', chips: chip(`Approved v${versionInForce(plan)}`, 'ok') },
     stamp && note(approvalWords(ctx, stamp)),
-    buckets.map((bucket) => bucketRow(bucket, ccy)),
+    buckets.map((bucket) => bucketRow(bucket, plan)),
     setAside,
     note('A revision is the captain’s or the manager’s: you see what it changes here before it is decided.'),
   );
@@ -97,16 +100,16 @@ export function lwSeasonLines(ctx: YearContext): HTMLElement {
     stateWord({ state: line.state }),
   ]);
   const title = joinPresent([`Lines in the ${kept}`, over > 0 && `${over} over in the ${kept}`]);
-  const head = ['Line', `Budget · ${kept}`, 'Paid', 'Committed', 'Projected', ''];
+  const head = ['Line', `Budget · ${kept}`, spentTitle(ctx.report.plan.basis), 'Committed', 'Projected', ''];
   return card({ title, flush: true }, lineTable(head, rows, { words: true }));
 }
 
 /** The words name how the line's bar draws its budget and its projection. */
-export function lwLineMoney(line: ReportLine, ccy: string): HTMLElement {
+export function lwLineMoney(line: ReportLine, { basis, currency: ccy }: ReportPlan): HTMLElement {
   const { spent_minor, committed_minor, budget_minor, projected_minor } = line;
   return note(
     joinPresent([
-      `paid ${mx(spent_minor, ccy)}`,
+      `${SPENT_VERBS[basis]} ${mx(spent_minor, ccy)}`,
       committed_minor !== 0 && `committed ${mx(committed_minor, ccy)}`,
       `budget ${screenMoney0(budget_minor, ccy)} (tick)`,
       `projected ${mx(projected_minor, ccy)} (dashed)`,
@@ -117,7 +120,8 @@ export function lwLineMoney(line: ReportLine, ccy: string): HTMLElement {
 /** A line's row, with its money in words under it for the owner. */
 export function ownersLineRow(ctx: BudgetContext, line: ReportLine): HTMLElement[] {
   const row = lineRow(ctx, line, ctx.ccy());
-  return isViewOnly(ctx) ? [row, el('div', { class: 'b2-owner-money' }, lwLineMoney(line, ctx.ccy()))] : [row];
+  if (!isViewOnly(ctx) || !ctx.report) return [row];
+  return [row, el('div', { class: 'b2-owner-money' }, lwLineMoney(line, ctx.report.plan))];
 }
 
 /** Why a bucket is projected where it is. */
@@ -132,15 +136,15 @@ function whyWords({ bucket, will_not_last }: ReportBucket, lines: readonly Repor
 export function lwBucketTiles({ report }: YearContext, bucket: 'planned' | 'operational'): HTMLElement | null {
   const figures = report.buckets.find((each) => each.bucket === bucket);
   if (!figures) return null;
-  const ccy = report.plan.currency;
-  const { budget_minor, paid_minor, committed_minor, left_minor, needs_minor, projected_minor, delta_minor } = figures;
+  const { basis, currency: ccy } = report.plan;
+  const { budget_minor, spent_minor, committed_minor, left_minor, needs_minor, projected_minor, delta_minor } = figures;
   const [label, sub] =
     bucket === 'planned' ? ['Planned budget', 'fixed and scheduled'] : ['Operational budget', 'driven by her use'];
   const cents = (minor: number) => bigMoney(minor, ccy, minor % 100 !== 0);
   return figureRow([
     figureTile(label, bigMoney(budget_minor, ccy), sub, { lead: true }),
-    figureTile('Paid', cents(paid_minor), 'bank, card and cash'),
-    figureTile('Committed', cents(committed_minor), 'approved bills, orders, the payroll run'),
+    figureTile(spentTitle(basis), cents(spent_minor), SPENT_WORDS[basis]),
+    figureTile('Committed', cents(committed_minor), COMMITTED_WORDS[basis]),
     figureTile('Left', cents(left_minor), `the projection needs ${screenMoney0(needs_minor, ccy)}`),
     figureTile(
       'Projected',
@@ -154,9 +158,9 @@ export function lwBucketTiles({ report }: YearContext, bucket: 'planned' | 'oper
 export function lwNeedsNote(ctx: YearContext, line: ReportLine): Child[] {
   const share = Math.round((line.projected_minor * 100) / Math.max(1, line.budget_minor));
   return [
-    lwLineMoney(line, ctx.ccy()),
+    lwLineMoney(line, ctx.report.plan),
     note(
-      `Needs a note: projected ${share}% of its budget, no note yet. The captain writes the note; you read it here once it is written.`,
+      `Needs a note: projected ${share}% of its budget, no note yet. The ${drafterOf(ctx)} writes the note; you read it here once it is written.`,
     ),
   ];
 }

@@ -27,7 +27,10 @@ import { monthSpan } from '../words/days';
 import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { asOfParts } from './words';
 
-type Money = Pick<Zoom, 'view' | 'days' | 'ccy'>;
+type Money = Pick<Zoom, 'view' | 'days' | 'ccy' | 'spent'>;
+
+/** "paid", or "spent" where approved bills count too. */
+const verbOf = ({ spent }: Pick<Zoom, 'spent'>) => spent.toLowerCase();
 
 function weekWords(ctx: YearContext, { from, to }: TimeWindow, day: string): string {
   const week = windowAround(ctx, 'week', day);
@@ -55,7 +58,8 @@ export interface TileWords {
   projected?: string | null;
 }
 
-function halfWords({ view, today }: Zoom): TileWords {
+function halfWords(zoom: Zoom): TileWords {
+  const { view, today } = zoom;
   const paidIn = view.buckets.filter((_bucket, index) => (view.total.paid_minor[index] ?? 0) > 0);
   const committedIn = view.buckets.filter((_bucket, index) => view.total.committed_minor[index]);
   const now = view.buckets.find(({ when }) => when === 'now');
@@ -64,7 +68,7 @@ function halfWords({ view, today }: Zoom): TileWords {
   return {
     paid: paidIn.length > 0 ? joinPresent([monthSpan(paidIn.map(({ from }) => from)), quiet]) : null,
     committed: only && !another && holds(only, today) ? `all of it in ${monthName(only.from)}` : null,
-    projected: 'paid + committed + the rest of the projection',
+    projected: `${verbOf(zoom)} + committed + the rest of the projection`,
   };
 }
 
@@ -80,7 +84,7 @@ function quarterWords(zoom: Zoom): TileWords {
   return {
     paid: paid ? null : `none yet in ${windowName(window)}`,
     committed: committed === 0 ? null : joinPresent(parts) || null,
-    projected: `${paid ? 'paid + ' : ''}committed + ${screenMoney2(forecast, ccy)} to come`,
+    projected: `${paid ? `${verbOf(zoom)} + ` : ''}committed + ${screenMoney2(forecast, ccy)} to come`,
   };
 }
 
@@ -102,14 +106,16 @@ export function lwTileWords(zoom: Zoom): TileWords {
   if (window.kind !== 'month') return {};
   const { paid, committed, forecast } = windowTotals(view);
   return {
-    paid: paid ? null : `nothing paid yet in ${monthName(window.from)}`,
+    paid: paid ? null : `nothing ${verbOf(zoom)} yet in ${monthName(window.from)}`,
     committed: committed === 0 ? null : 'hatched',
     projected: `${screenMoney2(forecast, ccy)} still to come`,
   };
 }
 
 /** The month in progress, and the ones after it. Null where none is in progress. */
-export function monthNowWords({ view, days, ccy }: Money, { soFar = false } = {}): string | null {
+export function monthNowWords(money: Money, { soFar = false } = {}): string | null {
+  const { view, days, ccy } = money;
+  const verb = verbOf(money);
   const place = view.buckets.findIndex(({ when }) => when === 'now');
   const month = view.buckets[place];
   if (!month) return null;
@@ -120,8 +126,8 @@ export function monthNowWords({ view, days, ccy }: Money, { soFar = false } = {}
     : '';
   const later = view.buckets.slice(place + 1).map(({ from }) => monthName(from));
   const sentences = [
-    `${monthName(month.from)}: paid ${screenMoney2(paid, ccy)}${soFar ? ' so far' : ''} · committed ${(soFar ? screenMoney2 : mx)(committed, ccy)} (hatched${hatched}) · projected ${screenMoney2(projected, ccy)}, so ${screenMoney2(projected - committed - paid, ccy)} dashed.`,
-    later.length > 0 && `${joinWords(later)}: paid not known yet.`,
+    `${monthName(month.from)}: ${verb} ${screenMoney2(paid, ccy)}${soFar ? ' so far' : ''} · committed ${(soFar ? screenMoney2 : mx)(committed, ccy)} (hatched${hatched}) · projected ${screenMoney2(projected, ccy)}, so ${screenMoney2(projected - committed - paid, ccy)} dashed.`,
+    later.length > 0 && `${joinWords(later)}: ${verb} not known yet.`,
   ];
   return joinPresent(sentences, ' ');
 }
@@ -131,9 +137,10 @@ export function lwMonthNow(money: Money): string | null {
   return monthNowWords(money);
 }
 
-export function quarterNote({ window, view, ccy }: Zoom): string {
+export function quarterNote(zoom: Zoom): string {
+  const { window, view, ccy } = zoom;
   const { paid, committed, forecast } = windowTotals(view);
-  const paidWords = paid ? `paid ${screenMoney2(paid, ccy)}` : 'nothing paid yet';
+  const paidWords = paid ? `${verbOf(zoom)} ${screenMoney2(paid, ccy)}` : `nothing ${verbOf(zoom)} yet`;
   return `${windowName(window)}: ${paidWords}; committed ${screenMoney0(committed, ccy)} and ${screenMoney2(forecast, ccy)} more projected.`;
 }
 
@@ -148,7 +155,7 @@ export function weekNowNote(zoom: Zoom, byDay: Pick<ZoomView, 'buckets' | 'total
   const [run] = committedRows(zoom).runs;
   const parts = view.buckets.filter(({ part }) => part).map(({ from }) => weekName(from));
   const sentences = [
-    `${weekName(today)} is now: ${joinPresent([`${dayLong(today)} plan ${screenMoney2(past.plan, ccy)}, paid ${screenMoney2(past.paid, ccy)}`, today < week.to && restWords])}.`,
+    `${weekName(today)} is now: ${joinPresent([`${dayLong(today)} plan ${screenMoney2(past.plan, ccy)}, ${verbOf(zoom)} ${screenMoney2(past.paid, ccy)}`, today < week.to && restWords])}.`,
     run &&
       `${weekName(run.on)} carries the ${monthName(run.on)} payroll run, ${screenMoney2(run.committed_minor, ccy)} on ${dayLong(run.on)} (hatched).`,
     parts.length > 0 && `${joinWords(parts)} ${parts.length === 1 ? 'is a part week' : 'are part weeks'}.`,
@@ -156,7 +163,8 @@ export function weekNowNote(zoom: Zoom, byDay: Pick<ZoomView, 'buckets' | 'total
   return joinPresent(sentences, ' ');
 }
 
-export function weekNote({ window, view, today, asOfTime, ccy }: Zoom): string | null {
+export function weekNote(zoom: Zoom): string | null {
+  const { window, view, today, asOfTime, ccy } = zoom;
   if (!view.buckets.some(({ from }) => from === today)) return null;
   const { plan, paid } = figuresOver(view, today);
   const { committed } = windowTotals(view);
@@ -165,7 +173,7 @@ export function weekNote({ window, view, today, asOfTime, ccy }: Zoom): string |
   const each = later.map((day) => figuresOver(view, day).projected);
   const range = unique([Math.min(...each), Math.max(...each)].map((minor) => screenMoney2(minor, ccy))).join('–');
   const sentences = [
-    `${weekdayAndDate(today)} (past part, to ${asOfTime}): plan ${screenMoney2(plan, ccy)} · paid ${screenMoney2(paid, ccy)}.`,
+    `${weekdayAndDate(today)} (past part, to ${asOfTime}): plan ${screenMoney2(plan, ccy)} · ${verbOf(zoom)} ${screenMoney2(paid, ccy)}.`,
     later.length > 0 &&
       `${span0250(addDays(today, 1), window.to)}: plan ${screenMoney2(rest.plan, ccy)} · projected ${screenMoney2(rest.projected, ccy)}, dashed, ${range} a day.`,
     committed === 0 ? 'Nothing is committed this week.' : `${screenMoney2(committed, ccy)} is committed this week.`,
@@ -203,7 +211,7 @@ export function monthPaidWords(zoom: Zoom): string {
   const run = committedRows(zoom).runs.find(({ on }) => monthOf(on) === monthOf(window.from));
   const day: Figures | null = run ? figuresOver(view, run.on) : null;
   const sentences = [
-    `Paid in ${monthName(window.from)}: ${screenMoney2(columnSum(view.total.paid_minor), ccy)} so far.`,
+    `${zoom.spent} in ${monthName(window.from)}: ${screenMoney2(columnSum(view.total.paid_minor), ccy)} so far.`,
     run &&
       day &&
       `${dayLong(run.on)}: committed ${screenMoney2(run.committed_minor, ccy)} (the payroll run) and ${screenMoney2(day.projected - run.committed_minor, ccy)} more projected.`,

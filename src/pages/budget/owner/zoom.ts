@@ -10,14 +10,16 @@ import { keyValues } from '#pages/kit/key-values';
 import { stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { muted, strong } from '#pages/kit/text';
+import type { ReportPlan } from '#shared/budget/report/records';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { addDays, dayParts, daysBetween, endOfMonth, startOfMonth } from '#shared/days';
-import { joinPresent, plural } from '#shared/text';
+import { capitalize, joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { dayLong, monthName, shortMonthName } from '#shared/written-days';
 import type { DayRow, SeriesView, YearContext } from '../frame/context';
-import { seriesOf } from '../frame/kept-reads';
+import { seriesOf, whenKnown } from '../frame/kept-reads';
 import { weeksOf } from '../overview/grid/weeks';
+import { SPENT_VERBS } from '../overview/year-words';
 import {
   committedOf,
   committedRows,
@@ -65,7 +67,8 @@ export function lwZoomMore(ctx: YearContext, zoom: Zoom, setNote: SetNote): Chil
 function noteWeekNow(ctx: YearContext, zoom: Zoom, say: (words: string | null) => unknown): void {
   if (!holds(zoom.window, zoom.today)) return;
   const { from, to } = windowAround(ctx, 'week', zoom.today);
-  seriesOf(ctx, byDays(ctx, from, to)).then(
+  whenKnown(
+    seriesOf(ctx, byDays(ctx, from, to)),
     ({ view }) => say(weekNowNote(zoom, view)),
     () => null,
   );
@@ -73,38 +76,36 @@ function noteWeekNow(ctx: YearContext, zoom: Zoom, say: (words: string | null) =
 
 function halfRow(
   { n, from, to }: TimeWindow,
-  view: Pick<SeriesView, 'total'>,
-  today: string,
-  ccy: string,
+  { view, today, ccy, spent }: Pick<Zoom, 'today' | 'ccy' | 'spent'> & { view: Pick<SeriesView, 'total'> },
 ): HTMLElement {
   const { plan, paid, committed, projected } = windowTotals(view);
-  const known = paid ?? 0;
+  const known = `${spent.toLowerCase()} ${screenMoney2(paid ?? 0, ccy)}`;
   const isOpen = committed !== 0 || to >= today;
   const words = isOpen
-    ? `paid ${screenMoney2(known, ccy)} · committed ${screenMoney2(committed, ccy)} · projected ${screenMoney2(projected, ccy)}`
-    : `paid ${screenMoney2(known, ccy)} of ${screenMoney2(plan, ccy)}`;
-  const left = `${screenMoney0(plan - known - committed, ccy)} left of ${screenMoney0(plan, ccy)}`;
+    ? `${known} · committed ${screenMoney2(committed, ccy)} · projected ${screenMoney2(projected, ccy)}`
+    : `${known} of ${screenMoney2(plan, ccy)}`;
+  const left = `${screenMoney0(plan - (paid ?? 0) - committed, ccy)} left of ${screenMoney0(plan, ccy)}`;
   return listRow({ title: `H${n} · ${monthSpan([from, to])}`, subtitle: words, end: strong(left) });
 }
 
-function halvesCard(ctx: YearContext, { window, view, today, ccy }: Zoom): HTMLElement {
-  const own = halfRow(window, view, today, ccy);
+function halvesCard(ctx: YearContext, zoom: Zoom): HTMLElement {
+  const { window } = zoom;
+  const own = halfRow(window, zoom);
   const rows = list(own);
   const other = shiftWindow(window, window.n === 1 ? 1 : -1, ctx.report.plan);
-  seriesOf(ctx, { from: other.from, to: other.to, unit: 'month', by: 'total' }).then(
-    (answer) => {
-      const row = halfRow(other, answer.view, today, ccy);
-      if (other.from < window.from) own.before(row);
-      else own.after(row);
+  whenKnown(
+    seriesOf(ctx, { from: other.from, to: other.to, unit: 'month', by: 'total' }),
+    ({ view }) => {
+      const row = halfRow(other, { ...zoom, view });
+      fill(rows, other.from < window.from ? [row, own] : [own, row]);
     },
-    // This half stands by itself.
-    () => null,
+    () => fill(rows, own),
   );
   return card({ title: 'The two halves', flush: true }, rows);
 }
 
 function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
-  const { window, view, today, ccy } = zoom;
+  const { window, view, today, ccy, spent } = zoom;
   const name = monthName(window.from);
   const committed = (rows: readonly DayRow[]) => screenMoney2(committedOf(rows), ccy);
   const before = committedRows(zoom).others.filter(({ on }) => holds(window, on) && on < today);
@@ -121,7 +122,9 @@ function committedCard(ctx: YearContext, zoom: Zoom): HTMLElement | null {
     note(sums),
     lastDay && [
       strong(`The last of it before today · ${dayLong(lastDay)}`),
-      note(`Plan ${screenMoney2(plan, ccy)} · paid ${screenMoney2(paid, ccy)} · committed ${committed(ofLastDay)}`),
+      note(
+        `Plan ${screenMoney2(plan, ccy)} · ${spent.toLowerCase()} ${screenMoney2(paid, ccy)} · committed ${committed(ofLastDay)}`,
+      ),
       list(ofLastDay.map((row) => committedRow(ctx, row, ccy))),
     ],
   );
@@ -139,7 +142,8 @@ function weeksAround(ctx: YearContext, { window, ccy }: Zoom): HTMLElement {
   const body = el('div');
   const quarter = windowAround(ctx, 'quarter', window.from);
   const query = { from: quarter.from, to: quarter.to, unit: 'week', by: 'total', days: true } as const;
-  seriesOf(ctx, query).then(
+  whenKnown(
+    seriesOf(ctx, query),
     ({ view, days }) => {
       const place = view.buckets.findIndex((bucket) => holds(bucket, inYear(ctx, window.from)));
       const rows = [place - 1, place + 1].flatMap((index) => {
@@ -162,8 +166,7 @@ function weeksAround(ctx: YearContext, { window, ccy }: Zoom): HTMLElement {
       });
       fill(body, list(rows));
     },
-    // The week is whole without its neighbours.
-    () => null,
+    () => fill(body),
   );
   return card({ title: 'The weeks around it', flush: true }, body);
 }
@@ -200,9 +203,10 @@ export function lwDayWeek(ctx: YearContext): HTMLElement {
     ctx.ui['grid.mode'] = 'day';
     ctx.paint();
   };
-  seriesOf(ctx, byDays(ctx, from, weeks.at(-1)?.last ?? to)).then(
-    ({ view }) => fill(body, dayWeekTable(view, weeks, from, today), note(dayWeekWords(view, from, today, ctx.ccy()))),
-    (error: unknown) => fill(body, note(ipcErrorText(error))),
+  whenKnown(
+    seriesOf(ctx, byDays(ctx, from, weeks.at(-1)?.last ?? to)),
+    ({ view }) => fill(body, dayWeekTable(view, weeks, from, today), note(dayWeekWords(view, from, ctx.report.plan))),
+    (error) => fill(body, note(ipcErrorText(error))),
   );
   return card({ title: `Day × week · ${month}`, actions: linkButton(`${month} by days`, openDays) }, body);
 }
@@ -224,19 +228,20 @@ function dayWeekTable(view: SeriesView, weeks: ReturnType<typeof weeksOf>, from:
   );
 }
 
-function dayWeekWords(view: SeriesView, from: string, today: string, ccy: string): string {
+function dayWeekWords(view: SeriesView, from: string, { as_of: today, currency: ccy, basis }: ReportPlan): string {
+  const verb = SPENT_VERBS[basis];
   const { paid } = figuresOver(view, from, today);
   const month = monthName(today);
   const span = `${dayParts(from).date}–${dayParts(today).date} ${shortMonthName(today)}`;
   const tomorrow = addDays(today, 1);
   const later =
     startOfMonth(tomorrow) === from
-      ? `; from ${dayParts(tomorrow).date} ${shortMonthName(tomorrow)} paid is not known yet (·).`
+      ? `; from ${dayParts(tomorrow).date} ${shortMonthName(tomorrow)} ${verb} is not known yet (·).`
       : '.';
   const shares =
     paid === 0
-      ? `Nothing is paid in ${month} yet: ${span} show 0% of each day’s plan`
-      : `Paid in ${month} so far: ${screenMoney2(paid, ccy)}; ${span} show each day’s paid ÷ its plan`;
+      ? `Nothing is ${verb} in ${month} yet: ${span} show 0% of each day’s plan`
+      : `${capitalize(verb)} in ${month} so far: ${screenMoney2(paid, ccy)}; ${span} show each day’s ${verb} ÷ its plan`;
   return `${shares}${later} Committed money is on the ${month} days view.`;
 }
 
@@ -244,7 +249,8 @@ function dayWeekWords(view: SeriesView, from: string, today: string, ccy: string
 export function lwPeriodBudget(ctx: YearContext, from: string, to: string): HTMLElement {
   const days = daysBetween(from, to) + 1;
   const body = stack({ gap: 3 });
-  seriesOf(ctx, byDays(ctx, from, to)).then(
+  whenKnown(
+    seriesOf(ctx, byDays(ctx, from, to)),
     ({ view, days: rows }) => {
       const money = (minor: number) => screenMoney2(minor, ctx.ccy());
       const { plan, committed, projected, paid } = windowTotals(view);
@@ -257,7 +263,7 @@ export function lwPeriodBudget(ctx: YearContext, from: string, to: string): HTML
         [`Plan · ${plural(days, 'day')}`, money(plan)],
         ['Committed', joinPresent([money(committed), run && `${others}the payroll run on ${dayLong(run.on)}`])],
         [`Projected · ${plural(days, 'day')}`, money(projected)],
-        ['Paid', isKnown ? money(paid ?? 0) : 'not known yet'],
+        [capitalize(SPENT_VERBS[ctx.report.plan.basis]), isKnown ? money(paid ?? 0) : 'not known yet'],
       ] as const;
       fill(
         body,
@@ -266,7 +272,7 @@ export function lwPeriodBudget(ctx: YearContext, from: string, to: string): HTML
       );
     },
     // A span too long for day bars leaves the box with its title.
-    () => null,
+    () => fill(body),
   );
   return card({ title: `The budget over its ${plural(days, 'day')} · owner money only` }, body);
 }

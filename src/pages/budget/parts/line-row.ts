@@ -32,7 +32,8 @@ export function reviewLink(ctx: YearContext): HTMLElement | null {
 export function bucketBar(ctx: YearContext, figures: ReportBucket, spoken: string): HTMLElement {
   const planToDate = sumBy(linesOfBucket(ctx.report, figures.bucket), (line) => line.plan_to_date_minor);
   const track = bar(figures.budget_minor, figures.spent_minor, figures.committed_minor, planToDate);
-  const button = el('button', { type: 'button', class: 'b2-bar-button', 'aria-label': spoken }, track);
+  const named = { 'aria-label': spoken, 'data-key': figures.bucket };
+  const button = el('button', { type: 'button', class: 'b2-bar-button', ...named }, track);
   button.addEventListener('click', () => ctx.go(viewOfBucket(ctx, figures.bucket)));
   return button;
 }
@@ -61,7 +62,7 @@ export function lineRow(ctx: BudgetContext, line: ReportLine, ccy: string): HTML
   ];
   // A department's seat has no tab of lines to go to.
   if (ctx.deptSeat) return el('div', { class: 'b2-line' }, parts);
-  const row = el('button', { type: 'button', class: 'b2-line', 'aria-label': spoken }, parts);
+  const row = el('button', { type: 'button', class: 'b2-line', 'aria-label': spoken, 'data-key': line.qzid }, parts);
   row.addEventListener('click', () => openLine(ctx, line));
   return row;
 }

@@ -14,6 +14,7 @@ import { pointer } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { dayAndMonth, dayLong, shortDayText } from '#shared/written-days';
 import { changeRow } from '../approval/story';
 import {
@@ -175,6 +176,11 @@ function changedCard(ctx: YearContext, report: BudgetReport): HTMLElement | null
   );
 }
 
+/** Whether the viewer hears of the decision: the yacht's captain and managers do, and whoever proposed the plan. */
+export function isTold(ctx: YearContext): boolean {
+  return isOneOf(ctx.st.role, ['captain', 'manager']) || isMe(ctx, ctx.report.plan.proposed?.by);
+}
+
 /** "You and Ann and Paul Reed are told" */
 function toldWords(ctx: YearContext): string {
   const others = Object.entries(ctx.people).flatMap(([id, { role, name }]) => {
@@ -182,7 +188,8 @@ function toldWords(ctx: YearContext): string {
     if (role === 'captain') return firstName(name);
     return role === 'manager' ? name : [];
   });
-  return others.length > 0 ? `You and ${others.join(' and ')} are told` : 'You are told';
+  const told = [...(isTold(ctx) ? ['You'] : []), ...others];
+  return `${told.join(' and ') || 'Whoever proposed it'} ${told.length > 1 || told[0] === 'You' ? 'are' : 'is'} told`;
 }
 
 function nextCard(ctx: YearContext): HTMLElement {

@@ -10,6 +10,7 @@ import type { BudgetReport } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { dayIn, monthName, nearTime } from '#shared/written-days';
+import { awaitsMyApproval } from '../approval/owner-card';
 import { approvalOf, approvedWords } from '../approval/stamp';
 import { changedCompact, lifeOf } from '../approval/story';
 import { monthsTables } from '../approval/story-tables';
@@ -34,7 +35,7 @@ import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
 import { mx, screenMoney0, screenMoney2 } from '../words/money';
 import { ownerName, waitingTitle } from '../words/people';
 import { linesWithOutturn } from './lines';
-import { proposedHead } from './proposed';
+import { isTold, proposedHead } from './proposed';
 
 const monthlyForecast = heldRead(async ({ mcId }) => (await bridge.cash(mcId, { by: 'month' })).answer);
 
@@ -42,6 +43,8 @@ export function isYearAgainPage(ctx: BudgetContext): ctx is YearContext {
   if (!hasReport(ctx) || !ctx.detail || hasBegun(ctx) || ctx.report.plan.kind !== 'vessel') return false;
   const { status } = ctx.report.plan;
   if (ctx.st.role === 'owner' && !(isViewOnly(ctx) && status === 'approved')) return false;
+  // Whoever may approve decides on the overview instead.
+  if (awaitsMyApproval(ctx)) return false;
   return status === 'approved' || (status === 'proposed' && lifeOf(ctx).again);
 }
 
@@ -80,7 +83,8 @@ function standingBanner(ctx: YearContext): HTMLElement | null {
   const approved = approvedWords(ctx);
   if (approved) {
     const version = versionInForce(ctx.report.plan);
-    const text = `You were sent the push “Your budget was decided” ${atWords(approved.at, time_zone)}. Budget ${fy} is Approved v${version}.`;
+    const sent = isTold(ctx) && `You were sent the push “Your budget was decided” ${atWords(approved.at, time_zone)}.`;
+    const text = joinPresent([sent, `Budget ${fy} is Approved v${version}.`], ' ');
     return banner({ tone: 'ok', title: approved.title, text });
   }
   const { proposed } = lifeOf(ctx);

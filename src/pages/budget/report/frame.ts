@@ -12,9 +12,16 @@ import { muted } from '#pages/kit/text';
 import { toneOf } from '#pages/kit/tone';
 import { region } from '#pages/navigation/frame';
 import { joinPresent } from '#shared/text';
-import { norm } from '../words/people';
+import { isOneOf } from '#shared/values';
+import { nobodyIs, norm } from '../words/people';
 
 export type Viewer = Awaited<ReturnType<typeof viewerOf>>;
+
+/** Whoever manages the company leaves the jobs to those on board. Without a captain there, they fall to the manager. */
+export function keepsJobs(role: string | null, abilities: readonly string[], people: readonly { role: string }[]) {
+  const isManager = isOneOf(role, ['manager', 'owner']);
+  return abilities.includes('maint.edit') && (!isManager || nobodyIs({ people }, 'captain'));
+}
 
 /** One of the maker's administrators, passing through, reads documents but keeps nothing. */
 export async function viewerOf(mcId: number) {
@@ -30,7 +37,7 @@ export async function viewerOf(mcId: number) {
   return {
     name: me?.name || people.find(({ uid }) => me && norm(uid) === norm(me.uid))?.name || '',
     role,
-    keepsJobs: abilities.includes('maint.edit') && role !== 'manager' && role !== 'owner',
+    keepsJobs: keepsJobs(role, abilities, people),
     managesSuppliers: abilities.includes('prov.manage'),
     admin: abilities.includes('people.admin'),
     docs: granted.includes('docs.read'),

@@ -5,8 +5,10 @@ import type { FleetAnswer } from '#shared/budget/service-reports/fleet';
 import type { OpeningBalance, OwnerReport } from '#shared/budget/service-reports/owner-report';
 import { range } from '#shared/collections';
 import { startingState } from './audit-export';
+import { keepsJobs } from './frame';
 import { ownerReportScreen } from './owner-report';
-import { cashCard } from './owner-report/cash-cards';
+import { apaCard, cashCard } from './owner-report/cash-cards';
+import { refusalWords } from './priced-maintenance';
 import { calWhen, spanWords } from './priced-maintenance/words';
 import { m0, m2, mx, sx } from './words';
 
@@ -99,6 +101,32 @@ test('the payroll is blamed only for the week in which it goes out, and has no m
   expect(wordsWith('2027-01-28')).toContain('in the week of 4 Jan.');
 });
 
+test('the report’s opening balance is that of the cash page, also while a payment is not at the bank yet', () => {
+  const at = '2026-06-15T10:00:00Z';
+  const opening = { accounts: [{ role: 'operating', minor: 100_000_00, at }], minor: 97_500_00, at };
+  const card = JSON.stringify(
+    cashCard({ topups: [], weeks: [], requests: null, opening, floor_minor: null }, 'EUR', at),
+  );
+  expect(card).toContain(
+    'Opening balance €97,500.00 (operating account, Mon 15 Jun 12:00, with −€2,500.00 recorded since)',
+  );
+});
+
+test('an advance in dollars is told in dollars, and what was settled lately under its own month', () => {
+  const row = (name: string, on: string, currency: string) => ({
+    ...{ name, currency, starts_on: '2026-09-01', ends_on: '2026-09-08', received_minor: 30_000_00, open: false },
+    ...{ recent: true, state: 'closed', opened_on: null, words: null },
+    settlement: { kind: 'refund', minor: 4_000_00, state: 'matched', on },
+  });
+  const rows = [row('Lee', '2026-09-19', 'EUR'), row('Ames', '2026-10-02', 'USD')];
+  const card = JSON.stringify(apaCard({ rows, refunds_minor: 4_000_00, topups_minor: 0 }, 'EUR', false));
+  expect(card).toContain('Refund $4,000.00');
+  expect(card).toContain('Refunds this year €4,000 and $4,000 · top-ups €0');
+  expect(card).toContain(
+    'In September and October: Lee €4,000.00 matched Sat 19 Sep · Ames $4,000.00 matched Fri 2 Oct.',
+  );
+});
+
 test('the days of the next job are worded by what is known of them', () => {
   const job = {
     ...{ job: null, name: 'Haul-out', short: 'Haul-out', head: 'P09', status: 'open', price_minor: 0, last_done: null },
@@ -154,4 +182,19 @@ test('the fleet shows on which day a balance was read, and none that is not know
   const read = { accounts: [], minor: 5_000_00, at: '2026-06-14T10:00:00Z' };
   expect(shownWith(read)).toContain('"k":"Boreas · balance on Sun 14 Jun at 12:00","v":"€5,000.00"');
   expect(shownWith(null)).toContain('"k":"Boreas · balance","v":"—"');
+});
+
+test.each([
+  ['with a captain', ['manager', 'captain'], false],
+  ['whose people are not known yet', [], false],
+  ['without a captain', ['manager', 'crew'], true],
+])('the manager of a yacht %s', (_yacht, roles, keeps) => {
+  const people = roles.map((role) => ({ role }));
+  expect(keepsJobs('manager', ['maint.edit'], people)).toBe(keeps);
+  expect(keepsJobs('manager', [], people)).toBe(false);
+});
+
+test('only a role that may not read the budget is told that the priced view is closed to it', () => {
+  const titles = [2095, 404, null].map((code) => refusalWords(code, 'This year has no budget.', null).title);
+  expect(titles.map((title) => title.includes('not open to you'))).toEqual([true, false, false]);
 });

@@ -84,12 +84,14 @@ function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): 
   const fields = fieldsOf(lines, preset);
   const lineIn = (choice: HTMLSelectElement) => lines.find(({ qzid }) => qzid === choice.value);
   const [fromLeft, toLeft] = [el('span'), el('span')];
-  const outlook = stack({ gap: 3 });
+  const [plan, standing, outlook] = [note(), stack({ gap: 1, align: 'start' }), stack({ gap: 3 })];
   const neverChanges = effectNote(ctx, scene);
 
   function paint(): void {
     const [from, to] = [lineIn(fields.from), lineIn(fields.to)];
     const amount = move?.amount_minor ?? typedAmount(fields, scene);
+    fill(plan, stateLine(ctx, scene));
+    if (move) fill(standing, standingParts(scene, move, from));
     const warnsCaptain = scene.role === 'captain' && !scene.isDeciding;
     const refusal = warnsCaptain && `more is refused: “${WORDS_0250.refusals['2884_move']}”`;
     fill(fromLeft, joinPresent([leftWords(from, scene), refusal]));
@@ -106,11 +108,19 @@ function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): 
     paint();
   }
 
+  /** Until then people go by their roles. */
+  async function readNames(): Promise<void> {
+    if (Object.keys(ctx.people).length > 0) return;
+    ctx.people = await bridge.b0250People(ctx.mcId).catch(() => ({}));
+    Object.assign(scene, sceneOf(ctx, move));
+    paint();
+  }
+
   const form = el(
     'div',
     { class: 'b2-form b2-move' },
-    note(stateLine(ctx, scene)),
-    move && standingBox(scene, move, lineIn(fields.from)),
+    plan,
+    move && standing,
     field('From', fields.from, { hint: fromLeft }),
     field('To', fields.to, { hint: toLeft }),
     move
@@ -125,6 +135,7 @@ function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): 
   form.addEventListener('input', paint);
   paint();
   void readRules();
+  void readNames();
   return form;
 }
 
@@ -160,9 +171,9 @@ function effectNote({ report, st }: YearContext, { isDeciding, ccy }: MoveScene)
   );
 }
 
-function standingBox(scene: MoveScene, move: Move, from: MoveLine | undefined): HTMLElement {
+function standingParts(scene: MoveScene, move: Move, from: MoveLine | undefined): Content {
   const { title, waiting, why } = standingOf(scene, move, from);
-  return stack({ gap: 1, align: 'start' }, strong(title), chip(waiting, 'warn'), muted(why));
+  return [strong(title), chip(waiting, 'warn'), muted(why)];
 }
 
 function routingBoxes({ tone, before, verdict, text, underLimit }: Routing): Content {
@@ -234,7 +245,7 @@ function asking(sheet: Sheet, fields: Fields): HTMLElement[] {
 
 function decision(sheet: Sheet, move: Move): HTMLElement[] {
   const { mcId, fy } = sheet.ctx;
-  const { names, ccy } = sheet.scene;
+  const { scene } = sheet;
   const whyNot = textInput({ placeholder: 'Why not — the person who asked reads it', maxLength: LONGEST_REASON });
   const whyNotField = field('Why not', whyNot);
   whyNotField.hidden = true;
@@ -250,8 +261,8 @@ function decision(sheet: Sheet, move: Move): HTMLElement[] {
       const answer = await bridge.budget2DecideMove(mcId, fy, move.qzid, verdict, reason);
       if (!answer.ok) throw new Error(answer.error);
       return verdict === 'apply'
-        ? `${mx(move.amount_minor, ccy)} moved — ${names.asker} and the heads of department are told`
-        : `Declined — ${names.asker} is told`;
+        ? `${mx(move.amount_minor, scene.ccy)} moved — ${scene.names.asker} and the heads of department are told`
+        : `Declined — ${scene.names.asker} is told`;
     });
     other.disabled = false;
   }

@@ -1,8 +1,7 @@
 /** Which of the moves that wait for a decision concerns the person on screen. */
 import type { MoveBody } from '#shared/budget/plan/records';
-import { nobodyIsCaptain } from '../frame/captain-step';
 import type { BudgetContext } from '../frame/context';
-import { norm } from '../words/people';
+import { nobodyIs, norm } from '../words/people';
 
 export type Move = MoveBody & { qzid: string };
 type Viewer = { me: string | null; role: string | null; kind?: string | null; godmode?: boolean };
@@ -16,7 +15,7 @@ export function isOwnMove({ me, role }: Viewer, { asked }: Pick<Move, 'asked'>):
 
 /** Ashore, and aboard a yacht without a captain, the small moves fall to the manager too. */
 export function deciderOf({ st, people }: Seat, rule: Move['rule']): Move['rule'] {
-  const isManaged = (st.kind ?? 'vessel') !== 'vessel' || nobodyIsCaptain({ people });
+  const isManaged = (st.kind ?? 'vessel') !== 'vessel' || nobodyIs({ people }, 'captain');
   return rule === 'captain' && isManaged ? 'manager' : rule;
 }
 

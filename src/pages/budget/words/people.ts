@@ -4,6 +4,7 @@ import { bareUid } from '#shared/provisioning/ids';
 import type { BudgetContext, YearContext } from '../frame/context';
 
 type People = Pick<BudgetContext, 'people'>;
+type Roles = Readonly<Record<string, { role: string }>> | readonly { role: string }[];
 
 /** The form in which person ids are compared. */
 export const norm = bareUid;
@@ -21,14 +22,14 @@ export function personName({ people }: People, personId: string | null | undefin
   return people[norm(personId)]?.name || null;
 }
 
-/** Who proposed the plan, which a manager does as well. */
+/** Who proposed the plan, as everybody may who edits it. */
 export function proposerOf({ people, report }: Pick<YearContext, 'people' | 'report'>): string {
   const { proposed } = report.plan;
   return personName({ people }, proposed?.by) ?? proposed?.by_label ?? 'the captain';
 }
 
-export function proposerRole({ people, report }: Pick<YearContext, 'people' | 'report'>): 'manager' | 'captain' {
-  return people[norm(report.plan.proposed?.by)]?.role === 'manager' ? 'manager' : 'captain';
+export function proposerRole({ people, report }: Pick<YearContext, 'people' | 'report'>): string {
+  return people[norm(report.plan.proposed?.by)]?.role ?? 'captain';
 }
 
 /** Over what the proposal says to the owner. */
@@ -48,6 +49,12 @@ export function readerRoles(ctx: People, link: 'and' | 'or' = 'and'): string {
   const roles = readersOf(ctx).map(({ role }) => role);
   const known = ['captain', 'manager'].filter((role) => roles.length === 0 || roles.includes(role));
   return known.map((role) => `the ${role}`).join(` ${link} `);
+}
+
+/** Until the company's people are known, somebody may be. */
+export function nobodyIs({ people }: { people: Roles }, role: string): boolean {
+  const roles = Object.values(people).map((person) => person.role);
+  return roles.length > 0 && !roles.includes(role);
 }
 
 export function nameInRole({ people }: People, role: string): string | null {

@@ -5,9 +5,10 @@ import { polyline } from '#pages/charts/geometry/paths';
 import { labelEvery, linear, moneyScale, type Scale } from '#pages/charts/geometry/scales';
 import { stepIndex, takeKey } from '#pages/charts/keys';
 import { drawPlot, type Plot, pointerIn } from '#pages/charts/kinds/plot';
+import { readBy } from '#pages/charts/reading';
 import { sized } from '#pages/charts/sizing';
 import { COLORS } from '#pages/charts/slots';
-import { posOf, type TooltipRow } from '#pages/charts/tooltip';
+import { onPointer, posOf, type TooltipRow } from '#pages/charts/tooltip';
 import type { CashAnswer, CashPeriod, CashZoom } from '#shared/cash/forecast';
 import { clamp, isPresent } from '#shared/values';
 import { dayLong } from '#shared/written-days';
@@ -173,10 +174,11 @@ function readPeriods(chart: Chart): void {
     return key === 'ArrowLeft' || key === 'End' ? last : null;
   }
 
-  surface.addEventListener('pointermove', (event) => {
+  onPointer(surface, (event) => {
     show(clamp(Math.floor((pointerIn(chart, event).x - left) / band), 0, last));
   });
   surface.addEventListener('pointerleave', () => show(-1));
+  readBy(svg, { place: () => current, readAt: show });
   svg.addEventListener('blur', () => show(-1));
   svg.addEventListener('keydown', (event) => {
     const next = indexAfter(event.key);

@@ -28,8 +28,10 @@ function fundedAfter({ asked_minor, received_minor }: CashAnswer['funded'], owne
 }
 
 export function fundedSection({ funded, fiscal_year, currency }: CashAnswer, owner: string | null): FundedSection {
-  const projection = money2(funded.projected_minor, currency);
-  const [reserve, charters] = [funded.reserve_minor, funded.charter_net_minor].map((minor) => money0(minor, currency));
+  const { projected_minor, reserve_minor, charter_net_minor } = funded;
+  const [projection, reserve, charters] = [projected_minor, reserve_minor, charter_net_minor].map((minor) =>
+    money2(minor, currency),
+  );
   return {
     title: `Funded and needed · ${fiscal_year}`,
     kvs: [

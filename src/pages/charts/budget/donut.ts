@@ -5,7 +5,7 @@ import { donutArcs } from '#pages/charts/geometry/paths';
 import { roving } from '#pages/charts/keys';
 import { sized, stopSizing } from '#pages/charts/sizing';
 import { COLORS } from '#pages/charts/slots';
-import { cardOf, posIn, type TooltipRow, tooltip } from '#pages/charts/tooltip';
+import { cardOf, onPointer, posIn, type TooltipRow, tooltip } from '#pages/charts/tooltip';
 import { share1 } from '#pages/charts/words';
 import { rate } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
@@ -51,11 +51,13 @@ export function donut(host: HTMLElement, chart: DonutChart): void {
     const d = arcs[index]?.d;
     const sector = d ? paint(s('path', { class: 'b2-sector', d }, svg), { color: colorOf(row.slot) }) : null;
     sector?.classList.toggle('qzc-faded', Boolean(selected) && selected !== row.key);
-    sector?.addEventListener('pointermove', (event) => {
-      const { x, y } = posIn(card, event);
-      tooltip(card).show(x, y, row.name, sectorTip(row, share, ccy));
-    });
-    sector?.addEventListener('pointerleave', () => tooltip(card).hide());
+    if (sector) {
+      onPointer(sector, (event) => {
+        const { x, y } = posIn(card, event);
+        tooltip(card).show(x, y, row.name, sectorTip(row, share, ccy));
+      });
+      sector.addEventListener('pointerleave', () => tooltip(card).hide());
+    }
     const twins = sector ? [sector, button] : [button];
     for (const twin of twins) {
       twin.classList.toggle('qzc-selected', selected === row.key);
@@ -75,7 +77,12 @@ export function donut(host: HTMLElement, chart: DonutChart): void {
   host.replaceChildren(h('div', { class: 'b2-donut' }, svg, list));
 }
 
-function listButton({ name, minor, budget, slot }: GroupRow, share: string, ccy: string, opens: boolean): HTMLElement {
+function listButton(
+  { key, name, minor, budget, slot }: GroupRow,
+  share: string,
+  ccy: string,
+  opens: boolean,
+): HTMLElement {
   const facts = joinPresent([
     `${name}: ${rate(minor, ccy)}, ${share}`,
     budget !== null && `budget ${rate(budget, ccy)}`,
@@ -85,6 +92,7 @@ function listButton({ name, minor, budget, slot }: GroupRow, share: string, ccy:
     {
       type: 'button',
       class: 'qzc-row',
+      'data-key': key,
       'aria-label': opens ? `${facts}. Press to open its lines.` : facts,
       'aria-disabled': !opens && 'true',
     },

@@ -3,8 +3,9 @@ import './ribbon.css';
 import { nextId, s, svgText } from '#pages/charts/elements';
 import { type Band, type PlacedBand, ribbonPlace } from '#pages/charts/geometry/budget';
 import { isPickKey, takeKey } from '#pages/charts/keys';
+import { readBy } from '#pages/charts/reading';
 import { sized } from '#pages/charts/sizing';
-import { cardOf, posIn, posOf, tooltip } from '#pages/charts/tooltip';
+import { cardOf, onPointer, posIn, posOf, tooltip } from '#pages/charts/tooltip';
 import { el, flag } from '#pages/kit/el';
 import type { Season } from '#shared/budget/plan/records';
 import { map0250, say0250, span0250 } from '#shared/budget/words/screen-formats';
@@ -210,11 +211,12 @@ function readBands(
   }
 
   for (const { band, mark } of marks) {
-    mark.addEventListener('pointermove', (event) => tell(band, posIn(card, event)));
+    onPointer(mark, (event) => tell(band, posIn(card, event)));
     mark.addEventListener('pointerleave', tip.hide);
     mark.addEventListener('click', () => onPick?.(band));
   }
   svg.tabIndex = 0;
+  readBy(svg, { place: () => current, readAt: moveTo });
   svg.addEventListener('blur', () => moveTo(-1));
   svg.addEventListener('keydown', (event) => {
     const last = marks.length - 1;

@@ -3,7 +3,7 @@ import type { Point } from '#pages/charts/geometry/paths';
 import { takeKey } from '#pages/charts/keys';
 import { stopSizing } from '#pages/charts/sizing';
 import { COLORS, slotColor } from '#pages/charts/slots';
-import { cardOf, posIn, posOf, type TooltipRow, tooltip } from '#pages/charts/tooltip';
+import { cardOf, onPointer, posIn, posOf, type TooltipRow, tooltip } from '#pages/charts/tooltip';
 import { pctChange, wholeMoney } from '#pages/charts/words';
 import { type CategoryMember, type CategoryRow, OTHER_KEY } from '#shared/chart-series/categories';
 import { joinPresent, plural, pluralWord } from '#shared/text';
@@ -73,6 +73,7 @@ function drawRow(row: CategoryRow, list: List, isMember: boolean): HTMLButtonEle
     {
       type: 'button',
       class: joinPresent(['qzc-row', isMember && 'qzc-member', row.key === list.selected && 'qzc-selected'], ' '),
+      'data-key': row.key,
       'aria-label': nameOf(row, list),
       'aria-expanded': isFolded && String(list.open),
     },
@@ -121,7 +122,7 @@ function explain(host: HTMLElement, button: HTMLElement, head: string, rows: Too
   const show = ({ x, y }: Point) => tooltip(card).show(x, y, head, rows);
   // Looked for and not made here: a redraw blurs its rows while it empties the host, which may be the card itself.
   const hide = () => card.querySelector(':scope > .qzc-tip')?.toggleAttribute('hidden', true);
-  button.addEventListener('pointermove', (event) => show(posIn(card, event)));
+  onPointer(button, (event) => show(posIn(card, event)));
   button.addEventListener('focus', () => {
     if (button.matches(':focus-visible')) show(posOf(card, button));
   });

@@ -2,7 +2,8 @@ import { paint, s } from '#pages/charts/elements';
 import type { Point } from '#pages/charts/geometry/paths';
 import { indexAt } from '#pages/charts/geometry/scales';
 import { isPickKey, stepIndex, takeKey } from '#pages/charts/keys';
-import { posIn, posOf, type TooltipRow } from '#pages/charts/tooltip';
+import { readBy } from '#pages/charts/reading';
+import { onPointer, posIn, posOf, type TooltipRow } from '#pages/charts/tooltip';
 import { NOT_KNOWN, wholeMoney } from '#pages/charts/words';
 import { isPresent } from '#shared/values';
 import type { LineOptions, LinePlot } from './line';
@@ -99,7 +100,7 @@ function followPointer(plot: LinePlot, { xs, brush, onPick }: LineOptions, curso
     press = { start: nearest(event), dragged: false };
     surface.setPointerCapture(event.pointerId);
   });
-  surface.addEventListener('pointermove', (event) => {
+  onPointer(surface, (event) => {
     const index = nearest(event);
     cursor.show(index, posIn(plot.card, event));
     if (!press || !brush) return;
@@ -138,6 +139,7 @@ function followKeys(plot: LinePlot, { brush, onPick }: LineOptions, cursor: Curs
     cursor.show(next);
   };
 
+  readBy(plot.svg, { place: () => cursor.current, readAt: cursor.show });
   plot.svg.addEventListener('blur', cursor.hide);
   plot.svg.addEventListener('keydown', (event) => {
     const next = stepIndex(event.key, cursor.current, plot.count, event.altKey);

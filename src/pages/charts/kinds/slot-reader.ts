@@ -1,5 +1,6 @@
 import { isPickKey, stepIndex, takeKey } from '#pages/charts/keys';
-import { posIn, posOf, type TooltipRow } from '#pages/charts/tooltip';
+import { readBy } from '#pages/charts/reading';
+import { onPointer, posIn, posOf, type TooltipRow } from '#pages/charts/tooltip';
 import type { Plot } from './plot';
 
 /** One period of a bar chart: its part of the drawing and its tooltip. */
@@ -21,12 +22,13 @@ export function readSlots(plot: Plot, slots: readonly ChartSlot[], onPick?: (ind
   };
 
   for (const slot of slots) {
-    slot.group.addEventListener('pointermove', (event) => {
+    onPointer(slot.group, (event) => {
       const { x, y } = posIn(card, event);
       tip.show(x, y, slot.head, slot.rows);
     });
     slot.group.addEventListener('pointerleave', tip.hide);
   }
+  readBy(svg, { place: () => current, readAt: moveTo });
   svg.addEventListener('blur', () => moveTo(-1));
   svg.addEventListener('keydown', (event) => {
     const next = stepIndex(event.key, current, slots.length);

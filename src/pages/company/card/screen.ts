@@ -157,6 +157,8 @@ export function companyCardScreen(mcId: number, options: ScreenOptions = {}): { 
     bridge.onCompanyCardChanged((id) => (!context || isOurs(id)) && load()),
     onCompanyChanged(root, (id) => isOurs(id) && loadAll()),
     onPersonal(() => isPersonalCard(context?.view.card) && paint()),
+    // What the person may change follows the sign-in.
+    bridge.onSessionChanged(() => loadAll()),
   );
   void loadAll();
   return { el: root, dispose: () => life.abort() };

@@ -4,11 +4,10 @@ import { el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
-import { SERVICE_NAME } from '#shared/addresses';
 import type { PersonalSummary } from '#shared/personal-account';
 import { labelled } from '../parts';
 import { callAccount } from './calls';
-import { tabWord } from './words';
+import { NOT_READ, tabWord } from './words';
 
 const FOR_EDITORS =
   'Switch on what this account needs too — household staff payroll, VAT for someone who invoices. Everything works either way; the tabs are what shows.';
@@ -19,7 +18,7 @@ export function personalTabsBlock(
   canEdit: boolean,
   repaint: () => void,
 ): HTMLElement {
-  if (!summary) return labelled('Tabs', muted(`Reading this account from ${SERVICE_NAME}…`));
+  if (!summary) return labelled('Tabs', muted(NOT_READ));
   const { tabs, tabsDefault, tabsOptional, tabsOn } = summary;
   const shown = tabsDefault.length > 0 ? tabsDefault : tabs.filter((tab) => !tabsOptional.includes(tab));
 

@@ -5,6 +5,7 @@ import { capitalize } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { shortDate } from '../checks/words';
 
+export const NOT_READ = `Not read from ${SERVICE_NAME} yet.`;
 export const DELETION_WORDS =
   'Its banks, documents and records go, for you and for everyone who can see it. Tolvik makes an export first, and you can restore the account for 30 days; after that it is gone for good.';
 
@@ -38,7 +39,7 @@ function deletionLine({ deleteRequestedAt, deleteAfter }: Standing): string {
 }
 
 function whyNotDelete(summary: Standing | null, readOnly: boolean): string | null {
-  if (!summary) return `Not read from ${SERVICE_NAME} yet.`;
+  if (!summary) return NOT_READ;
   if (readOnly) return 'Read-only here.';
   if (summary.isOwner) return null;
   return summary.owner

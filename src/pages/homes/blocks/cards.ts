@@ -84,5 +84,5 @@ function documentLines(counts: DocumentCounts | null): HTMLElement[] {
 function documentsLink(counts: DocumentCounts | null, onOpen: () => unknown, onAdd: () => unknown): HTMLElement {
   if (!counts) return goLink('Drop the first documents', onAdd);
   const toCheck = counts.total - counts.filed;
-  return goLink(toCheck > 0 ? `Open the ${toCheck} to check` : 'Open Documents', onOpen);
+  return goLink(toCheck > 0 ? `Open the ${toCheck} to check` : 'Open the documents', onOpen);
 }

@@ -6,6 +6,7 @@ import { el } from '#pages/kit/el';
 import { readStored, writeStored } from '#pages/kit/storage';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
+import { currentSyncLog } from '#pages/sync/feed';
 import { nowIso } from '#shared/clock';
 import type { AppFlavor } from '#shared/edition';
 import { type SincePart, seenSince, seenWhen, sinceParts } from '../rules/since';
@@ -50,7 +51,10 @@ export function sinceStrip(when: string, parts: readonly SincePart[], onPart: (p
     control.addEventListener('click', () => onPart(part));
     return control;
   });
-  const nothing = 'Nothing new — no money in or out, no document read, nothing from the crew or the owners';
+  const couldHear = currentSyncLog()?.online ?? navigator.onLine;
+  const nothing = couldHear
+    ? 'Nothing new — no money in or out, no document read, nothing from the crew or the owners'
+    : 'Nothing has reached this Mac since';
   return el(
     'nav',
     { class: 'rh-since', 'aria-label': 'Since you last looked' },

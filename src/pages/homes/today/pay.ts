@@ -8,13 +8,14 @@ import { avatar, iconTile } from '#pages/kit/avatar';
 import { figureStrip } from '#pages/kit/card';
 import { el } from '#pages/kit/el';
 import { list, listRow } from '#pages/kit/list';
+import { repaint } from '#pages/kit/repaint';
 import { navigate } from '#pages/navigation/routes';
 import { byLargest } from '#shared/balances';
 import { minBy } from '#shared/collections';
 import { dayStart } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { dayAndMonth } from '#shared/written-days';
-import { card, cardHead, chip, goLink } from '../blocks/pieces';
+import { actLink, card, cardHead, chip, goLink } from '../blocks/pieces';
 import { homeButton } from '../frame/header';
 import { type HomeMoney, paidThisWeek } from '../rules/money';
 import { sumByCurrency } from '../rules/words';
@@ -22,6 +23,8 @@ import { TO_PAY_UNREAD } from '../signals/day';
 import type { PayRow, TodayCompany } from './rows';
 
 const SHOWN = 6;
+/** No other screen lists what was read and is not paid yet: To Pay has the bills alone, and Payments what was prepared. */
+let isUnfolded = false;
 
 const BUTTONS = {
   pay: { label: 'Pay', kind: 'pri' },
@@ -45,14 +48,16 @@ interface PayOptions {
 }
 
 /** The bills in To Pay, and the company that has most of them for the person. */
-type ToPayBills = { open: number; first: number };
+type ToPayBills = { open: number; companies: number; first: number };
 
 export function openToPay({ first }: ToPayBills): void {
   navigate({ mcId: first, module: 'topay' });
 }
 
 function billsLink(bills: ToPayBills | null): HTMLElement | null {
-  return bills && bills.open > 0 ? goLink(`${plural(bills.open, 'bill')} in To Pay`, () => openToPay(bills)) : null;
+  if (!bills || bills.open === 0) return null;
+  const where = bills.companies > 1 && `of ${bills.companies} companies`;
+  return goLink(joinPresent([`${plural(bills.open, 'bill')} in To Pay`, where], ' '), () => openToPay(bills));
 }
 
 export function payCard(rows: readonly PayRow[], options: PayOptions): HTMLElement {
@@ -62,18 +67,27 @@ export function payCard(rows: readonly PayRow[], options: PayOptions): HTMLEleme
   }
   const sums = byLargest(sumByCurrency(rows, ({ amount }) => amount)).map(([code, sum]) => wholeMoney(sum, code));
   const noun = rows.some(({ action }) => action === 'send') ? 'payment' : 'invoice';
-  const next = rows[SHOWN];
-  return card(
-    'th-pay',
+  const head = cardHead(
     'To pay',
-    cardHead(
-      'To pay',
-      `${plural(rows.length, noun)}${options.bills?.open ? ' outside To Pay' : ''} · ${sums.join(' + ')}`,
-    ),
-    list(rows.slice(0, SHOWN).map((row) => payLine(row, options.runRow))),
-    next && goLink(`${rows.length - SHOWN} more in Payments`, () => navigate({ mcId: next.mcId, module: 'payments' })),
-    billsLink(options.bills),
+    `${plural(rows.length, noun)}${options.bills?.open ? ' outside To Pay' : ''} · ${sums.join(' + ')}`,
   );
+  const element = card('th-pay', 'To pay');
+  function paint(): void {
+    const shown = isUnfolded ? rows : rows.slice(0, SHOWN);
+    const lines = shown.map((row) => payLine(row, options.runRow));
+    repaint(element, head, list(lines), rows.length > SHOWN && foldLink(rows.length, paint), billsLink(options.bills));
+  }
+  paint();
+  return element;
+}
+
+function foldLink(total: number, paint: () => void): HTMLElement {
+  const link = actLink(isUnfolded ? `Show the first ${SHOWN}` : `Show ${total - SHOWN} more`, () => {
+    isUnfolded = !isUnfolded;
+    paint();
+  });
+  link.dataset.key = 'more-to-pay';
+  return link;
 }
 
 function payLine(row: PayRow, runRow: PayOptions['runRow']): HTMLElement {

@@ -6,7 +6,7 @@ import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
-import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
+import { canIssue, type InvoiceContext, type InvoiceNode, type InvoiceNodes } from '../context';
 import { endOfRequest, isLinked, isNotAskedYet, isPaidByRequest, lastPaidOn, linkedPossessive } from '../derived-facts';
 import { fact } from '../marks';
 import { creditOf } from '../orders/facts';
@@ -50,14 +50,25 @@ function amountSentence(ctx: InvoiceContext, invoice: SalesInvoice, order: Invoi
   }
   if (state === 'canceled') return `Cancelled before anything was paid, so nothing is due on ${number}.`;
   if (state === 'paid') return paidSentence(ctx, invoice);
+  if (isNotAskedYet(invoice)) return notAskedSentence(ctx, invoice);
+  const recording = ctx.can.record
+    ? 'When the money reaches you, record it.'
+    : `When the money comes, ${ctx.issuer ?? 'a manager'} records it.`;
   if (!isLinked(invoice))
-    return `${name} is not on Tolvik, so its payment does not arrive here by itself. When the money reaches you, record it.`;
+    return `${name} is not on Tolvik, so its payment does not arrive here by itself. ${recording}`;
   const end = endOfRequest(invoice);
-  if (end)
-    return `Its pay request is ${end}, so ${name} is not asked for it any more. When the money reaches you, record it.`;
-  if (isNotAskedYet(invoice))
-    return `It went out without its pay request, so it is not in ${linkedPossessive(invoice)} To Pay yet. A request needs ${ctx.company}’s receiving account: publish it in Bank, under “Account holder”, then send this again.`;
+  if (end) return `Its pay request is ${end}, so ${name} is not asked for it any more. ${recording}`;
   return openSentence(ctx, invoice, order);
+}
+
+function notAskedSentence(ctx: InvoiceContext, invoice: SalesInvoice): string {
+  const lacking = isLinked(invoice)
+    ? `it is not in ${linkedPossessive(invoice)} To Pay yet`
+    : 'its PDF has no pay reference, and there is no pay link';
+  const wayOn = canIssue(ctx)
+    ? 'publish it in Bank, under “Account holder”, then send this again'
+    : `${ctx.issuer ?? 'the manager'} publishes it, then sends this again`;
+  return `It went out without its pay request, so ${lacking}. A request needs ${ctx.company}’s receiving account: ${wayOn}.`;
 }
 
 function paidSentence({ tz }: InvoiceContext, invoice: SalesInvoice): string | null {

@@ -17,7 +17,12 @@ const ofOrder = { type: 'order', label: null, order: { order: 'qz:rec:order', nu
 
 test.each<[string, Partial<SalesInvoice>, mayAll: string, mayOnlyRead: string]>([
   ['a draft', { state: 'draft' }, 'Send… · Edit · Delete draft', ''],
-  ['sent', {}, 'PDF · Record a payment… · Record a payment… · Cancel the invoice…', 'PDF'],
+  [
+    'sent',
+    { request: { ...request, pay_link: null } },
+    'PDF · Record a payment… · Record a payment… · Cancel the invoice…',
+    'PDF',
+  ],
   [
     'sent to a linked client',
     { client: linked, request: { ...request, pay_link } },
@@ -30,7 +35,12 @@ test.each<[string, Partial<SalesInvoice>, mayAll: string, mayOnlyRead: string]>(
     'Send again… · PDF · Record a payment… · Cancel the invoice…',
     'PDF',
   ],
-  ['part paid', { state: 'partial', paid_minor: 1 }, 'PDF · Record a payment… · Record a payment…', 'PDF'],
+  [
+    'part paid, and was never asked for',
+    { state: 'partial', paid_minor: 1 },
+    'Send again… · PDF · Record a payment… · Record a payment…',
+    'PDF',
+  ],
   ['paid', { state: 'paid', due_minor: 0 }, 'PDF', 'PDF'],
 ])('what may be done with one that is %s', (_name, more, mayAll, mayOnlyRead) => {
   const labels = (can = invoicing().can) => {
@@ -55,6 +65,29 @@ test('an invoice without its pay request is not said to be in the client’s To 
   expect(story({ client: linked })).toContainEqual(expect.stringMatching(/: Sent to Boreas$/));
   const texts = textsIn(detailScreen(invoicing(), salesInvoice({ client: linked })));
   expect(texts).toContainEqual(expect.stringContaining('it is not in Boreas’s To Pay yet'));
+  expect(story({ client: linked, state: 'canceled' })).toContainEqual(expect.stringMatching(/: Sent to Boreas$/));
+  const cancelling = (more: Partial<SalesInvoice>) =>
+    textsIn(
+      detailScreen(invoicing(), salesInvoice({ client: linked, ...more }), { kind: 'cancel', reason: '' }),
+    ).join();
+  expect(cancelling({})).toContain('nothing is sent to the client');
+  expect(cancelling({ request: { ...request, pay_link } })).toContain('Boreas’s bill is withdrawn by Tolvik');
+});
+
+test('a client who is not on the service gets an invoice by e-mail or by hand', () => {
+  const texts = (notify: boolean, client_email: string | null) =>
+    textsIn(detailScreen(invoicing(), salesInvoice({ client_email }), { kind: 'send', notify })).join();
+  const byHand = 'Azure is not on Tolvik, so without the e-mail you pass the PDF on yourself.';
+  expect(texts(false, null)).toContain('No e-mail address is known for Azure.');
+  expect(texts(false, 'ap@azure.example')).toContain(byHand);
+  expect(texts(true, 'ap@azure.example')).not.toContain(byHand);
+});
+
+test('an invoice without its pay request has no pay link for a client who is not on the service', () => {
+  const sentence = (issue: boolean) =>
+    textsIn(detailScreen(invoicing({ can: { ...invoicing().can, issue } }), salesInvoice())).join();
+  expect(sentence(true)).toContain('there is no pay link. A request needs Aurelia’s receiving account: publish it');
+  expect(sentence(false)).toContain('receiving account: Marco publishes it, then sends this again.');
 });
 
 test('an order’s invoice tells its delivery, its approval and its payment', () => {
@@ -135,10 +168,11 @@ test.each([
   ['', '2026-10-20', 'Type the amount first'],
   ['1500.01', '2026-10-20', 'More than is due is refused: €1,500.00 is due.'],
   ['1,500.00', '', 'The day it was paid'],
+  ['1,500.00', '2026-10-21', 'This day is still to come'],
   ['500', '2026-10-20', null],
 ])('a payment of "%s" on "%s"', (amount, paid_on, off) => {
   const form = { amount, paid_on, method: 'bank', reference: '' };
-  expect(paymentOff(salesInvoice(), form)).toBe(off);
+  expect(paymentOff(salesInvoice(), form, '2026-10-20')).toBe(off);
   const texts = textsIn(detailScreen(invoicing(), salesInvoice(), { kind: 'payment', form }));
   expect(texts).toContain(off ?? 'After saving, AUR-0007 reads Part paid with €1,000.00 due.');
 });

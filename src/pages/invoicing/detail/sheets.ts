@@ -7,7 +7,7 @@ import { refusalOfAmount, typedHundredths } from '#shared/typed-amount';
 import { dateLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode, InvoicesAct } from '../context';
-import { isLinked, linkedPossessive, shortName } from '../derived-facts';
+import { hasAddress, isAsked, isLinked, linkedPossessive, shortName } from '../derived-facts';
 import { fact, linkedChip } from '../marks';
 import { iw, timeOf } from '../words/fill';
 import { clientName, taxCell } from '../words/invoice';
@@ -60,12 +60,13 @@ export function paidMinor({ currency }: SalesInvoice, { amount }: PaymentForm): 
   return typedHundredths(amount, currency, { allowSign: true });
 }
 
-/** Why the payment cannot be recorded yet. */
-export function paymentOff(invoice: SalesInvoice, form: PaymentForm): string | null {
+/** Why the payment cannot be recorded yet. Nobody can take back one that was. */
+export function paymentOff(invoice: SalesInvoice, form: PaymentForm, today: string): string | null {
   const minor = paidMinor(invoice, form);
   if (minor === null) return refusalOfAmount('Type the amount first', form.amount);
   if (minor > invoice.due_minor) return tooMuch(invoice);
-  return hasDayShape(form.paid_on) ? null : 'The day it was paid';
+  if (!hasDayShape(form.paid_on)) return 'The day it was paid';
+  return form.paid_on > today ? 'This day is still to come' : null;
 }
 
 /** What the payment leaves due; all of it while no amount can be read. */
@@ -74,13 +75,13 @@ function amountAfter(invoice: SalesInvoice, form: PaymentForm): number {
 }
 
 function paymentSheet(
-  { company }: InvoiceContext,
+  { company, today }: InvoiceContext,
   invoice: SalesInvoice,
   sheet: Extract<InvoiceSheet, { kind: 'payment' }>,
 ): Sheet<InvoicesAct> {
   const { number, currency, due_minor } = invoice;
   const { form } = sheet;
-  const off = paymentOff(invoice, form);
+  const off = paymentOff(invoice, form, today);
   const after = amountAfter(invoice, form);
   const outcome = after === 0 ? 'Paid with nothing due' : `Part paid with ${money2(after, currency)} due`;
   const due = joinPresent([number, clientName(invoice), `${money2(due_minor, currency)} due`]);
@@ -131,6 +132,7 @@ function cancelSheet(
   const reference = request?.qz_ref && `pay reference ${request.qz_ref}`;
   const what = joinPresent([money2(total_minor, currency), `to ${client}`, source?.order?.number, reference]);
   const stays = 'The invoice stays in Cancelled with its number';
+  const isTheirBill = isLinked(invoice) && isAsked(invoice);
   const withdrawn = `${linkedPossessive(invoice)} bill is withdrawn by Tolvik: “The supplier cancelled this invoice”, and its pay request is cancelled. ${stays}.`;
   const again = `Next, ${source?.order?.number || 'the order'} can be invoiced again from Orders to invoice: a new number, a new mirror bill with the exact link.`;
   return {
@@ -143,12 +145,10 @@ function cancelSheet(
         label: iw('cancel.reason'),
         name: 'reason',
         input: { t: 'textarea', value: sheet.reason, placeholder: 'Wrong delivery date', max: 191 },
-        hint: [
-          isLinked(invoice) ? `Shown to ${client} with the cancelled invoice.` : 'Kept with the cancelled invoice.',
-        ],
+        hint: [isTheirBill ? `Shown to ${client} with the cancelled invoice.` : 'Kept with the cancelled invoice.'],
       },
       p('What happens', 'lbl'),
-      p(isLinked(invoice) ? withdrawn : `${stays}; nothing is sent to the client.`, 'note'),
+      p(isTheirBill ? withdrawn : `${stays}; nothing is sent to the client.`, 'note'),
       source?.type === 'order' && p(again, 'note'),
       sent && p('Touch ID confirms it.', 'muted'),
       warning(sheet),
@@ -170,6 +170,8 @@ function sendSheet(
   const standing = invoice.state === 'draft' ? 'Draft' : 'Sent without its pay request';
   const isLater = due_date && due_date !== issue_date;
   const atCost = lines.map(({ name, amount_minor }) => `${shortName(name)} ${money2(amount_minor, currency)}`);
+  const requested = 'Sent, the invoice gets its pay request: the QZ- reference and the QR on its PDF.';
+  const byHand = `${client} is not on Tolvik, so without the e-mail you pass the PDF on yourself.`;
   const landing = `${client} is linked: sent, it lands in ${linkedPossessive(invoice)} To Pay with its pay request.`;
   return {
     eyebrow: joinPresent(['Invoice', standing.toLowerCase(), fromBills]),
@@ -200,14 +202,11 @@ function sendSheet(
         k: 'field',
         label: iw('new.email_too'),
         name: 'notify',
-        input: { t: 'check', value: sheet.notify, s: 'The invoice e-mail with its PDF goes to the client too.' },
+        input: hasAddress(invoice)
+          ? { t: 'check', value: sheet.notify, s: 'The invoice e-mail with its PDF goes to the client too.' }
+          : { t: 'check', value: false, s: `No e-mail address is known for ${client}.`, disabled: true },
       },
-      p(
-        isLinked(invoice)
-          ? landing
-          : 'Sent, the invoice gets its pay request: the QZ- reference and the QR on its PDF.',
-        'note',
-      ),
+      p(isLinked(invoice) ? landing : joinPresent([requested, !sheet.notify && byHand], ' '), 'note'),
       p(iw('send.locked'), 'muted'),
       warning(sheet),
     ],

@@ -7,7 +7,7 @@ import { compareText, joinPresent, pluralWord } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import type { InvoiceContext, InvoiceNode } from '../context';
-import { apaFacts, cancelOf, isLinked, isNotAskedYet, lastPaidOn } from '../derived-facts';
+import { apaFacts, cancelOf, isAsked, isLinked, lastPaidOn } from '../derived-facts';
 import { actOfPayment, firstAct } from '../journal';
 import { creditOf, differsFromOrder } from '../orders/facts';
 import { iw } from '../words/fill';
@@ -80,7 +80,7 @@ function sent({ ctx, invoice }: Story): Entry[] {
   const isOneStep =
     made && /\bsent\b/i.test(made.note ?? '') && Math.abs(Date.parse(entry.at) - Date.parse(made.at)) < ONE_STEP_MS;
   if (isOneStep) return [];
-  if (!isLinked(invoice) || isNotAskedYet(invoice)) return [atTime(ctx, entry.at, `Sent to ${clientName(invoice)}`)];
+  if (!isLinked(invoice) || !isAsked(invoice)) return [atTime(ctx, entry.at, `Sent to ${clientName(invoice)}`)];
   const qr = source?.type === 'order' ? ' and the QR' : '';
   const to = mirror?.company ?? clientName(invoice);
   return [atTime(ctx, entry.at, `Sent · a bill in ${to}’s To Pay with the pay request${qr}`)];

@@ -29,6 +29,13 @@ export function tabs({ filter }: ListData, items: readonly SalesInvoice[]): Invo
   return { k: 'seg', label: 'Show invoices', items: [all, ...states] };
 }
 
+/** Said where the service has more invoices than were read, be it because a later page failed. */
+export function leftOutWords({ list }: ListData): string | null {
+  return list?.cursor
+    ? `Not all could be read: only the newest ${list.items.length} are in the lists and sums here.`
+    : null;
+}
+
 export function emptyNote({ company }: InvoiceContext): string {
   return iw('list.empty_sub', { company });
 }

@@ -41,6 +41,17 @@ test('each currency has a sum of its own, and part paid invoices are among the s
   expect(texts).not.toContain('AUR-0003 · Azure');
 });
 
+test('a list that is not whole says so, and nothing is due on a cancelled invoice', () => {
+  const items = [salesInvoice({ state: 'canceled' })];
+  const texts = (kind: 'vessel' | 'supplier', cursor: string | null) =>
+    textsIn(listScreen(invoicing({ kind }), { ...DATA, list: { ...listOf(items), kind, cursor } })).join('\n');
+  for (const kind of ['vessel', 'supplier'] as const) {
+    expect(texts(kind, '2')).toContain('Not all could be read');
+    expect(texts(kind, null)).not.toContain('Not all');
+  }
+  expect(texts('vessel', null)).not.toMatch(/due \w+ \d/);
+});
+
 test('without a list the failure shows, and who may not issue is told who does', () => {
   const captain = { ...invoicing(), readAt: null, role: 'captain', can: { ...invoicing().can, issue: false } };
   const { body, actions, status } = listScreen(captain, { ...DATA, list: null, error: 'No connection' });
@@ -81,6 +92,25 @@ test('a draft from before an order was received short is not sent unawares', () 
   const warning = 'MAR-0007 was drafted at €20.00, but the order now comes to €14.00.';
   expect(textsWith(2000)).toContain(warning);
   expect(textsWith(1400)).not.toContain('was drafted');
+});
+
+test('goods for which no price was named are not given away unawares', () => {
+  const [flour] = shortOrder().lines;
+  const texts = (price_minor: number | null, draft: SalesInvoice | null = null, fees_minor = 0) => {
+    const order = shortOrder({ lines: flour ? [{ ...flour, price_minor }] : [], fees_minor });
+    return textsIn(fromOrderScreen(invoicing({ kind: 'supplier' }), order, null, draft, null)).join('\n');
+  };
+  expect(texts(null)).toContain('1 line has no price and counts as €0.00.');
+  expect(texts(null)).toMatch(/^3 kilos short$/m);
+  expect(texts(null, null, 2000)).toContain('Unless the delivery fee covers it, choose Edit');
+  expect(texts(200)).not.toContain('no price');
+  expect(texts(null, salesInvoice({ state: 'draft' }))).not.toMatch(/no price|was drafted/);
+});
+
+test('the lines of an order come to its total, also where a lower quote was chosen', () => {
+  const order = shortOrder({ as_received: false, fees_minor: -400 });
+  const texts = textsIn(fromOrderScreen(invoicing({ kind: 'supplier' }), order, null, null, null));
+  expect(texts).toContain('Less, as quoted');
 });
 
 test('an order whose invoice was sent does not ask for a draft', () => {

@@ -20,7 +20,7 @@ export function previewCard(ctx: InvoiceContext, invoice: SalesInvoice, isChosen
   const facts = kv([
     fact('Client', clientName(invoice)),
     fact('Issued', joinPresent([dateLong(issue_date, tz), isAdvance && 'with the charter balance'])),
-    fact('Due', dueWords(ctx, invoice, charter)),
+    state !== 'canceled' && fact('Due', dueWords(ctx, invoice, charter)),
     fact(
       'Paid',
       paidOn && joinPresent([dateLong(paidOn, tz), charter?.name && `received into the ${charter.name} APA`]),

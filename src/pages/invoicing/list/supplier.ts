@@ -14,7 +14,7 @@ import { linkedChip, stateChip } from '../marks';
 import { nameOfOrder, orderTitle, sentWords } from '../orders/facts';
 import { iw, timeOf, whenShort } from '../words/fill';
 import { clientName, kindLabel, sourceWords } from '../words/invoice';
-import { emptyNote, filterOf, type ListData, tabs } from './filter';
+import { emptyNote, filterOf, type ListData, leftOutWords, tabs } from './filter';
 import { menuCard } from './menu';
 
 export function supplierList(ctx: InvoiceContext, data: ListData, items: SalesInvoice[]): InvoiceNodes {
@@ -49,11 +49,13 @@ export function supplierList(ctx: InvoiceContext, data: ListData, items: SalesIn
     })),
   };
   const none = items.length > 0 ? 'No invoice is in this state' : `${iw('list.empty')} · ${emptyNote(ctx)}`;
+  const leftOut = leftOutWords(data);
+  const linked = linkedNote(ctx, items, orders ?? []);
   return [
     {
       k: 'grid',
       main: [
-        card('Invoices', [shown.length > 0 ? table : p(none, 'note'), ...linkedNote(ctx, items, orders ?? [])], {
+        card('Invoices', [shown.length > 0 ? table : p(none, 'note'), leftOut && p(leftOut, 'note'), ...linked], {
           right: [tabs(data, items)],
         }),
       ],

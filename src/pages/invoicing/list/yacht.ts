@@ -13,7 +13,7 @@ import { firstAct } from '../journal';
 import { stateChip } from '../marks';
 import { iw, timeOf } from '../words/fill';
 import { clientName, kindLabel, sourceWords, stateWord } from '../words/invoice';
-import { emptyNote, filterOf, type ListData, STATES, tabs } from './filter';
+import { emptyNote, filterOf, type ListData, leftOutWords, STATES, tabs } from './filter';
 import { menuCard } from './menu';
 import { previewCard } from './preview';
 
@@ -23,8 +23,8 @@ export function yachtList(ctx: InvoiceContext, data: ListData, items: SalesInvoi
   // Sums of nothing would say that the company has no invoices.
   if (!list) return [menu];
   const shown = filterOf(items, filter);
-  const counted =
-    filter === 'all' ? `All ${items.length} shown · pick a tab to filter` : `${shown.length} of ${items.length} shown`;
+  const all = leftOutWords(data) ?? `All ${items.length} shown · pick a tab to filter`;
+  const counted = filter === 'all' ? all : `${shown.length} of ${items.length} shown`;
   const nothing = [p(iw('list.empty'), 'lead'), p(emptyNote(ctx), 'note')];
   const main = card(
     `Invoices · ${ctx.company} · ${items.length}`,
@@ -145,13 +145,13 @@ function yachtRowSub(ctx: InvoiceContext, invoice: SalesInvoice, detail: SalesIn
   }
   const sent = firstAct(ctx, id, 'sent');
   const sentTime = sent && dayOf(sent.at, tz) === issue_date ? timeOf(sent.at, tz) : '';
-  const due = isDueOnIssue ? 'due on issue' : due_date && `due ${dayLong(due_date, tz)}`;
+  const dueWords = isDueOnIssue ? 'due on issue' : due_date && `due ${dayLong(due_date, tz)}`;
   const paidOn = state === 'paid' && detail ? lastPaidOn(detail) : undefined;
   const isMatched = source?.type === 'apa_topup' && detail && isPaidByRequest(detail);
   return joinPresent([
     ...content,
     joinPresent([`issued ${dayLong(issue_date, tz)}`, sentTime], ' '),
-    due,
+    state !== 'canceled' && dueWords,
     paidOn && `paid ${dayLong(paidOn, tz)}${isMatched ? ', matched' : ''}`,
     request?.qz_ref,
   ]);

@@ -120,9 +120,7 @@ function startNew({ state, open, go }: Frame, type: InvoiceForm): Promise<void> 
   if (type === 'order') return go({ v: 'orders' });
   if (type === 'apa_topup') return void open('provisioning', { view: 'trips' });
   const today = state.facts?.today ?? utcDay();
-  const { view } = state;
-  if (view.v !== 'new') return go(newView(type, today));
-  return go(view.kinds.get(type) ?? newView(type, today, view.kinds), { stacked: false });
+  return go(newView(state.unfinished, type, today), { stacked: state.view.v !== 'new' });
 }
 
 function openSheet({ state, paint }: Frame, kind: InvoiceSheet['kind']): void {

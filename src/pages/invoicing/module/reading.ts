@@ -34,7 +34,10 @@ export function reader(frame: Frame) {
     if (refused) toast(refused, { tone: 'error' });
     const isOfTheList = view.v === 'list' || view.v === 'orders' || view.v === 'from-order';
     if (isOfTheList || !state.read || refused) await readList(isWanted, force);
-    if (refused && isWanted()) leaveUnlessKept();
+    if (!isWanted()) return;
+    const missing = missingOrder();
+    if (missing) toast(missing, { tone: 'error' });
+    if (refused || missing) leaveUnlessKept();
   }
 
   /** The part of the view that the list does not hold. Answers the sentence of a refusal. */
@@ -78,6 +81,15 @@ export function reader(frame: Frame) {
       const isDeleted = draft && !answer.offline && answer.list?.items.every(({ id }) => id !== draft.id);
       if (isDeleted) ofOrder.draft = null;
     } else if (state.read && state.view.v === 'list') toast(answer.error, { tone: 'error' });
+  }
+
+  /** The yacht may have cancelled the order since the list was read, or the orders could never be read. */
+  function missingOrder(): string | null {
+    const { view, read: list } = state;
+    if (!list || (view.v !== 'orders' && view.v !== 'from-order')) return null;
+    if (!list.orders) return list.error ?? 'The orders could not be read. Refresh to try again.';
+    const isGone = view.v === 'from-order' && list.orders.every(({ order }) => order !== view.order);
+    return isGone ? 'This order is no longer to be invoiced.' : null;
   }
 
   /** A draft may have been deleted at the service, and a view that could not be read has nothing to show. */

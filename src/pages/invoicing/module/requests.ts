@@ -43,6 +43,7 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
     newData.data.error = answer.error;
     return paint();
   }
+  if (state.unfinished.get(type) === view) state.unfinished.clear();
   toast(draftWords(answer.invoice, answer.existing));
   if (state.view !== view) return;
   state.back.push(listView());

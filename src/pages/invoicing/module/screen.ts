@@ -7,9 +7,10 @@ import type { Surface } from '#pages/kit/surfaces';
 import type { MountContext } from '#pages/navigation/modules';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { SERVICE_NAME } from '#shared/addresses';
+import { getOrCreate } from '#shared/collections';
 import { performer } from './acts';
 import { reader } from './reading';
-import { firstView, type InvoicesState, listView, screenOf, startOf, type View } from './state';
+import { type InvoicesState, listView, screenOf, startOf, type Unfinished, type View } from './state';
 import { takeInput } from './typing';
 
 export interface InvoicesOptions {
@@ -36,11 +37,14 @@ export interface Frame extends Pick<InvoicesOptions, 'mcId' | 'open'> {
 
 /** Drawing the module anew, as the head's Refresh does, must not lose the person's place. */
 let last: { route: string; state: InvoicesState } | null = null;
+/** What is being written in each company. */
+const unfinished = new Map<number, Unfinished>();
 
 export function mountInvoices(surface: Surface, { mcId, params, origin }: MountContext): Promise<void> {
   const route = JSON.stringify([mcId, params]);
   const isSamePlace = origin === 'event' && last?.route === route;
-  const state = (isSamePlace && last?.state) || startOf(firstView(params));
+  const written = getOrCreate(unfinished, mcId, () => new Map());
+  const state = (isSamePlace && last?.state) || startOf(params, written);
   last = { route, state };
   const open: InvoicesOptions['open'] = (module, opened) => navigate({ mcId, module, params: opened });
   return renderInvoices(surface, { mcId, params, open, state });
@@ -48,7 +52,7 @@ export function mountInvoices(surface: Surface, { mcId, params, origin }: MountC
 
 export async function renderInvoices(surface: Surface, options: InvoicesOptions): Promise<void> {
   const { root, signal } = surface;
-  const { mcId, params, open, readOnly = false, state = startOf(firstView(params)) } = options;
+  const { mcId, params, open, readOnly = false, state = startOf(params) } = options;
   surface.setTitle('Invoices');
   root.classList.add('invoices');
 
@@ -84,6 +88,7 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
       return reads.load(false);
     },
     goBack() {
+      if (state.view.v === 'new') state.unfinished.clear();
       state.view = state.back.pop() ?? listView();
       return reads.load(false);
     },

@@ -1,7 +1,9 @@
 /** What the invoices' frame holds between two drawings: where the person is, and what was read last. */
 
 import type { Screen } from '#pages/kit/screens/nodes';
+import type { RouteParams } from '#pages/navigation/routes';
 import { nowIso } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
 import { utcDay } from '#shared/days';
 import type {
   InvoiceFacts,
@@ -23,19 +25,24 @@ import { apaTopupScreen } from '../new/top-up-screen';
 import { fromOrderScreen } from '../orders/from-order';
 import { ordersScreen } from '../orders/list';
 
-/** `error` is the refusal of the last try. `kinds` holds the forms between which the person has gone back and forth. */
+/** `error` is the refusal of the last try. */
 export type View =
   | { v: 'list'; filter: string; selected: number | null }
   | { v: 'detail'; id: number; sheet: InvoiceSheet | null }
   | { v: 'orders' }
   | { v: 'from-order'; order: string; draft: SalesInvoice | null; error: string | null }
-  | { v: 'new'; form: InvoiceFormState; formId: string; kinds: Map<string, View> }
+  | { v: 'new'; form: InvoiceFormState; formId: string }
   | { v: 'topup'; period: string; error: string | null };
 
 export type ViewOf<Name extends View['v']> = Extract<View, { v: Name }>;
 
+/** What is being written, by its kind. */
+export type Unfinished = Map<InvoiceForm, ViewOf<'new'>>;
+
 export interface InvoicesState {
   view: View;
+  /** Lasts until it is created or cancelled, also while the person looks at other screens. */
+  unfinished: Unfinished;
   /** Where Back leads, the newest last. */
   back: View[];
   read: InvoicesAnswer | null;
@@ -50,24 +57,27 @@ export function listView(): View {
   return { v: 'list', filter: 'all', selected: null };
 }
 
-export function newView(type: InvoiceForm, today: string, kinds = new Map<string, View>()): View {
-  const view: View = { v: 'new', form: emptyForm(type, today), formId: crypto.randomUUID(), kinds };
-  kinds.set(type, view);
-  return view;
+export function newView(unfinished: Unfinished, type: InvoiceForm, today: string): View {
+  return getOrCreate(unfinished, type, () => ({
+    v: 'new',
+    form: emptyForm(type, today),
+    formId: crypto.randomUUID(),
+  }));
 }
 
 /** The view that a route asks for. */
-export function firstView(params: Readonly<Partial<Record<string, string>>>): View {
+function firstView(params: RouteParams, unfinished: Unfinished): View {
   const { invoice = '', view, order, topup, type } = params;
   if (/^\d+$/.test(invoice)) return { v: 'detail', id: Number(invoice), sheet: null };
   if (view === 'orders') return { v: 'orders' };
   if (order) return { v: 'from-order', order, draft: null, error: null };
   if (topup) return { v: 'topup', period: topup, error: null };
-  return view === 'new' ? newView(oneOf(type, INVOICE_FORMS) ?? 'manual', utcDay()) : listView();
+  return view === 'new' ? newView(unfinished, oneOf(type, INVOICE_FORMS) ?? 'manual', utcDay()) : listView();
 }
 
-export function startOf(view: View): InvoicesState {
-  return { view, back: [], read: null, facts: null, detail: null, newData: null, topup: null };
+export function startOf(params: RouteParams, unfinished: Unfinished = new Map()): InvoicesState {
+  const view = firstView(params, unfinished);
+  return { view, unfinished, back: [], read: null, facts: null, detail: null, newData: null, topup: null };
 }
 
 /** Null while what the view shows has not been read. */

@@ -14,7 +14,12 @@ export function billsForm(ctx: InvoiceContext, form: InvoiceFormState, data: Inv
   const { company } = ctx;
   const chosen = chosenBills(form, data);
   const scheme = schemeWords(company, data.next);
-  const none = `From bills turns bills in ${company}’s To Pay into invoice lines, one per bill. ${company} has none.`;
+  const none = `From bills turns approved and paid bills in ${company}’s To Pay into invoice lines, one per bill. ${company} has none.`;
+  // After a failed read nobody knows whether there are any. The form ends with the reason.
+  const nothing = [
+    p('Bills · none chosen', 'lbl'),
+    ...(data.error ? [] : [p('No bills to re-invoice yet', 'lead'), p(none, 'note')]),
+  ];
   const offered = [
     p(`Bills · ${chosen.length} chosen`, 'lbl'),
     billsTable(ctx, chosen, data),
@@ -26,9 +31,7 @@ export function billsForm(ctx: InvoiceContext, form: InvoiceFormState, data: Inv
       kv([fact('Next number', data.next ?? '—')]),
       scheme && p(`${scheme}.`, 'note'),
       ...clientField(form, data, 'Your Cadrelane clients, or a company’s Tolvik UID to link it.'),
-      ...(data.bills.length > 0
-        ? offered
-        : [p('Bills · none chosen', 'lbl'), p('No bills to re-invoice yet', 'lead'), p(none, 'note')]),
+      ...(data.bills.length > 0 ? offered : nothing),
       ...formFoot(ctx, form, data),
     ],
   );

@@ -58,7 +58,8 @@ test.each<[InvoiceForm, Partial<InvoiceFormState>, string | null]>([
   ['manual', { lines: [{ ...extras, tax: '0' }] }, 'Finish each line or remove it'],
   ['manual', { lines: [extras, emptyLine()] }, 'Finish each line or remove it'],
   ['manual', { lines: [extras, { ...extras, tax: '0' }] }, 'Finish each line or remove it'],
-  ['manual', { lines: [extras, { ...extras, qty: '1,5' }] }, 'Finish each line or remove it'],
+  ['manual', { lines: [extras, { ...extras, qty: '1,5' }] }, 'Write the quantity like 2.5'],
+  ['manual', { lines: [{ ...extras, price: '$40' }] }, 'Finish each line or remove it'],
   ['manual', { lines: [extras], client: 'uid', uid: 'e8a1' }, 'Choose the client first'],
   ['manual', { lines: [extras], issue: '' }, 'Choose the issue date'],
   ['manual', { lines: [extras] }, null],
@@ -95,6 +96,17 @@ test('bills are invoiced in their own currency, and an owner’s week to the own
       exempt_note: 'Owner charter · no VAT',
     },
   });
+});
+
+test('a form says where what it lacks comes from, and no failed read passes for an empty one', () => {
+  const texts = (type: InvoiceForm, more: Partial<InvoiceFormData>) =>
+    textsIn(newScreen(invoicing(), filled(type, {}), { ...DATA, ...more }));
+  expect(texts('bills', { bills: [] })).toContain('No bills to re-invoice yet');
+  const unread = texts('bills', { bills: [], error: 'No connection' });
+  expect(unread).toContain('No connection');
+  expect(unread).not.toContain('No bills to re-invoice yet');
+  const lacking = texts('owner_charter', { owner: null, periods: [] }).join('\n');
+  expect(lacking).toMatch(/invoice him by hand.*No owner trip waits to be invoiced/s);
 });
 
 test('the words of the fields', () => {

@@ -63,10 +63,17 @@ function amountOf(typed: string, currency: string): number | null {
   return typedHundredths(typed, currency, { allowZero: true, allowSign: true });
 }
 
+function isQuantity(typed: string): boolean {
+  return !typed.trim() || QUANTITY.test(typed.trim());
+}
+
+function isBlank({ name, price }: FormLine): boolean {
+  return !name.trim() && !price.trim();
+}
+
 /** Whether all but the line's tax can be read. */
 function linePriced({ name, qty, price }: FormLine, currency: string): boolean {
-  const quantity = qty.trim();
-  return name.trim() !== '' && amountOf(price, currency) !== null && (!quantity || QUANTITY.test(quantity));
+  return name.trim() !== '' && amountOf(price, currency) !== null && isQuantity(qty);
 }
 
 function lineReady(line: FormLine, currency: string): boolean {
@@ -97,10 +104,10 @@ const MISSING = {
     const currency = currencyOf(form, data);
     const unready = form.lines.filter((line) => !lineReady(line, currency));
     const [first] = unready;
-    const isPriced = first && linePriced(first, currency);
-    if (isPriced && !first.tax) return 'Choose a rate';
-    const isNone = !isPriced && unready.length === form.lines.length;
-    if (first) return refusalOfAmount(isNone ? 'Add a line first' : 'Finish each line or remove it', first.price);
+    if (form.lines.every(isBlank)) return 'Add a line first';
+    if (first && !isQuantity(first.qty)) return 'Write the quantity like 2.5';
+    if (first && linePriced(first, currency) && !first.tax) return 'Choose a rate';
+    if (first) return refusalOfAmount('Finish each line or remove it', first.price);
     return clientReady(form) ? null : 'Choose the client first';
   },
   bills(form: InvoiceFormState, data: InvoiceFormData): string | null {

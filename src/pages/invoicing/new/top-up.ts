@@ -6,6 +6,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { hasAddress } from '../derived-facts';
 
 /**
  * `invoice` is the one that was made and sent. A company that makes none gets a `text` to send to the broker instead,
@@ -31,7 +32,8 @@ export async function invTopup(mcId: number, period: string, amountMinor: number
     const { invoice, text } = answer;
     if (invoice) {
       const how = invoice.request ? 'sent with its pay request' : 'sent — the pay request did not go yet';
-      toast(joinPresent([`${invoice.number} ${how}`, invoice.request?.qz_ref]));
+      const unsent = !hasAddress(invoice) && 'no e-mail address is known, so pass its PDF on yourself';
+      toast(joinPresent([`${invoice.number} ${how}`, invoice.request?.qz_ref, unsent]));
     } else if (text) {
       const done = 'The top-up request is copied to send to the broker.';
       await copyAndSay(text, done, 'Could not copy the top-up request');

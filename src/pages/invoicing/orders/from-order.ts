@@ -3,9 +3,9 @@
 import { acts, btn, card, chip, kv, link, money, p, type Screen } from '#pages/kit/screens/nodes';
 import { SERVICE_NAME } from '#shared/addresses';
 import { addDays } from '#shared/days';
-import { orderToInvoice, TERMS_DAYS } from '#shared/invoicing/order-amounts';
+import { invoicedLine, orderToInvoice, TERMS_DAYS } from '#shared/invoicing/order-amounts';
 import { EXEMPT_148A, type InvoiceOrder, type SalesInvoice } from '#shared/invoicing/records';
-import { joinPresent } from '#shared/text';
+import { joinPresent, pluralWord } from '#shared/text';
 import { dateLong, dayLong } from '#shared/written-days';
 import { money2 } from '#shared/written-money';
 import {
@@ -119,6 +119,31 @@ function differingWords(count: number): string {
   return `${differing} from the order; the rest came as ordered.`;
 }
 
+/**
+ * The supplier alone knows these prices, and would otherwise give the goods away. A quote that the yacht has chosen prices no
+ * line: what it adds stands in the fee.
+ */
+function unpricedWords({ lines, currency, fees_minor }: InvoiceOrder): string | null {
+  const unpriced = lines.map(invoicedLine).filter(({ isPriced, quantity_milli }) => !isPriced && quantity_milli > 0);
+  const { length } = unpriced;
+  if (length === 0) return null;
+  const what = pluralWord(length, '1 line has no price and counts', `${length} lines have no price and count`);
+  const it = pluralWord(length, 'it', 'them');
+  const choose = (fees_minor ?? 0) > 0 ? `Unless the delivery fee covers ${it}, choose` : 'Choose';
+  return `${what} as ${money2(0, currency)}. ${choose} Edit in the draft to add ${it} before you send it.`;
+}
+
+function draftWarning(order: InvoiceOrder, draft: SalesInvoice | null): string | null {
+  const { currency, invoiced } = order;
+  const total = orderToInvoice(order);
+  const drafted = draft?.sub_total_minor ?? total;
+  const unpriced = unpricedWords(order);
+  // A draft that comes to more has its prices by now.
+  if (unpriced) return (draft || !invoiced) && drafted <= total ? unpriced : null;
+  if (!draft || drafted === total) return null;
+  return `${draft.number} was drafted at ${money2(drafted, currency)}, but the order now comes to ${money2(total, currency)}. Change or delete the draft before it is sent.`;
+}
+
 function createCard(
   ctx: InvoiceContext,
   order: InvoiceOrder,
@@ -128,6 +153,7 @@ function createCard(
   const { yacht, currency, number, invoiced } = order;
   const total = orderToInvoice(order);
   const credit = creditOf(order, total);
+  const warning = draftWarning(order, draft);
   const due = dayLong(addDays(ctx.today, TERMS_DAYS));
   const made = draft ? 'The draft is made' : invoiced && `${invoiced.number} is made`;
   const off = canIssue(ctx) ? made : 'Your role reads invoices';
@@ -160,12 +186,7 @@ function createCard(
       `Totals and VAT are worked out by ${SERVICE_NAME}, never by this Mac. ${yacht.name} still approves its bill: nothing is paid by itself.`,
       'note',
     ),
-    draft &&
-      draft.sub_total_minor !== total &&
-      p(
-        `${draft.number} was drafted at ${money2(draft.sub_total_minor, currency)}, but the order now comes to ${money2(total, currency)}. Change or delete the draft before it is sent.`,
-        'warn',
-      ),
+    warning && p(warning, 'warn'),
     error && p(error, 'warn'),
   ]);
 }

@@ -1,17 +1,13 @@
 /** The lines of an order as they will be invoiced: as ordered, or as they came on board. */
 import { chip, money } from '#pages/kit/screens/nodes';
 import { qtyWords } from '#pages/provisioning/words/amounts';
-import { amountOf, orderToInvoice } from '#shared/invoicing/order-amounts';
+import { amountOf, feeName, orderToInvoice, priceOf } from '#shared/invoicing/order-amounts';
 import type { InvoiceOrder, InvoiceOrderLine } from '#shared/invoicing/records';
 import { joinPresent, plural } from '#shared/text';
 import { money2 } from '#shared/written-money';
 import type { InvoiceNode, InvoiceNodes } from '../context';
 import { iw } from '../words/fill';
 import { creditOf, differsFromOrder } from './facts';
-
-function priceOf({ price_minor, unit_price_minor }: InvoiceOrderLine): number | null {
-  return price_minor ?? unit_price_minor ?? null;
-}
 
 export function linesTable(order: InvoiceOrder): InvoiceNode {
   return order.as_received ? receivedTable(order) : orderedTable(order);
@@ -47,12 +43,12 @@ function receivedCell(line: InvoiceOrderLine): InvoiceNodes {
 /** What became of a line that did not come as it was ordered. */
 export function lineNote(line: InvoiceOrderLine, currency: string): string {
   const { ordered_milli, unit, substitution, outcome } = line;
-  const price = priceOf(line) ?? 0;
+  const price = priceOf(line);
   if (substitution) {
     const { name, qty_milli, unit_price_minor } = substitution.new;
     const quantity = qty_milli !== null && qtyWords(qty_milli, unit);
     const at = unit_price_minor !== null && `at ${money2(unit_price_minor, currency)}`;
-    const isPriced = qty_milli !== null && unit_price_minor !== null;
+    const isPriced = price !== null && qty_milli !== null && unit_price_minor !== null;
     const saved = isPriced ? amountOf(ordered_milli, price) - amountOf(qty_milli, unit_price_minor) : 0;
     const replaced = joinPresent(['replaced by', name ?? 'another article', quantity, at], ' ');
     return joinPresent([replaced, saved > 0 && `credit ${money2(saved, currency)}`]);
@@ -61,7 +57,7 @@ export function lineNote(line: InvoiceOrderLine, currency: string): string {
   if (missing === 0) return '';
   if (missing < 0) return 'more than ordered';
   const what = `${qtyWords(missing, unit)} ${outcome === 'refused' ? 'refused' : 'short'}`;
-  return joinPresent([what, `credit ${money2(amountOf(missing, price), currency)}`]);
+  return joinPresent([what, price !== null && `credit ${money2(amountOf(missing, price), currency)}`]);
 }
 
 function orderedTable(order: InvoiceOrder): InvoiceNode {
@@ -84,7 +80,7 @@ function orderedTable(order: InvoiceOrder): InvoiceNode {
   const delivery = {
     cells: [
       [String(lines.length + 1)],
-      ['Delivery fee'],
+      [feeName(fee)],
       ['1 pc'],
       [money(fee, currency)],
       ['0%'],
@@ -95,7 +91,7 @@ function orderedTable(order: InvoiceOrder): InvoiceNode {
   return {
     k: 'table',
     head: [{ s: '#' }, { s: 'Line' }, { s: 'Qty' }, { s: 'Price', r: true }, { s: 'VAT' }, { s: 'Amount', r: true }],
-    rows: fee > 0 ? [...rows, delivery] : rows,
+    rows: fee === 0 ? rows : [...rows, delivery],
     foot: [[], [total], [], [], [], [money(orderToInvoice(order), currency)]],
   };
 }

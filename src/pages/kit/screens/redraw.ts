@@ -57,11 +57,14 @@ export function typingPlace(host: HTMLElement): () => void {
   };
 }
 
-/** Notes how far a page is scrolled, and answers the action that scrolls it there again. */
-export function scrollPlace(page: HTMLElement): () => void {
+/** Notes how far a page and its `boxes`, a selector, are scrolled, and answers the action that scrolls them there again. */
+export function scrollPlace(page: HTMLElement, boxes?: string): () => void {
   const { scrollTop } = page;
+  const inside = () => (boxes ? [...page.querySelectorAll(boxes)] : []);
+  const lefts = inside().map((box) => box.scrollLeft);
   return () => {
     page.scrollTop = scrollTop;
+    for (const [index, box] of inside().entries()) if (lefts[index]) box.scrollLeft = lefts[index];
   };
 }
 

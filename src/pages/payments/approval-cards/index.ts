@@ -34,10 +34,12 @@ import {
 interface CardOptions {
   /** Runs after every decision that the network service took, and when the payment is no longer the one shown. */
   onChanged: () => unknown;
-  /** Turns on the operator's buttons. */
+  /** Turns on the buttons of whoever asked or sends. */
+  isPreparers?: boolean;
+  /** For whoever may send an approved payment. */
   onSend?: (item: ApprovalItem) => void;
   /** Stands first among the buttons. */
-  firstAction?: HTMLElement;
+  firstAction?: HTMLElement | null;
 }
 
 const PROOF_KINDS = '.pdf,.eml,.msg,.png,.jpg,.jpeg,.heic,.txt';
@@ -54,9 +56,11 @@ export function approvalCard(item: ApprovalItem, options: CardOptions): HTMLElem
   const state = STATE[item.state];
   const { payee, account } = destinationOf(payment);
   const element = stack({ gap: 2, class: 'pay-approval' });
-  const why = isOpenApproval(item) && !item.canDecide && !options.onSend && item.cannotDecideWhy;
+  const why = isOpenApproval(item) && !item.canDecide && !options.isPreparers && item.cannotDecideWhy;
   const buttons = actionButtons(element, item, options);
-  const offered = approvalActions(item, options.onSend !== undefined).map((action) => buttons[action]);
+  const offered = approvalActions(item, options.isPreparers === true)
+    .filter((action) => action !== 'send' || options.onSend)
+    .map((action) => buttons[action]);
   const actions = [options.firstAction, why && muted(why), ...offered].filter(Boolean);
   fill(
     element,

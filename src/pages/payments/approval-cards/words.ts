@@ -87,14 +87,14 @@ export function storyLine({ decision, by, via, hasProof, current }: Decision): s
 
 export type ApprovalAction = 'decline' | 'question' | 'approve' | 'answer' | 'record' | 'send';
 
-/** The buttons of a card, in order. `sends` is for a screen from which an approved payment is sent. */
+/** The buttons of a card, in order. `isPreparers` adds those of whoever asked or sends. */
 export function approvalActions(
   item: Pick<ApprovalItem, 'state' | 'canDecide' | 'canAnswer'>,
-  sends: boolean,
+  isPreparers: boolean,
 ): ApprovalAction[] {
   const { state, canDecide, canAnswer } = item;
   const actions: ApprovalAction[] = canDecide && isOpenApproval(item) ? ['decline', 'question', 'approve'] : [];
-  if (!sends) return actions;
+  if (!isPreparers) return actions;
   if (canAnswer && isOpenApproval(item)) actions.push(state === 'question' ? 'answer' : 'record');
   if (state === 'approved') actions.push('send');
   return actions;

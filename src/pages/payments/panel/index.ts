@@ -2,6 +2,7 @@
 import { Plus, Send } from 'lucide';
 import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -60,6 +61,9 @@ export async function renderPaymentsPanel(
   fill(surface.root, skeletonRows());
   if (pageEdition() === 'lanternwick') return paintOwnersPage(surface, mcId);
 
+  const mayPrepare = can(mcId, 'payments.draft');
+  const mayPay = can(mcId, 'payments.execute');
+  const onlyDecides = !mayPrepare && !mayPay;
   const count = el('span');
   const notes = new Map<number, CancelNote>();
   let payments: ListedPayment[] = [];
@@ -75,15 +79,18 @@ export async function renderPaymentsPanel(
     painted = facts;
     const buckets = payBuckets(payments, approvals);
     const namesBanks = banks > 1 || new Set(payments.map(({ managedClientId }) => managedClientId)).size > 1;
-    const host: RowHost = { approvals, notes, namesBanks, reload, cancel, resume };
+    const host: RowHost = { approvals, notes, namesBanks, mayPrepare, mayPay, reload, cancel, resume };
     const rows = (some: ListedPayment[]) => list(some.map((payment) => paymentRow(payment, host)));
-    fill(count, buckets.toDo.length > 0 ? chip(paymentsHeadline(buckets), 'warn') : chip('None pending'));
+    const headline = paymentsHeadline(buckets, onlyDecides);
+    const theirs = onlyDecides ? buckets.withOwner : buckets.toDo;
+    fill(count, theirs.length > 0 ? chip(headline, 'warn') : chip('None pending'));
     if (payments.length === 0) {
-      fill(surface.root, emptyState({ icon: Send, text: 'No payments yet. Start one with “New payment”.' }));
+      const start = onlyDecides ? '' : ' Start one with “New payment”.';
+      fill(surface.root, emptyState({ icon: Send, text: `No payments yet.${start}` }));
     } else if (surface.kind === 'sheet') {
       fill(surface.root, rows(payments));
     } else {
-      surface.setTitle(TITLE, null, paymentsHeadline(buckets));
+      surface.setTitle(TITLE, null, headline);
       fill(surface.root, bucketCards(buckets, rows));
     }
   }
@@ -116,7 +123,8 @@ export async function renderPaymentsPanel(
     openPayment({ draft, bankMc: draft.managedClientId, resumeKey: draft.idempotencyKey, heading, locked: true });
   }
 
-  const newPayment = button('New payment', { kind: 'primary', icon: Plus, onClick: () => openPayment({ from }) });
+  const newPayment =
+    !onlyDecides && button('New payment', { kind: 'primary', icon: Plus, onClick: () => openPayment({ from }) });
   fill(surface.actions, surface.kind === 'sheet' ? count : newPayment);
   if (surface.kind === 'sheet') {
     fill(surface.footer, button('Close', { onClick: surface.close }), newPayment);

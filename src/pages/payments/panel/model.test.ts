@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { fmtMoney } from '#pages/kit/format';
 import { approvalActions } from '../approval-cards/words';
-import { cancelConfirm, cancelOutcome, type PaymentStanding, payBucket } from './model';
+import { cancelConfirm, cancelOutcome, type PaymentStanding, payBucket, paymentsHeadline } from './model';
 
 function payment(status: PaymentStanding['status'], error: string | null = null): PaymentStanding {
   const payee = { type: 'card_topup', beneficiaryName: null, toAccount: null } as const;
@@ -21,6 +21,12 @@ test.each([
   ['cancelled', 'approved', null, 'history'],
 ] as const)('%s with the approval %s and the error %s lies in %s', (status, approval, error, bucket) => {
   expect(payBucket(payment(status, error), approval)).toBe(bucket);
+});
+
+test('an owner is told first what is asked of them, and not to send what only others can', () => {
+  const buckets = { toDo: ['a'], withOwner: ['b'], atBank: [] };
+  expect(paymentsHeadline(buckets)).toBe('1 to approve or send');
+  expect(paymentsHeadline(buckets, true)).toBe('1 asked of the owner · 1 to send');
 });
 
 test('cancelling never says that nothing reached the bank when something may have', () => {

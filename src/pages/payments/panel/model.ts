@@ -70,11 +70,16 @@ export function payBuckets(
   return buckets;
 }
 
-export function paymentsHeadline({ toDo, withOwner, atBank }: Buckets): string {
-  if (toDo.length > 0) return `${toDo.length} to approve or send`;
+/** `onlyDecides` is for an owner, who neither prepares nor sends. */
+export function paymentsHeadline(
+  { toDo, withOwner, atBank }: Record<Exclude<Bucket, 'history'>, readonly unknown[]>,
+  onlyDecides = false,
+): string {
+  if (toDo.length > 0 && !onlyDecides) return `${toDo.length} to approve or send`;
   // Whoever reads this may be the owner, or the one who finishes a payment in the bank.
   const waiting = [
     withOwner.length > 0 && `${withOwner.length} asked of the owner`,
+    toDo.length > 0 && `${toDo.length} to send`,
     atBank.length > 0 && `${atBank.length} at the bank`,
   ];
   return joinPresent(waiting) || 'nothing waiting';

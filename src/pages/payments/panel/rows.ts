@@ -31,6 +31,9 @@ export interface RowHost {
   approvals: readonly ApprovalItem[];
   notes: ReadonlyMap<number, CancelNote>;
   namesBanks: boolean;
+  /** Whoever prepares payments may also cancel them. */
+  mayPrepare: boolean;
+  mayPay: boolean;
   reload(): Promise<void>;
   cancel(payment: ListedPayment): Promise<void>;
   resume(payment: ListedPayment, heading: string): void;
@@ -38,6 +41,8 @@ export interface RowHost {
 
 const MAYBE_AT_BANK =
   'The bank may already have it. Send it again to finish it — the same payment, under its own key, so it is never paid twice.';
+const OTHERS_FINISH = 'The bank may already have it. Whoever makes the company’s payments finishes it.';
+const OTHERS_SEND = 'Whoever makes the company’s payments sends it.';
 
 export function paymentRow(payment: ListedPayment, host: RowHost): HTMLElement {
   const outcome = host.notes.get(payment.id);
@@ -49,9 +54,11 @@ export function paymentRow(payment: ListedPayment, host: RowHost): HTMLElement {
   if (!approval) return plainRow(payment, host, notes);
   const card = approvalCard(approval, {
     onChanged: host.reload,
-    onSend: () => host.resume(payment, 'Send the approved payment'),
+    isPreparers: host.mayPrepare || host.mayPay,
+    onSend: host.mayPay ? () => host.resume(payment, 'Send the approved payment') : undefined,
     firstAction: cancelButton(payment, host),
   });
+  if (approval.state === 'approved' && !host.mayPay) card.append(muted(OTHERS_SEND));
   card.append(...notes);
   return card;
 }
@@ -73,7 +80,8 @@ function plainRow(payment: ListedPayment, host: RowHost, notes: Content): HTMLEl
       { gap: 1 },
       row({}, strong(truncated(beneficiaryName || toAccount || type.toUpperCase())), statusChip(payment)),
       muted(joinPresent([host.namesBanks && bankName, when(createdAt), reference, error])),
-      isInDoubt && muted(toned('warn', MAYBE_AT_BANK)),
+      isInDoubt && muted(toned('warn', host.mayPay ? MAYBE_AT_BANK : OTHERS_FINISH)),
+      isUnsent && !host.mayPay && muted(OTHERS_SEND),
       notes,
     ),
     amount(payment.amount, payment.currency),
@@ -81,8 +89,10 @@ function plainRow(payment: ListedPayment, host: RowHost, notes: Content): HTMLEl
       row(
         { justify: 'end', class: 'pay-row-actions' },
         cancelButton(payment, host),
-        isInDoubt && button('Send again…', { onClick: () => host.resume(payment, 'Send the payment again') }),
-        isUnsent && button('Send…', { onClick: () => host.resume(payment, 'Send the payment') }),
+        isInDoubt &&
+          host.mayPay &&
+          button('Send again…', { onClick: () => host.resume(payment, 'Send the payment again') }),
+        isUnsent && host.mayPay && button('Send…', { onClick: () => host.resume(payment, 'Send the payment') }),
         payment.status === 'awaiting_bank' && button('Refresh', { onClick: () => askBank(payment, host) }),
       ),
   );
@@ -95,7 +105,8 @@ async function askBank({ id }: ListedPayment, host: RowHost): Promise<void> {
   await host.reload();
 }
 
-function cancelButton(payment: ListedPayment, host: RowHost): HTMLElement {
+function cancelButton(payment: ListedPayment, host: RowHost): HTMLElement | null {
+  if (!host.mayPrepare) return null;
   async function cancelPayment(control: HTMLButtonElement): Promise<void> {
     if (!(await confirmSheet(cancelConfirm(payment, fmtMoney)))) return;
     const rest = markBusy(

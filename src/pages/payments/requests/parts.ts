@@ -9,6 +9,7 @@ import { select, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { svgPicture } from '#pages/kit/qr';
 import { STEP_STATES, timeline } from '#pages/kit/steps';
+import { unique } from '#shared/collections';
 import type { CompanyQr, Payreq } from '#shared/payment-requests/records';
 import { isUuid } from '#shared/values';
 import { qrWithMark } from './qr-mark';
@@ -63,8 +64,9 @@ export function requestProgress(request: Payreq): HTMLElement {
 }
 
 export function currencyList(wanted = 'EUR'): HTMLSelectElement {
-  const choices = CURRENCIES.map((value) => ({ value, label: value }));
-  return select(choices, { value: CURRENCIES.includes(wanted) ? wanted : 'EUR' });
+  // A limit in zlotys that is opened and saved again stays in zlotys.
+  const choices = unique([wanted, ...CURRENCIES]).map((value) => ({ value, label: value }));
+  return select(choices, { value: wanted });
 }
 
 /** Chooses the company that is to pay: one on this Mac, or any by its uid. `nobody` words the choice of none. */

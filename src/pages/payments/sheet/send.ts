@@ -9,11 +9,11 @@ import { el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
+import { channelName } from '#shared/code-channel';
 import { SECOND_MS } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import {
   askOwnerInPanel,
-  channelName,
   confirmInPanel,
   onItsWayInPanel,
   otpInPanel,
@@ -134,8 +134,7 @@ export class Sending {
     const { payMc } = this.#opening;
     this.isBusy = true;
     try {
-      if (await bridge.bankIsLoggedIn(payMc)) return true;
-      return await (await import('#pages/bank/connect/sign-in')).openBankSignIn(payMc);
+      return await (await import('#pages/bank/connect/sign-in')).ensureBankSession(payMc);
     } catch (error) {
       this.#showProblem(ipcErrorText(error));
       return false;

@@ -47,6 +47,7 @@ test('the paying bank is the one asked for, else one that can pay in the currenc
   expect(pickPayBank(banks, 2, null, 'GBP')).toBe(2);
   expect(pickPayBank(banks, 4)).toBe(1);
   expect(pickPayBank([], 7)).toBe(7);
+  expect(pickPayBank([bank(1, { state: 'disconnected' }), bank(2, { state: 'signin' })], 1, null, 'EUR')).toBe(2);
 });
 
 test('accounts that share a number are told apart, and a recorded payment never moves to another', () => {

@@ -7,11 +7,13 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
+import { NOTHING_TO_PAY_FROM } from '#shared/bills/words';
 import type { PaymentDraft } from '#shared/payment-draft';
 
 interface Refused {
   ok: false;
   error: string;
+  code?: number | null;
   told?: string[];
   rest?: PaymentDraft;
   cameBack?: true;
@@ -41,8 +43,11 @@ export async function reopenOrdered(
 ): Promise<void> {
   const answer = await orRefusal(order);
   if (signal.aborted) return;
-  if (answer.ok && answer.payment) openOrdered(mcId, answer.payment, cautions);
-  else toast('This bill’s payment is on its way — see it in the bank’s payments.');
+  if (answer.ok && answer.payment) return openOrdered(mcId, answer.payment, cautions);
+  // Without an account only a payment that is here already can be opened.
+  const isElsewhere = answer.ok || answer.code === NOTHING_TO_PAY_FROM;
+  if (isElsewhere) toast('This bill’s payment was begun elsewhere — the bank’s payments say whether it was sent.');
+  else toast(answer.error, { tone: 'error' });
 }
 
 /** Where the bill seems to be paid, wholly or in part, whoever pays it decides what is meant before it is ordered. */

@@ -29,9 +29,10 @@ export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promis
     { value: known },
   );
   const invoice = textInput({ value: money.invoiceNumber ?? '', mono: true });
+  const issued = textInput({ type: 'date', value: money.issueDate ?? '' });
   const due = textInput({ type: 'date', value: money.due ?? '' });
   // An invoice may name no day, such as "on receipt".
-  const dueBefore = due.value;
+  const [issuedBefore, dueBefore] = [issued.value, due.value];
   formSheet({
     width: 440,
     title: canFillIn(bill) ? 'Fill in the bill' : 'Correct the bill',
@@ -41,7 +42,8 @@ export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promis
       !locked.payee && field('IBAN', iban, { hint: 'Without an account it cannot be approved' }),
       !locked.payee && field('Account number', number, { hint: 'For a payee who has no IBAN' }),
       !locked.amount && fieldGrid(2, field('Amount', amount), field('Currency', currency)),
-      !locked.amount && fieldGrid(2, field('Invoice number', invoice), field('Due', due)),
+      !locked.amount && field('Invoice number', invoice),
+      !locked.amount && fieldGrid(2, field('Invoice date', issued), field('Due', due)),
     ],
     onSubmit() {
       const [payeeName, account] = [name.value.trim(), normalizeIban(iban.value)];
@@ -68,6 +70,7 @@ export function fillInSheet(bill: BillDetail, save: (body: JsonRecord) => Promis
             amount: String(typed),
             currency: currency.value,
             invoice_number: invoice.value.trim() || null,
+            ...(issued.value !== issuedBefore && { issue_date: issued.value || null }),
             ...(due.value !== dueBefore && { due: due.value || null }),
           },
         }),

@@ -113,8 +113,14 @@ test('advice is a concern only for a whole word of doubt', () => {
   expect(['Looks fine, no issue', 'Nothing to add'].map(adviceOf)).toEqual(['concern', 'ok']);
 });
 
-test('a wait that is over is not given out', () => {
-  rememberPayeeWait('over', '2001-01-01T00:00:00Z');
-  rememberPayeeWait('running', '2999-01-01T00:00:00Z');
-  expect(['over', 'running'].map(payeeWaitOfBill)).toEqual([null, '2999-01-01T00:00:00Z']);
+test('a wait ends with its time, and with the account of the new payee', () => {
+  const payee = { iban: 'DE89' };
+  const [over, running] = [
+    { bill: 'over', payee },
+    { bill: 'running', payee },
+  ] as const;
+  rememberPayeeWait(over, '2001-01-01T00:00:00Z');
+  rememberPayeeWait(running, '2999-01-01T00:00:00Z');
+  const corrected = { ...running, payee: { iban: 'MT78' } };
+  expect([over, running, corrected].map(payeeWaitOfBill)).toEqual([null, '2999-01-01T00:00:00Z', null]);
 });

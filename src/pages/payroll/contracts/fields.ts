@@ -5,6 +5,7 @@ import { field, fieldGrid, select } from '#pages/kit/field';
 import { stack } from '#pages/kit/layout';
 import { bullets, muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
+import { employeeNamed } from '#shared/payroll/people';
 import type { Contract, ContractExtraction, ContractInput } from '#shared/payroll/records';
 import { oneLine } from '#shared/text';
 import { idOrNull } from '#shared/values';
@@ -12,7 +13,7 @@ import { figureFields } from '../panel/figures';
 import { group, numberIn, numberInput, plainInput } from '../panel/forms';
 import { lineList } from '../panel/line-list';
 import { isUnverified, type Payroll, packById, providerById } from '../panel/model';
-import { confMark, employeeChoice, type GateTerms, providerNamed } from './model';
+import { alsoPaid, confMark, employeeChoice, type GateTerms, providerNamed } from './model';
 
 const PROFILE_NOTE = `A new profile is created from these details, matched by IBAN or name, and synced to ${SERVICE_NAME}.`;
 const PAID_NOTE =
@@ -45,19 +46,22 @@ function inputsOf(start: Partial<Contract>) {
   };
 }
 
+/** With the employee for whom a person has it read. */
+export type Reading = ContractExtraction & { employeeId?: number };
+
 /** A choice whose first entry stands for none. */
 function picker(none: string, choices: [id: string | number, label: string][], chosen: string | number | null = null) {
   const listed = choices.map(([id, label]) => ({ value: String(id), label }));
   return select([{ value: '', label: none }, ...listed], { value: String(chosen ?? '') });
 }
 
-function pickersOf(payroll: Payroll, existing: Contract | null, extraction: ContractExtraction | null) {
+function pickersOf(payroll: Payroll, existing: Contract | null, extraction: Reading | null) {
   const { employees, providers, packs } = payroll;
   return {
     employee: picker(
       'New profile from this contract',
       employees.map((employee) => [employee.id, employeeChoice(employee)]),
-      existing?.employeeId,
+      existing?.employeeId ?? extraction?.employeeId,
     ),
     provider: picker(
       'Direct — the company pays the employee',
@@ -76,14 +80,14 @@ export class ContractFields {
   readonly inputs: ReturnType<typeof inputsOf>;
   readonly #payroll: Payroll;
   readonly #existing: Contract | null;
-  readonly #extraction: ContractExtraction | null;
+  readonly #extraction: Reading | null;
   readonly #pickers: ReturnType<typeof pickersOf>;
   readonly #allowances: ReturnType<typeof lineList>;
   readonly #deductions: ReturnType<typeof lineList>;
   readonly #paramsGrid = fieldGrid(2);
   #figures = figureFields({});
 
-  constructor(payroll: Payroll, existing: Contract | null, extraction: ContractExtraction | null, onLines: () => void) {
+  constructor(payroll: Payroll, existing: Contract | null, extraction: Reading | null, onLines: () => void) {
     const start = existing ?? extraction?.fields ?? {};
     const lines = (caption: string, held: Contract['deductions'] = [], asksTaxable = false) =>
       lineList({ caption, lines: held, placeholders: ['Label', 'Monthly amount'], asksTaxable, onChange: onLines });
@@ -166,7 +170,10 @@ export class ContractFields {
   }
 
   gateTerms(): GateTerms {
-    const { employeeName, monthlyAmount, startDate, employeeIban } = this.inputs;
+    const { employeeName, monthlyAmount, startDate, endDate, employeeIban } = this.inputs;
+    const { contracts, employees } = this.#payroll;
+    const named = employeeNamed(employees, employeeName.value, employeeIban.value);
+    const employeeId = idOrNull(this.#pickers.employee.value) || (named?.id ?? 0);
     return {
       employeeName: employeeName.value,
       monthlyAmount: numberIn(monthlyAmount) ?? 0,
@@ -174,6 +181,12 @@ export class ContractFields {
       employeeIban: employeeIban.value,
       pack: this.#pack,
       provider: this.#provider,
+      other: alsoPaid(contracts, employeeId, {
+        id: this.#existing?.id,
+        employeeName: employeeName.value,
+        startDate: startDate.value,
+        endDate: endDate.value,
+      }),
     };
   }
 

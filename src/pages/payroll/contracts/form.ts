@@ -10,17 +10,17 @@ import { debounced } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import { toast } from '#pages/kit/toast';
 import { localDay } from '#shared/days';
-import type { Contract, ContractExtraction } from '#shared/payroll/records';
+import type { Contract } from '#shared/payroll/records';
 import { hasUnreadAmount, NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
 import type { TabId } from '../panel/model';
 import type { Panel } from '../panel/parts';
-import { ContractFields } from './fields';
+import { ContractFields, type Reading } from './fields';
 import { type GateLine, gateOf, overallMark, savedText } from './model';
 import { previewBox } from './preview';
 
 const PREVIEW_AFTER_MS = 250;
 
-export function openContractForm(panel: Panel, existing: Contract | null, extraction: ContractExtraction | null): void {
+export function openContractForm(panel: Panel, existing: Contract | null, extraction: Reading | null): void {
   const fields = new ContractFields(panel.state, existing, extraction, preview);
   const box = previewBox(panel.mcId);
   const gate = stack({ gap: 2, class: 'pr-gate' });

@@ -4,6 +4,7 @@ import { dayWord } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
 import { monthOf } from '#shared/days';
 import { normalizeIban } from '#shared/iban';
+import { hasSameName } from '#shared/payroll/people';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, Employee, PayRun, Provider, RulePackInfo } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
@@ -39,6 +40,24 @@ export function providerNamed(providers: readonly Provider[], employer = ''): Pr
   return wanted ? providers.find(({ name }) => letters(name) === wanted) : undefined;
 }
 
+type Term = Pick<Contract, 'startDate' | 'endDate'>;
+
+/**
+ * Another contract of the employee for some of the same days. A renewed one that nobody has ended would be paid as well, also
+ * where it stands under another profile.
+ */
+export function alsoPaid(
+  contracts: readonly Contract[],
+  employeeId: number,
+  term: Term & { id?: number; employeeName: string },
+) {
+  const begins = (one: Term, other: Term) => !other.endDate || one.startDate <= other.endDate;
+  const isTheirs = (each: Contract) =>
+    each.employeeId === employeeId || hasSameName(each.employeeName, term.employeeName);
+  const isOther = (each: Contract) => each.id !== term.id && isTheirs(each) && each.status !== 'draft';
+  return contracts.find((each) => isOther(each) && begins(term, each) && begins(each, term));
+}
+
 export interface GateTerms {
   employeeName: string;
   monthlyAmount: number;
@@ -46,6 +65,7 @@ export interface GateTerms {
   employeeIban: string;
   pack: RulePackInfo | undefined;
   provider: Pick<Provider, 'name' | 'iban'> | undefined;
+  other?: Term;
 }
 
 export interface GateLine {
@@ -57,7 +77,7 @@ export interface GateLine {
 
 /** Only a guide: the checks that bind are the core's. */
 export function gateOf(terms: GateTerms): { lines: GateLine[]; mayActivate: boolean } {
-  const { pack, provider } = terms;
+  const { pack, provider, other } = terms;
   const missing = joinPresent(
     [
       !terms.employeeName.trim() && 'full name',
@@ -79,6 +99,10 @@ export function gateOf(terms: GateTerms): { lines: GateLine[]; mayActivate: bool
   }
   if (provider && !provider.iban) {
     const text = `${provider.name} has no IBAN — the consolidated settlement cannot be paid until it is added.`;
+    lines.push({ tone: 'warn', text });
+  }
+  if (other) {
+    const text = `Their contract from ${dayWord(other.startDate)} covers some of the same days — unless it ends before this one begins, both are paid.`;
     lines.push({ tone: 'warn', text });
   }
   if (pack && lines.length === 0) {
@@ -113,6 +137,13 @@ export function savedText(before: PaidTerms | null, saved: PaidTerms, runs: read
       ? 'settle what differs by a payment of its own'
       : 'add what differs to the next payslip as an item';
     return `Contract saved, but ${keeps} — ${remedy}`;
+  }
+  // An approved month takes nobody in by itself, nor does a payroll company once its settlement is issued.
+  const isNews = before?.status !== status || before.startDate !== saved.startDate;
+  const lacking = runs.find((run) => run.blocked.some((each) => each.contractId === id));
+  if (isNews && lacking) {
+    const what = isEnded ? 'Contract ended' : 'Contract active';
+    return `${what}, but it has no payslip for ${periodLabel(lacking.period)} yet — see Pay runs`;
   }
   if (isEnded) return `Contract ended — final pay in the ${periodLabel(month)} run`;
   if (endDate && monthOf(endDate) < month) return `Contract saved — it ended on ${dayWord(endDate)}`;

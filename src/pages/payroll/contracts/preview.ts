@@ -1,4 +1,4 @@
-/** The payslip that a contract would give this month, as it is typed. */
+/** The payslip that a contract would give, as it is typed. */
 import { orRefusal } from '#pages/kit/answers';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
@@ -49,15 +49,23 @@ function answerView(answer: PayslipPreview): Content[] {
   return [figures, payslipTable(answer.payslip)];
 }
 
+/** This month or, before the contract has begun, its first. */
+function monthToShow({ startDate }: ContractInput): string {
+  const [begins, now] = [monthOf(startDate ?? ''), monthOf(localDay())];
+  const hasBegun = begins <= now;
+  return hasBegun ? now : begins;
+}
+
 /** Only the answer to the latest `preview` is drawn. */
 export function previewBox(mcId: number): HTMLElement & { preview(terms: ContractInput): Promise<void> } {
   const box = el('section', { class: 'k-stack pr-preview', 'aria-label': 'Payslip preview', tabindex: 0 });
-  const period = monthOf(localDay());
+  let period = monthOf(localDay());
   const draw = (...content: Content[]) => fill(box, eyebrow(`Payslip preview · ${periodLabel(period)}`), ...content);
   let newest = 0;
 
   async function preview(terms: ContractInput): Promise<void> {
     const turn = ++newest;
+    period = monthToShow(terms);
     if ((terms.monthlyAmount ?? 0) <= 0 || !terms.rulePack) return draw(muted(IDLE));
     const answer = await orRefusal(bridge.payrollPreview(mcId, terms, period));
     if (turn === newest) draw(...answerView(answer));

@@ -66,7 +66,7 @@ function finalPaySection(panel: Panel, entry: FinalPay & { payslip?: Payslip }):
 
 function settlementActions(panel: Panel, settlement: Settlement): Content {
   const { mcId } = panel;
-  const { id, status, total, currency } = settlement;
+  const { id, status, toPay, currency } = settlement;
   if (status === 'computed') {
     const onClick = () => bridge.payrollSettlementIssue(mcId, id).then(panel.reread);
     return button('Issue statement', { size, busyLabel: 'Issuing payslips + statement…', onClick });
@@ -74,7 +74,7 @@ function settlementActions(panel: Panel, settlement: Settlement): Content {
   const draft = () => bridge.payrollSettlementPayDraft(mcId, id);
   return [
     button('Open statement', { size, onClick: () => bridge.payrollSettlementOpen(mcId, id) }),
-    status === 'issued' && payButton(panel, `Pay ${fmt(total, currency)}…`, draft),
+    status === 'issued' && payButton(panel, `Pay ${fmt(toPay, currency)}…`, draft),
     restMenu(panel, settlement),
   ];
 }

@@ -55,21 +55,33 @@ export function runFigures({
 const LACKING =
   'No payslip could be made yet. One that is made after the approval is paid to the person directly, and no longer through a payroll company.';
 
-/** Asked before a month is approved in which somebody has no payslip yet, or has a contract that ends, which a renewed one does too. */
+/** Whose payslips are for more days than the month has: an earlier contract was not ended. */
+function paidTwice(payslips: readonly Payslip[]): string[] {
+  const isTooMuch = (of: readonly Payslip[]) => sumBy(of, ({ daysWorked }) => daysWorked) > (of[0]?.daysInPeriod ?? 0);
+  return [...Map.groupBy(payslips, ({ employeeName }) => employeeName)]
+    .filter(([, of]) => of.length > 1 && isTooMuch(of))
+    .map(([name, of]) => `${name} has ${of.length} payslips for the same days, from contracts that overlap.`);
+}
+
+/**
+ * Asked before a month is approved in which somebody has no payslip yet, or too many, or has a contract that ends, which a
+ * renewed one does too.
+ */
 export function approvalQuestion(run: PayRun) {
-  const { period, blocked } = run;
+  const { period, blocked, payslips } = run;
+  const twice = paidTwice(payslips);
   const notAdded = openFinalPay(run).flatMap(({ employeeName, suggestions }) => {
     const due = suggestions.filter(({ amount }) => amount > 0).map(({ label }) => label);
     return due.length > 0
       ? `Suggested for ${employeeName}, whose contract ends, and not added: ${joinWords(due)}.`
       : [];
   });
-  if (blocked.length + notAdded.length === 0) return null;
+  if (blocked.length + notAdded.length + twice.length === 0) return null;
   const names = joinWords(blocked.map(({ employeeName }) => employeeName));
   const frozen = notAdded.length > 0 && 'Nothing can be added after the approval.';
   return {
     title: `Approve ${periodLabel(period)} ${names ? `without ${names}` : 'as it is'}?`,
-    message: joinPresent([names && LACKING, ...notAdded, frozen], ' '),
+    message: joinPresent([names && LACKING, ...twice, ...notAdded, frozen], ' '),
     confirmLabel: names ? 'Approve without them' : 'Approve as it is',
     danger: true,
   };

@@ -102,8 +102,10 @@ function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
 
 function blockedAction(panel: Panel, { period }: PayRun, { contractId, reason, isReady }: BlockedContract): Content {
   if (isReady) {
-    const add = async () =>
-      panel.show({ runs: withRun(panel.state.runs, await bridge.payrollRunCompute(panel.mcId, period)) });
+    const add = async () => {
+      const run = await bridge.payrollRunCompute(panel.mcId, period, contractId);
+      panel.show({ runs: withRun(panel.state.runs, run) });
+    };
     return button('Add payslip', { size, onClick: add });
   }
   if (/verif/i.test(reason)) {

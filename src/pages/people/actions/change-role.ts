@@ -10,10 +10,10 @@ import { withArticle } from '#shared/activity-words';
 import { roleWord } from '#shared/role-words';
 import { joinPresent, plural } from '#shared/text';
 import { type PeopleContext, peopleCall } from '../context';
-import { type Member, peopleListOf } from '../members';
+import type { Member } from '../members';
 import { iconNote } from '../parts';
-import { assignableRoles, differing, giversOf, roleLabel, roleSummary } from '../roles';
-import { namesOf, recordedNote, settle } from './change';
+import { assignableRoles, differing, roleLabel, roleSummary } from '../roles';
+import { namesOf, recordedNote, settle, whoRestores } from './change';
 
 export function openChangeRole(context: PeopleContext, member: Member): void {
   const { name, first } = namesOf(member);
@@ -28,9 +28,7 @@ export function openChangeRole(context: PeopleContext, member: Member): void {
   const choose = async (chosen: string) => {
     role = chosen;
     fill(wayBack);
-    if (role === member.role || assignable.some((given) => given === member.role)) return;
-    const answer = await peopleCall('list', context.companyUid);
-    const givers = answer.ok && giversOf(member.role, peopleListOf(answer.data).members, context.abilities);
+    const givers = await whoRestores(context, member, chosen);
     if (givers && role === chosen) fill(wayBack, `Only ${givers} can make ${first} ${formerly} again.`);
   };
   const formerly = withArticle(roleWord(member.role).toLowerCase());

@@ -3,13 +3,16 @@ import { orNull } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
+import { withArticle } from '#shared/activity-words';
 import { withTimeout } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
+import { roleWord } from '#shared/role-words';
 import { type PeopleContext, peopleCall } from '../context';
 import type { Member } from '../members';
-import { namesOf, settle } from './change';
+import { namesOf, settle, whoRestores } from './change';
 
-const BOXES_WAIT_MS = 2 * SECOND_MS;
+/** How long a question waits for what it would add. */
+const FACTS_WAIT_MS = 2 * SECOND_MS;
 
 function tellRefusal(sentence: string | null): void {
   if (sentence) toast(sentence, { tone: 'error' });
@@ -35,7 +38,7 @@ export async function toggleSuspended(context: PeopleContext, member: Member): P
 
 /** Nobody on board can write in a box once its keeper has left. */
 async function boxesKeptBy({ mcId }: PeopleContext, { person }: Member): Promise<string> {
-  const read = await withTimeout(orNull(bridge.cashBook(mcId)), BOXES_WAIT_MS, () => null);
+  const read = await withTimeout(orNull(bridge.cashBook(mcId)), FACTS_WAIT_MS, () => null);
   const kept = read?.ok
     ? read.book.boxes.filter(({ status, keeper }) => status === 'open' && keeper === person.uid)
     : [];
@@ -45,11 +48,16 @@ async function boxesKeptBy({ mcId }: PeopleContext, { person }: Member): Promise
 export async function removeMember(context: PeopleContext, member: Member): Promise<void> {
   const { company } = context;
   const { name, first } = namesOf(member);
-  const boxes = member.person.uid ? await boxesKeptBy(context, member) : '';
+  const [boxes, inviters] = await Promise.all([
+    member.person.uid ? boxesKeptBy(context, member) : '',
+    withTimeout(whoRestores(context, member, null), FACTS_WAIT_MS, () => null),
+  ]);
+  const role = withArticle(roleWord(member.role).toLowerCase());
+  const wayBack = inviters ? ` Only ${inviters} can invite ${role} again.` : '';
   const handOver = boxes && ` ${first} still keeps the cash in ${boxes}: hand it over first.`;
   const confirmed = await confirmSheet({
     title: `Remove ${name} from ${company}?`,
-    message: `${first} no longer sees ${company}. The Tolvik UID, emails and the history of what they did here stay; their Mac keeps a frozen read-only copy with the bank sign-in removed.${handOver}`,
+    message: `${first} no longer sees ${company}. The Tolvik UID, emails and the history of what they did here stay; their Mac keeps a frozen read-only copy with the bank sign-in removed.${wayBack}${handOver}`,
     confirmLabel: 'Remove',
     danger: true,
   });

@@ -12,11 +12,9 @@ import { ABILITIES, type AbilitySwitch, roleDefaults } from '#shared/abilities';
 import { type PeopleContext, peopleCall } from '../context';
 import type { Member } from '../members';
 import { iconNote } from '../parts';
-import { maySwitchOn, roleLabel } from '../roles';
+import { maySwitchOn, ONLY_YOUR_OWN, roleLabel } from '../roles';
 import { namesOf, settle } from './change';
 import { resetOf, switchChanges, type Working } from './switch-changes';
-
-const ONLY_YOUR_OWN = 'You can only switch on what you have yourself';
 
 export function openSwitches(context: PeopleContext, member: Member): void {
   const { name, first } = namesOf(member);

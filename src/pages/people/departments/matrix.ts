@@ -1,14 +1,14 @@
 /** The people against their role, department and abilities. */
-import { checkbox } from '#pages/kit/choice';
+import { checkbox, type Tick } from '#pages/kit/choice';
 import { type Content, el } from '#pages/kit/el';
 import { select } from '#pages/kit/field';
 import { muted } from '#pages/kit/text';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import type { MatrixPerson } from '#shared/company/people';
 import { roleWord } from '#shared/role-words';
-import { firstName } from '../words';
+import { maySwitchOn, ONLY_YOUR_OWN } from '../roles';
 import { abilityState, type Edits, editAbility, editSeat, seatOf } from './edits';
-import { departmentLabel, labelOf, MATRIX_ABILITIES } from './words';
+import { columnTitle, departmentLabel, labelOf, MATRIX_ABILITIES } from './words';
 
 export const SWITCH_HINT = 'Switch for this person (not the role’s default)';
 
@@ -20,6 +20,8 @@ const DEPARTMENT_CHOICES = [
 interface Editing {
   edits: Edits;
   canAdmin: boolean;
+  /** The viewer's own abilities here. */
+  held: readonly string[];
   onEdit(): void;
 }
 
@@ -27,7 +29,7 @@ export function switchDot(): HTMLElement {
   return el('span', { class: 'pp-dot', role: 'img', 'aria-label': 'switch for this person', title: SWITCH_HINT });
 }
 
-function tickBox(label: string, key: string, options: Parameters<typeof checkbox>[1]): HTMLElement {
+function tickBox(label: string, key: string, options: Parameters<typeof checkbox>[1]): Tick {
   const box = checkbox(label, { ...options, labelHidden: true });
   box.input.dataset.key = key;
   return box;
@@ -61,16 +63,20 @@ function headCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson): C
   });
 }
 
-function abilityCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson, ability: string): Content {
+function abilityCell(editing: Editing, person: MatrixPerson, ability: string): Content {
+  const { edits, canAdmin, held, onEdit } = editing;
   const { on, isSwitch } = abilityState(edits, person, ability);
+  // The service would refuse it, and with it the person's other switches.
+  const isBeyond = !on && !person.abilities.includes(ability) && !maySwitchOn(held, ability);
   const box = tickBox(`${person.name}: ${labelOf(ability)}`, `${person.membership} ${ability}`, {
     checked: on,
-    disabled: !canAdmin,
+    disabled: !canAdmin || isBeyond,
     onChange: (wanted) => {
       editAbility(edits, person, ability, wanted);
       onEdit();
     },
   });
+  if (canAdmin && isBeyond) box.title = ONLY_YOUR_OWN;
   if (isSwitch) box.append(switchDot());
   return [box, ability === 'budget.approve' && person.role === 'manager' && !on && el('small', {}, 'by switch')];
 }
@@ -78,7 +84,7 @@ function abilityCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson,
 export function matrixTable(people: readonly MatrixPerson[], editing: Editing): HTMLElement {
   const line = (title: string, cell: (person: MatrixPerson) => Content) =>
     el('tr', {}, el('th', { scope: 'row' }, title), ...people.map((person) => el('td', {}, cell(person))));
-  const heads = people.map(({ name }) => el('th', { scope: 'col', title: name }, firstName(name)));
+  const heads = people.map((person) => el('th', { scope: 'col', title: person.name }, columnTitle(person, people)));
   const section = el('td', { colspan: people.length + 1 }, 'Abilities · role default, or a switch for this person');
   return el(
     'table',

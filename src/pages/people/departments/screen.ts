@@ -1,6 +1,7 @@
 /** A yacht's departments, their heads and each person's switches, changed together and saved at once. */
 import '../people.css';
 import { RotateCw, Users } from 'lucide';
+import { accessFor } from '#pages/companies/access';
 import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
@@ -53,7 +54,7 @@ async function saveEdits(mcId: number, edits: Edits): Promise<void> {
     if (!answer?.ok) errors.push(answer?.error || `${name}: not saved`);
   }
   // A toast takes the place of the one before, so the offers are said together with the outcome.
-  if (errors[0]) toast(errors[0], { tone: 'error' });
+  if (errors[0]) toast([...offers, errors[0]].join('. '), { tone: 'error' });
   else toast([...offers, 'Saved — every change is in the audit log'].join('. '));
 }
 
@@ -85,6 +86,9 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
   function draw({ people: listed, crew, canAdmin }: PeopleMatrix): void {
     const people = inColumnOrder(listed);
     const edits = carryOver(unsaved.get(mcId) ?? noEdits(), people);
+    const grant = accessFor(mcId);
+    const held =
+      people.find(({ membership }) => membership === grant?.membershipUid)?.abilities ?? grant?.abilities ?? [];
     unsaved.set(mcId, edits);
     const matrix = el('div', { class: 'pp-matrix-scroll' });
     const count = muted();
@@ -99,14 +103,14 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
 
     function onEdit(): void {
       const changes = changeCount(edits);
-      repaint(matrix, matrixTable(people, { edits, canAdmin, onEdit }));
+      repaint(matrix, matrixTable(people, { edits, canAdmin, held, onEdit }));
       count.textContent = changes > 0 ? `${plural(changes, 'change')} to save` : 'Nothing changed yet';
       save.disabled = changes === 0;
     }
 
     onEdit();
     status.textContent = upToDateWords(now());
-    const title = `${label} · ${people.length} people`;
+    const title = `${label} · ${plural(people.length, 'person', 'people')}`;
     const cards = grid({ columns: 2, align: 'start' }, crewCard(crew), notesCard(people));
     fill(surface.root, stack({ gap: 4 }, card({ title, flush: true, footer: legend() }, matrix), cards));
     const dot = plainDot('ok');

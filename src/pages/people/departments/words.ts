@@ -5,6 +5,7 @@ import { roleWord } from '#shared/role-words';
 import { capitalize, joinWords } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { ABILITY_LABEL } from '../roles';
+import { firstName } from '../words';
 
 const DEPARTMENT_LABEL: Record<DepartmentId, string> = {
   galley: 'Galley',
@@ -53,6 +54,12 @@ export function abilityList(abilities: readonly string[]): string {
 export function inColumnOrder(people: readonly MatrixPerson[]): MatrixPerson[] {
   const place = ({ role }: MatrixPerson) => ROLE_ORDER.indexOf(role);
   return people.toSorted((a, b) => place(a) - place(b) || a.name.localeCompare(b.name));
+}
+
+/** The first name, unless it would leave open whose rights are changed. */
+export function columnTitle({ name }: MatrixPerson, people: readonly MatrixPerson[]): string {
+  const first = firstName(name);
+  return people.filter((each) => firstName(each.name) === first).length > 1 ? name : first;
 }
 
 function headText({ dept, abilities }: MatrixPerson, on: Ability[], lastHeads: Ability[]): string {

@@ -172,6 +172,7 @@ test('the order is checked against its budget line', () => {
     next: null,
     advance: null,
     seesBudget: true,
+    laterYear: null,
   };
   const labelOf = (estimate: number, changes = {}) => checkOrder({ ...order, estimate, line, ...changes }, true).label;
   expect([10_000, 30_000, 50_000].map((estimate) => labelOf(estimate))).toEqual([
@@ -182,6 +183,7 @@ test('the order is checked against its budget line', () => {
   expect(labelOf(1, { line: { ...line, budget_minor: 0 } })).toBe('No budget line');
   expect(labelOf(1, { currency: 'GBP' })).toBe('In GBP');
   expect(labelOf(1, { line: null, seesBudget: false })).toBe('Checked on approval');
+  expect(labelOf(50_000, { laterYear: 2028 })).toBe('In the 2028 budget');
 });
 
 test('in a budget year that began last spring, an order counts on the lines of that year', async () => {

@@ -27,6 +27,8 @@ interface ToCheck {
   advance: string | null;
   line: BudgetLine | null;
   seesBudget: boolean;
+  /** The year in whose budget it will count, unless that is the running one. */
+  laterYear: number | null;
 }
 
 interface OrderCheck {
@@ -84,10 +86,13 @@ export function checkOrder(order: ToCheck, hasLines: boolean): OrderCheck {
       'The budget check shows once the order has a line: the line it is paid from and how full it is after this order.';
     return { label: 'Nothing to check yet', level: null, note };
   }
-  const { currency, planCurrency, estimate, advance } = order;
+  const { currency, planCurrency, estimate, advance, laterYear } = order;
   if (currency !== planCurrency) {
     const note = `${money2(estimate, currency)} · the budget is in ${planCurrency}: the check shows on the saved order, at the day’s rate`;
     return { label: `In ${currency}`, level: null, note };
   }
-  return advance ? checkAdvance(order) : checkLine(order);
+  if (advance) return checkAdvance(order);
+  if (laterYear === null) return checkLine(order);
+  const note = `${money2(estimate, currency)} · the goods are for ${laterYear}, and take nothing from this year’s budget`;
+  return { label: `In the ${laterYear} budget`, level: null, note };
 }

@@ -182,7 +182,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     purposeBefore = purpose.value;
     job.hidden = purpose.value !== JOB;
     withoutDay.hidden = window.day.input.value.trim() !== '';
-    fill(hint, supplierHint(read()));
+    fill(hint, suppliers.length > 0 ? supplierHint(read()) : 'None yet: add the first under Suppliers');
   }
 
   purpose.addEventListener('change', () => {
@@ -199,6 +199,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
   }
 
   window.day.input.addEventListener('input', follow);
+  window.day.input.addEventListener('change', onChange);
 
   const labelled: Content = [
     field('For', el('div', { class: 'k-stack p6-purpose' }, purpose, job)),

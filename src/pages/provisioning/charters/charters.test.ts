@@ -81,6 +81,19 @@ test('a refund that To Pay has dropped is called so, and can be put back', () =>
   expect(shown('bill-1')).not.toContain('"topay"');
 });
 
+test('a close with nothing to refund promises no bill in To Pay', () => {
+  const detail = ended();
+  const shown = (state: ApaState, holdback: number) => {
+    const apa = { period: 'trip', state } as const;
+    return JSON.stringify(closeScreen(FACTS, { ...detail, apa, statement: draftOf(detail, holdback) }, null));
+  };
+  expect(shown('acknowledged', 45_000)).toContain('Refund in To Pay');
+  const whole = shown('acknowledged', 955_000);
+  expect(whole).toMatch(/Nothing to refund now.*is Closed when the held-back money is settled.*Go on without a refund/);
+  expect(whole).not.toContain('Refund in To Pay');
+  expect(shown('settled', 955_000)).not.toContain('Go on without a refund');
+});
+
 test('a top-up that comes after the statement is told, since no refund holds it', () => {
   const detail = ended();
   const topup_requests = [{ minor: 600_000, at: '', number: 'AUR-8', reference: null, invoice: 8 }];
@@ -122,7 +135,7 @@ test('whoever sends a statement is told of open orders, and of days on which no 
 
 function week(name: string, starts_on: string, ends_on: string, apa: Partial<CharterCard['apa']>): CharterCard {
   const period = { qzid: name, ref: null, name, status: 'confirmed', starts_on, ends_on, guests: null, crew: null };
-  const terms = { fee_minor: null, terms: null, broker: { name: null }, crew_food: null };
+  const terms = { fee_minor: null, currency: null, terms: null, broker: { name: null }, crew_food: null };
   return {
     period: { ...period, charter: terms, source: { charter_no: null } },
     apa: apa && { state: 'closed', currency: 'EUR', received_minor: 0, topups_minor: 0, refund: null, ...apa },
@@ -132,7 +145,7 @@ function week(name: string, starts_on: string, ends_on: string, apa: Partial<Cha
 
 function yearOf(...charters: CharterCard[]): CharterYear {
   const sums = { fees_minor: 0, commission_minor: 0, net_income_minor: 0 };
-  const settled = { refunds_minor: 0, topups_minor: 0, projected_minor: 0, net_cost_minor: 0 };
+  const settled = { projected_minor: 0, net_cost_minor: 0 };
   return {
     charters,
     year: { ...sums, ...settled, closed: { count: 0, ...sums } },

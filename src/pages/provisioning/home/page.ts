@@ -213,6 +213,6 @@ export async function homePage(ctx: ProvContext): Promise<Content> {
       stack({ gap: 4 }, await nextTrip(ctx, home), departmentsCard(home)),
       stack({ gap: 4 }, recentOrders(ctx, home), setupCard(ctx, home)),
     ),
-    isViewOnly(ctx) && muted(rulesLine(home.rules, home.currency)),
+    isViewOnly(ctx) && muted(rulesLine(home.rules)),
   ];
 }

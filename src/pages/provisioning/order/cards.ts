@@ -101,7 +101,7 @@ export async function apaCard(ctx: ProvContext, page: OrderDetail): Promise<Mayb
   const period = order.for?.period ?? null;
   // Without the charter the card says what the order alone tells.
   const trip = period ? await bridge.provCharter(ctx.mcId, period).catch(() => null) : null;
-  const words = apaWords(page, trip?.ok ? trip.detail : null);
+  const words = apaWords(page, trip?.ok ? trip.detail : null, ctx.ccy());
   if (!words) return null;
   const { check } = words;
   const open = () => (period ? ctx.go('charter', { period }) : ctx.go('trips'));

@@ -28,6 +28,7 @@ async function cancelOrder(ctx: ProvContext, { answer: { order, bills } }: Order
   }
   const toTell = [
     isOneOf(order.state, ['sent', 'confirmed']) && 'Tell the supplier too — the order was sent.',
+    order.state === 'quoting' && 'Tell the suppliers too — they were asked for a quote.',
     hasPaidBill({ bills }) && 'It was paid for: ask for the money back.',
   ];
   await promptText({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { rulesOf } from '#shared/budget/rules/approvals';
 import { orderPage } from '#testing/order-pages';
-import { allergenIndex, limitWords, lineNotes, lineRows, rejectWords, sendBackWords } from './line-words';
+import { allergenIndex, limitWords, lineNotes, lineRows, rejectWords, repliedWords, sendBackWords } from './line-words';
 
 const WINE = { allergens: ['sulphites'] };
 
@@ -60,6 +60,14 @@ test.each([
   expect(lineNotes(orderPage({ lines }))).toEqual(notes);
 });
 
+test('a total that is not that of the lines is explained', () => {
+  const notes = (fees_minor: number, state: string) =>
+    lineNotes(orderPage({ order: { fees_minor }, quotes: [{ _qzid: 'quote', supplier: 'a', state }] }));
+  expect(notes(0, 'chosen')).toEqual([]);
+  expect(notes(4500, 'received')).toEqual(['The total includes €45.00 of fees.']);
+  expect(notes(-18_000, 'chosen')).toEqual(['By the quote that was chosen, the total is €180.00 below its lines.']);
+});
+
 test('nothing is promised of guests whose sheets were not read, and whoever may read them is told', () => {
   const allergens = [{ n: 1, ...WINE, guests: [] }];
   const notes = (knows_guests: boolean | null) => lineNotes(orderPage({ lines: [WINE], allergens, knows_guests }));
@@ -81,6 +89,17 @@ test('sending back and rejecting say what hangs on the order', () => {
     title: 'Reject AUR-ENG-0003 · €1,000.00?',
     note: 'The order closes; Ana Costa is told. The Watermaker service still needs its parts by Tue 24 Nov.',
   });
+});
+
+test('a second small rise of the supplier’s adds up with the first', () => {
+  const sent = { state: 'sent', approvals: [{ by: 'captain', at: '2026-06-15T09:00:00Z' }] };
+  expect(repliedWords(orderPage({ order: sent }), 104_000)).toBe('€1,000.00 → €1,040.00');
+  const supplier_changes = [{ before_minor: 100_000, after_minor: 104_000, at: '2026-06-16T09:00:00Z', note: null }];
+  const raised = orderPage({ lines: 104_000, order: { ...sent, supplier_changes } });
+  expect(repliedWords(raised, 108_000)).toBe(
+    '€1,040.00 → €1,080.00 · more than 5% above the €1,000.00 approved: it needs approving again',
+  );
+  expect(repliedWords(raised, 100_000)).toBe('€1,040.00 → €1,000.00');
 });
 
 test.each([

@@ -1,9 +1,10 @@
 /** What the lines of an order say: their table, the sentences under it, and how an approver turns the order down. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { firstName } from '#pages/budget/words/people';
-import { type BudgetRules, DEFAULT_RULES } from '#shared/budget/rules/approvals';
-import { dec } from '#shared/budget/words/formats';
+import { type BudgetRules, DEFAULT_RULES, rulesOf, supplierEdit } from '#shared/budget/rules/approvals';
+import { dec, pct } from '#shared/budget/words/formats';
 import { getOrCreate } from '#shared/collections';
+import { approvedMinor } from '#shared/provisioning/order/approval';
 import { UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderLine } from '#shared/provisioning/records';
 import { concerns } from '#shared/provisioning/vocabulary';
@@ -147,10 +148,20 @@ function receivedNote({ answer }: OrderDetail, page: OrderDetail): Note {
   return `${joinPresent([plural(different, 'line differs', 'lines differ'), credit])}.`;
 }
 
+/** Why the total is not that of the lines. They keep their prices when a quote is chosen. */
+function feesNote(page: OrderDetail): Note {
+  const { order, quotes } = page.answer;
+  const fees = order.fees_minor ?? 0;
+  if (fees === 0) return null;
+  if (!quotes.some(({ state }) => state === 'chosen')) return `The total includes ${sum(page, fees)} of fees.`;
+  return `By the quote that was chosen, the total is ${sum(page, Math.abs(fees))} ${fees < 0 ? 'below' : 'above'} its lines.`;
+}
+
 /** The sentences under the lines. */
 export function lineNotes(page: OrderDetail): string[] {
   const { order, landed } = page.answer;
   const notes: Note[] = [
+    feesNote(page),
     ...allergenNotes(page),
     ...order.lines
       .filter((line) => line.price_to_confirm)
@@ -201,6 +212,21 @@ export function rejectWords(page: OrderDetail): { title: string; note: string } 
     title: `Reject ${order.number || 'the order'} · ${sum(page, order.est_minor)}?`,
     note: `The order closes; ${authorName(page) ?? 'its author'} is told.${job}`,
   };
+}
+
+/** By how much a supplier may raise an order without a new approval: "5%" */
+export function mostAbove({ rules }: OrderDetail): string {
+  return pct(rulesOf(rules ?? undefined).supplier_edit_bp);
+}
+
+/** What a supplier's reply makes of the total. It is held against what was approved, which an earlier reply may have raised. */
+export function repliedWords(page: OrderDetail, after: number): string {
+  const { order } = page.answer;
+  const approved = approvedMinor(order);
+  const { reapprove } = supplierEdit(approved, after, page.rules ?? undefined);
+  const what = approved === order.est_minor ? '' : ` the ${sum(page, approved)} approved`;
+  const warning = reapprove && `more than ${mostAbove(page)} above${what}: it needs approving again`;
+  return joinPresent([`${sum(page, order.est_minor)} → ${sum(page, after)}`, warning]);
 }
 
 /** Up to how much a person approves alone. */

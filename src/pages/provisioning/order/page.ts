@@ -83,6 +83,7 @@ function banners(page: OrderDetail, context: WordsContext, isDeciding: boolean):
     reapproval && banner({ tone: 'warn', text: capitalize(pw('status.reapproval')) }),
     difference && banner({ tone: 'warn', text: capitalize(pw('status.difference')) }),
     page.stale &&
+      !reapproval &&
       banner({ tone: 'warn', title: 'Changed after it was approved', text: 'It needs approving again (2892).' }),
   ];
 }

@@ -33,11 +33,11 @@ test('an order on a pro forma is told in three steps', () => {
   expect(steps('approved', null)).toEqual([
     '✓ Pro-forma order · €1,000.00 | Counts at once, as soon as it is approved',
     '○ The supplier’s invoice · waiting | Its bill takes the order’s place on the budget line: it adds nothing.',
-    '○ Paid · closed | When its invoice is paid, AUR-ENG-0001 closes.',
+    '○ Paid · closed | When its invoice is paid, AUR-ENG-0001 closes once the goods have come.',
   ]);
   expect(steps('sent', {}).slice(1)).toEqual([
     '✓ Invoice PF-7 from Noordzee · in To Pay · approved | Issued Wed 10 Jun · due Fri 10 Jul · RF18 · approved by Mia Borg Thu 11 Jun 08:00 · Adds nothing · from its order',
-    '○ Paid · closed | When PF-7 is paid with its reference RF18, the bill is paid and AUR-ENG-0001 closes.',
+    '○ Paid · closed | When PF-7 is paid with its reference RF18, the bill is paid and AUR-ENG-0001 closes once the goods have come.',
   ]);
 });
 

@@ -129,9 +129,10 @@ function paidStep(page: OrderDetail, facts: OrderBillFacts | undefined, isPaid: 
   const { order, receipts } = page.answer;
   const paid = facts?.paid;
   const number = facts?.number || 'the invoice';
-  const closes = order.number || 'the order';
+  const isDelivered = receipts.length > 0;
+  const closes = `${order.number || 'the order'} closes${isDelivered ? '' : ' once the goods have come'}`;
   const from = order.deliver?.from;
-  const delivery = receipts.length === 0 && from ? ` Delivery ${dayLong(from, zone)}.` : '';
+  const delivery = !isDelivered && from ? ` Delivery ${dayLong(from, zone)}.` : '';
   const on = paid?.at && dayLong(paid.at.slice(0, 10));
   const title = joinPresent([
     joinPresent(['Paid', isPaid && on], ' '),
@@ -149,8 +150,8 @@ function paidStep(page: OrderDetail, facts: OrderBillFacts | undefined, isPaid: 
   if (isPaid) return { ...step, sub: `${capitalize(number)} paid` };
   const reference = facts?.reference ? ` with its reference ${facts.reference}` : '';
   const then = facts
-    ? `When ${number} is paid${reference}, the bill is paid and ${closes} closes.`
-    : `When its invoice is paid, ${closes} closes.`;
+    ? `When ${number} is paid${reference}, the bill is paid and ${closes}.`
+    : `When its invoice is paid, ${closes}.`;
   return { ...step, sub: `${then}${delivery}` };
 }
 

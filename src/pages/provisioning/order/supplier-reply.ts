@@ -18,10 +18,8 @@ import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
 import { quantityInput } from '../kit/quantity';
 import { priceRefusal, qtyWords, typedPrice, unitWord } from '../words/amounts';
+import { mostAbove, repliedWords } from './line-words';
 import { sum } from './words/context';
-
-/** From here on the sheet warns. Whether the order needs a new approval is the core's to say. */
-const WARN_ABOVE_PERCENT = 5;
 
 interface LineReply {
   line: OrderLine;
@@ -96,19 +94,11 @@ function repliedTotal({ answer: { order } }: OrderDetail, replies: readonly Line
   return lines + (order.fees_minor ?? 0);
 }
 
-function totalWords(page: OrderDetail, replies: readonly LineReply[]): string {
-  const before = page.answer.order.est_minor;
-  const after = repliedTotal(page, replies);
-  const isMuchMore = before > 0 && ((after - before) * 100) / before > WARN_ABOVE_PERCENT;
-  const warning = ` · more than ${WARN_ABOVE_PERCENT}% above: it needs approving again`;
-  return `${sum(page, before)} → ${sum(page, after)}${isMuchMore ? warning : ''}`;
-}
-
 export function openSupplierReply(ctx: ProvContext, page: OrderDetail): void {
   const { order } = page.answer;
   const total = el('div', { role: 'status' });
   const showTotal = () => {
-    total.textContent = totalWords(page, replies);
+    total.textContent = repliedWords(page, repliedTotal(page, replies));
   };
   const replies = order.lines.map((line) => lineReply(page, line, () => showTotal()));
   showTotal();
@@ -116,7 +106,7 @@ export function openSupplierReply(ctx: ProvContext, page: OrderDetail): void {
 
   p6Sheet({
     title: `The supplier’s reply · ${order.number || 'the order'}`,
-    sub: `Change only what the supplier changed. A new approval is needed when the total rises more than ${WARN_ABOVE_PERCENT}%.`,
+    sub: `Change only what the supplier changed. A new approval is needed when the total rises more than ${mostAbove(page)}.`,
     width: 720,
     fields: [
       stack(

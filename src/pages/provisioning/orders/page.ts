@@ -170,6 +170,6 @@ export async function ordersPage(ctx: ProvContext): Promise<Content> {
     viewBar(groupPills(ctx, all), deptPills(ctx), asOf(home && `As of ${dateLong(home.as_of_at, ctx.tz())}`)),
     deliveryBanner(ctx, all),
     listCard(ctx, rows),
-    stack({ gap: 1 }, muted(rulesLine(home?.rules, ctx.ccy())), muted(keepNumber(checkNote(rows)))),
+    stack({ gap: 1 }, muted(rulesLine(home?.rules)), muted(keepNumber(checkNote(rows)))),
   ];
 }

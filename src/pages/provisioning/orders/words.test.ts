@@ -39,6 +39,7 @@ test.each<[state: string, changes: Partial<OrderListRow>, detail: string | null]
   ['approved', approved({ by: 'x', rule: 'hod' }), 'approved 09:12 within the head of department’s own limit'],
   ['approved', approved({ rule: 'hod' }), 'approved 09:12 within the head of department’s own limit'],
   ['approved', { ...approved({}), approved_move: true }, 'approved 09:12 on the captain’s move'],
+  ['confirmed', approved({ at: '2026-06-01T07:12:00Z' }), 'approved by James Reed Mon 1 Jun 09:12'],
   [
     'sent',
     { ...approved({}), ...dueAt('2026-06-15T09:00:00Z', 'tender') },

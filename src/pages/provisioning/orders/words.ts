@@ -6,7 +6,7 @@ import { bareUid } from '#shared/provisioning/ids';
 import { awaitsApproval, COUNTING, ORDER_ENDS, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
-import { dayLong, dayTime } from '#shared/written-days';
+import { dayLong, dayTime, nearTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import type { TimeZone } from '#shared/zones';
 import { isOwnLimit } from '../words/people';
@@ -104,7 +104,7 @@ function windowOf({ deliver }: OrderListRow, zone: TimeZone): string {
 function approvalWords({ approved, approved_move }: OrderListRow, { tz, now, nameOf, roleOf }: ListReader) {
   if (!approved) return null;
   const { at, by, role, rule } = approved;
-  const time = at ? localParts(at, tz).time : '';
+  const time = at ? nearTime(at, tz, now) : '';
   const today = sameDay(at, now, tz) && time;
   if (approved_move) return joinPresent(['approved', today, 'on the captain’s move'], ' ');
   if (rule === 'hod') {
@@ -249,8 +249,8 @@ export function ordersSummary(rows: readonly OrderListRow[], currency: string): 
   ]);
 }
 
-/** Who decides the orders of this yacht. */
-export function rulesLine(rules: { captain_minor: number } | null | undefined, currency: string): string {
-  const who = rules ? `the captain (Captain limit ${money0(rules.captain_minor, currency)})` : 'the yacht’s approvers';
+/** Who decides the orders of this yacht. The limits are in euros, whatever her budget is in. */
+export function rulesLine(rules: { captain_minor: number } | null | undefined): string {
+  const who = rules ? `the captain (Captain limit ${money0(rules.captain_minor, 'EUR')})` : 'the yacht’s approvers';
   return `Orders are decided by ${who}; an order over plan needs a reason or a move.`;
 }

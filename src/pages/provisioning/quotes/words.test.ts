@@ -57,4 +57,6 @@ test('after the choice the silent are told as such, and nothing more is chosen',
     ],
     note: 'Fewer than two quotes were in: the reason given is kept on the order.',
   });
+  const wentOn = orderPage({ order: { state: 'submitted' }, quotes: [quote('a', 672_000), quote('b', 714_000)] });
+  expect(quotesWords(wentOn, SUPPLIERS, 'UTC').note).toBe('The order went on without choosing a quote.');
 });

@@ -66,8 +66,9 @@ function comparison({ amount_minor }: Quote, rivals: readonly Quote[], currency:
   return more === 0 && amounts.length > 1 ? 'lowest' : null;
 }
 
-function noteOf(isDecided: boolean, received: number): string {
+function noteOf(isDecided: boolean, isOpen: boolean, received: number): string {
   const isEnough = received >= ENOUGH_QUOTES;
+  if (!isDecided && !isOpen) return 'The order went on without choosing a quote.';
   if (!isDecided) {
     const choosing = 'Choosing with fewer than two quotes asks for a reason, kept on the order.';
     return isEnough ? `With two quotes in, you can choose one now. ${choosing}` : choosing;
@@ -115,7 +116,7 @@ export function quotesWords(
   return {
     head: joinPresent([asked, `${received.length} received`, chosen && `${known(chosen)?.name ?? 'one'} chosen`]),
     rows: quotes.toSorted((a, b) => rank(a) - rank(b)).map(rowOf),
-    note: noteOf(isDecided, received.length),
+    note: noteOf(isDecided, isOpen, received.length),
   };
 }
 

@@ -184,7 +184,12 @@ export async function openReceiving(ctx: ProvContext, id: string, isLate = false
       if (unread) return unread;
       const sent = rows.flatMap(({ line, row }) => sentLine(line, row) ?? []);
       if (isLate && differences().length === 0) return 'Mark what was missing first';
-      const options = { photos: await photos.documents(), location: place.value || null, to_follow_at: followUp() };
+      const options = {
+        photos: await photos.documents(),
+        location: place.value || null,
+        to_follow_at: followUp(),
+        known: answer.receipts.length,
+      };
       const received = await bridge.provReceive(mcId, order.qzid, sent, options);
       if (!received.ok) return received.error;
       void done(ctx, receivedWords(received, differences().length, order.currency, isPaidFor(answer)));

@@ -15,13 +15,13 @@ import { sheetCard } from '#pages/kit/sheets/card';
 import { eyebrow, mono, muted, truncated } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { joinPresent, plural } from '#shared/text';
+import { BUNDLE_KIND } from '#shared/vat-words';
 import type { TaxCompany } from '../company';
 import { subhead } from '../parts';
 import { DASH, fileNameOf } from '../words';
 import { requestOf } from './country-card';
 import { flagMark } from './flag';
 import { gapCount, recipientNote } from './model';
-import { BUNDLE_KIND } from './words';
 
 function jurisdiction(entry: TaxPackCountry) {
   const { country, countryName, isHome, register } = entry;

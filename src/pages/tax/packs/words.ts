@@ -1,4 +1,3 @@
-import type { BundleFile } from '#core/statements/accountant/bundle';
 import type { IssueCode } from '#core/statements/tax-pack/records';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
@@ -37,14 +36,6 @@ export const ISSUE_FIX: Partial<Record<IssueCode, string>> = {
   unverified_document: 'Verify the linked document.',
   country_inferred:
     'The country came from the card narrative or the linked transaction, not the document — confirm it on the transaction or invoice.',
-};
-
-export const BUNDLE_KIND: Record<BundleFile['kind'], string> = {
-  tax_pack: 'Tax pack',
-  vat_statement: 'VAT statement',
-  vat_return: 'VAT return worksheet',
-  bank_statement: 'Bank statement',
-  vat_run: 'VAT run (signed)',
 };
 
 const REGIONAL_A = 0x1f1e6;

@@ -14,8 +14,8 @@ import { row, stack } from '#pages/kit/layout';
 import { muted, strong, toned } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import { vatSuggestBox } from '#pages/ledger/vat-suggestion';
-import { sumBy } from '#shared/collections';
-import { joinPresent } from '#shared/text';
+import { sumBy, unique } from '#shared/collections';
+import { joinPresent, plural } from '#shared/text';
 import type { TaxCompany } from '../company';
 import { noted, subhead } from '../parts';
 import { choicesOf, countryName, money } from '../words';
@@ -42,15 +42,19 @@ interface OpenDocument {
 }
 
 function linesOf({ lines, totals, currency, supplierCountry }: VatDetermination): HTMLElement {
-  const rate = lines[0]?.rate ? ` ${lines[0].rate}%` : '';
+  const netOf = (some: typeof lines) => sumBy(some, ({ net }) => net);
+  const others = lines.slice(LINES_SHOWN);
+  const [rate, ...otherRates] = unique(lines.flatMap((line) => (line.vat !== 0 && line.rate) || []));
+  const rateWord = rate && otherRates.length === 0 ? ` ${rate}%` : '';
   return keyValues(
     [
       ...lines
         .slice(0, LINES_SHOWN)
         .map(({ description, net }) => [description || 'Line', money(net, currency)] as const),
-      totals.vat !== 0 && [`${countryName(supplierCountry)} VAT${rate}`, money(totals.vat, currency)],
+      others.length > 0 && [plural(others.length, 'more line'), money(netOf(others), currency)],
+      totals.vat !== 0 && [`${countryName(supplierCountry)} VAT${rateWord}`, money(totals.vat, currency)],
     ],
-    { spread: true, total: ['Total', money(sumBy(lines, ({ net }) => net) + totals.vat, currency)] },
+    { spread: true, total: ['Total', money(netOf(lines) + totals.vat, currency)] },
   );
 }
 

@@ -173,7 +173,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
         openOther: (other) => openDocument(other.invoiceId, other),
         onChanged,
       }),
-      button('Open in Documents', { kind: 'quiet', size: 'small', onClick: actions.documents }),
+      button('Open the documents', { kind: 'quiet', size: 'small', onClick: actions.documents }),
     );
   }
 

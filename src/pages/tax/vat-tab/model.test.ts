@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { VatDetermination } from '#core/vat/determinations';
 import { askedAbout, chargesWrongVat, correctionRequest, lawFacts, naturesWith } from './law';
-import { customPeriod, periods, readiness } from './model';
+import { customPeriod, periods, readiness, refundNote } from './model';
 
 function listed(gaps: string[], { pending = 0, profileConfirmed = true, viesAsked = true } = {}): string[] {
   const summary = { byStatus: { 'not-read': pending, review: pending }, transactions: { toType: pending }, gaps };
@@ -34,6 +34,13 @@ test('five items at most, with gaps shortened and none said twice', () => {
     'Where the company is established is not set',
     'The VAT profile is not confirmed',
   ]);
+});
+
+test('a refund claim whose last day has passed says so', () => {
+  const terms = { deadline: '2027-09-30', route: 'refund-8th', belowMinimum: false, cite: 'art. 15' } as const;
+  const claim = { ...terms, country: 'HR', vat: 250, currency: 'EUR', documents: [1], conditions: '' };
+  expect(refundNote(claim, 'MT', '2027-09-30')).toBe('By 30 Sep 2027 · through the Malta portal (art. 15).');
+  expect(refundNote(claim, 'MT', '2027-10-01')).toMatch(/^Its deadline was 30 Sep 2027 ·/);
 });
 
 test('setting one line keeps what a person set on the others', () => {

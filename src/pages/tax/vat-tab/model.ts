@@ -3,7 +3,7 @@ import type { RefundKind } from '#core/vat/determinations';
 import type { OutsideFlow, RefundClaim, ShownDocument, ShownVatRun, VatRunSummary } from '#core/vat/runs/record';
 import { dayWord } from '#pages/kit/format';
 import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
-import { dayParts, localTime, makeDay } from '#shared/days';
+import { dayParts, localDay, localTime, makeDay } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import type { VatType } from '#shared/vat-words';
 import { countryName, money, shortDay } from '../words';
@@ -113,9 +113,10 @@ export function readiness(
 export function refundNote(
   { deadline, route, belowMinimum, cite }: RefundClaim,
   homeCountry: string | undefined,
+  today = localDay(),
 ): string {
   const steps = joinPresent([
-    deadline && `By ${dayWord(deadline)}`,
+    deadline && `${deadline < today ? 'Its deadline was' : 'By'} ${dayWord(deadline)}`,
     route === 'refund-8th' && `through the ${countryName(homeCountry)} portal`,
     belowMinimum && 'below the period minimum — it goes with the year’s claim',
   ]);

@@ -75,7 +75,11 @@ function jobsDue({ jobs, currency }: MaintenanceAnswer, viewer: Viewer, chosen: 
   return { k: 'card', title: 'Jobs due', chip: dueChip(jobs), wide: true, body };
 }
 
-function hourMeters(units: readonly EquipmentUnit[], fiscal_year: number): ScreenBlock {
+/** Null for units that could not be read. */
+type Units = readonly EquipmentUnit[] | null;
+
+function hourMeters(read: Units, fiscal_year: number): ScreenBlock {
+  const units = read ?? [];
   const run = Object.entries(METERED_SYSTEMS).flatMap(([system, label]) => {
     const hours = units.map((unit) => (unit.system === system ? ranIn(unit, fiscal_year) : null)).filter(isPresent);
     const row = {
@@ -91,7 +95,9 @@ function hourMeters(units: readonly EquipmentUnit[], fiscal_year: number): Scree
   });
   const rows = [...run, ...toService];
   const body: ScreenBlock[] = [
-    rows.length > 0 ? { k: 'kv', rows } : note('No hour meter read yet.'),
+    rows.length > 0
+      ? { k: 'kv', rows }
+      : note(read ? 'No hour meter read yet.' : 'The hour meters could not be read just now.'),
     note(
       'Hour readings come from the iPhone (works offline), an engine-log import or marking a job done. A reading below the last one is refused.',
     ),
@@ -99,8 +105,8 @@ function hourMeters(units: readonly EquipmentUnit[], fiscal_year: number): Scree
   return { k: 'card', title: 'Hour meters', body };
 }
 
-function equipmentCard(units: readonly EquipmentUnit[]): ScreenBlock {
-  const rows = units.map((unit) => {
+function equipmentCard(units: Units): ScreenBlock {
+  const rows = (units ?? []).map((unit) => {
     const { name, system, next_job, confirmed } = unit;
     const meter = readingsByDay(unit).at(-1);
     const unconfirmed = confirmed ? undefined : { text: 'to confirm', tone: 'mute' };
@@ -108,7 +114,9 @@ function equipmentCard(units: readonly EquipmentUnit[]): ScreenBlock {
     return { title: name, sub, chip: next_job ? { text: `${next_job.name} due`, tone: 'warn' } : unconfirmed };
   });
   const body: ScreenBlock[] = [
-    rows.length > 0 ? { k: 'rows', rows } : note('No equipment yet.'),
+    rows.length > 0
+      ? { k: 'rows', rows }
+      : note(units ? 'No equipment yet.' : 'The equipment could not be read just now.'),
     note(
       'Equipment starts from the 40–50 m template as unconfirmed units until someone confirms each one; its jobs come in as dashed ghosts until their dates are confirmed.',
     ),
@@ -153,7 +161,7 @@ export function maintScreen(
   const open = openJobs(answer.jobs);
   const chosen =
     open.find(({ job }) => job === chosenId) ?? open.find(({ status }) => status !== 'deferred') ?? open[0];
-  const units = answer.equipment?.equipment ?? [];
+  const units = answer.equipment?.equipment ?? null;
   const left: ScreenBlock[] = [
     { k: 'cols', cols: [[hourMeters(units, year)], [equipmentCard(units)]] },
     ...engineeringCard(answer),

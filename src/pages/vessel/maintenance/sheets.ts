@@ -174,14 +174,12 @@ function suppliersCard(answer: MaintenanceAnswer, job: MaintJob, viewer: Viewer)
     };
   });
   const hint = `${viewer.captain ?? 'The captain'}’s step`;
+  const none = answer.suppliers ? 'No supplier of parts or services yet.' : 'The suppliers could not be read just now.';
   const acts = [{ id: 'add-supplier', label: 'Add a supplier', disabled: !viewer.managesSuppliers, hint }];
   return {
     k: 'card',
     title: 'Suppliers to ask',
-    body: [
-      { k: 'fields', fields },
-      { k: 'acts', acts },
-    ],
+    body: [fields.length > 0 ? { k: 'fields', fields } : note(none), { k: 'acts', acts }],
   };
 }
 

@@ -7,6 +7,7 @@ import type { ChipWords } from '#pages/kit/chip';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
 import { daysBetween, localDay } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
 import { joinPresent, plural } from '#shared/text';
 import type { FactConflict, FactKey, FactOrigin } from '#shared/vessel/facts';
 import { isLive } from '#shared/vessel/track';
@@ -66,13 +67,14 @@ export function factReader({ facts }: VesselProfile): Read {
   };
 }
 
-function dateOf(time: string): string {
-  return shortDayText(time.slice(0, 10));
+/** The day on this computer's calendar. */
+function dayOfStamp(stamp: string): string {
+  return shortDayText(localDay(parseStamp(stamp)));
 }
 
 function originWords(origin: FactOrigin): string {
   if (origin.kind === 'operator') return origin.by ? `typed by ${origin.by}` : 'typed here';
-  return origin.date ? `${origin.title} of ${dateOf(origin.date)}` : origin.title;
+  return origin.date ? `${origin.title} of ${shortDayText(origin.date)}` : origin.title;
 }
 
 function originChip(facts: VesselFact[]): ChipWords | [] {
@@ -83,7 +85,7 @@ function originChip(facts: VesselFact[]): ChipWords | [] {
   return {
     text: originWords(origin),
     tone: 'neutral',
-    title: origin.at ? `Typed ${dateOf(origin.at)}` : 'Typed by hand',
+    title: origin.at ? `Typed ${dayOfStamp(origin.at)}` : 'Typed by hand',
   };
 }
 
@@ -137,7 +139,7 @@ export function heroLines(profile: VesselProfile) {
 export function photoLabel(photo: VesselPhoto | undefined, readOnly: boolean): string {
   if (!photo) return readOnly ? 'No photo of her yet' : 'No photo of her yet — add one with +';
   return joinPresent([
-    `Her photo — ${(photo.name ?? '').replace(/^Photo · /, '')} · added ${dateOf(photo.addedAt)}`,
+    `Her photo — ${(photo.name ?? '').replace(/^Photo · /, '')} · added ${dayOfStamp(photo.addedAt)}`,
     !photo.onThisMac && `still coming from ${SERVICE_NAME}`,
   ]);
 }
@@ -166,20 +168,23 @@ export function expiryWords({ dueNote, expiryDate }: VesselPaper): { text: strin
   if (dueNote) return { text: dueNote, tone: 'warn' };
   if (!expiryDate) return { text: 'no expiry', tone: null };
   const days = daysBetween(localDay(), expiryDate);
-  if (days < 0) return { text: `expired ${dateOf(expiryDate)}`, tone: 'bad' };
-  return { text: `until ${dateOf(expiryDate)}`, tone: days <= EXPIRES_SOON_DAYS ? 'warn' : null };
+  if (days < 0) return { text: `expired ${shortDayText(expiryDate)}`, tone: 'bad' };
+  return { text: `until ${shortDayText(expiryDate)}`, tone: days <= EXPIRES_SOON_DAYS ? 'warn' : null };
 }
 
 interface AddedPaper {
   title: string | null;
   changed: readonly string[];
   flagged: number;
+  /** Only a Mac of somebody who may change her particulars takes over what a paper says. */
+  awaitsManager: boolean;
   parseError: string | null;
 }
 
-export function addedPaperWords({ title, changed, flagged, parseError }: AddedPaper): string {
+export function addedPaperWords({ title, changed, flagged, awaitsManager, parseError }: AddedPaper): string {
   const name = title ?? 'The paper';
   if (parseError) return `${name} kept — it could not be read (${parseError})`;
+  if (awaitsManager) return `${name} read — an owner’s or a manager’s Mac adds its facts`;
   if (changed.length === 0) return `${name} kept — nothing new in it`;
   return joinPresent([
     `${name} read — ${plural(changed.length, 'fact')} from it`,

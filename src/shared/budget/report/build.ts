@@ -9,7 +9,7 @@ import { elapsed, toDate } from '../engine/plan-to-date';
 import { twelve } from '../engine/spreads';
 import { inTotal, sortLines } from '../plan/bodies';
 import type { Bucket, LineRow, PlanBody } from '../plan/records';
-import { monthIndex, seasonMask } from '../plan/seasons';
+import { isInYear, monthIndex, seasonMask } from '../plan/seasons';
 import { how, howFacts } from '../words/how';
 import { headNamesOf, whatChanged } from './changes';
 import { marketRatesOf } from './market-rates';
@@ -315,7 +315,7 @@ function reserveOf({ reserve, plan, as_of }: ReportInput, money: YearMoney): Rep
 function advancesOf({ plan, periods, apa }: ReportInput): ReportTotals['apa'] {
   const charters = periods
     .filter(({ body }) => body.kind === 'charter' && body.status !== 'cancelled')
-    .filter(({ body }) => monthIndex(plan.body, body.starts_on) <= 11 && monthIndex(plan.body, body.ends_on) >= 0)
+    .filter(({ body }) => isInYear(plan.body, body.starts_on))
     .map(({ qzid }) => qzid);
   const advances = apa.map(({ body }) => body).filter((advance) => charters.includes(advance.period));
   const paidIn = (list: 'received' | 'topups') =>

@@ -49,6 +49,13 @@ function placed(...parts: [line: string, amount_minor: number, funding?: Funding
   return { parts: parts.map(([line, amount_minor, funding = 'owner']) => ({ line, amount_minor, funding })) };
 }
 
+test('an advance belongs to the year in which its charter begins', () => {
+  const receivedFor = (from: string, to: string) =>
+    buildReport(inputOf([], { periods: [period('charter', from, to)] })).totals.apa.received_minor;
+  expect(receivedFor('2025-12-28', '2026-01-03')).toBe(0);
+  expect(receivedFor('2026-12-28', '2027-01-03')).toBe(900);
+});
+
 describe('the report', () => {
   const money = [
     txn('fuel', 1000, { category: FUEL }),

@@ -1,4 +1,5 @@
 /** The year's report to a yacht's owner, as the network service builds it. Money is in minor units of its currency. */
+import type { TopUpCovers } from '#shared/cash/forecast';
 import { joinWords } from '#shared/text';
 import type { LineState } from '../engine/figures';
 import { say0250 } from '../words/screen-formats';
@@ -68,7 +69,7 @@ export interface ReportTopUp {
   due_on: string;
   ask_by: string;
   ask_today: boolean;
-  covers: { first: number; last: number; from: string; to: string } | null;
+  covers: TopUpCovers | null;
   confidence: string;
   breakdown: { what: string; on: string | null; minor: number }[];
 }
@@ -99,6 +100,8 @@ export interface Settlement {
 
 export interface ApaRow {
   name: string;
+  /** That of its amounts, if it isn't the report's. */
+  currency?: string | null;
   starts_on: string;
   ends_on: string;
   received_minor: number;
@@ -111,6 +114,7 @@ export interface ApaRow {
   words: string | null;
 }
 
+/** Its sums are those in the report's currency. */
 export interface ApaSection {
   rows: ApaRow[];
   refunds_minor: number;
@@ -118,7 +122,8 @@ export interface ApaSection {
 }
 
 export interface ReconciliationSection {
-  accounts: { role: string; balance_minor: number; at_words: string }[];
+  /** `currency` as in `ApaRow`. */
+  accounts: { role: string; balance_minor: number; currency?: string | null; at_words: string }[];
   atm_cash: { minor: number } | null;
 }
 

@@ -48,6 +48,7 @@ test.each([
     ),
     '€6,000 base + 40 nights × 45.2 m × €50 a metre-night',
   ],
+  [driver({ key: 'marina_nights', qty: 40, rate_minor: 45_000 }), '40 nights × €450'],
 ])('how a line is budgeted, case %#', (line, sentence) => {
   expect(how(howFacts(line, { use: { fuel_minor_per_l: 152 } }, 2027, {}, { P09: 'Upkeep' }))).toBe(sentence);
 });

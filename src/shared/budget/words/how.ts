@@ -184,7 +184,8 @@ function componentWords(component: ComponentFacts, currency: string): string {
 
 function componentRule({ key, qty, factor_milli }: ComponentFacts) {
   if (key === 'base' && qty === 1) return 'base';
-  if (key === 'marina_nights') return 'marina';
+  // A rate for the whole night counts no metres.
+  if (key === 'marina_nights' && factor_milli !== 1000) return 'marina';
   return factor_milli === 1000 ? 'plain' : 'factor';
 }
 

@@ -12,7 +12,7 @@ import type { PROV_WORDS } from '../words/table';
 import { localDay } from '../zoned-time';
 import { type OrderGroup, orderDay, orderForDate, orderGroups, planLookups } from './budget-money';
 import { currencyOf } from './rules';
-import { COUNTING } from './states';
+import { APPROVED_STATES } from './states';
 
 export interface YachtTime {
   /** The day on board. */
@@ -45,7 +45,7 @@ export function orderDayOnBoard({ today, tz }: YachtTime, body: OrderBody): stri
 
 /** The year in which the order will count. One that waits is judged as if it were approved now. */
 export function reportFor(data: CheckData, body: OrderBody) {
-  const decided = isOneOf(body.state, COUNTING) ? body : { ...body, submitted: null };
+  const decided = isOneOf(body.state, APPROVED_STATES) ? body : { ...body, submitted: null };
   const dayOf = (time: string) => localDay(time, data.tz);
   const day = orderForDate(decided, dayOf, data.today, data.periodStart(body.for?.period));
   const [current, next] = data.reports;
@@ -69,7 +69,8 @@ export function isOverPlan(check: OrderCheck | null | undefined): boolean {
 
 /** An order that the figures count already adds nothing to them. Null where there is nothing to check against. */
 export function check(data: CheckData, body: OrderBody, qzid: string | null = null): OrderCheck | null {
-  const isCounted = isOneOf(body.state, COUNTING);
+  // Once it is closed, what was paid for it counts in its place.
+  const isCounted = isOneOf(body.state, APPROVED_STATES);
   return body.funding === 'apa' ? checkAdvance(data, body, qzid, isCounted) : checkLines(data, body, isCounted);
 }
 

@@ -91,6 +91,9 @@ export class OrderError extends Error {
 }
 
 const WRONG_STATE = 2891;
+const CHANGED_SINCE = 2892;
+/** With these codes a step is refused because somebody else has taken one meanwhile. */
+export const MOVED_ON = [WRONG_STATE, CHANGED_SINCE] as const;
 
 export function stateWords(state: string): string {
   return isKeyOf(state, STATE_WORDS) ? STATE_WORDS[state] : state;

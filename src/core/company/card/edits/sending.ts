@@ -3,6 +3,7 @@ import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { canAct, personModeFor } from '#core/identity/access';
+import { currentPersonUid } from '#core/identity/session-store';
 import { type FullAnswer, personRequest, statusWords } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { shortUid } from '#core/sharing/context';
@@ -152,8 +153,12 @@ async function sendRound(company: CardCompany, confirmed: CompanyCard): Promise<
     broadcast(primary);
     return false;
   }
+  const author = currentPersonUid();
   const answer = await personRequest('PATCH', cardUrl(uid), uid, patchBody(ops, confirmed.rev));
-  switch (classifyAnswer(answer.status, answer.code)) {
+  const outcome = classifyAnswer(answer.status, answer.code);
+  // Whoever has signed out since hears of it at the next try, once they are back.
+  if (outcome !== 'ok' && currentPersonUid() !== author) return false;
+  switch (outcome) {
     case 'ok':
       accepted(company, rows, answer);
       return false;
@@ -194,8 +199,8 @@ async function flushNow(uid: string): Promise<void> {
   await bringToDisk();
   const company = { primary, uid };
   if (!personModeFor(primary)) return later(company, rows, 'signed out — sent after the next sign-in');
-  // A colleague made them before signing out.
-  if (!canAct(primary, 'people.admin')) return later(company, rows, 'sent once somebody who may is signed in');
+  // The person's role has changed since.
+  if (!canAct(primary, 'people.admin')) return later(company, rows, 'the role no longer allows it');
   if (!isOnline()) return later(company, rows, 'offline');
   if (!confirmedCard(uid)) await readFirstCard(company);
   for (let round = 0; round < MOST_ROUNDS; round += 1) {

@@ -2,19 +2,20 @@
 import { canAct } from '#core/identity/access';
 import type { FullAnswer } from '#core/network/client';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
-import { companyBanks, lite } from '#core/store/companies';
+import { companyBanks, lite, primaryIdForUid } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import { update } from '#core/store/managed-clients';
 import { reviseVatProfile } from '#core/vat/profile';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
+import { opPaths } from '#shared/company/card/changes';
 import { isLocked, PROFILE_COLUMNS, PROFILE_PATH, sameValue } from '#shared/company/card/paths';
 import { normalizeCard } from '#shared/company/card/reading';
 import type { CompanyCard } from '#shared/company/card/records';
 import type { ManagedClient } from '#shared/managed-client';
 import { factsOf, getCompanyProfile, overwriteFacts } from '../../profile/facts';
 import { gapFillOps, profileMirror, renamedLabel, vatProfileMirror } from '../model/mirroring';
-import { queueEdit, withQueuedOps } from './queue';
+import { pathsLeft, queueEdit, uidsWithEdits, withEachEdit, withQueuedOps } from './queue';
 import { rest } from './resting';
 import { broadcast, type CardCompany, confirmedCard, isOvertaken, rowOf, storeCard } from './rows';
 import { hashesOf, shownCard } from './view';
@@ -68,6 +69,20 @@ export function mirrorCard(primary: number, next: CompanyCard, before: CompanyCa
   });
 }
 
+/**
+ * Whoever signs in has each company's facts as its card has them, with their own unsent changes. What a colleague has left
+ * here counts once the colleague is back.
+ */
+export function mirrorOnlyOwnEdits(): void {
+  for (const uid of uidsWithEdits()) {
+    const [primary, confirmed] = [primaryIdForUid(uid), confirmedCard(uid)];
+    if (primary === null || !confirmed) continue;
+    const own = withQueuedOps(uid, confirmed);
+    // The labels follow from whichever name they have now.
+    for (const before of [confirmed, ...withEachEdit(uid, confirmed)]) mirrorCard(primary, own, before);
+  }
+}
+
 /** Makes a change of the stored card or of its queue, mirrors what is then shown, and tells the windows. */
 export function changeShownCard(primary: number, change: () => void): void {
   transaction(() => {
@@ -78,11 +93,13 @@ export function changeShownCard(primary: number, change: () => void): void {
   broadcast(primary);
 }
 
-/** Queues what the profile holds for the card's empty fields. Answers whether there was anything. */
+/** Queues what the profile holds for the card's empty fields, but for what a colleague typed. Answers whether there was anything. */
 export function adoptLocalFacts(company: CardCompany, card: CompanyCard): boolean {
   if (!canAct(company.primary, 'people.admin')) return false;
   const shown = withQueuedOps(company.uid, card);
-  const ops = gapFillOps(shown, factsOf(getCompanyProfile(company.primary)));
+  const left = pathsLeft(company.uid);
+  const facts = factsOf(getCompanyProfile(company.primary));
+  const ops = gapFillOps(shown, facts).filter((op) => !opPaths([op]).some((path) => left.includes(path)));
   if (ops.length > 0) queueEdit(company, ops, shown);
   return ops.length > 0;
 }

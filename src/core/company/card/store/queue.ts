@@ -1,14 +1,22 @@
 /** The changes that the network service has not confirmed yet, and the last one that it refused. */
 import { perRun } from '#core/base/lifecycle';
+import { currentPersonUid } from '#core/identity/session-store';
 import { isOnline } from '#core/network/installation';
+import { isPrimary } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { applyOps, baseOf, coalesce, readOp } from '#shared/company/card/changes';
+import { get } from '#core/store/managed-clients';
+import { applyOps, baseOf, coalesce, opPaths, readOp } from '#shared/company/card/changes';
 import { findItem } from '#shared/company/card/paths';
 import type { CardEdit, CardOp, CardRefusal, CompanyCard } from '#shared/company/card/records';
+import { companyUidOf } from '#shared/managed-client';
 import { list, parseJson, record } from '#shared/values';
 import type { CardCompany } from './rows';
 
 const LONGEST_ERROR = 200;
+
+/** The service names whoever sends a change, so what a colleague left here waits for them. */
+const OWN = 'coalesce(person_uid, @me) IS @me';
+const LEFT = `NOT (${OWN})`;
 
 export interface EditRow {
   id: number;
@@ -25,10 +33,31 @@ export const refusals = perRun(() => new Map<string, CardRefusal>());
 /** The refs that new items have got, by company uid and temporary ref. */
 const givenRefs = perRun(() => new Map<string, string>());
 
-/** Oldest first. */
+function editsWhere(uid: string, condition: string): EditRow[] {
+  return sql<EditRow>(`
+    SELECT id, ops, base, base_rev, attempts FROM company_card_edits
+    WHERE company_uid = @uid AND ${condition} ORDER BY id
+  `).all({ uid, me: currentPersonUid() });
+}
+
+/** The person's own, oldest first. */
 export function edits(uid: string): EditRow[] {
-  const query = 'SELECT id, ops, base, base_rev, attempts FROM company_card_edits WHERE company_uid = ? ORDER BY id';
-  return sql<EditRow>(query).all(uid);
+  return editsWhere(uid, OWN);
+}
+
+/** Counted on the company's first bank, like its other changes. */
+function countOf(mcId: number, condition: string): number {
+  const uid = isPrimary(mcId) ? companyUidOf(get(mcId)) : null;
+  return uid ? editsWhere(uid, condition).length : 0;
+}
+
+export function cardEditsWaiting(mcId: number): number {
+  return countOf(mcId, OWN);
+}
+
+/** Those that only a colleague who made them here can send. */
+export function cardEditsLeft(mcId: number): number {
+  return countOf(mcId, LEFT);
 }
 
 export function uidsWithEdits(): string[] {
@@ -49,13 +78,24 @@ export function withQueuedOps(uid: string, card: CompanyCard): CompanyCard {
   return ops.length > 0 ? applyOps(card, ops) : card;
 }
 
+/** The card as each change would leave it, also those of colleagues. */
+export function withEachEdit(uid: string, card: CompanyCard): CompanyCard[] {
+  return editsWhere(uid, 'TRUE').map((row) => applyOps(card, editOf(row).ops));
+}
+
+/** What colleagues have changed here and not sent. */
+export function pathsLeft(uid: string): string[] {
+  return opPaths(editOps(editsWhere(uid, LEFT)).ops);
+}
+
 /** `against` is the card on which the ops were made. */
 export function queueEdit({ primary, uid }: CardCompany, ops: readonly CardOp[], against: CompanyCard): void {
   // A card that was built here has no revision.
   const [base, baseRev] = [baseOf(against, ops), against.rev || null];
   sql(`
-    INSERT INTO company_card_edits (company_uid, managed_client_id, ops, base, base_rev, offline) VALUES (?, ?, ?, ?, ?, ?)
-  `).run(uid, primary, JSON.stringify(ops), JSON.stringify(base), baseRev, Number(!isOnline()));
+    INSERT INTO company_card_edits (company_uid, managed_client_id, ops, base, base_rev, offline, person_uid)
+    VALUES (?, ?, ?, ?, ?, ?, ?)
+  `).run(uid, primary, JSON.stringify(ops), JSON.stringify(base), baseRev, Number(!isOnline()), currentPersonUid());
 }
 
 /** A change made while its item was still being sent names that by its temporary ref. */

@@ -50,13 +50,14 @@ async function paidBills(mcId: number): Promise<BillRow[]> {
 }
 
 /** Somebody may have corrected the bill since its document was made of it. */
-function hasDocument({ bill, amount, invoiceNumber }: BillRow): boolean {
-  const filed = sql<Pick<DocumentRow, 'source' | 'reader_version' | 'total' | 'invoice_number'>>(
-    `SELECT source, reader_version, total, invoice_number
+function hasDocument({ bill, amount, currency, invoiceNumber }: BillRow): boolean {
+  const filed = sql<Pick<DocumentRow, 'source' | 'reader_version' | 'total' | 'currency' | 'invoice_number'>>(
+    `SELECT source, reader_version, total, currency, invoice_number
      FROM bill_documents JOIN parsed_invoices ON id = invoice_id WHERE bill_uid = ?`,
   ).get(bill);
   if (!filed) return false;
-  const isAsBilled = filed.total === majorOf(amount) && filed.invoice_number === invoiceNumber;
+  const isSameSum = filed.total === majorOf(amount) && filed.currency === currency;
+  const isAsBilled = isSameSum && filed.invoice_number === invoiceNumber;
   return isAsBilled || !followsBill(filed);
 }
 

@@ -5,7 +5,14 @@ import { isOnline } from '#core/network/installation';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
 import type { BillState } from '#shared/bills/vocabulary';
-import { billCodeSentence, CHANGED_AFTER_APPROVAL, payeeWaitOf, qrLimitInSettings } from '#shared/bills/words';
+import {
+  billCodeSentence,
+  CHANGED_AFTER_APPROVAL,
+  NOTHING_TO_PAY_FROM,
+  PICK_ACCOUNT,
+  payeeWaitOf,
+  qrLimitInSettings,
+} from '#shared/bills/words';
 import { actOnBill, getBill } from '../../bills/client';
 import { failed } from '../../bills/client/transport';
 import { paidBeforeRefusal } from '../../bills/paid-before';
@@ -16,7 +23,7 @@ import { rememberAct, rememberPayeeWait } from '../kept';
 import { keyed, type ToPayRefusal } from './confirmation';
 import { offline } from './offline';
 
-const NOTHING_TO_PAY_FROM = failed('Pick the account to pay from', 2605);
+const NO_ACCOUNT = failed(PICK_ACCOUNT, NOTHING_TO_PAY_FROM);
 
 export interface Decision {
   decision: 'approve' | 'deny';
@@ -65,7 +72,7 @@ export async function pay(mcId: number, id: string, { what, seen, ...input }: To
   const { bill } = read;
   const underWay = paymentUnderWay(bill);
   if (underWay) return { ok: true, via: null, payment: underWay };
-  if (input.method === 'bank' && !asOrdered(primary, bill, input).fromAccount) return NOTHING_TO_PAY_FROM;
+  if (input.method === 'bank' && !asOrdered(primary, bill, input).fromAccount) return NO_ACCOUNT;
   if (seen !== null && seen !== bill.fingerprint)
     return failed(billCodeSentence(CHANGED_AFTER_APPROVAL, 409), CHANGED_AFTER_APPROVAL);
 
@@ -79,6 +86,6 @@ export async function pay(mcId: number, id: string, { what, seen, ...input }: To
     return { ok: true, via: answer.via, payment: answer.payment };
   }
   const wait = payeeWaitOf(answer);
-  if (wait) rememberPayeeWait(primary, id, wait.payableAt);
+  if (wait) rememberPayeeWait(primary, bill, wait.payableAt);
   return { ...answer, ...(qrLimitInSettings(answer) && { settings: 'qr_limit' as const }) };
 }

@@ -3,6 +3,7 @@ import { paymentSources } from '#core/bank/entity';
 import { accessOf } from '#core/identity/access';
 import { nowIso } from '#shared/clock';
 import { toCents } from '#shared/money';
+import { sendsPayments } from '#shared/payment-draft';
 import { joinPresent } from '#shared/text';
 import type { PayFromAccount } from '../records';
 
@@ -13,7 +14,7 @@ export async function payFromAccounts(primary: number): Promise<PayFromAccount[]
   const sources = await paymentSources(primary).catch(() => []);
   const company = accessOf(primary)?.companyName || 'This company';
   const at = nowIso();
-  return sources.flatMap(({ mcId, bankName, accounts }) =>
+  return sources.filter(sendsPayments).flatMap(({ mcId, bankName, accounts }) =>
     accounts.map(({ number, name = '', currency, amount, readAt }) => {
       // Banks often give their first account the same name.
       const bank = (sources.length > 1 || !name) && bankName;

@@ -5,9 +5,11 @@ import { leftToBill } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';
 import { onFor } from '#core/provisioning/state';
 import type { BillDetail } from '#shared/bills/detail';
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { tolerance } from '#shared/budget/rules/approvals';
 import { indexBy } from '#shared/collections';
 import type { OrderRow } from '#shared/provisioning/records';
+import { pw } from '#shared/provisioning/words/fill';
 import { isPresent, record, textOrNull } from '#shared/values';
 import { money0 } from '#shared/written-money';
 import { isWithoutOrder } from '../kept';
@@ -66,6 +68,7 @@ function entryOf(data: OrderData, row: OrderRow): OrderEntry {
     supplier: listed.supplier?.name ?? null,
     estMinor: listed.est_minor,
     currency: listed.currency,
+    funding: listed.funding,
     forLabel: listed.for?.label ?? null,
     title: textOrNull(record(body).title),
     lines: listed.lines,
@@ -112,13 +115,15 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   const { linked } = found;
   const currency = money.currency?.toUpperCase() ?? linked?.currency;
   const isAcross = linked && currency && currency !== linked.currency && !budget?.landed;
+  // Whoever approved the bill has approved what it asks above its order.
+  const told = COUNTED_BILLS.has(bill.state) ? words?.replace(` · ${pw('status.reapproval')}`, '') : words;
   const across =
     isAcross &&
     aboveAcross(data, { minor: amountMinor, currency }, { minor: linked.est_minor, currency: linked.currency });
   return {
     proposed: found.proposed?.row.order ?? null,
     mayBeFrom: bill.can.edit && !order && mayBeFromOrder(data, asked),
-    tolerance: result && words ? { result, words } : across || null,
+    tolerance: result && told ? { result, words: told } : across || null,
     credit: found.credit_words,
   };
 }

@@ -122,7 +122,7 @@ export function warningOf({ ai }: BillDetail): string | null {
 /** `row` is the bill's in the list; null when it is read alone. */
 export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBill): ToPayBill {
   const { payee, money, payreq, mirror, askTo, infoNeeded, infoTo } = bill;
-  const { payableAt } = facts.acts;
+  const { payableAt, payableTo = payee.iban } = facts.acts;
   return {
     bill: bill.bill,
     state: bill.state,
@@ -169,9 +169,11 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     can: bill.can,
     ...(facts.mayBeFromOrder && { mayBeFromOrder: true }),
     ...(canFillIn(bill) && { canFillIn: true }),
+    ...(payee.accountNumber && !payee.iban && { withoutIban: true }),
     ...(canCorrect(bill) && { canCorrect: true }),
     askTo: askTo && { ...askTo, company: askTo.company?.name ?? null },
     createdAt: bill.createdAt,
-    ...(payableAt && { payableAt }),
+    // Once its account is corrected, the payee may be a known one.
+    ...(payableAt && payableTo === payee.iban && { payableAt }),
   };
 }

@@ -1,6 +1,6 @@
 /** The printed bank, company or cash book statement. */
 import { monthOf } from '#shared/days';
-import { joinPresent, plural } from '#shared/text';
+import { joinPresent, plural, pluralWord } from '#shared/text';
 import { shortMonthText } from '#shared/written-days';
 import type { StatementData, StatementMeta, StatementRequest, StatementRow, VerifyLink } from '../../records';
 import { isCompany } from '../../vocabulary';
@@ -18,23 +18,27 @@ import { renderVatByMonth } from '../vat-sections';
 import { CASH_VAT_NOTE, quarterKey, quarterLabel, sectionWrap } from '../vocabulary';
 import { renderVerificationPage } from './certification';
 import { renderLedger } from './ledger';
-import { buildRegister, type Register, renderRegister } from './register';
+import { buildRegister, hostedDocs, type Register, renderRegister } from './register';
 import { STATEMENT_CSS } from './styles';
 
 /** How well the rows are documented: a line for the cover and a sentence for the closing page. */
 function documentationWords(rows: readonly StatementRow[]): { line: string; sentence: string } {
   const documented = rows.filter((row) => row.compliance === 'complete').length;
+  const listed = rows.filter((row) => row.compliance === 'complete' && hostedDocs(row).length > 0).length;
   const exempt = rows.filter((row) => row.compliance === 'exempt_own_funds' || row.compliance === 'exempt_fee').length;
+  const supported = `${documented} ${pluralWord(documented, 'is', 'are')} supported by source documents`;
+  // A document is in the register once its upload has succeeded.
+  const reproduced = listed < documented ? `, ${listed} of them with documents` : '';
   const exemption =
     exempt > 0
-      ? `, and ${exempt} are internal, owner-funded or bank-fee movements exempt from third-party documentation`
+      ? `, and ${exempt} ${pluralWord(exempt, 'is an', 'are')} internal, owner-funded or bank-fee ${pluralWord(exempt, 'movement')} exempt from third-party documentation`
       : '';
   return {
     line: joinPresent([
       documented > 0 && `${plural(documented, 'transaction')} documented`,
       exempt > 0 && `${exempt} exempt (own funds / fees)`,
     ]),
-    sentence: `Of the transactions in this statement, ${documented} are supported by source documents reproduced in the Document register${exemption}.`,
+    sentence: `Of the transactions in this statement, ${supported}${reproduced} reproduced in the Document register${exemption}.`,
   };
 }
 

@@ -14,7 +14,7 @@ import { registerSection } from './register';
 import { vatSection } from './vat';
 
 const MISSING_NOTE =
-  'Bank transactions assigned to this jurisdiction whose supporting documents are missing, partial or unverified. These are disclosed, not assumed: no VAT has been claimed on them. Where the country was inferred from a card narrative (which often names the card processor’s city rather than the merchant’s), the row says so — confirm before relying on it.';
+  'Bank transactions assigned to this jurisdiction whose supporting documents are missing, partial or unverified. These are disclosed, not assumed: no VAT has been claimed on what lacks its document. Where the country was inferred from a card narrative (which often names the card processor’s city rather than the merchant’s), the row says so — confirm before relying on it.';
 const PAYROLL_NOTE =
   'From issued payslips whose rule pack is this jurisdiction. Withheld amounts are the employees’ contributions and income tax; employer contributions are on top of gross pay.';
 

@@ -1,6 +1,7 @@
 /** What others changed: told once in the activity feed, and acted on where it is this Mac's lease or person. */
 import { perRun } from '#core/base/lifecycle';
 import { mirrorLogEvents } from '#core/reconcile/events';
+import { logFeedSeq } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
 import { isPresent } from '#shared/values';
 import { type AppliedEntry, BANK_WINS_SKIP, stateOf, wasSkippedAs } from '../../apply/result';
@@ -20,12 +21,16 @@ function counts({ entry, result }: AppliedEntry): boolean {
   return result.applied === 'applied' || (entry.type === 'bank' && wasSkippedAs(result, BANK_WINS_SKIP));
 }
 
-/** `quiet` says that the batch is backlog: its events are stored as read. */
+/**
+ * `quiet` says that the log is being caught up with. What others did up to the place `backlogTo` in it is stored as read, and
+ * nobody is told.
+ */
 export function activityAfterBatch(
   ctx: CompanyContext,
   results: readonly AppliedEntry[],
   ownDevice: string | null,
   quiet: boolean,
+  backlogTo: number,
 ): void {
   const { primaryId } = ctx;
   if (!state().started || primaryId === null) return;
@@ -43,7 +48,7 @@ export function activityAfterBatch(
     const reason = meReason(results, ownDevice);
     if (reason) meNow(reason);
   });
-  if (items.length > 0) {
-    guarded(`${tag}: ${items.length} inbox row(s) not written`, () => mirrorLogEvents(primaryId, items, quiet));
+  for (const [isBacklog, told] of Map.groupBy(items, ({ event }) => event.seq <= logFeedSeq(backlogTo))) {
+    guarded(`${tag}: ${told.length} inbox row(s) not written`, () => mirrorLogEvents(primaryId, told, isBacklog));
   }
 }

@@ -58,7 +58,8 @@ export function ownershipLine({ standing, refused, supportEmail }: Ownership): {
   }
   if (standing === 'match' || standing === 'forced') return null;
   return {
-    words: 'Not checked against the company yet — add its registration number in Company, then sign in once more.',
+    words:
+      'Not checked against the company yet — add its registration number in the company card, then sign in once more.',
   };
 }
 

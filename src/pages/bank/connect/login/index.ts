@@ -6,14 +6,14 @@ import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
-import { toast, toastError } from '#pages/kit/toast';
+import { toast, toastError, toastOutcome } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankName, bankSpec } from '#shared/bank-kinds';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { openBankMismatchSheet } from '../mismatch';
 import { canTakeOver, takeOver } from '../take-over';
 import { confirmForgetOnMac, confirmForgetOnNetwork, confirmUse, moveToNetwork, saveAfterProof } from './keeping';
-import { connectedWords, FIRST_STATE, type LoginState, WAITING } from './model';
+import { CONNECTED, connectedWords, FIRST_STATE, type LoginState, WAITING } from './model';
 import { type LoginView, loginView } from './view';
 
 /** Answers whether the bank is connected. */
@@ -104,7 +104,7 @@ class BankLogin {
   }
 
   #connected(): void {
-    toast('Bank connected');
+    toast(CONNECTED);
     this.#finish(true);
   }
 
@@ -155,7 +155,10 @@ class BankLogin {
       this.#view.code.value = '';
       return this.#show({ step: 'otp', channel: answer.channel });
     }
-    toast(connectedWords(answer), { tone: answer.saved?.state === 'not_saved' ? 'error' : 'info' });
+    const words = connectedWords(answer);
+    // The Bank tab then says that it loads, which must not hide what became of the login.
+    const tell = words === CONNECTED ? toast : toastOutcome;
+    tell(words, { tone: answer.saved?.state === 'not_saved' ? 'error' : 'info' });
     this.#finish(true);
     if (answer.saved?.state === 'needs_proof') saveAfterProof(this.mcId).catch(toastError);
   }

@@ -4,6 +4,7 @@ import type { FormSignIn } from '#core/bank/local-login';
 import { SERVICE_NAME } from '#shared/addresses';
 
 export const WAITING = 'Waiting for the bank…';
+export const CONNECTED = 'Bank connected';
 
 export const REMEMBER_ON_NETWORK = `Next time only the bank’s code is asked. Tolvik keeps your username and a fingerprint of your password (its SHA-512 — exactly what the bank receives), encrypted on ${SERVICE_NAME}; never the password itself. You and colleagues who may connect this bank can use it, and every use is recorded. You can remove it whenever you like. Because the bank accepts that fingerprint, Tolvik could technically use it too.`;
 
@@ -86,7 +87,7 @@ export function moveNote(bank: string, username: string): string {
 
 export function connectedWords({ standing, saved }: Extract<FormSignIn, { status: 'ok' }>): string {
   const isUnchecked = standing === 'unverified' || standing === 'unknown';
-  const connected = `Bank connected${isUnchecked ? ' · not checked against the company yet' : ''}`;
+  const connected = `${CONNECTED}${isUnchecked ? ' · not checked against the company yet' : ''}`;
   if (saved?.state === 'saved') return `${connected} — your login is saved with Tolvik`;
   return saved?.state === 'not_saved' ? `${connected} — but your login was not saved: ${saved.error}` : connected;
 }

@@ -90,9 +90,9 @@ async function fillGaps(desk: Desk, host: HTMLElement): Promise<void> {
         { gap: 1 },
         eyebrow(toned('warn', 'Before you issue')),
         strong(`${counted(count, 'payment')} ${count === 1 ? 'has' : 'have'} no document yet.`),
-        muted('They still appear on statements, just without a document mark.'),
+        muted(`${count === 1 ? 'It still appears' : 'They still appear'} on statements, just without a document mark.`),
       ),
-      button('Review in Documents', { onClick: () => desk.openTab('documents') }),
+      button('Review the documents', { onClick: () => desk.openTab('documents') }),
     ),
   );
 }

@@ -1,7 +1,7 @@
 /** What the home screen and the issued documents say. */
 
 import type { IssuedDocument } from '#core/archive/statements';
-import type { DocType } from '#core/statements/records';
+import type { DocumentKind as IssuedKind } from '#core/statements/vocabulary';
 import type { Tone } from '#pages/kit/tone';
 import type { StoredDay } from '#shared/bank-records';
 import { minBy, unique } from '#shared/collections';
@@ -20,12 +20,13 @@ import { bankDataWords, bothDaysWords, counted, dayOf, dayWords, shortDay } from
 const PACK_OFFER_DAYS = 31;
 const MONTH_OFFER_DAYS = 10;
 
-const STATEMENT_TYPES: readonly DocType[] = ['bank', 'company_statement'];
-const PACK_TYPES: readonly DocType[] = [...STATEMENT_TYPES, 'vat', 'account_certificate'];
-const UNDATED_TYPES: readonly DocType[] = ['account_certificate', 'account_card'];
+const STATEMENT_TYPES: readonly IssuedKind[] = ['bank', 'company_statement'];
+const PACK_TYPES: readonly IssuedKind[] = [...STATEMENT_TYPES, 'vat', 'account_certificate'];
+const UNDATED_TYPES: readonly IssuedKind[] = ['account_certificate', 'account_card'];
 
-const ISSUED_NAME: Record<DocType, string> = {
+const ISSUED_NAME: Record<IssuedKind, string> = {
   bank: 'Bank statement',
+  cash_book: 'Cash book statement',
   company_statement: 'Bank statement · all banks',
   vat: 'VAT statement',
   account_certificate: 'Account certificate',
@@ -58,7 +59,7 @@ export function headChips(banks: readonly StatementBank[], today: string): { tex
 /** The document that is due: the pack of a quarter that has just ended, else the statement of such a month. */
 export function readyNow(days: readonly StoredDay[], issued: readonly IssuedDocument[], today: string): Offer | null {
   const { lastQuarter, lastMonth } = suggestions(days, today);
-  const isDue = (period: typeof lastQuarter, offeredFor: number, types: readonly DocType[]) =>
+  const isDue = (period: typeof lastQuarter, offeredFor: number, types: readonly IssuedKind[]) =>
     period.count > 0 &&
     daysBetween(period.to, today) - 1 <= offeredFor &&
     !issued.some((record) => types.includes(record.docType) && hasSameDays(period, record));

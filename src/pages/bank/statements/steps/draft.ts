@@ -4,14 +4,14 @@ import type { AccountHolder } from '#core/statements/records';
 import type { StoredDay } from '#shared/bank-records';
 import { dayParts, endOfMonth, monthOf } from '#shared/days';
 import { isHolderName } from '#shared/holder-name';
-import { joinPresent } from '#shared/text';
+import { joinPresent, joinWords } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { shortMonthName } from '#shared/written-days';
 import { DOCUMENTS, type DocumentKind, hasPeriod, listsMovements } from '../documents';
 import { hasSameDays, monthPeriod, movementsOn, type Period, rowsIn, suggestions } from '../periods';
 import type { Desk, StatementBank, StatementFacts } from '../records';
 import { isDetailBank } from '../transfer-details';
-import { counted, movements, rangeWords } from '../words';
+import { counted, movements, periodWords } from '../words';
 
 export type Step = 'Document' | 'Accounts' | 'Bank' | 'Period' | 'Check' | 'What goes in' | 'What it says' | 'Issue';
 
@@ -150,11 +150,11 @@ export function answerOf(draft: Draft, step: Step): string {
     case 'Accounts':
       return scope === 'bank'
         ? bankWithAccounts(draft)
-        : `One statement · ${names.join(' and ') || 'no bank with data yet'}`;
+        : `One statement · ${joinWords(names) || 'no bank with data yet'}`;
     case 'Bank':
       return joinPresent(names);
     case 'Period':
-      return joinPresent([period.label, rangeWords(period), listsMovements(kind) && movements(periodCount(draft))]);
+      return joinPresent([periodWords(period), listsMovements(kind) && movements(periodCount(draft))]);
     case 'What goes in':
       return 'Statement · VAT report · certificate · missing documents';
     case 'What it says':
@@ -186,7 +186,7 @@ const CERTIFYING = ['pack', 'cert', 'card'] as const;
 
 /** The sign button's words, why it cannot be pressed when it cannot, and the line under it. */
 export function signing(draft: Draft): { label: string; refusal?: string; note: string } {
-  const { facts, kind, steps, at, details } = draft;
+  const { facts, kind, scope, steps, at, details } = draft;
   const asks = (details && askableCount(draft)) || 0;
   const label = joinPresent([DOCUMENTS[kind].sign, asks > 0 && counted(asks, 'bank request')]);
   if (!facts.mayIssue) {
@@ -201,7 +201,8 @@ export function signing(draft: Draft): { label: string; refusal?: string; note: 
     const note = 'It certifies whose accounts these are: add the company’s legal name in Company first.';
     return { label, refusal: 'Add the company’s legal name in Company first', note };
   }
-  if (kind === 'vat') return { label, note: 'Made from what this Mac holds — no bank is asked.' };
+  if (kind === 'vat' || scope === 'company')
+    return { label, note: 'Made from what this Mac holds — no bank is asked.' };
   return {
     label,
     note: 'Opening this tab calls no bank. Signing may ask the bank once for an IBAN it does not have yet.',

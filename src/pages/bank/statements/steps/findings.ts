@@ -70,7 +70,7 @@ function namedHolder({ name, registrationNumber, address }: AccountHolder, lead:
   return {
     state: 'done',
     title: joinPresent([`${lead}: ${name}`, registrationNumber]),
-    sub: joinPresent(['The name as the bank holds it', address && `${address}, from the company card`]) + stop,
+    sub: joinPresent(['The name from the company’s records', address && `${address}, from the company card`]) + stop,
     remedies: [EDIT_HOLDER],
   };
 }
@@ -101,6 +101,18 @@ export function ibanFinding(draft: Draft): Finding {
   return { state: 'todo', title: 'The IBANs', sub };
 }
 
+/** Null when there are movements. */
+export function emptyFinding(draft: Draft, today: string): Finding | null {
+  if (periodCount(draft) > 0) return null;
+  const { label, to } = draft.period;
+  const balances = to < today ? 'at the end of the period, where they are known' : 'as at the day you issue it';
+  return {
+    state: 'warn',
+    title: `No movements in ${label}`,
+    sub: `It can still be issued — it says there were no movements, with the balances ${balances}.`,
+  };
+}
+
 /** `undocumented` is null when it could not be counted. */
 export function documentsFinding(undocumented: number | null, rowCount: number): Finding {
   const remedies: Remedy[] = [{ label: 'Review', tab: 'documents' }];
@@ -112,7 +124,7 @@ export function documentsFinding(undocumented: number | null, rowCount: number):
     return {
       state: 'done',
       title: 'Every movement has its document',
-      sub: 'Each line carries its document mark and QR.',
+      sub: 'Each line with a document carries its mark and QR.',
     };
   }
   return {

@@ -12,7 +12,8 @@ import type { DocumentKind } from '../documents';
 import { checkRow, option, optionGroup } from '../parts';
 import { hasSameDays, monthPeriod, movementsOn, rowsIn, suggestions } from '../periods';
 import { bothDaysWords, counted, rangeWords } from '../words';
-import { coveredDays, type Draft, type Flow, periodCount, pickMonth } from './draft';
+import { coveredDays, type Draft, type Flow, pickMonth } from './draft';
+import { emptyFinding } from './findings';
 import type { Question } from './questions';
 
 const YEARS_SHOWN = 4;
@@ -126,10 +127,6 @@ function exactDays(flow: Flow, paintChoices: () => void): HTMLElement {
 }
 
 function emptyWarning(draft: Draft): Content {
-  if (draft.kind !== 'bank' || periodCount(draft) > 0) return null;
-  return checkRow(
-    'warn',
-    `No movements in ${draft.period.label}`,
-    'It can still be issued — it says there were no movements, with the balances as at the day you issue it.',
-  );
+  const finding = draft.kind === 'bank' && emptyFinding(draft, localDay());
+  return finding && checkRow(finding.state, finding.title, finding.sub);
 }

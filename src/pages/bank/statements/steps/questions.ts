@@ -3,17 +3,18 @@ import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { eyebrow, muted, toned } from '#pages/kit/text';
 import { localDay } from '#shared/days';
-import { joinPresent } from '#shared/text';
+import { joinPresent, joinWords } from '#shared/text';
 import { checkRow, option, optionGroup } from '../parts';
 import { movementsOn } from '../periods';
 import { countUndocumented, storedBankLedger } from '../reads';
 import type { StatementBank } from '../records';
 import { needsDetail } from '../transfer-details';
 import { accountWords, bankDataWords, counted, movements } from '../words';
-import { askableCount, chosenBank, coveredBanks, type ExtraFormat, type Flow, periodCount } from './draft';
+import { askableCount, coveredBanks, type ExtraFormat, type Flow, periodCount } from './draft';
 import {
   bankFindings,
   documentsFinding,
+  emptyFinding,
   type Finding,
   holderFinding,
   ibanFinding,
@@ -39,7 +40,7 @@ export function accountsStep(flow: Flow): Question {
   const scopes = [
     option({
       title: 'All banks, one statement',
-      sub: `${facts.banks.map(({ name }) => name).join(' and ')} together, totals per currency`,
+      sub: `${joinWords(facts.banks.map(({ name }) => name))} together, totals per currency`,
       on: isCompany,
       onClick: () => flow.change({ scope: 'company' }),
     }),
@@ -145,6 +146,8 @@ function remedyButton(flow: Flow, remedy: Remedy): HTMLElement {
 
 function documentsRow(flow: Flow): HTMLElement {
   const { draft } = flow;
+  const empty = emptyFinding(draft, localDay());
+  if (empty) return findingRow(flow, empty);
   const looking = checkRow('now', 'Looking at the documents…', '\u00a0');
   const rowCount = periodCount(draft);
   const banks = coveredBanks(draft).map(({ mc }) => mc.id);
@@ -159,12 +162,13 @@ function detailsOffer(flow: Flow): HTMLElement[] {
   const count = askableCount(draft);
   if (count === null) return [offerOnceCounted(flow)];
   if (count === 0) return [];
+  const asks = count === 1 ? 'once' : `once for each of the ${count} transfers, one at a time`;
   return [
     eyebrow('Add, if you need it'),
     option({
       kind: 'check',
       title: 'The other bank’s details on each transfer',
-      sub: `Bank name, SWIFT and address of whoever you paid or who paid you. Tolvik asks ${chosenBank(draft)?.name} once for each of the ${count} transfers, one at a time — only while you are signed in to it. You can stop it; keep the bank closed in your browser meanwhile.`,
+      sub: `Bank name, SWIFT and address of whoever you paid or who paid you. The bank is asked ${asks} — only while you are signed in to it. You can stop it; keep the bank closed in your browser meanwhile.`,
       meta: counted(count, 'ask'),
       on: draft.details,
       onClick: () => flow.change({ details: !draft.details }),

@@ -11,7 +11,7 @@ import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { formatCount, moneyWord } from '#shared/written-money';
 import { DOCUMENTS, hasPeriod, listsMovements } from '../documents';
-import { accountWords, dayWords, maskedNumber, movements, rangeWords } from '../words';
+import { accountWords, dayWords, maskedNumber, movements, periodWords } from '../words';
 import { coveredBanks, type Draft, periodCount } from './draft';
 
 const LEDGER_LINE_WIDTHS = [92, 78, 86, 64, 90, 72, 81, 58];
@@ -56,7 +56,7 @@ function cardPreview(draft: Draft): HTMLElement {
 function pagePreview(draft: Draft): HTMLElement {
   const { facts, kind, period } = draft;
   const heading = listsMovements(kind) ? 'Account statement' : DOCUMENTS[kind].title;
-  const when = hasPeriod(kind) ? `${period.label} · ${rangeWords(period)}` : `as of ${dayWords(localDay())}`;
+  const when = hasPeriod(kind) ? periodWords(period) : `as of ${dayWords(localDay())}`;
   return el(
     'div',
     { class: 'st-page-sketch', role: 'img', 'aria-label': `A preview of page 1 of the ${heading.toLowerCase()}` },

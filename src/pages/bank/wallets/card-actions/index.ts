@@ -5,6 +5,7 @@ import { type MenuItem, openMenu } from '#pages/kit/menu';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { WalletCard } from '#shared/bank-records';
+import { ensureBankSession } from '../../connect/sign-in';
 import { bankSignals } from '../../signals';
 import { findCard } from '../../state';
 import { openLinkedAccounts } from './linked-accounts';
@@ -12,14 +13,14 @@ import { cardIdFor, type RevealedDetails, revealedDetails } from './model';
 import { promptNewPin, showDetailsSheet, showPinSheet } from './secret-sheets';
 import { tellFailure, withVerification } from './verification';
 
-export const cardSheetActions = { viewPin, changePin, linkedAccounts: openLinkedAccounts, block, unblock };
+export const cardSheetActions = { viewPin, changePin, linkedAccounts, block, unblock };
 
 export function openCardMenu(card: WalletCard, mcId: number, x: number, y: number): void {
   const items: MenuItem[] = [
     { label: 'View card details', icon: CreditCard, onSelect: () => viewDetails(card, mcId) },
     { label: 'View PIN code', icon: Asterisk, onSelect: () => viewPin(card, mcId) },
     { label: 'Change PIN code', icon: RotateCw, onSelect: () => changePin(card, mcId) },
-    { label: 'Linked accounts', icon: ArrowLeftRight, onSelect: () => openLinkedAccounts(card, mcId) },
+    { label: 'Linked accounts', icon: ArrowLeftRight, onSelect: () => linkedAccounts(card, mcId) },
     card.temporaryBlocked
       ? { label: 'Unblock card', icon: LockOpen, onSelect: () => unblock(card, mcId) }
       : { label: 'Block card', icon: Ban, danger: true, onSelect: () => block(card, mcId) },
@@ -54,6 +55,7 @@ async function viewPin(card: WalletCard, mcId: number): Promise<void> {
 }
 
 async function changePin(card: WalletCard, mcId: number): Promise<void> {
+  if (!(await ensureBankSession(mcId))) return;
   const pin = await promptNewPin(card.name);
   if (pin === null) return;
   const cardId = cardIdFor(card, 'admin');
@@ -64,7 +66,12 @@ async function changePin(card: WalletCard, mcId: number): Promise<void> {
   if (changed) toast('PIN changed');
 }
 
+async function linkedAccounts(card: WalletCard, mcId: number): Promise<void> {
+  if (await ensureBankSession(mcId)) openLinkedAccounts(card, mcId);
+}
+
 async function block(card: WalletCard, mcId: number): Promise<boolean> {
+  if (!(await ensureBankSession(mcId))) return false;
   const message = `Block ${card.name}? You can unblock it later (requires OTP).`;
   if (!(await confirmSheet({ title: 'Block card', message, confirmLabel: 'Block', danger: true }))) return false;
   try {

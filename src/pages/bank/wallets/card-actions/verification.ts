@@ -4,12 +4,15 @@ import type { BankChallenge, BankId } from '#core/bank/records';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
+import { el } from '#pages/kit/el';
 import { codeInput, field } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
 import { row, spacer } from '#pages/kit/layout';
 import { formSheet } from '#pages/kit/sheets/form';
 import { muted } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
+import { channelName } from '#shared/code-channel';
+import { ensureBankSession } from '../../connect/sign-in';
 import { hasNoChannel, verificationTokens } from './model';
 
 interface Verification {
@@ -35,6 +38,7 @@ export async function withVerification<Answer>(
   verification: Verification,
   call: (token: string) => Promise<Answer>,
 ): Promise<{ answer: Answer } | null> {
+  if (!(await ensureBankSession(verification.mcId))) return null;
   const key = `${verification.mcId}:${verification.cardId}:${verification.action}`;
   async function callWith(token: string) {
     tokenCache.forget(key);
@@ -58,11 +62,7 @@ export async function withVerification<Answer>(
 
 async function runOtpFlow({ mcId, cardId, action, title }: Verification): Promise<string | null> {
   const challenge = await bridge.bankCardChallengeStart(mcId, cardId, action);
-  const resend = (channel: string) =>
-    bridge.bankCardChallengeSendOtp(mcId, challenge, channel).then(
-      () => toast(`OTP re-sent via ${channel}`),
-      (error) => tellFailure('Re-send failed', error),
-    );
+  const resend = (channel: string) => bridge.bankCardChallengeSendOtp(mcId, challenge, channel);
   const code = await promptOtp(title, challenge, resend);
   if (code === null) return null;
   return bridge
@@ -81,19 +81,30 @@ async function promptOtp(
       if (/\D/.test(typed)) code.value = typed.replace(/\D/g, '');
     },
   });
+  const sentVia = el('span');
+  const showSent = (over: string) => {
+    sentVia.textContent = `Sent via ${channelName(over.toLowerCase())}`;
+  };
+  showSent(channel);
+  async function sendAgain(over: string): Promise<void> {
+    try {
+      await resend(over);
+    } catch (error) {
+      return void tellFailure('Re-send failed', error);
+    }
+    showSent(over);
+    toast(`OTP re-sent via ${channelName(over)}`);
+  }
   const resendButton = (label: string, over: string) =>
-    button(label, { size: 'small', busyLabel: 'Sending…', onClick: () => resend(over) });
+    button(label, { size: 'small', busyLabel: 'Sending…', onClick: () => sendAgain(over) });
   const resending =
     channels.length > 1
-      ? [muted('Resend via:'), ...channels.map((other) => resendButton(other, other))]
+      ? [muted('Resend via:'), ...channels.map((other) => resendButton(channelName(other), other))]
       : resendButton('Resend code', channel);
   const form = formSheet({
     title,
     note: 'Enter the one-time code from your bank to authorize this action.',
-    body: [
-      row({ wrap: true }, chip(`Sent via ${channel.toLowerCase()}`, 'busy'), spacer(), resending),
-      field('Code', code),
-    ],
+    body: [row({ wrap: true }, chip(sentVia, 'busy'), spacer(), resending), field('Code', code)],
     confirmLabel: 'Verify',
     width: 440,
     focus: code,

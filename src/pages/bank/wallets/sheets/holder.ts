@@ -86,14 +86,13 @@ function uidRows(company: number, uid: string): Content {
   const copy = () => copyAndSay(uid, 'Tolvik UID copied', 'Could not copy');
   const code = el('div', { class: 'wallet-qr' });
   void qrPicture(uid).then((picture) => fill(code, picture));
-  const share =
-    'Share this handle so others can pay you by UID or open a read-only view. It’s not a secret — your passphrase is.';
+  const share = 'Share this handle so others can pay you by UID or open a read-only view. It’s not a secret.';
   return [
     row({ justify: 'space-between' }, mono(uid), button('Copy', { size: 'small', onClick: copy })),
     row({ gap: 4, justify: 'space-between' }, muted(share), code),
     publishRow(company),
     muted(
-      'Publishing shares your receiving details (name + IBAN + bank) so anyone holding your UID can pay you. Opt-in; signed by your passphrase.',
+      'Publishing shares your receiving details (name + IBAN + bank) so anyone holding your UID can pay you. Opt-in.',
     ),
   ];
 }

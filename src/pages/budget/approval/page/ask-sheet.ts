@@ -35,9 +35,7 @@ export function askSheet({ ctx, request, fy, ccy, version, Owner, requester, tim
     fill(
       body,
       eyebrow(`Budget ${fy} · Ask for changes · ${at}`),
-      note(
-        `${Owner} asked on iPhone ${atTime(request)}. This is what they sent${readers && `, as ${readers} read it`}.`,
-      ),
+      note(`${Owner} asked ${atTime(request)}. This is what they sent${readers && `, as ${readers} read it`}.`),
       part(
         'Which line?',
         pills(choices, request.line ?? WHOLE_BUDGET, close, () => true),

@@ -84,7 +84,7 @@ export function seenCard(scene: Scene): HTMLElement {
     request
       ? banner({
           title: `Ask for changes… · sent ${time(request)}`,
-          text: `${Owner} asked on iPhone: “${request.comment}”`,
+          text: `${Owner} asked: “${request.comment}”`,
         })
       : !decided && ownersButtons(Owner),
   );

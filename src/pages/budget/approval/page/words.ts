@@ -121,7 +121,7 @@ export function refusalRows(scene: Scene): { code: string; sentence: string; whe
     {
       code: '2871',
       sentence: 'This budget is no longer waiting for approval: it was approved or sent back meanwhile.',
-      when: 'His screen shows the plan as it is now.',
+      when: 'Their screen shows the plan as it is now.',
     },
   ];
 }

@@ -103,7 +103,11 @@ export function apaCell(after: ApaAfter, currency: string): { chip: string; sub:
   const isMatched = refund?.state === 'matched';
   if (late) {
     const which = late.number ?? `from ${late.supplier ?? 'the supplier'}`;
-    const chip = `${isMatched ? 'Settled' : word} · refund ${money(refund?.minor ?? refund_now_minor)} ${refund?.state ?? 'due'}`;
+    const minor = refund?.minor ?? refund_now_minor;
+    const chip = joinPresent([
+      isMatched ? 'Settled' : word,
+      minor > 0 && `refund ${money(minor)} ${refund?.state ?? 'due'}`,
+    ]);
     return {
       chip,
       sub: joinPresent([held, `late bill ${which} ${money(late.actual_minor)} ${lateDayWords(late)}`.trimEnd()]),
@@ -113,10 +117,9 @@ export function apaCell(after: ApaAfter, currency: string): { chip: string; sub:
     const what = refund.kind === 'top_up' ? 'top-up' : 'refund';
     return { chip: `Settled · ${what} ${money(refund.minor)} matched`, sub: held || '' };
   }
-  const settles =
-    top_up_due_minor > 0
-      ? `top-up ${money(top_up_due_minor)} due`
-      : `refund ${money(refund_now_minor)} ${refundNext(refund, dueOn)}`;
+  const refunds =
+    refund_now_minor > 0 ? `refund ${money(refund_now_minor)} ${refundNext(refund, dueOn)}` : 'nothing to refund now';
+  const settles = top_up_due_minor > 0 ? `top-up ${money(top_up_due_minor)} due` : refunds;
   const standing = ack ? `statement ${seq} acknowledged ${ack.when}` : `statement ${seq} sent`;
   return { chip: word, sub: joinPresent([standing, settles, held]) };
 }

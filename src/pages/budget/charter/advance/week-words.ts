@@ -1,13 +1,14 @@
 /** A charter week as it is served with the year: whether it is over, and what is said of it. */
-import type { CharterCard } from '#core/budget/service/charters';
+import type { CharterCard, CharterYear } from '#core/budget/service/charters';
 import { rhu } from '#shared/budget/engine/exact';
+import type { BudgetReport } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { CharterPeriod } from '#shared/provisioning/charter';
 import { joinWords } from '#shared/text';
 import { money0 } from '#shared/written-money';
 import { spanOf } from '../../words/days';
-import { screenMoney2 } from '../../words/money';
+import { screenMoney0, screenMoney2 } from '../../words/money';
 
 /** How long after its last day a charter still leads the page. */
 const JUST_ENDED_NIGHTS = 14;
@@ -89,15 +90,35 @@ export function apaState(card: CharterCard, day: string): Chip & { words: string
   return { word, tone: refund.state === 'matched' ? 'ok' : 'warn', words };
 }
 
-/** Whole units of each currency, since they are never added. */
+/** "€5,000 and US$4,600": one sum for each currency, since they are never added. `ccy` is for when there is nothing. */
+export function sumsInWords(
+  amounts: readonly { currency: string; minor: number }[],
+  ccy = 'EUR',
+  written: (minor: number, currency: string) => string = money0,
+): string {
+  const sums = [...Map.groupBy(amounts, ({ currency }) => currency)]
+    .map(([currency, own]) => ({ currency, minor: sumBy(own, ({ minor }) => minor) }))
+    .filter(({ minor }) => minor !== 0)
+    .map(({ currency, minor }) => written(minor, currency));
+  return joinWords(sums) || written(0, amounts[0]?.currency ?? ccy);
+}
+
 export function sumsOf(
   charters: readonly CharterCard[],
   amountOf: (apa: NonNullable<CharterCard['apa']>) => number,
+  ccy?: string,
 ): string {
-  const advances = charters.flatMap(({ apa }) => apa ?? []);
-  const sums = [...Map.groupBy(advances, ({ currency }) => currency)]
-    .map(([currency, own]) => ({ currency, minor: sumBy(own, amountOf) }))
-    .filter(({ minor }) => minor !== 0)
-    .map(({ currency, minor }) => money0(minor, currency));
-  return joinWords(sums) || money0(0);
+  const amounts = charters.flatMap(({ apa }) => (apa ? { currency: apa.currency, minor: amountOf(apa) } : []));
+  return sumsInWords(amounts, ccy);
+}
+
+/** What the year's charterers have paid in. The report has it all in the plan's currency, so others are told apart here. */
+export function paidInWords(
+  year: Pick<CharterYear, 'charters'> | null,
+  { plan, totals }: { plan: Pick<BudgetReport['plan'], 'currency'>; totals: Pick<BudgetReport['totals'], 'apa'> },
+  what: 'received_minor' | 'topups_minor',
+): string {
+  const charters = year?.charters ?? [];
+  const isForeign = charters.some(({ apa }) => apa && apa.currency !== plan.currency);
+  return isForeign ? sumsOf(charters, (apa) => apa[what]) : screenMoney0(totals.apa[what], plan.currency);
 }

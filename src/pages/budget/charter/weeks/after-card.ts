@@ -72,6 +72,9 @@ function nextColumn(ended: Ended): Child[] {
     );
   }
   const manager = nameInRole(ctx, 'manager') ?? 'the manager';
+  if (refund_now_minor === 0) {
+    return box('Next', [], note('Nothing is refunded now, so no bill goes to To Pay.'), held && note(held));
+  }
   const days = refundDays(after.refund, zoneOf(ctx), after.dueOn);
   return [
     ...box('Next', days ? [['Refund', days]] : []),

@@ -2,16 +2,16 @@
 
 import type { CharterCard, CharterYear } from '#core/budget/service/charters';
 import { bridge } from '#pages/kit/bridge';
-import { maxBy, sumBy } from '#shared/collections';
+import { maxBy } from '#shared/collections';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { compareText } from '#shared/text';
 import { HOME_ZONE } from '#shared/zones';
 import { heldRead } from '../../calendar/held-read';
 import { isCaptainsPart } from '../../frame/captain-step';
 import { type BudgetContext, isViewOnly, type YearContext } from '../../frame/context';
-import { screenMoney0, screenMoney2 } from '../../words/money';
+import { screenMoney2 } from '../../words/money';
 import { type ApaAfter, apaAfter } from '../advance/after';
-import { endedLately, isOpen, justEnded, weekName } from '../advance/week-words';
+import { endedLately, isOpen, justEnded, sumsInWords, sumsOf, weekName } from '../advance/week-words';
 
 export type ChartersContext = YearContext & { charters: CharterYear };
 
@@ -72,19 +72,28 @@ export function afterOf(ctx: YearContext, card: CharterCard): ApaAfter | null {
   return detail && apaAfter(detail, zoneOf(ctx), { supplierOf });
 }
 
-/** Provisioning may know of a matched refund before the year's sums do. */
-export function refundsWords(ctx: ChartersContext): string {
-  const { charters, year } = ctx.charters;
-  const ccy = ctx.ccy();
-  const extras = charters.flatMap((card) => {
-    const refund = card.refund?.state === 'matched' ? null : afterOf(ctx, card)?.refund;
-    return refund?.state === 'matched' && refund.kind !== 'top_up' ? { name: weekName(card), minor: refund.minor } : [];
+/** Those that have left the bank. Provisioning may know of one before the year's answer does, and it is then `isNews`. */
+export function matchedRefunds(ctx: ChartersContext) {
+  return ctx.charters.charters.flatMap((card) => {
+    const isNews = card.refund?.state !== 'matched';
+    const refund = isNews ? afterOf(ctx, card)?.refund : card.refund;
+    if (refund?.state !== 'matched' || refund.kind === 'top_up') return [];
+    return { name: weekName(card), minor: refund.minor, currency: card.apa?.currency ?? ctx.ccy(), isNews };
   });
-  const served = `refunds ${screenMoney0(year.refunds_minor, ccy)}`;
-  if (extras.length === 0) return served;
-  const total = year.refunds_minor + sumBy(extras, ({ minor }) => minor);
-  const terms = extras.map(({ name, minor }) => `${name} ${screenMoney2(minor, ccy)}`);
-  return `${[served, ...terms].join(' + ')} = ${screenMoney2(total, ccy)}`;
+}
+
+export function refundsWords(ctx: ChartersContext): string {
+  const ccy = ctx.ccy();
+  const refunds = matchedRefunds(ctx);
+  const [news, served] = [refunds.filter(({ isNews }) => isNews), refunds.filter(({ isNews }) => !isNews)];
+  const words = `refunds ${sumsInWords(served, ccy)}`;
+  if (news.length === 0) return words;
+  const terms = news.map(({ name, minor, currency }) => `${name} ${screenMoney2(minor, currency)}`);
+  return `${[words, ...terms].join(' + ')} = ${sumsInWords(refunds, ccy, screenMoney2)}`;
+}
+
+export function topUpsWords({ charters: { charters }, ccy }: Pick<ChartersContext, 'charters' | 'ccy'>): string {
+  return `top-ups ${sumsOf(charters, (apa) => apa.topups_minor, ccy())}`;
 }
 
 /** Closes the charter's advance in a sheet over the budget. Its steps are the captain's. */

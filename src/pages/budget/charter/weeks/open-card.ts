@@ -104,7 +104,13 @@ function openDays(ctx: ChartersContext, { period }: CharterCard): void {
 function actionsColumn(ctx: ChartersContext, each: CharterCard): Child {
   const { period } = each;
   const isCaptain = isCaptainsPart(ctx);
-  const isOver = period.ends_on < referenceDay(ctx);
+  const day = referenceDay(ctx);
+  const isOver = period.ends_on < day;
+  const [starts, ends] = [dayLong(period.starts_on), dayLong(period.ends_on)];
+  const closes =
+    period.starts_on > day
+      ? `The charter starts on ${starts}; the APA closes after it ends.`
+      : `The charter ends on ${ends}; the APA closes after that.`;
   const open = () => openApa(ctx, each);
   return stack(
     { gap: 2, align: 'start' },
@@ -116,7 +122,7 @@ function actionsColumn(ctx: ChartersContext, each: CharterCard): Child {
       button('Close APA…', { kind: 'primary', disabled: !isOver || !isCaptain, onClick: open }),
       !isCaptain && muted(`${captainName(ctx) ?? 'the captain'}’s step`),
     ),
-    !isOver && note(`The charter starts on ${dayLong(period.starts_on)}; the APA closes after it ends.`),
+    !isOver && note(closes),
   );
 }
 

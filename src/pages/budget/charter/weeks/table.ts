@@ -8,7 +8,6 @@ import { row } from '#pages/kit/layout';
 import { type Column, table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { type Tone, toneOf } from '#pages/kit/tone';
-import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { isViewOnly } from '../../frame/context';
@@ -18,13 +17,25 @@ import { spanOf } from '../../words/days';
 import { screenMoney0, screenMoney2 } from '../../words/money';
 import { waitingLateBill } from '../advance/after';
 import { apaCell } from '../advance/after-words';
-import { apaState, guestDayChip, isOpen, justEnded, pct1, weekName, weekWords } from '../advance/week-words';
-import { afterOf, type ChartersContext, detailOf, openApa, referenceDay, refundsWords } from './model';
+import {
+  apaState,
+  guestDayChip,
+  isOpen,
+  justEnded,
+  pct1,
+  sumsInWords,
+  weekName,
+  weekWords,
+} from '../advance/week-words';
+import { afterOf, type ChartersContext, detailOf, openApa, referenceDay, refundsWords, topUpsWords } from './model';
 
 const NOT_WORKED_OUT = '—';
 
-function feeOf({ week, period }: CharterCard): number {
-  return week?.fee_minor ?? period.charter.fee_minor ?? 0;
+/** As agreed while there is no rate that brings it into the plan's currency. */
+export function feeOf({ week, period: { charter } }: CharterCard, ccy: string): { minor: number; currency: string } {
+  return week
+    ? { minor: week.fee_minor, currency: ccy }
+    : { minor: charter.fee_minor ?? 0, currency: charter.currency ?? ccy };
 }
 
 /** A value, and under it what it means. */
@@ -111,7 +122,8 @@ function noteWords(ctx: ChartersContext, full: boolean): string {
   const open = charters.find((each) => isOpen(each, day));
   const ended = charters.find((each) => justEnded(each, day));
   const holds = 'Trips & APA holds its APA.';
-  const opened = open && `The ${weekName(open)} week opens on ${dayLong(open.period.starts_on)}: ${holds}`;
+  const opens = open && open.period.starts_on > day ? 'opens' : 'opened';
+  const opened = open && `The ${weekName(open)} week ${opens} on ${dayLong(open.period.starts_on)}: ${holds}`;
   const over = ended && `The ${weekName(ended)} week ended on ${dayLong(ended.period.ends_on)}: ${holds}`;
   const apart = 'Charter costs paid from the APA stay on the APA, never in the owner’s budget.';
   return joinPresent([result, apart, opened ?? over], ' ');
@@ -119,7 +131,7 @@ function noteWords(ctx: ChartersContext, full: boolean): string {
 
 /** With `full`, the list leads the page and has room for food and bar. */
 export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { full }: { full: boolean }): HTMLElement {
-  const { charters, year } = ctx.charters;
+  const { charters } = ctx.charters;
   const ccy = ctx.ccy();
   const count = plural(charters.length, 'week');
   const columns: (Column<CharterCard> | false)[] = [
@@ -133,8 +145,8 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     {
       title: 'Fee',
       numeric: true,
-      cell: (each) => screenMoney0(feeOf(each), ccy),
-      total: screenMoney0(sumBy(charters, feeOf), ccy),
+      cell: (each) => sumsInWords([feeOf(each, ccy)]),
+      total: sumsInWords(charters.map((each) => feeOf(each, ccy))),
     },
     { title: 'Week costs', numeric: true, cell: ({ week }) => screenMoney0(week?.costs_minor ?? 0, ccy) },
     {
@@ -153,7 +165,7 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
       title: 'APA',
       wrap: true,
       cell: (each) => advanceCell(ctx, each, full),
-      total: muted(`${refundsWords(ctx)} · top-ups ${screenMoney0(year.topups_minor, ccy)}`),
+      total: muted(joinPresent([refundsWords(ctx), topUpsWords(ctx)])),
     },
   ];
   const grid = table({
@@ -163,7 +175,8 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     isSelected: (each) => each === shown,
     rowAttributes: (each) => {
       const result = each.week ? screenMoney0(each.week.result_minor, ccy) : 'not worked out';
-      return { 'aria-label': `${weekWords(each)}: week result ${result}. Open it.` };
+      const name = `${weekWords(each)}: week result ${result}. Open it.`;
+      return { 'aria-label': name, 'data-key': each.period.qzid };
     },
     onOpen: ({ period }) => {
       ctx.ui.charter = period.qzid;

@@ -8,8 +8,9 @@ import { type Column, table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
 import { word0250 } from '#shared/budget/words/screen-formats';
-import { sumBy } from '#shared/collections';
+import { sum } from '#shared/collections';
 import { joinWords, plural } from '#shared/text';
+import { isPresent } from '#shared/values';
 import { beforeSet, setLines, setTotalHow } from '../../approval/set-total';
 import { usesFuel } from '../../approval/story-tables';
 import type { YearContext } from '../../frame/context';
@@ -60,7 +61,7 @@ export function linesCard(ctx: YearContext): HTMLElement {
 function columnsOf(ctx: YearContext, lines: readonly ReportLine[]): Column<ReportLine>[] {
   const ccy = ctx.ccy();
   const outturnOf = (line: ReportLine) => suggestionOf(ctx, line).outturn?.minor;
-  const outturns = sumBy(lines, (line) => outturnOf(line) ?? 0);
+  const outturns = lines.map(outturnOf).filter(isPresent);
   const outturnWords = (minor: number | undefined) => (minor === undefined ? '—' : screenMoney0(minor, ccy));
   return [
     {
@@ -74,7 +75,7 @@ function columnsOf(ctx: YearContext, lines: readonly ReportLine[]): Column<Repor
       title: `${ctx.fy - 1} outturn`,
       cell: (line) => outturnWords(outturnOf(line)),
       numeric: true,
-      total: screenMoney2(outturns, ccy),
+      total: outturns.length > 0 ? screenMoney2(sum(outturns), ccy) : '—',
     },
     {
       title: `Draft ${ctx.fy}`,

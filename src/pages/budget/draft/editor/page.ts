@@ -13,8 +13,9 @@ import { captainStep } from '../../frame/captain-step';
 import type { Head, YearContext } from '../../frame/context';
 import { openAside } from '../../frame/side-panel';
 import { figureRow, figureTile } from '../../parts/figures';
+import { atWords } from '../../words/days';
 import { screenMoney0 } from '../../words/money';
-import { ownerName } from '../../words/people';
+import { ownerName, readerRoles } from '../../words/people';
 import { addLineSheet } from '../add-line-sheet';
 import { linePanel } from '../line-panel';
 import { bigTotal, code } from '../parts';
@@ -89,7 +90,7 @@ export function draftNote(ctx: YearContext): string {
 
 function readyWords(ctx: YearContext): string | undefined {
   const total = setAfterAsk(ctx);
-  return total ? `Set at ${planTime(ctx, total.at)} · ready to propose again` : undefined;
+  return total ? `Set ${atWords(total.at, ctx.report.plan.time_zone)} · ready to propose again` : undefined;
 }
 
 function requestBanner(ctx: YearContext): HTMLElement | null {
@@ -106,7 +107,7 @@ function nextStepWords(ctx: YearContext): string {
   const step = total
     ? `The total is set: ${exactWords(total, ctx.ccy())}. Propose it again with a note.`
     : `The proposal of ${proposalDay(ctx) ?? 'the owner'} is back to a draft: change it here, then propose it again.`;
-  return `Sent to the captain and the manager. ${step}`;
+  return `Sent to ${readerRoles(ctx)}. ${step}`;
 }
 
 function bar(ctx: YearContext, cards: Record<'lines' | 'months', HTMLElement>, how: string): HTMLElement {
@@ -159,7 +160,7 @@ function monthsWords(ctx: YearContext): { bar: string; title: string; note: stri
   if (total) {
     const time = planTime(ctx, total.at);
     return {
-      bar: `months spread by Set the total at ${time}`,
+      bar: `months spread by Set the total ${atWords(total.at, ctx.report.plan.time_zone)}`,
       title: 'after Set the total',
       note: `Months after Set the total (${time}): each changed line keeps its month curve at the new year; monthly-fixed lines stay equal.`,
     };
@@ -167,7 +168,7 @@ function monthsWords(ctx: YearContext): { bar: string; title: string; note: stri
   const time = shapeTime(ctx);
   if (!time) return { bar: 'months by the year’s curve', title: 'by the year’s curve', note: PIN_HINT };
   return {
-    bar: `shaped from the calendar at ${time}`,
+    bar: `the calendar shape from ${time}`,
     title: 'with the calendar shape',
     note: `The lines that follow use or the job plan (${shapedHeads(ctx)}) carry the calendar shape from ${time}. ${PIN_HINT}`,
   };

@@ -30,7 +30,8 @@ const BODIES: Record<Step, (wizard: Wizard, signal: AbortSignal) => Content> = {
 
 export function seedFlow(ctx: BudgetContext, panel: SidePanel, { start, from, empty }: FlowSpec<'seed'>): void {
   const isYacht = ctx.st.kind === 'vessel';
-  const title = isYacht && !empty ? 'Start from the market' : `Start the ${ctx.fy} budget`;
+  const isFromMarket = isYacht && !empty && ctx.ui['first:start'] !== 'last';
+  const title = isFromMarket ? 'Start from the market' : `Start the ${ctx.fy} budget`;
   let visit = new AbortController();
   const wizard: Wizard = {
     ctx,
@@ -41,6 +42,7 @@ export function seedFlow(ctx: BudgetContext, panel: SidePanel, { start, from, em
     profile: { ...start.profile },
     use: { ...start.use },
     defaults: { ...start.use },
+    marketUse: start.market_use,
     isUseBehind: false,
     from,
     isEmpty: Boolean(empty),
@@ -66,7 +68,7 @@ export function seedFlow(ctx: BudgetContext, panel: SidePanel, { start, from, em
 function stepBar(wizard: Wizard, current: Step): HTMLElement {
   async function move(step: Step): Promise<void> {
     if (step === 4 && !wizard.isTried) return;
-    if (wizard.isUseBehind) await takeMarketUse(wizard);
+    await takeMarketUse(wizard);
     wizard.go(step);
   }
   const steps = STEPS.filter(([step]) => wizard.isYacht || step >= 3).map(([step, name]) => {

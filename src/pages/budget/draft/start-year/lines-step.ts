@@ -133,7 +133,8 @@ function summary({ isYacht }: Wizard, result: SeedResult): Child[] {
     ...flags.map(({ head }, index) => banner({ tone: 'warn', text: [strong(`${nameOf(head)}. `), flag_words[index]] })),
     lines.length > 0 &&
       note(
-        'The lines are on the left, each with last year’s outturn, the market’s share and where the figure came from. Every line can be changed once the draft is made, with its source kept. Nothing is in force until the owner approves it.',
+        `The lines are on the left, each with ${isYacht ? 'last year’s outturn, the market’s share and ' : ''}where the figure came from. `,
+        'Every line can be changed once the draft is made, with its source kept. Nothing is in force until the owner approves it.',
       ),
     adds_line && note(`Add by hand: ${adds_line}.`),
   ];

@@ -11,7 +11,10 @@ export type Start = FlowSpec<'seed'>['from'];
 
 export interface UseFigures {
   use: PlanUse;
+  /** Her last plan's figures, else the market's. */
   defaults: PlanUse;
+  /** The market's own for the profile as it was when the figures last followed it. */
+  marketUse: PlanUse;
 }
 
 export interface Wizard extends UseFigures {
@@ -21,7 +24,7 @@ export interface Wizard extends UseFigures {
   readonly isYacht: boolean;
   readonly monthsOfHistory: number;
   readonly profile: PlanProfile;
-  /** The profile has changed since the use figures took the market's defaults. */
+  /** The profile has changed since the use figures last followed the market. */
   isUseBehind: boolean;
   from: Start;
   /** The person types the lines, so the draft has none yet. */
@@ -31,12 +34,15 @@ export interface Wizard extends UseFigures {
   go(step: Step): void;
 }
 
-/** The market's figures for the new profile, but for those that the person changed and the price of fuel. */
-export function withNewDefaults({ use, defaults }: UseFigures, market: PlanUse): UseFigures {
-  const { fuel_minor_per_l, fuel_from } = use.fuel_minor_per_l ? use : market;
-  const fresh = { ...market, fuel_minor_per_l, fuel_from };
-  const changed = Object.entries(use).filter(([key, value]) => typeof value === 'number' && value !== defaults[key]);
-  return { use: { ...fresh, ...Object.fromEntries(changed) }, defaults: fresh };
+/** The figures that the market has otherwise for the new profile change with it, but for those that the person has typed. */
+export function withNewDefaults({ use, defaults, marketUse }: UseFigures, market: PlanUse): UseFigures {
+  const moved = Object.entries(market).filter(([key, figure]) => figure !== marketUse[key]);
+  const untouched = moved.filter(([key]) => use[key] === defaults[key]);
+  return {
+    use: { ...use, ...Object.fromEntries(untouched) },
+    defaults: { ...defaults, ...Object.fromEntries(moved) },
+    marketUse: market,
+  };
 }
 
 export function startOf({

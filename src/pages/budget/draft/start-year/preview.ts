@@ -22,7 +22,7 @@ export function previewView(ctx: BudgetContext): Content {
     outturn: previous.outturn_minor,
   };
   const text = [
-    strong(`Step 3 of Start from market · the ${fy} draft as it will be made. `),
+    strong(`Step 3 · the ${fy} draft as it will be made. `),
     'Nothing is saved until “Make the draft”; every line can be changed after.',
   ];
   return [

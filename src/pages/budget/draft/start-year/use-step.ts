@@ -52,7 +52,8 @@ export function useStep(wizard: Wizard): Content {
 
   show();
   const length = profile.loa_cm ? `${Math.round(profile.loa_cm / 100)} m ` : '';
-  const yacht = `${length}${profile.use === 'private' ? 'private' : 'charter'} yacht`;
+  const market = `the market for a ${length}${profile.use === 'private' ? 'private' : 'charter'} yacht`;
+  const isHers = FIGURES.some(([key]) => defaults[key] !== wizard.marketUse[key]);
   return [
     eyebrow(`Step 2 · use for ${ctx.fy}`),
     fieldGrid(
@@ -61,7 +62,7 @@ export function useStep(wizard: Wizard): Content {
       fuelPrice(wizard),
     ),
     note(
-      `Defaults came from the market for a ${yacht}; the figures in rose were changed. Each one drives a line in step 3.`,
+      `Defaults came from ${isHers ? 'her last plan and ' : ''}${market}; the figures in rose were changed. Each one drives a line in step 3.`,
     ),
     row(
       { justify: 'end', class: 'b2-sheet-end' },

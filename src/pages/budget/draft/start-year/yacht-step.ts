@@ -45,6 +45,7 @@ const AGES = [
 type Change = (fields: PlanProfile) => void;
 
 export async function takeMarketUse(wizard: Wizard): Promise<void> {
+  if (!wizard.isUseBehind) return;
   const { use } = await bridge.budget2Market(wizard.profile, wizard.ctx.fy);
   Object.assign(wizard, withNewDefaults(wizard, use), { isUseBehind: false });
 }

@@ -10,6 +10,7 @@ import { captainStep } from '../../frame/captain-step';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { bodyOf } from '../../frame/plan-lines';
 import { openAside } from '../../frame/side-panel';
+import { SPENT_VERBS } from '../../overview/year-words';
 import { lwLineMoney } from '../../owner/overview-notes';
 import { stateChip } from '../../parts/figures';
 import { note } from '../../parts/text';
@@ -55,11 +56,14 @@ export function lineDrawer(ctx: YearContext, line: ReportLine): HTMLElement {
 
 function heading(ctx: YearContext, line: ReportLine): HTMLElement {
   const money = (minor: number) => screenMoney0(minor, ctx.ccy());
+  const spent = SPENT_VERBS[ctx.report.plan.basis];
   return stack(
     { gap: 1 },
     row({ wrap: true }, el('h3', {}, headAndName(line, ' · ')), stateChip(line)),
-    note(`${money(line.spent_minor)} paid of ${money(line.budget_minor)} · projected ${money(line.projected_minor)}`),
-    isViewOnly(ctx) && lwLineMoney(line, ctx.ccy()),
+    note(
+      `${money(line.spent_minor)} ${spent} of ${money(line.budget_minor)} · projected ${money(line.projected_minor)}`,
+    ),
+    isViewOnly(ctx) && lwLineMoney(line, ctx.report.plan),
   );
 }
 

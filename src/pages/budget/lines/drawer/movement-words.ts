@@ -1,6 +1,8 @@
 /** What the drawer says of the payments, bills and orders on a line. */
 
 import type { FiscalYear } from '#shared/budget/engine/calendar';
+import { categoryOfHead } from '#shared/budget/heads';
+import type { LineBody } from '#shared/budget/plan/records';
 import type { MovementRow, MovementSums } from '#shared/budget/report/movements';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
@@ -122,8 +124,19 @@ export function movementsDigest({ movements, sums }: { movements: readonly Movem
     title: count > listed.length ? `Movements · ${listed.length} of ${count}` : `Movements · ${count}`,
     listed,
     funds,
-    inBanking: owners.some(({ open }) => open?.transferId) ? owners.length : 0,
+    inBanking: owners.some(({ open }) => open?.transferId),
   };
+}
+
+/** The payments among which a line's are, since Banking knows no budget lines. */
+export function placeInBanking(
+  head: string | null,
+  body: Pick<LineBody, 'category' | 'match'> | null,
+): { category?: string; search?: string } {
+  const category = body?.category || body?.match?.categories?.[0];
+  if (category) return { category };
+  const [payee] = body?.match?.counterparties ?? [];
+  return payee ? { search: payee } : { category: categoryOfHead(head) ?? undefined };
 }
 
 export function orderCountingWords({ counts, funding, state }: Record<'counts' | 'funding' | 'state', string>): string {

@@ -21,6 +21,7 @@ import { note } from '../../parts/text';
 import { lineHow } from '../../words/how';
 import { BUCKET_SUB, BUCKET_WORDS, lineStateWord, linesOfBucket, shortfallWord } from '../../words/lines';
 import { mx, screenMoney0, screenSigned0, sgn } from '../../words/money';
+import { readerRoles } from '../../words/people';
 import { lineDrawer } from '../drawer';
 import { editable } from '../edit-rules';
 import { openNoteSheet } from '../note-sheet';
@@ -79,7 +80,7 @@ function openDrawer(ctx: YearContext, lines: readonly ReportLine[]): HTMLElement
 function needsNoteCard(ctx: YearContext, line: ReportLine): HTMLElement {
   const ccy = ctx.ccy();
   const add = button('Add a note…', { onClick: () => openNoteSheet(ctx, line) });
-  const words = `Projected ${mx(line.projected_minor, ccy)} against ${mx(line.budget_minor, ccy)}. A line ${line.delta_minor > 0 ? 'over' : 'under'} by more than 10% needs a note from the captain or the manager.`;
+  const words = `Projected ${mx(line.projected_minor, ccy)} against ${mx(line.budget_minor, ccy)}. A line ${line.delta_minor > 0 ? 'over' : 'under'} by more than 10% needs a note from ${readerRoles(ctx, 'or')}.`;
   return banner({
     tone: 'warn',
     title: `${headAndName(line)} needs a note · ${lineStateWord(line)} · ${screenSigned0(line.delta_minor, ccy)}`,

@@ -8,9 +8,9 @@ import { table } from '#pages/charts/kinds/table';
 import { seg } from '#pages/charts/switches';
 import { share1 } from '#pages/charts/words';
 import { el, fill } from '#pages/kit/el';
-import type { BudgetReport } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
+import { paidInWords } from '../../charter/advance/week-words';
 import { hasBegun, isViewOnly, type SeriesQuery, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { lwDonutWords } from '../../owner/zoom';
@@ -30,7 +30,7 @@ export function donutCard(ctx: YearContext, options: { title?: string; q?: Serie
     title: `${title} · ${ccy}`,
     tools: [measureSwitch(ctx)],
   });
-  if (!options.q && !isFiltered(ctx)) chart.setNote(`Kept apart, never in the donut: ${keptApart(ctx.report)}.`);
+  if (!options.q && !isFiltered(ctx)) chart.setNote(`Kept apart, never in the donut: ${keptApart(ctx)}.`);
 
   const words = el('div');
   chart.card.append(words);
@@ -70,11 +70,12 @@ function drawTable(host: HTMLElement, rows: readonly GroupRow[], measure: Measur
   );
 }
 
-function keptApart({ plan, reserve, totals }: BudgetReport): string {
+function keptApart({ report, charters }: YearContext): string {
+  const { plan, reserve, totals } = report;
   const money = (minor = 0) => screenMoney0(minor, plan.currency);
   return joinPresent([
     `reserve ${money(reserve?.target_annual_minor)} (${money(reserve?.moved_minor)} moved)`,
-    totals.apa.received_minor !== 0 && `APA received ${money(totals.apa.received_minor)}`,
+    totals.apa.received_minor !== 0 && `APA received ${paidInWords(charters, report, 'received_minor')}`,
     totals.unaccounted_minor !== 0 && `ATM cash ${money(totals.unaccounted_minor)} waiting to be recorded`,
   ]);
 }

@@ -3,9 +3,10 @@ import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { type Child, el } from '#pages/kit/el';
 import type { LineState } from '#shared/budget/engine/figures';
-import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
+import type { ReportLine } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { joinWords } from '#shared/text';
+import { paidInWords } from '../../charter/advance/week-words';
 import type { YearContext } from '../../frame/context';
 import { spentTitle } from '../../lines/rows';
 import { ownersLineRow } from '../../owner/overview-notes';
@@ -48,7 +49,7 @@ export function linesCard(ctx: YearContext): HTMLElement {
       tick: 'Plan to date',
       projected: 'Projected',
     }),
-    footer: note(`Kept apart, never in a line: ${keptApart(ctx.report, isFiltered(ctx))}.`),
+    footer: note(`Kept apart, never in a line: ${keptApart(ctx)}.`),
     flush: true,
     class: 'b2-lines',
   };
@@ -69,14 +70,18 @@ function section(ctx: YearContext, bucket: 'planned' | 'operational', all: reado
   return [head, ...lines.map((line) => lineRow(ctx, line, ctx.ccy()))];
 }
 
-function keptApart({ plan: { currency }, reserve, totals }: BudgetReport, isSeason: boolean): string {
-  if (isSeason) return `the reserve (a transfer, ${screenMoney0(reserve?.target_annual_minor ?? 0, currency)} a year)`;
+function keptApart(ctx: YearContext): string {
+  const { report, charters } = ctx;
+  const { plan, reserve, totals } = report;
+  const { currency } = plan;
+  if (isFiltered(ctx))
+    return `the reserve (a transfer, ${screenMoney0(reserve?.target_annual_minor ?? 0, currency)} a year)`;
   const { received_minor, topups_minor } = totals.apa;
-  const topUps = topups_minor === 0 ? '' : `, top-ups ${screenMoney0(topups_minor, currency)}`;
+  const topUps = topups_minor === 0 ? '' : `, top-ups ${paidInWords(charters, report, 'topups_minor')}`;
   const apart = [
     'the reserve (a transfer)',
     (received_minor !== 0 || topups_minor !== 0) &&
-      `the charter APA (${screenMoney0(received_minor, currency)} received${topUps})`,
+      `the charter APA (${paidInWords(charters, report, 'received_minor')} received${topUps})`,
     totals.unaccounted_minor > 0 &&
       `${screenMoney2(totals.unaccounted_minor, currency)} of ATM cash waiting to be recorded`,
   ];

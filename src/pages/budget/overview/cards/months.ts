@@ -7,12 +7,13 @@ import { zoomKeys } from '#pages/charts/keys';
 import { table } from '#pages/charts/kinds/table';
 import { COLORS } from '#pages/charts/slots';
 import { NOT_KNOWN } from '#pages/charts/words';
+import { isInYear } from '#shared/budget/plan/seasons';
 import type { Basis } from '#shared/budget/report/records';
 import { unique } from '#shared/collections';
 import { capitalize, joinWords } from '#shared/text';
 import { dayLong, monthName } from '#shared/written-days';
 import { isViewOnly, type SeriesAnswer, type SeriesView, type YearContext } from '../../frame/context';
-import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { seriesOf, whenKnown, whenRead } from '../../frame/kept-reads';
 import { zoomTo } from '../../frame/windows';
 import { spentTitle } from '../../lines/rows';
 import { lwMonthNow } from '../../owner/zoom-words';
@@ -50,6 +51,9 @@ export function monthsCard(ctx: YearContext): HTMLElement {
     stackLegend(spent).map((item) => ({ ...item, color: item.kind === 'tick' ? COLORS.ink : colorOf('total') })),
   );
 
+  let openNow = () => {};
+  if (isInYear(ctx.report.plan, ctx.st.today)) zoomKeys(chart.body, { zoomIn: () => openNow() });
+
   whenRead(ctx, chart.body, seriesOf(ctx, YEAR_BY_MONTH), ({ view }) => {
     const months = monthsOf(view);
     const now = months.findIndex((month) => month.when === 'now');
@@ -63,7 +67,8 @@ export function monthsCard(ctx: YearContext): HTMLElement {
       (host) => stack(host, { view, ccy, today: ctx.st.today, label: title, spent, selected: now, onPick }),
       (host) => table(host, columns, rows),
     );
-    if (now >= 0) zoomKeys(chart.body, { zoomIn: () => onPick(now) });
+    openNow = () => onPick(now);
+    chart.card.querySelector(':scope > .b2-plain')?.remove();
     if (isWhole) chart.card.append(monthsAhead(view, months, { ccy, spent }));
   });
   return chart.card;
@@ -90,12 +95,16 @@ function writeNow(ctx: YearContext, chart: ReturnType<typeof chartCard>, view: S
   const ccy = ctx.ccy();
   const { basis } = ctx.report.plan;
   const write = (days: SeriesAnswer['days']) =>
-    chart.setNote((isViewOnly(ctx) && lwMonthNow({ view, days, ccy })) || nowWords(month, { basis, days, ccy }));
+    chart.setNote(
+      (isViewOnly(ctx) && lwMonthNow({ view, days, ccy, spent: spentTitle(basis) })) ||
+        nowWords(month, { basis, days, ccy }),
+    );
   write(null);
   if (!month) return;
-  seriesOf(ctx, byDays(ctx, month.from, month.to)).then(
+  whenKnown(
+    seriesOf(ctx, byDays(ctx, month.from, month.to)),
     ({ days }) => write(days),
-    () => null,
+    () => write(null),
   );
 }
 

@@ -33,14 +33,13 @@ import { screenMoney2 } from '../../words/money';
 import { SPENT_VERBS } from '../year-words';
 import { movementRow } from '../zoom/day';
 import { counterpartyOf, figuresOver, holds, isAwaiting, movedBy, weekName } from '../zoom/model';
-import { byDays, keepFocus, takeFocusOver, windowAround } from '../zoom/window';
+import { byDays, takeFocusOver, windowAround } from '../zoom/window';
 import { gridLegend } from './month-grid';
 import { dayMoneyWords, type GridMonth, monthNotes, weekHead, weekSums, weeksOf } from './weeks';
 
 const daySelection = perView((): { day: string | null } => ({ day: null }));
 
 export function dayGrid(ctx: YearContext): Child[] {
-  keepFocus(ctx);
   const { as_of: today, as_of_at, time_zone, basis } = ctx.report.plan;
   const [spent, verb] = [spentTitle(basis), SPENT_VERBS[basis]];
   const shown = withinYear(today, ctx.report.plan);

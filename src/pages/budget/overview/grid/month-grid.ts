@@ -25,7 +25,7 @@ import { dayOnLine } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
 import { SPENT_VERBS } from '../year-words';
 import { holds } from '../zoom/model';
-import { keepFocus, takeFocusOver } from '../zoom/window';
+import { takeFocusOver } from '../zoom/window';
 import { type CellPlace, cellWord, LEGEND, laterMonths, monthTable, percentPaid } from './months';
 
 /** The whole year's, newest first, of which a month is shown: with fewer, a busy line's early months would look empty. */
@@ -48,7 +48,6 @@ export function gridLegend(keys: readonly (readonly [swatch: HTMLElement, words:
 }
 
 export function monthGrid(ctx: YearContext): Child[] {
-  keepFocus(ctx);
   const { plan, lines } = ctx.report;
   const verb = SPENT_VERBS[plan.basis];
   const title = `${spentTitle(plan.basis)} ÷ plan · line × month · ${plan.fiscal_year}`;

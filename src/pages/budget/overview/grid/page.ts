@@ -66,7 +66,7 @@ function atmCard(ctx: YearContext, withBanking: boolean): Child {
     note('It is shown apart and is in no cell until it is recorded on a line.'),
     row(
       { gap: 3 },
-      button('Record it on the Overview', { onClick: () => ctx.goTo('overview', { win: null }) }),
+      !ctx.readOnly && button('Record it on the Overview', { onClick: () => ctx.goTo('overview', { win: null }) }),
       withBanking && linkButton('Open in Banking', openBanking),
     ),
   );

@@ -2,11 +2,13 @@
 import { card } from '#pages/kit/card';
 import { type Content, el } from '#pages/kit/el';
 import { muted, strong, toned } from '#pages/kit/text';
-import type { BudgetReport, ReportBucket, ReportReserve } from '#shared/budget/report/records';
+import type { ReportBucket, ReportReserve } from '#shared/budget/report/records';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { shortMonthText } from '#shared/written-days';
+import { paidInWords } from '../../charter/advance/week-words';
 import type { YearContext } from '../../frame/context';
+import { spentTitle } from '../../lines/rows';
 import { bar, barLegend } from '../../parts/figures';
 import { bucketBar } from '../../parts/line-row';
 import { note } from '../../parts/text';
@@ -27,8 +29,12 @@ export function bucketsCard(ctx: YearContext): HTMLElement {
     { title: isYacht ? 'Planned and Operational' : 'The year' },
     report.buckets.map((bucket) => bucketRow(ctx, bucket, isYacht)),
     isYacht && report.reserve && reserveRow(report.reserve, ctx.ccy()),
-    barLegend({ paid: 'Paid', committed: 'Committed', tick: 'The black tick is the plan to date' }),
-    isYacht && advanceNote(report),
+    barLegend({
+      paid: spentTitle(report.plan.basis),
+      committed: 'Committed',
+      tick: 'The black tick is the plan to date',
+    }),
+    isYacht && advanceNote(ctx),
   );
 }
 
@@ -80,10 +86,11 @@ function reserveRow(reserve: ReportReserve, ccy: string): HTMLElement {
   );
 }
 
-function advanceNote({ plan, totals: { apa } }: BudgetReport): HTMLElement | null {
+function advanceNote({ report, charters }: YearContext): HTMLElement | null {
+  const { apa } = report.totals;
   if (apa.received_minor === 0 && apa.topups_minor === 0) return null;
-  const topUps = apa.topups_minor === 0 ? '' : ` plus ${screenMoney0(apa.topups_minor, plan.currency)} in top-ups`;
+  const topUps = apa.topups_minor === 0 ? '' : ` plus ${paidInWords(charters, report, 'topups_minor')} in top-ups`;
   return note(
-    `APA money for charters is kept apart: ${screenMoney0(apa.received_minor, plan.currency)} received in advance this year${topUps}, not in these totals.`,
+    `APA money for charters is kept apart: ${paidInWords(charters, report, 'received_minor')} received in advance this year${topUps}, not in these totals.`,
   );
 }

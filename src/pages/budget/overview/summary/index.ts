@@ -15,7 +15,7 @@ import { asOfLine } from '../../parts/text';
 import { budgetMakeUp } from '../../words/lines';
 import { screenMoney0, screenMoney2, screenSigned0, to100 } from '../../words/money';
 import { aheadWords, bannerParts } from '../../words/sentences';
-import { pushersSentence } from '../year-words';
+import { pushersSentence, SPENT_WORDS } from '../year-words';
 import { bucketsCard } from './buckets';
 import { monthCard, yearCard } from './charts';
 import { unbudgetedCard, watchCard } from './lines';
@@ -69,7 +69,7 @@ function figures(report: BudgetReport): HTMLElement {
     figureTile(
       `${isPaid ? 'Spent (paid)' : 'Spent (incurred)'} · ${pctOf(spent_minor, budget_minor)}`,
       money(spent_minor),
-      isPaid ? 'bank, card and cash' : 'paid and approved bills',
+      SPENT_WORDS[basis],
     ),
     figureTile(
       'Committed',

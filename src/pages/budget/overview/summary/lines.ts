@@ -54,7 +54,7 @@ function watchRow(ctx: YearContext, line: ReportLine): HTMLElement {
   const spoken = `${line.name}: ${spent} of ${budget}, ${delta} projected, ${lineStateWord(line)}. Open the line.`;
   const row = el(
     'button',
-    { type: 'button', class: 'b2-watch', 'aria-label': spoken },
+    { type: 'button', class: 'b2-watch', 'aria-label': spoken, 'data-key': line.qzid },
     el('span', {}, truncated(line.name), muted(truncated(joinPresent([line.head, watchReason(line, ccy)])))),
     lineBar(line),
     muted(strong(spent), ` of ${budget} · ${pctOf(line.spent_minor, line.budget_minor)}`),

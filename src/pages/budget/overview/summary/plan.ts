@@ -68,7 +68,8 @@ function whatComesNext(ctx: YearContext): string {
       status === 'revising'
         ? `Version ${plan.approved_version ?? plan.version} stays in force until then.`
         : 'Nothing is in force until the owner approves it.';
-    return `Change any line in Planned and Operational, then propose it to the owner. ${inForce}`;
+    const tabs = plan.kind === 'vessel' ? 'Planned and Operational' : 'Lines';
+    return `Change any line in ${tabs}, then propose it to the owner. ${inForce}`;
   }
   const day = proposed ? ` on ${dayIn(proposed.at, plan.time_zone)}` : '';
   return `Proposed${day}; it is in force once the owner approves it.${proposed?.note ? ` ${noteTitle(ctx)}: “${proposed.note}”` : ''}`;

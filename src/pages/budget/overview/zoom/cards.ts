@@ -12,7 +12,7 @@ import { addDays, endOfMonth, startOfMonth } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { dayLong, monthName } from '#shared/written-days';
 import type { DayRow, YearContext } from '../../frame/context';
-import { seriesOf } from '../../frame/kept-reads';
+import { seriesOf, whenKnown } from '../../frame/kept-reads';
 import { showWindow } from '../../frame/windows';
 import { pagedList, showMore } from '../../parts/show-more';
 import { note } from '../../parts/text';
@@ -113,13 +113,13 @@ function weekParts(ctx: YearContext, zoom: Zoom): HTMLElement {
   const { window, today } = zoom;
   const { past, rest } = splitWords(zoom, window, today);
   const ofTheMonth = el('div', { class: 'b2-later' });
-  seriesOf(ctx, byDays(ctx, startOfMonth(window.from), endOfMonth(window.to))).then(
+  whenKnown(
+    seriesOf(ctx, byDays(ctx, startOfMonth(window.from), endOfMonth(window.to))),
     ({ days }) => {
       const words = elsewhereWords(zoom, days ?? []);
       fill(ofTheMonth, words && note(words));
     },
-    // The card is whole without these words.
-    () => {},
+    () => fill(ofTheMonth),
   );
   const parts = keyValues(
     [

@@ -14,7 +14,7 @@ import { say0250, seriesWord, span0250 } from '#shared/budget/words/screen-forma
 import { capitalize } from '#shared/text';
 import { shortMonthName } from '#shared/written-days';
 import { type DayRow, isViewOnly, type YearContext } from '../../frame/context';
-import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { seriesOf, whenKnown, whenRead } from '../../frame/kept-reads';
 import { openBand, windowNow, zoomTo } from '../../frame/windows';
 import { spentTitle } from '../../lines/rows';
 import { lwZoomMore } from '../../owner/zoom';
@@ -30,11 +30,12 @@ import { periodCards } from './charter';
 import { awaitingTile, dayView } from './day';
 import { isAwaiting, type Zoom } from './model';
 import { bucketCells, figureColumns } from './table-model';
-import { goUp, handFocusOver, inYear, keepFocus, takeFocusOver, windowName } from './window';
+import { goUp, handFocusOver, inYear, takeFocusOver, windowName } from './window';
 import { committedSub, forecastSub, paidSub, planSub, projectedSub, zoomNote } from './words';
 
 export function zoomView(ctx: YearContext): Child[] {
-  keepFocus(ctx);
+  // What is new draws a day's page again, and the keyboard goes on there.
+  if (ctx.page.querySelector('.b2-zoom:focus')) handFocusOver(ctx);
   const window = windowNow(ctx);
   if (window.kind === 'day') return dayView(ctx, window);
   const unit = ctx.unit ?? window.unit;
@@ -71,7 +72,8 @@ export function zoomView(ctx: YearContext): Child[] {
 function otherHalf(ctx: YearContext, half: TimeWindow): HTMLElement {
   const { n, from, to } = shiftWindow(half, half.n === 1 ? 1 : -1, ctx.report.plan);
   const [line, ccy] = [note(), ctx.ccy()];
-  seriesOf(ctx, { from, to, unit: 'month', by: 'total' }).then(
+  whenKnown(
+    seriesOf(ctx, { from, to, unit: 'month', by: 'total' }),
     ({ view }) => {
       const { plan, paid } = windowTotals(view);
       fill(

@@ -50,16 +50,11 @@ export function handFocusOver(ctx: YearContext): void {
   handover(ctx).isDue = true;
 }
 
-/** What is new draws the page again, and the keyboard goes on in the new drawing. */
-export function keepFocus(ctx: YearContext): void {
-  if (ctx.page.querySelector('.b2-zoom:focus, .b2-zoom svg:focus, .b2-heat td:focus')) handFocusOver(ctx);
-}
-
 /** Lets the keyboard go on in a window that a chart has just opened. */
 export function takeFocusOver(ctx: YearContext, host: HTMLElement): void {
   if (!handover(ctx).isDue) return;
-  // The page is put in place only after it is drawn.
-  requestAnimationFrame(() => {
+  // The page is put in place only after it is drawn. The next key comes after that.
+  queueMicrotask(() => {
     if (!host.isConnected) return;
     handover(ctx).isDue = false;
     // Meanwhile the person may have gone elsewhere.

@@ -1,5 +1,5 @@
 /** The report's cards on money that comes and goes beside the budget: charters, cash, advances and the accounts. */
-import { payrollName } from '#pages/cash/words';
+import { coversWords, payrollName } from '#pages/cash/words';
 import type { ScreenBlock } from '#pages/kit/screens/blocks';
 import type {
   ApaRow,
@@ -8,14 +8,15 @@ import type {
   ChartersSection,
   ReconciliationSection,
   ReportTopUp,
-  Settlement,
 } from '#shared/budget/service-reports/owner-report';
+import { unique } from '#shared/collections';
 import { addDays, dayParts } from '#shared/days';
-import { joinPresent, plural } from '#shared/text';
+import { compareText, joinPresent, joinWords, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayAndMonth, dayLong, monthName } from '#shared/written-days';
 import { dayOf, HOME_ZONE } from '#shared/zones';
-import { m0, m2, momentWords, note } from '../words';
+import { sumsInWords } from '../../charter/advance/week-words';
+import { m0, m2, momentWords, note, s2 } from '../words';
 
 const APA_COSTS_LEAD = /^Charter costs from the APAs.*?= /;
 
@@ -41,7 +42,7 @@ export function chartersCard(charters: ChartersSection, ccy: string): ScreenBloc
 function topUpWords({ ask_today, ask_by, covers, confidence }: ReportTopUp, unasked: string | false): string {
   return joinPresent([
     ask_today ? 'ask today' : `ask by ${dayLong(ask_by)}`,
-    covers && `covers weeks ${covers.first}–${covers.last} (${dayAndMonth(covers.from)} – ${dayAndMonth(covers.to)})`,
+    covers && coversWords(covers),
     `${confidence} confidence`,
     unasked,
   ]);
@@ -74,8 +75,10 @@ export function cashCard(cash: CashSection, ccy: string, asOf: string): ScreenBl
   }
   const operating = opening.accounts.find(({ role }) => role === 'operating');
   const { day, time } = momentWords(operating?.at ?? opening.at);
-  const read = `(operating account, ${day} ${time})`;
-  const balance = `Opening balance ${m2(operating?.minor ?? opening.minor, ccy)} ${read}`;
+  // The forecast starts from what has left the account since, as the cash page does.
+  const since = opening.minor - (operating?.minor ?? opening.minor);
+  const recorded = since === 0 ? '' : `, with ${s2(since, ccy)} recorded since`;
+  const balance = `Opening balance ${m2(opening.minor, ccy)} (operating account, ${day} ${time}${recorded})`;
   const body: ScreenBlock[] = [
     ...(rows.length > 0 ? [{ k: 'kv', rows } as const] : []),
     note(`${balance} · floor ${m0(floor_minor ?? 0, ccy)}.${shortfallWords(cash, ccy, dayOf(asOf, HOME_ZONE))}`),
@@ -84,9 +87,9 @@ export function cashCard(cash: CashSection, ccy: string, asOf: string): ScreenBl
   return { k: 'card', title: '05 · Cash in the next 60 days', body };
 }
 
-function settlementWords({ settlement, received_minor }: ApaRow, ccy: string): string {
-  if (!settlement) return `APA received ${m0(received_minor, ccy)}`;
-  return `${settlement.kind === 'refund' ? 'Refund' : 'Top-up'} ${m2(settlement.minor, ccy)}`;
+function settlementWords({ settlement, received_minor, currency }: ApaRow, ccy: string): string {
+  if (!settlement) return `APA received ${m0(received_minor, currency ?? ccy)}`;
+  return `${settlement.kind === 'refund' ? 'Refund' : 'Top-up'} ${m2(settlement.minor, currency ?? ccy)}`;
 }
 
 function stateWords({ settlement, open, state, opened_on }: ApaRow): string {
@@ -100,18 +103,35 @@ function stateWords({ settlement, open, state, opened_on }: ApaRow): string {
   return joinPresent([isMatched ? whenMatched : 'Settling', joinPresent([how, on && dayLong(on)], ' ')]);
 }
 
+/** What was settled with the charterers this year. Money other than the report's is told apart. */
+function sumsWords({ rows, refunds_minor, topups_minor }: ApaSection, ccy: string): string {
+  const foreign = rows.flatMap(({ currency, settlement }) =>
+    currency && currency !== ccy && settlement?.state === 'matched' ? { ...settlement, currency } : [],
+  );
+  const [refunds, topUps] = [true, false].map((isRefund) =>
+    foreign.filter(({ kind }) => (kind === 'refund') === isRefund),
+  );
+  const sum = (minor: number, others: typeof foreign = []) =>
+    sumsInWords([{ currency: ccy, minor }, ...others], ccy, m0);
+  return `Refunds this year ${sum(refunds_minor, refunds)} · top-ups ${sum(topups_minor, topUps)}`;
+}
+
 /** What the charterers have settled of late, and what is on its way to them. */
 function latelyWords({ rows }: ApaSection, ccy: string): string {
-  const settled = rows.flatMap((row) => (row.settlement ? { ...row, settlement: row.settlement } : []));
-  const recent = settled.filter((row) => row.recent);
-  const matched = recent.filter(({ settlement }) => settlement.state === 'matched');
+  const settled = rows
+    .flatMap((row) => (row.settlement ? { ...row, settlement: row.settlement } : []))
+    .sort((one, other) => compareText(one.settlement.on ?? '', other.settlement.on ?? ''));
+  const matched = settled.filter(({ recent, settlement }) => recent && settlement.state === 'matched');
   const sent = settled.filter(({ settlement }) => settlement.state === 'sent');
   if (matched.length === 0 && sent.length === 0) return '';
-  const said = (how: string) => (row: { name: string; settlement: Settlement }) =>
-    joinPresent([row.name, m2(row.settlement.minor, ccy), how, row.settlement.on && dayLong(row.settlement.on)], ' ');
-  const last = recent.at(-1)?.settlement.on;
+  const said =
+    (how: string) =>
+    ({ name, currency, settlement: { minor, on } }: (typeof settled)[number]) =>
+      joinPresent([name, m2(minor, currency ?? ccy), how, on && dayLong(on)], ' ');
+  const told = settled.filter((row) => matched.includes(row) || sent.includes(row));
+  const months = joinWords(unique(told.flatMap(({ settlement }) => (settlement.on ? monthName(settlement.on) : []))));
   const parts = [matched.map(said('matched')).join(' · '), sent.map(said('sent')).join(' · ')];
-  return ` In ${last ? monthName(last) : 'the last month'}: ${joinPresent(parts, '; ')}.`;
+  return ` In ${months || 'the last month'}: ${joinPresent(parts, '; ')}.`;
 }
 
 export function apaCard(apa: ApaSection, ccy: string, isOwner: boolean): ScreenBlock {
@@ -119,16 +139,15 @@ export function apaCard(apa: ApaSection, ccy: string, isOwner: boolean): ScreenB
     const settlement = settlementWords(row, ccy);
     const state = stateWords(row);
     const ending = isOwner
-      ? [{ text: m0(row.received_minor, ccy) }, { text: row.words ?? `${state} · ${settlement}` }]
+      ? [{ text: m0(row.received_minor, row.currency ?? ccy) }, { text: row.words ?? `${state} · ${settlement}` }]
       : [{ text: settlement }, { text: state }];
     return { cells: [{ text: row.name }, { text: `${dayLong(row.starts_on)} – ${dayLong(row.ends_on)}` }, ...ending] };
   });
   const head = ['Charter', 'Dates', isOwner ? 'APA received' : 'Settlement', 'State'];
-  const sums = `Refunds this year ${m0(apa.refunds_minor, ccy)} · top-ups ${m0(apa.topups_minor, ccy)}`;
   const apart = 'APA money is the charterer’s, kept apart from the budget.';
   const body: ScreenBlock[] = [
     { k: 'table', head, num: isOwner ? [2] : [], rows },
-    note(`${sums} · ${apart}${latelyWords(apa, ccy)}`),
+    note(`${sumsWords(apa, ccy)} · ${apart}${latelyWords(apa, ccy)}`),
   ];
   return { k: 'card', title: '04 · APA', wide: true, body };
 }
@@ -154,10 +173,10 @@ export function reconciliationCard(
   };
   const rows = accounts
     .toSorted((one, other) => ACCOUNT_ROLES.indexOf(one.role) - ACCOUNT_ROLES.indexOf(other.role))
-    .map(({ role, balance_minor, at_words }) => ({
+    .map(({ role, balance_minor, currency, at_words }) => ({
       cells: [
         { text: ACCOUNT_NAMES[role] ?? 'Reserve account' },
-        { text: m2(balance_minor, ccy), strong: true },
+        { text: m2(balance_minor, currency ?? ccy), strong: true },
         { text: asOf[role]?.(at_words) ?? 'the reserve balance' },
       ],
     }));

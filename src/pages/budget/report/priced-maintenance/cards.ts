@@ -40,11 +40,12 @@ export function versionWords(plan: Omit<PricedMaintenance['plan'], 'dept' | 'hea
   return status === 'approved' ? `Approved v${approved_version ?? version}` : `${capitalize(status)} v${version}`;
 }
 
-function keeperWords({ name, role }: Viewer): string {
-  if (isOneOf(role, ['manager', 'owner']))
+function keeperWords({ name, role, keepsJobs, captain }: Viewer): string {
+  if (!keepsJobs)
     return `${joinPresent([name, role], ', ')}: you read it here; jobs and estimates are kept by the chief engineer and the captain.`;
   if (role === 'captain')
     return 'jobs and estimates are kept by you and the chief engineer in The yacht › Maintenance.';
+  if (!captain) return 'jobs and estimates are kept by you in The yacht › Maintenance.';
   return 'jobs and estimates are kept by you and the captain in The yacht › Maintenance; the budget itself is the captain’s and the manager’s.';
 }
 

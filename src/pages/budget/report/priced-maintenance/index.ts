@@ -25,6 +25,16 @@ interface PricedOptions {
   onYachtMaint(): unknown;
 }
 
+/** A year without a budget, or a lost connection, says nothing of the reader's role. */
+export function refusalWords(code: number | null, error: string, line: string | null): { title: string; text: string } {
+  if (code === OTHER_DEPARTMENT) return { title: `${line ?? 'That line'} is another department’s line`, text: error };
+  if (code !== NOT_YOUR_ROLE) return { title: 'The jobs cannot be priced just now', text: error };
+  return {
+    title: 'The priced view is not open to you here',
+    text: 'The priced view reads the budget: the captain and the manager read it in Budget › Maintenance.',
+  };
+}
+
 /** Null when nothing was drawn but a refusal. */
 type Drawn = { screen: ScreenRecord; read: string } | null;
 
@@ -40,12 +50,9 @@ export async function pricedInto(host: HTMLElement, mcId: number, fy: number, op
   if (!answer.ok) {
     const { code, error } = answer;
     const isOthers = code === OTHER_DEPARTMENT;
-    const home = 'The priced view reads the budget: the captain and the manager read it in Budget › Maintenance.';
-    const title = isOthers
-      ? `${line ?? 'That line'} is another department’s line`
-      : 'The priced view is not open to you here';
+    const { title, text } = refusalWords(code, error, line);
     const actions = isOthers && linkButton('Back to your department’s lines', () => showLine(null));
-    fill(host, banner({ tone: 'busy', title, text: code === NOT_YOUR_ROLE ? home : error, actions }));
+    fill(host, banner({ tone: 'busy', title, text, actions }));
     return null;
   }
 

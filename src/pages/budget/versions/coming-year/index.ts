@@ -13,7 +13,7 @@ import { note } from '../../parts/text';
 import { quoted, shownVersion } from '../../words/approvals';
 import { atWords, numWord } from '../../words/days';
 import { screenMoney2 } from '../../words/money';
-import { ownerName, personName, waitingTitle } from '../../words/people';
+import { ownerName, personName, readerRoles, waitingTitle } from '../../words/people';
 import { eventRow } from '../history';
 import { type Story, shapedLines, stepsOf, storyOf } from './steps';
 import { againstTable, proposalTable } from './tables';
@@ -40,7 +40,7 @@ export function yearVersionsView(shown: YearContext): Child[] {
   );
   return [
     status === 'proposed' && banner({ tone: 'busy', title: waitingTitle(ctx, fy), text: waitingWords(ctx, story) }),
-    askedBanner(ctx, `Sent to the captain and the manager. The proposal of ${proposed} is back to a draft.`),
+    askedBanner(ctx, `Sent to ${readerRoles(ctx)}. The proposal of ${proposed} is back to a draft.`),
     card({ title: `Every step · ${fy}`, flush: true }, list(steps)),
     card({ title: `Moves · ${fy}` }, note(moves > 0 ? `${plural(moves, 'move')} in ${fy}.` : `No moves in ${fy} yet.`)),
     status === 'approved' ? version : el('div', { class: 'b2-columns b2-level' }, version, bridgeToCome(ctx)),
@@ -110,7 +110,7 @@ function shapedMonths(ctx: YearContext, { copied }: Story): HTMLElement | null {
     ? ` (the ${numWord(copied.periods)} ${pluralWord(copied.periods, 'owner trip')} copied to ${ctx.fy})`
     : '';
   return monthsTables(ctx, {
-    title: `Months · ${ctx.fy} draft · shaped from the calendar at ${time}`,
+    title: `Months · ${ctx.fy} draft · the calendar shape from ${time}`,
     note: `The lines marked “shaped” carry the calendar shape from ${time}${trips}; F and D lines keep their months. Every line keeps its year: the total is still ${screenMoney2(totals.budget_minor, plan.currency)}.`,
   });
 }

@@ -173,7 +173,8 @@ export function networkBody({ mcId, sync, events }: DashboardView, size: WidgetS
 }
 
 function syncPill(mcId: number, sync: DashboardView['sync']): HTMLElement {
-  const words = sync?.upToDate ? 'Up to date' : (sync?.needs[0]?.text ?? 'Needs a look');
+  const need = sync?.needs[0]?.text ?? (sync?.closed ? sync.reason : 'Needs a look');
+  const words = sync?.upToDate ? 'Up to date' : need;
   const pill = kitChip(sync ? words : 'Not checked yet', sync?.level, {
     dot: true,
     onClick: () => openSyncCenter(mcId),
@@ -182,7 +183,9 @@ function syncPill(mcId: number, sync: DashboardView['sync']): HTMLElement {
   return pill;
 }
 
-function sharingLine({ onNetwork, network, teamSharedAt, ownerViewCurrent }: NonNullable<DashboardView['sync']>) {
+function sharingLine(sync: NonNullable<DashboardView['sync']>) {
+  const { onNetwork, network, teamSharedAt, ownerViewCurrent, closed, reason } = sync;
+  if (closed) return line(reason);
   if (!onNetwork || !network.configured) {
     return ph(`This company is only on this Mac. Tolvik adds it to ${SERVICE_NAME}.`);
   }

@@ -38,8 +38,10 @@ function gathered(live: readonly InboxCompany[], cardsIn: (company: InboxCompany
   );
 }
 
-function budgetBanner({ mcId, tz }: InboxCompany, item: InboxItem) {
+function budgetBanner({ mcId, tz, personName }: InboxCompany, item: InboxItem) {
   const fiscal_year = item.fiscal_year ?? 0;
+  const decider = item.waiting_for_name ?? '';
+  const name = decider && decider === personName ? 'you' : firstName(decider) || 'the owner';
   const proposed = [
     typeof item.total_minor === 'number' && money2(item.total_minor, item.currency ?? 'EUR'),
     `proposed by ${item.asked_by_me ? 'you' : item.by_label || 'the captain'}`,
@@ -48,7 +50,7 @@ function budgetBanner({ mcId, tz }: InboxCompany, item: InboxItem) {
   return {
     mcId,
     fiscal_year,
-    title: say0250('proposed.banner', { fiscal_year, name: firstName(item.waiting_for_name ?? '') || 'the owner' }),
+    title: say0250('proposed.banner', { fiscal_year, name }),
     text: `${joinPresent(proposed, ' ')}. The owner approves the budget; it is not a card here.`,
   };
 }

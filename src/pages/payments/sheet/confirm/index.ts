@@ -13,6 +13,7 @@ import { part, row, stack } from '#pages/kit/layout';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
 import { stepper } from '#pages/kit/steps';
 import { eyebrow, mono, muted } from '#pages/kit/text';
+import { channelName } from '#shared/code-channel';
 import { currencyDecimals } from '#shared/money';
 import { formatNumber } from '#shared/written-money';
 import type { PaymentFacts } from './facts';
@@ -164,11 +165,6 @@ export async function payAgainInPanel(
     return { body: [words], go: button(label, { kind: 'caution', onClick: () => answer(true) }), focus: words };
   });
   return again === true;
-}
-
-/** The bank's name for a channel is a word, except the one for its own app. */
-export function channelName(channel: string): string {
-  return channel.toLowerCase() === 'nativeapp' ? 'the Tolvik app' : channel;
 }
 
 export function otpInPanel(

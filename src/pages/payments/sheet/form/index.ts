@@ -107,6 +107,7 @@ function showSheet(opening: Opening): void {
     const elsewhere = accountElsewhere(form);
     const account = elsewhere?.account ?? form.fromAccount;
     form.write({ currency: currencyWith(form.read(), paidFrom, account) });
+    lookups.followCurrency();
     paidFrom = account;
     if (!elsewhere) return form.applyVisibility();
     // The sheet starts again at the other bank.

@@ -4,7 +4,7 @@ import type { PayeeAccount } from '#core/payments/payee-accounts';
 import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { currencyDecimals, roundTo } from '#shared/money';
-import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
+import { type PaymentDraft, type PaymentType, type ScheduleFrequency, sendsPayments } from '#shared/payment-draft';
 import { oneLine } from '#shared/text';
 import { text, trimmedOrNull } from '#shared/values';
 import { parseTypedAmount } from '../confirm/typed-amount';
@@ -96,7 +96,7 @@ export function pickPayBank(
   const isConnected = (source: PaymentSource) => source.state === 'connected';
   const rank = (source: PaymentSource) => (isOpenedFrom(source) ? 2 : Number(source.primary));
   const ordered = sources.toSorted((one, other) => rank(other) - rank(one));
-  const usable = ordered.filter(({ paymentTypes, accounts }) => paymentTypes.length > 0 && accounts.length > 0);
+  const usable = ordered.filter((source) => sendsPayments(source) && source.accounts.length > 0);
   const holding = usable.filter(({ accounts }) => accounts.some((each) => each.currency === currency?.toUpperCase()));
   const chosen =
     holding.find(isConnected) ??

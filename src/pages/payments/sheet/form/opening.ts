@@ -1,5 +1,6 @@
 /** What the payment sheet reads before it shows. Every read falls back, so the sheet always opens. */
 import type { PaymentSource } from '#core/bank/entity';
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { toast, toastError } from '#pages/kit/toast';
 import { ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } from './model';
@@ -79,6 +80,6 @@ export async function readOpening(mcId: number, options: PaymentSheetOptions) {
     seed,
     isRecorded,
     isSentInBankApp: capabilities?.paymentAuth === 'bank_app',
-    canAskOwner: session?.state === 'active' && hasDecider && !options.resumeKey,
+    canAskOwner: session?.state === 'active' && hasDecider && !options.resumeKey && can(payMc, 'payments.draft'),
   };
 }

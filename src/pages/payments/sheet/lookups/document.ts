@@ -75,6 +75,8 @@ export function scanButton(form: PaymentForm, lookups: Lookups, pane: DocumentPa
 
   function fillFromDraft(draft: SheetDraft): void {
     form.take(draft);
+    // It named the payee before, under whom the invoice's would be saved.
+    form.write({ uid: '' });
     form.documentPath = draft.documentPath || form.documentPath;
     form.sourceInvoiceId = draft.sourceInvoiceId ?? form.sourceInvoiceId;
     void lookups.lookupIban({ afresh: true });

@@ -1,4 +1,5 @@
 /** The lookups that help to get the payee and the amount right. An answer for an older value is dropped. */
+import type { PayDirectoryAnswer } from '#core/payments/directory';
 import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { fill } from '#pages/kit/el';
@@ -26,6 +27,8 @@ const QUOTE_AFTER_MS = 350;
 export interface Lookups {
   /** `afresh` also looks up the IBAN that was looked up last. */
   lookupIban(options?: { afresh: boolean }): Promise<void>;
+  /** Takes the payee's account in the currency that the payment has now, where the directory named the payee. */
+  followCurrency(): void;
   scheduleQuote(): void;
 }
 
@@ -41,7 +44,7 @@ function show(line: HTMLElement, note: Note | null): void {
 export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
   const { texts, payee, type, from, into } = form.controls;
   const { lookupIban, forgetBank } = ibanLookup(form);
-  const { resolveUid, forgetAnswer } = uidLookup(form, { lookupIban, forgetBank });
+  const { resolveUid, forgetAnswer, followCurrency } = uidLookup(form, { lookupIban, forgetBank });
   const scheduleQuote = quoteLookup(form, signal);
   for (const event of ['change', 'blur']) {
     texts.iban.addEventListener(event, () => void lookupIban());
@@ -51,6 +54,7 @@ export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
     forgetBank();
     forgetAnswer();
   });
+  texts.currency.addEventListener('change', followCurrency);
   texts.recipient.addEventListener('blur', recipientLookup(form));
   texts.amount.addEventListener('input', scheduleQuote);
   for (const list of [type, from, into]) list.addEventListener('change', scheduleQuote);
@@ -68,6 +72,7 @@ export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
       if (options?.afresh) forgetAnswer();
       return lookupIban(options);
     },
+    followCurrency,
     scheduleQuote,
   };
 }
@@ -112,46 +117,62 @@ function ibanLookup(form: PaymentForm): IbanLookup {
   return { lookupIban, forgetBank };
 }
 
-interface UidLookup {
+interface UidLookup extends Pick<Lookups, 'followCurrency'> {
   resolveUid(): Promise<void>;
   /** The payee now comes from elsewhere, so what the directory says, or is about to say, is of somebody else. */
   forgetAnswer(): void;
 }
 
 function uidLookup(form: PaymentForm, { lookupIban, forgetBank }: IbanLookup): UidLookup {
+  const { uid: field } = form.controls.texts;
   const line = form.controls.lines.uid;
-  let last = '';
   let turn = 0;
+  /** One that came with a saved payee is left alone: that payee's account was chosen, and the directory may name another. */
+  let isTyped = false;
+  let taken: PayDirectoryAnswer | null = null;
+  field.addEventListener('input', () => {
+    isTyped = true;
+  });
 
   function forgetAnswer(): void {
     turn += 1;
+    taken = null;
     show(line, null);
   }
 
+  function take(answer: PayDirectoryAnswer): void {
+    const { note, fills } = directoryReading(answer, form.read().currency.trim().toUpperCase());
+    show(line, note);
+    const isSame = answer === taken && fills?.iban === compactIban(form.read().iban);
+    taken = answer;
+    if (!fills || isSame) return;
+    forgetBank();
+    form.write(fills);
+    void lookupIban();
+  }
+
   async function resolveUid(): Promise<void> {
-    const uid = form.read().uid.trim().toLowerCase();
-    if (uid === last) return;
-    last = uid;
+    if (!isTyped) return;
+    isTyped = false;
     forgetAnswer();
     const asked = turn;
+    const uid = form.read().uid.trim().toLowerCase();
     if (!uid) return;
     if (!isUuid(uid)) return show(line, { text: 'Enter a full Tolvik UID (UUID) to resolve.', tone: 'warn' });
     show(line, { text: 'Resolving Tolvik directory…' });
     try {
       const answer = await bridge.payDirectoryResolve(form.opening.payMc, uid);
-      if (asked !== turn) return;
-      const { note, fills } = directoryReading(answer, form.read().currency.trim().toUpperCase());
-      show(line, note);
-      if (!fills) return;
-      forgetBank();
-      form.write(fills);
-      await lookupIban();
+      if (asked === turn) take(answer);
     } catch (error) {
       if (asked === turn) show(line, { text: `Could not resolve (${ipcErrorText(error)}).`, tone: 'bad' });
     }
   }
 
-  return { resolveUid, forgetAnswer };
+  function followCurrency(): void {
+    if (taken) take(taken);
+  }
+
+  return { resolveUid, forgetAnswer, followCurrency };
 }
 
 function recipientLookup(form: PaymentForm): () => Promise<void> {

@@ -75,7 +75,7 @@ function paintBill(screen: Screen, open: OpenBill, { bill, moneyBack, accountCau
   );
   void paintBudget(screen, open, bill);
   void paintOrder(screen, open, bill);
-  const payableAt = bill.state === 'paying' ? null : payeeWaitOfBill(bill.bill);
+  const payableAt = bill.state === 'paying' ? null : payeeWaitOfBill(bill);
   const drawn = JSON.stringify([bill, payableAt, moneyBack, accountCaution]);
   if (drawn === open.drawn) return;
   open.drawn = drawn;

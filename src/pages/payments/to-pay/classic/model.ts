@@ -4,6 +4,7 @@ import { isLive } from '#pages/payments/requests/words';
 import { bankName } from '#shared/bank-kinds';
 import type { BillDetail } from '#shared/bills/detail';
 import { unique } from '#shared/collections';
+import { sendsPayments } from '#shared/payment-draft';
 import type { Payreq } from '#shared/payment-requests/records';
 import { joinPresent } from '#shared/text';
 import { channelWords, dayWords, isBeingRead, plainMoney, STATE_WORDS } from '../words';
@@ -74,6 +75,7 @@ export interface AccountChoice {
 /** Every account that can pay, those in the bill's currency first. */
 export function accountChoices(sources: readonly PaymentSource[], billCurrency: string | null): AccountChoice[] {
   return sources
+    .filter(sendsPayments)
     .flatMap(({ mcId, bankName, accounts }) =>
       accounts.map(({ number, name, currency }) => ({
         mc: mcId,

@@ -93,7 +93,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[], ca
 /** Some refusals change what the aside should offer. */
 function followRefusal(screen: Screen, bill: BillDetail, refusal: Failure): void {
   const wait = payeeWaitOf(refusal);
-  if (wait) rememberPayeeWait(bill.bill, wait.payableAt);
+  if (wait) rememberPayeeWait(bill, wait.payableAt);
   const needsApproval =
     refusal.code === CHANGED_AFTER_APPROVAL || qrLimitRemedy(refusal, screen.personal) === 'approvers';
   if (wait || needsApproval) void screen.rereadBill(bill);

@@ -43,7 +43,7 @@ function paintIncoming({ slots, classic }: Screen, detail: SupplierModel['detail
 }
 
 export function paintSupplier(screen: Screen, live: Live): void {
-  const { seat, open } = live;
+  const { seat, open, unlisted } = live;
   const model = supplierModel(open, screen.incoming, seat);
   const { upToDate, chip: company, dateChip, context, toPay, incoming, detail } = model;
   const bills = toPay.rows.map((listed) => billRow(listed, screen));
@@ -56,6 +56,6 @@ export function paintSupplier(screen: Screen, live: Live): void {
     billsCard(incoming.title, { footer: muted(incoming.note) }, list(incoming.rows.map((listed) => billRow(listed)))),
     logLine(seat, `From this Mac's log · ${upToDate}`),
   );
-  if (!open.some(({ bill }) => bill === screen.selected)) paintIncoming(screen, detail);
+  if (![...open, unlisted].some((bill) => bill?.bill === screen.selected)) paintIncoming(screen, detail);
   else paintBill(screen, live);
 }

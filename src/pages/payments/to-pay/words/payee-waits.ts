@@ -1,9 +1,15 @@
 /** Remembers, across restarts, when the new payee of a bill becomes payable. */
 import { readStoredJson, writeStored } from '#pages/kit/storage';
 import { now } from '#shared/clock';
+import { joinPresent } from '#shared/text';
 import { record } from '#shared/values';
 
 const STORAGE_KEY = 'topay:payee-waits';
+
+interface PayeeOfBill {
+  bill: string;
+  payee: { iban: string | null };
+}
 
 let waits: Record<string, unknown> | undefined;
 
@@ -16,14 +22,19 @@ function knownWaits(): Record<string, unknown> {
   return waits;
 }
 
-export function rememberPayeeWait(bill: string, payableAt: string): void {
-  const entries = Object.entries({ ...knownWaits(), [bill]: payableAt });
+/** Once the bill's account is corrected, its payee may be a known one. */
+function keyOf({ bill, payee }: PayeeOfBill): string {
+  return joinPresent([bill, payee.iban], ' ');
+}
+
+export function rememberPayeeWait(bill: PayeeOfBill, payableAt: string): void {
+  const entries = Object.entries({ ...knownWaits(), [keyOf(bill)]: payableAt });
   waits = Object.fromEntries(entries.filter(([, time]) => payeeWaitsAt(time, now())));
   writeStored(STORAGE_KEY, JSON.stringify(waits));
 }
 
 /** Null once the wait is over. */
-export function payeeWaitOfBill(bill: string): string | null {
-  const payableAt = knownWaits()[bill];
+export function payeeWaitOfBill(bill: PayeeOfBill): string | null {
+  const payableAt = knownWaits()[keyOf(bill)];
   return payeeWaitsAt(payableAt, now()) ? payableAt : null;
 }

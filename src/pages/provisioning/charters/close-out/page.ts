@@ -211,10 +211,24 @@ function putBack({ facts, detail }: Close): ApaNode {
   return acts<ApaAct>([btn('Put the refund back in To Pay', act, { off: facts.notYours })], false);
 }
 
+/** All that is due back may be held back, and after a top-up the charterer may have paid exactly what was spent. */
+function noRefundStep({ facts, statement, state }: Close): ApaNode {
+  const isAhead = isOneOf(state, ['open', 'statement_sent', 'acknowledged']);
+  const early = state !== 'acknowledged' && 'After the acknowledgement';
+  const off = facts.notYours || early || null;
+  const closes = statement.holdback_minor > 0 ? 'is Closed when the held-back money is settled' : 'closes without it';
+  return stepCard('Step 3', 'No refund', [
+    p('Nothing to refund now'),
+    p(`No bill goes to To Pay. The APA ${closes}.`, 'note'),
+    isAhead && acts<ApaAct>([btn('Go on without a refund', { a: 'refund' }, { primary: !early, off })], false),
+  ]);
+}
+
 function refundStep(close: Close): ApaNode {
   const { facts, detail, statement, state, money } = close;
   const refund = detail.apa?.refund;
   if (refund?.state === 'matched') return matchedRefund(close, refund);
+  if (!refund && statement.refund_now_minor === 0) return noRefundStep(close);
   const isDropped = isRefundDropped(detail, refund?.bill);
   const waits = isDropped ? 'No longer in To Pay' : 'In To Pay';
   const made = refund?.state === 'sent' ? 'Paid · not matched yet' : waits;

@@ -156,10 +156,11 @@ function secondStatement(detail: CharterDetail, statement: Statement): Nodes<Apa
       { k: 'This refund', v: amount(refund_minor), tot: true },
     ]),
     p(`${to} · with its own acknowledgement link (30 days, works once). Statement 1 stays as sent.`, 'note'),
-    p(
-      `Once statement 2 is acknowledged, the ${money2(refund_minor, currency)} refund goes to To Pay as a bill, like the first refund.`,
-      'note',
-    ),
+    refund_minor > 0 &&
+      p(
+        `Once statement 2 is acknowledged, the ${money2(refund_minor, currency)} refund goes to To Pay as a bill.`,
+        'note',
+      ),
   ];
 }
 

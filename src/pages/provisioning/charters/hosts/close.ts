@@ -118,6 +118,12 @@ function closeView(context: ApaContext, period: string) {
     return answer.ok ? ({ ok: true } as const) : answer;
   }
 
+  function refund(): Promise<void> | null {
+    if (!shown) return null;
+    const { refund_now_minor: minor } = statementOf(shown.detail).statement;
+    return step('refund', {}, minor > 0 ? 'The refund is in To Pay' : 'The close goes on without a refund');
+  }
+
   function send(): Promise<void> | null {
     const { body } = (shown && sheet && statementToSend(shown.detail, sheet)) ?? {};
     return body ? step('send', body, 'The statement is sent · it waits for the acknowledgement') : null;
@@ -142,7 +148,7 @@ function closeView(context: ApaContext, period: string) {
         case 'ack':
           return step('acknowledged', { how: 'manual', note: sheet?.note.trim() }, 'Marked acknowledged');
         case 'refund':
-          return step('refund', {}, 'The refund is in To Pay');
+          return refund();
         case 'trueup':
           return step('true-up', {}, 'Statement 2 is sent with its own acknowledgement link');
         case 'topay':

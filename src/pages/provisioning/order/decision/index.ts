@@ -7,10 +7,12 @@ import { field, textArea } from '#pages/kit/field';
 import { keyValues } from '#pages/kit/key-values';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { bareUid } from '#shared/provisioning/ids';
 import { approvedMinor, TOO_FEW_QUOTES } from '#shared/provisioning/order/approval';
 import { isOverPlan } from '#shared/provisioning/order/check';
-import { isAboveApproval } from '#shared/provisioning/order/states';
+import { isAboveApproval, MOVED_ON } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { money2 } from '#shared/written-money';
 import type { ProvContext } from '../../frame/context';
 import { done, failed } from '../../kit/answers';
@@ -117,6 +119,9 @@ function decisionCard(deciding: Deciding, actions: OrderActions): HTMLElement {
       if (answer.code === OVER_PLAN && !isOverPlan(page.answer.check)) {
         fill(later, field('Reason', laterReason));
         laterReason.focus();
+      } else if (isOneOf(answer.code, MOVED_ON)) {
+        // A quantity that was typed would keep the page from following what others do.
+        ctx.paint();
       }
       return;
     }
@@ -157,8 +162,11 @@ function waitingCard(
 ): HTMLElement | null {
   const { check, who, landed, send, waiting } = decisionWords(page, context, false);
   if (!waiting) return null;
-  const { needs: needed, approved_by: approvedBy = [] } = page.answer.approver ?? {};
-  const awaited = needed && needed !== 'self' ? waitsFor(needed) : 'the approver';
+  const { approver, order } = page.answer;
+  const { needs: needed, approved_by: approvedBy = [] } = approver ?? {};
+  const isOwn = bareUid(order.submitted?.by) === bareUid(context.me);
+  const ownOrOther = isOwn ? 'a connection' : 'the approver';
+  const awaited = needed && needed !== 'self' ? waitsFor(needed) : ownOrOther;
   return card(
     {
       title: approvedBy.length > 0 ? waiting.title : `Waiting for ${awaited}`,

@@ -1,8 +1,9 @@
 /** Who decides about an order, and what follows from it. */
 
 import { firstName } from '#pages/budget/words/people';
+import { SERVICE_NAME } from '#shared/addresses';
 import { bareUid } from '#shared/provisioning/ids';
-import { awaitsApproval } from '#shared/provisioning/order/states';
+import { awaitsApproval, isAboveApproval } from '#shared/provisioning/order/states';
 import { capitalize, joinPresent } from '#shared/text';
 import { dayLong } from '#shared/written-days';
 import { shortNote, waitsFor } from '../../orders/words';
@@ -57,10 +58,21 @@ function waitingWords(page: OrderDetail, { me }: WordsContext): DecisionWords['w
   const { order, approver, readiness } = page.answer;
   const { people } = page;
   const isSubmitter = bareUid(order.submitted?.by) === bareUid(me);
-  if (!awaitsApproval(order) || !approver || (approver.needs === 'self' && isSubmitter)) return null;
+  if (!awaitsApproval(order) || !approver) return null;
+  if (approver.needs === 'self' && isSubmitter) {
+    if (approver.can_decide) return null;
+    return {
+      title: 'Approved at once if the budget has room for it',
+      text: `${SERVICE_NAME} looks as soon as it has the order. If there is no room, the captain decides.`,
+    };
+  }
   const name = approverName(page);
   const needed = approver.approved_by.length > 0 ? 'a second approver' : neededWords(approver.needs);
-  const then = isSubmitter ? 'approves it, sends it back to you or rejects it' : 'decides it';
+  // What its supplier has already is not rejected any more.
+  const verdicts = isAboveApproval(order)
+    ? 'approves it or sends it back to you'
+    : 'approves it, sends it back to you or rejects it';
+  const then = isSubmitter ? verdicts : 'decides it';
   const label = order.for?.label;
   const approvedBy = approver.approved_by.map((person) => nameOf(people, person) ?? 'somebody');
   const by = readiness?.approve_by && `approve by ${dayLong(readiness.approve_by)}`;

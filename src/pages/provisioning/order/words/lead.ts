@@ -195,7 +195,8 @@ const sentByTheService: Tell = (page, context) => {
     eta && intl?.incoterm && `${intl.incoterm} Antibes`,
   ]);
   const author = submitted?.by || makerOf(order);
-  const told = bareUid(author) !== bareUid(last.by) && nameOf(page.people, author);
+  const isTold = ![last.by, context.me].map(bareUid).includes(bareUid(author));
+  const told = isTold && nameOf(page.people, author);
   return {
     title: joinPresent([`Approved by ${approver}`, clock(last.at, context), `sent by ${viaWords(via)}`]),
     text: joinPresent([queued && `${capitalize(queued)}.`, `${sent}.`, told && `${told} is told.`], ' '),

@@ -102,11 +102,14 @@ interface AdvanceCard {
   note: string;
 }
 
-/** The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. */
-export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null): AdvanceCard | null {
+/**
+ * The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. The order is checked
+ * against it in `currency`, the budget's, and has one of its own.
+ */
+export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null, currency: string): AdvanceCard | null {
   const { order, check, receipts, received } = answer;
   if (order.funding !== 'apa') return null;
-  const money = (minor: number) => money0(minor, order.currency);
+  const money = (minor: number) => money0(minor, currency);
   const paidIn = trip?.apa?.received ?? [];
   const paidInMinor = trip?.figures?.received_minor ?? (paidIn.length > 0 ? sumBy(paidIn, ({ minor }) => minor) : null);
   const on = paidIn[0]?.on;
@@ -114,8 +117,10 @@ export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null): A
   const after = check?.kind === 'apa' ? check : null;
   const name = trip?.period.name || (order.for?.label || 'the trip').replace(/^.*·\s*/s, '');
   const rows: (AdvanceCard['rows'][number] | null)[] = [
-    paidInMinor === null ? null : ['APA received', joinPresent([money(paidInMinor), on && dayLong(on)], ' ')],
-    ['Committed', `${money(received?.committed_minor ?? order.est_minor)} this order`],
+    paidInMinor === null
+      ? null
+      : ['APA received', joinPresent([money0(paidInMinor, trip?.apa?.currency || currency), on && dayLong(on)], ' ')],
+    ['Committed', `${money0(received?.committed_minor ?? order.est_minor, order.currency)} this order`],
     after && ['APA left', `${money(after.apa_left_after_minor)} after it`],
     after && [
       joinPresent(['Trip allowance', isPresent(allowance) && `${pct(allowance)} of the APA`]),

@@ -274,16 +274,36 @@ test('parts say by when they must be approved, and never that late ones come in 
 
 test('an order of wines alone is on the bar’s account at the close of a charter', () => {
   const wine = { allergens: ['sulphites'] };
-  const noteOf = (lines: object[]) => apaWords(orderPage({ lines, order: { funding: 'apa' } }), null)?.note;
+  const noteOf = (lines: object[]) => apaWords(orderPage({ lines, order: { funding: 'apa' } }), null, 'EUR')?.note;
   expect(noteOf([wine, wine])).toContain('the statement’s bar estimate');
   expect(noteOf([wine, {}])).toContain('the statement’s provisions estimate');
-  expect(apaWords(orderPage(), null)).toBeNull();
+  expect(apaWords(orderPage(), null, 'EUR')).toBeNull();
 });
 
 test('after a short delivery an order takes less of the advance', () => {
   const short = receipt([{ n: 1, outcome: 'short', received_milli: 5000 }]);
   const page = orderPage({ lines: [{}], order: { state: 'received', funding: 'apa' }, receipts: [short] });
-  expect(apaWords(page, null)?.rows).toContainEqual(['Committed', '€10 this order']);
+  expect(apaWords(page, null, 'EUR')?.rows).toContainEqual(['Committed', '€10 this order']);
+});
+
+test('an order in dollars leaves the advance in its own money', () => {
+  const after = { apa_left_after_minor: 900_000, allowance_minor: 600_000, allowance_used_after_minor: 92_000 };
+  const check = {
+    kind: 'apa',
+    apa: '',
+    period: 'trip',
+    level: 'ok',
+    label: '',
+    note: '',
+    at: TODAY,
+    ...after,
+  } as const;
+  const page = orderPage({ order: { funding: 'apa', currency: 'USD' }, check });
+  expect(apaWords(page, null, 'EUR')?.rows).toEqual([
+    ['Committed', 'US$1,000 this order'],
+    ['APA left', '€9,000 after it'],
+    ['Trip allowance', '€920 used of €6,000'],
+  ]);
 });
 
 test.each([
@@ -307,6 +327,13 @@ test('who waits for whom is said by name where that is known', () => {
   });
   expect(waiting('manager+second')?.title).toBe('Waiting for the manager and a second approver');
   expect(waiting('manager+second', ['captain'])?.title).toBe('Waiting for a second approver');
+  const raised = { ...submitted, state: 'sent', reapproval: { state: 'asked' } };
+  const anew = decisionWords(orderPage({ order: raised, approver: {} }), CHEF, false).waiting;
+  expect(anew?.text).toBe('James approves it or sends it back to you.');
+  const own = (can_decide: boolean) =>
+    decisionWords(orderPage({ order: submitted, approver: { needs: 'self', can_decide } }), CHEF, false).waiting;
+  expect(own(false)?.title).toBe('Approved at once if the budget has room for it');
+  expect(own(true)).toBeNull();
 });
 
 test('the history runs by time, whatever the offset, and ends with what has none', () => {

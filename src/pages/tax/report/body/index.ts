@@ -12,6 +12,7 @@ import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted, strong, truncated } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { asCounted } from '#shared/document-kinds';
+import { round2 } from '#shared/money';
 import { clip, plural, pluralWord } from '#shared/text';
 import { vatSchemeLabel } from '#shared/vat-scheme';
 import { noted, scrollTable, subhead, titledTable } from '../../parts';
@@ -122,6 +123,7 @@ function renderBucketBlock(title: string, { buckets, invoiceCount }: VatGroup): 
 
 function reclaimableCell({
   bucket,
+  filed,
   vatClaimable,
   currency,
   vatClaimStatus,
@@ -129,7 +131,9 @@ function reclaimableCell({
   vatClaimFlags,
 }: VatRow): Content {
   if (bucket !== 'input') return muted(DASH);
-  const amount = vatClaimable && vatClaimable > 0 && currency ? money(vatClaimable, currency) : muted(DASH);
+  // Under reverse charge nobody charged what is deducted.
+  const comesBack = round2((vatClaimable ?? 0) - (filed?.selfDeducted ?? 0));
+  const amount = comesBack > 0 && currency ? money(comesBack, currency) : muted(DASH);
   const reason = vatClaimStatus !== 'claimable' && (vatClaimReason || vatClaimFlags?.[0]);
   return stack({ gap: 0 }, el('span', {}, amount), reason && muted(truncated(reason)));
 }

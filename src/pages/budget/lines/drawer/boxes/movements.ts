@@ -9,7 +9,6 @@ import type { Icon } from '#pages/kit/icon';
 import { row } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { strong, truncated } from '#pages/kit/text';
-import type { LedgerFilter } from '#pages/navigation/ledger-link';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import type { ReportLine } from '#shared/budget/report/records';
 import { makeDay } from '#shared/days';
@@ -27,6 +26,7 @@ import {
   movementDetail,
   movementsDigest,
   partsWords,
+  placeInBanking,
   SOURCE_LABELS,
   sourceOf,
 } from '../movement-words';
@@ -101,12 +101,13 @@ function nothingListedWords(ctx: YearContext, line: ReportLine, { funds }: Diges
   return funds.length > 0 ? 'None of the owner’s money has landed here yet.' : 'No money has landed here yet.';
 }
 
-function ledgerFilter(ctx: YearContext, line: ReportLine): LedgerFilter {
+function bankingLink(ctx: YearContext, { qzid, head }: ReportLine): HTMLElement {
   const { start_month, as_of } = ctx.report.plan;
-  const body = bodyOf(ctx, line.qzid);
-  const category = body?.category || body?.match?.categories?.[0];
-  const narrowed = category ? { category } : { search: body?.match?.counterparties?.[0] };
-  return { dateFrom: makeDay(ctx.fy, start_month, 1), dateTo: as_of, direction: 'out', ...narrowed };
+  const { category, search } = placeInBanking(head, bodyOf(ctx, qzid));
+  const year = { dateFrom: makeDay(ctx.fy, start_month, 1), dateTo: as_of, direction: 'out' } as const;
+  return linkButton(`Open ${category ?? search ?? 'the year’s payments'} in Banking`, () =>
+    ctx.toLedger({ ...year, category, search }),
+  );
 }
 
 function listedBox(ctx: YearContext, line: ReportLine, digest: Digest): HTMLElement {
@@ -116,7 +117,7 @@ function listedBox(ctx: YearContext, line: ReportLine, digest: Digest): HTMLElem
     listed.length > 0 && movementList(ctx, listed),
     funds.map((fund) => fundGroup(ctx, fund)),
     listed.length === 0 && note(nothingListedWords(ctx, line, digest)),
-    inBanking > 0 && linkButton(`Open all ${inBanking} in Banking`, () => ctx.toLedger(ledgerFilter(ctx, line))),
+    inBanking && bankingLink(ctx, line),
   );
 }
 

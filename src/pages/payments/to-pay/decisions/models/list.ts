@@ -130,14 +130,13 @@ function groupsByAccount({ seat, currency, shown, paidApaToday }: Listed): Group
 }
 
 function groupsByState({ seat, currency, shown, showPaid }: Listed): Group[] {
-  if (shown.length === 0) return [];
-  if (showPaid) {
+  const review = rowsOf(shown.filter(isToReview), seat);
+  // Elsewhere on the screen, too, what is still to pay has been approved.
+  if (showPaid && shown.length > 0 && review.length === 0) {
     const title = `Still to pay · ${shown.length} · ${sumWords(shown, currency)}`;
-    const review = shown.filter(isToReview).length;
-    const sub = `${review > 0 ? `${review} to review` : 'approved'} · ${paysWords(seat)} each on its due date`;
+    const sub = `approved · ${paysWords(seat)} each on its due date`;
     return [{ key: 'still', title, right: null, sub, rows: rowsOf(shown, seat) }];
   }
-  const review = rowsOf(shown.filter(isToReview), seat);
   const approved = rowsOf(shown.filter(isApproved), seat);
   const right = seat.canPay ? null : `${payerOf(seat)} pays`;
   const groups: Group[] = [
@@ -215,9 +214,9 @@ function sidePanel(paid: readonly Bill[], approved: readonly Bill[], currency: s
 }
 
 function emptyOf(tab: TabId, { company }: Seat) {
-  return tab === 'review'
-    ? { title: 'Nothing to review', text: 'A bill that needs a decision shows here.' }
-    : { title: 'Nothing to pay', text: `Bills ${company} has to pay arrive here. There are none.` };
+  if (tab === 'review') return { title: 'Nothing to review', text: 'A bill that needs a decision shows here.' };
+  const text = `Bills ${company} has to pay arrive here${tab === 'approved' ? ' once they are approved' : ''}. There are none.`;
+  return { title: 'Nothing to pay', text };
 }
 
 export function listModel(open: readonly Bill[], paid: readonly Bill[], seat: Seat, asked: TabId = 'all') {

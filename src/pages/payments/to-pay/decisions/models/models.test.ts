@@ -54,6 +54,7 @@ const ORDER: Order = {
     supplier: 'KALKARA Marine',
     estMinor: 250_000,
     currency: 'EUR',
+    funding: 'owner',
   },
   ...{ forLabel: null, title: 'Ropes', lines: 2, sentAt: null, approvedAt: '2026-10-01T08:00:00Z', receivedAt: null },
   ...{ checkWords: null, requester: null, tolerance: null, creditWords: null, landedMinor: null },
@@ -148,11 +149,16 @@ describe('the list', () => {
     expect(facts).toContainEqual({ label: 'Paid', value: 'Mon 19 Oct 10:00 · paid outside Tolvik' });
   });
 
-  test('names whoever paid, and calls nothing approved that waits for a decision', () => {
+  test('names whoever paid, and calls nothing still to pay that waits for a decision', () => {
     const paid = PAID.paid && { ...PAID.paid, byMe: false, byName: 'Odile Ferrand', via: null };
-    const { groups, side } = listModel([BILL, APPROVED], [PAID, bill({ ...PAID, paid })], PAYER);
+    const { groups, foot, side } = listModel([BILL, APPROVED], [PAID, bill({ ...PAID, paid })], PAYER);
     expect(side?.rows).toContainEqual({ label: 'Paid by', value: 'Helena Voss, Odile Ferrand' });
-    expect(groups[0]).toMatchObject({ key: 'still', sub: '1 to review · you pay each on its due date' });
+    expect(groups.map(({ key }) => key)).toEqual(['review', 'approved', 'paid']);
+    expect(foot.total).toBe('1 still to pay · €1,000.00');
+    expect(listModel([APPROVED], [PAID], PAYER).groups[0]).toMatchObject({
+      title: 'Still to pay · 1 · €1,000.00',
+      sub: 'approved · you pay each on its due date',
+    });
   });
 });
 
@@ -239,6 +245,12 @@ describe('the acts', () => {
       { ask: null, reject: null, 'already-paid': null, pay: expect.anything() },
     ],
     [
+      'let a captain say that the yacht’s card paid it',
+      { state: 'approved', can: BILL.can && { ...BILL.can, already_paid: true } },
+      { ...SEAT, canApprove: false },
+      { ask: null, reject: null, 'already-paid': null, pay: 'Marco Bellandi’s step' },
+    ],
+    [
       'pay nothing in the view-only edition',
       { state: 'approved' },
       { ...PAYER, lanternwick: true },
@@ -256,6 +268,12 @@ describe('the acts', () => {
       PAYER,
       { reopen: null },
     ],
+    [
+      'bring back what was rejected by mistake',
+      { state: 'denied', can: BILL.can && { ...BILL.can, reopen: true } },
+      SEAT,
+      { reopen: null },
+    ],
     ['end with the bill', { state: 'denied' }, SEAT, {}],
   ] as [string, Partial<Bill>, Seat, object][])('%s', (_name, changes, seat, expected) => {
     expect(actsOf(changes, seat)).toEqual(expected);
@@ -271,6 +289,12 @@ test('a sheet names the key, the payer and what is left to say', () => {
   expect(rejectSheet(bill({ order: ORDER })).notes).toEqual(['It leaves To Pay. AUR-1 keeps its €2,500.00 committed.']);
   expect(rejectSheet(bill({ mayBeFromOrder: true })).sub).toContain('Perhaps from an order');
   expect(paySheet(bill({ invoice: null }), PAYER, null).label).toBe('Bill');
+  const paidNote = (receivedAt: string | null) =>
+    paySheet({ ...APPROVED, onTolvik: true, order: { ...ORDER, receivedAt } }, PAYER, null).notes[1];
+  expect([null, SEAT.now].map(paidNote)).toEqual([
+    'When paid, KM-1 turns Paid at Kalkara Marine.',
+    'When paid, KM-1 turns Paid at Kalkara Marine and AUR-1 closes.',
+  ]);
 });
 
 test('nobody approves or pays a bill without reading what the review holds against it', () => {
@@ -301,6 +325,7 @@ test('whoever can say whether a bill is from the proposed order does so before i
   expect(lackOf('pay', approved, { canPay: true })).toMatch(/^Confirm the link first/);
   const payer = { canPay: true, canApprove: false };
   expect(lackOf('pay', approved, payer)).toMatch(/^Confirm the link first/);
+  expect(lackOf('pay', { ...APPROVED, withoutIban: true }, payer)).toMatch(/^Only an IBAN can be paid from here/);
   expect(lackOf('confirm-link', approved, payer)).toBeNull();
   expect(lackOf('confirm-link', proposed, payer)).toBe('Helena Voss’s step');
   expect(lackOf('approve', { ...proposed, kind: 'apa_refund' })).toBeNull();
@@ -313,6 +338,8 @@ test('the detail tells what a bill adds beyond its order, and on which day it wa
   expect(sectionsOf({ order }).budget?.chip?.text).toBe('Over plan');
   const check = { level: 'over', pctAfter: 120, overByMinor: 5000, addsMinor: 0 };
   expect(sectionsOf({ order, check }).budget?.chip?.text).toBe('Adds nothing');
+  const onAdvance = sectionsOf({ order: { ...order, funding: 'apa' }, check }).budget;
+  expect(onAdvance).toMatchObject({ chip: null, lines: [expect.stringContaining('never counts in the budget')] });
   const approvedAt = (at: string) =>
     sectionsOf({ ...APPROVED, approvals: [{ by: 'Helena Voss', isMe: true, at, via: null }] }).decisions?.rows[0]
       ?.value;
@@ -380,6 +407,14 @@ test.each([
   expect(linkRow(bill(changes), SEAT)).toMatchObject({ link, state });
 });
 
+test.each([
+  [APPROVED, 'A bill that came by mail-in and matches no order; it counted on its line when it was approved.'],
+  [{ ...PAID, onTolvik: true }, 'A bill that came through Tolvik and matches no order.'],
+  [bill({ state: 'denied', channel: 'upload' }), 'A bill that came by hand and matches no order.'],
+])('a bill without an order counted on its line only if it was approved', (told, words) => {
+  expect(detailModel(told, SEAT).sections.find(({ key }) => key === 'link')?.lines).toContain(words);
+});
+
 test('a refund names who paid it, whoever else pays the company’s bills', () => {
   const paid = PAID.paid && { ...PAID.paid, byMe: false, byName: 'Odile Ferrand' };
   const refund = bill({ ...PAID, kind: 'apa_refund', from: 'apa', paid });
@@ -421,6 +456,7 @@ test('an approval is told with its key, and a supplier of the money that comes i
     lead: 'Boreas owes you',
   });
   expect(supplierModel([], [request], SEAT).detail).toBeNull();
+  expect(supplierModel([], null, SEAT).incoming.title).toBe('Incoming · not read · paid to Aurelia');
 });
 
 test('the page of an order tells of the order’s own invoice, also when it is opened from a landed cost', () => {

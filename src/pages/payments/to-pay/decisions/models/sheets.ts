@@ -2,6 +2,8 @@
 import type { AskTarget as Asked } from '#core/payments/to-pay/acts/ask';
 import type { PayFromAccount } from '#core/payments/to-pay/records';
 import { roleWords } from '#pages/payments/inbox/model/words';
+import { SAYS_PAID } from '#shared/bills/cautions';
+import { PICK_ACCOUNT } from '#shared/bills/words';
 import { compactIban, groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { dayLong, dayTime } from '#shared/written-days';
@@ -166,8 +168,6 @@ function toWords(bill: Bill): string {
   return joinPresent([payeeOf(bill, 'The charterer'), 'client account', iban && `IBAN ${groupIban(iban)}`]);
 }
 
-const PICK_ACCOUNT = 'Pick the account to pay from';
-
 function afterPayment(bill: Bill): string[] {
   const { onTolvik, invoice } = bill;
   if (isApa(bill)) {
@@ -177,8 +177,9 @@ function afterPayment(bill: Bill): string[] {
     ];
   }
   if (!onTolvik) return [`${payeeOf(bill, 'The payee')} is not on Tolvik: the transfer carries its invoice number.`];
-  const closed = ownOrder(bill)?.number;
-  const closes = closed ? ` and ${closed} closes` : '';
+  const { number, receivedAt } = ownOrder(bill) ?? {};
+  // Until its goods have come an order stays open.
+  const closes = number && receivedAt ? ` and ${number} closes` : '';
   return [`When paid, ${invoice || 'the invoice'} turns Paid at ${payeeOf(bill, 'the supplier')}${closes}.`];
 }
 
@@ -213,7 +214,7 @@ export function paySheet(bill: Bill, seat: Seat, account: PayFromAccount | null)
       text: `Your ${keyWord(seat)} signs the payment of ${amount}. Tolvik never pays by itself.`,
     },
     go: `Pay ${amount} with ${keyName(seat)}`,
-    hint: issuerStatus === 'paid' ? 'The supplier says this is paid' : account ? null : PICK_ACCOUNT,
+    hint: issuerStatus === 'paid' ? SAYS_PAID : account ? null : PICK_ACCOUNT,
   };
 }
 

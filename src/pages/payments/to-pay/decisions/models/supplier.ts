@@ -72,8 +72,9 @@ function detailOf(request: Incoming, seat: Seat) {
   };
 }
 
-export function supplierModel(toPay: readonly Bill[], incoming: readonly Incoming[], seat: Seat) {
+export function supplierModel(toPay: readonly Bill[], read: readonly Incoming[] | null, seat: Seat) {
   const { company, now, tz } = seat;
+  const incoming = read ?? [];
   const first = incoming.find(isOwed);
   const client = first?.client || 'a client';
   return {
@@ -83,7 +84,7 @@ export function supplierModel(toPay: readonly Bill[], incoming: readonly Incomin
     context: joinPresent([asOfWords(seat), company, `bills sent to ${company} on Tolvik land here`]),
     toPay: { key: 'to-pay', title: `To pay · ${company}`, rows: toPay.map((bill) => rowOf(bill, seat)) },
     incoming: {
-      title: `Incoming · ${incoming.length} · paid to ${company}`,
+      title: `Incoming · ${read ? read.length : 'not read'} · paid to ${company}`,
       rows: incoming.map((request) => incomingRow(request, seat)),
       note: `Money ${client} owes you is not something to pay: it is shown here so you see it arrive. Nothing is paid by itself.`,
     },

@@ -126,8 +126,14 @@ export function currenciesOf(bills: readonly Bill[]): string[] {
   return unique(bills.map((bill) => bill.currency));
 }
 
+/** A charterer's advance pays for its order, which never counts in the budget. */
+export function isOnAdvance({ order }: Bill): boolean {
+  return order?.funding === 'apa';
+}
+
 /** "P07 Galley food" */
-export function lineWords({ line }: Bill, separator = ' '): string | null {
+export function lineWords(bill: Bill, separator = ' '): string | null {
+  const line = isOnAdvance(bill) ? null : bill.line;
   return line && joinPresent([line.code, line.name], separator);
 }
 
@@ -221,14 +227,14 @@ export function stateChip(bill: Bill, seat: Seat): Chip {
 /** What the bill does to its budget line. */
 export function checkSentence(bill: Bill): string | null {
   const { line, check, landed, order, currency } = bill;
-  if (!line || typeof check?.pctAfter !== 'number') return null;
+  if (!line || typeof check?.pctAfter !== 'number' || isOnAdvance(bill)) return null;
   const { level, pctAfter: pct_after, overByMinor: over_by_minor } = check;
   const words = checkWords({ level, pct_after, over_by_minor }, line.name, check.currency ?? currency);
   return joinPresent([words, level !== 'over' && order && !landed && 'from its order']);
 }
 
 export function levelChip(bill: Bill): Chip | null {
-  if (!bill.check) return null;
+  if (!bill.check || isOnAdvance(bill)) return null;
   return ownOrder(bill) && bill.check.addsMinor === 0 ? ADDS_NOTHING : (LEVELS[bill.check.level] ?? null);
 }
 

@@ -1,7 +1,7 @@
 /** To Pay for a company with a budget: its bills with their order and their budget line in view, decided one by one. */
 import '../../to-pay.css';
 import { Plus } from 'lucide';
-import { orNull } from '#pages/kit/answers';
+import { orNull, orRefusal } from '#pages/kit/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { acceptDrops } from '#pages/kit/drop-zone';
@@ -16,8 +16,10 @@ import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
+import { toast } from '#pages/kit/toast';
 import { addBills, pathsOf } from '../../add-files';
 import { startAct } from '../flows';
+import type { Bill } from '../models/records';
 import { paintLinks, paintOrder } from '../order-pages';
 import { paintSupplier } from '../supplier-page';
 import { paintBill } from './bill';
@@ -120,6 +122,7 @@ async function load(screen: Screen): Promise<void> {
     const nothing = { off: false, seat: null, open: [], paid: [], accounts: [], more: false };
     screen.view = view ?? { ok: false, error: ipcErrorText(error), ...nothing };
   }
+  screen.unlisted = await readUnlisted(screen);
   if (screen.view.seat?.companyKind === 'Supplier') {
     const answer = await orNull(bridge.toPayIncoming(mcId));
     if (answer?.ok) screen.incoming = answer.incoming;
@@ -129,6 +132,17 @@ async function load(screen: Screen): Promise<void> {
   if (live) greetOwner(screen, live);
   paint(screen);
   openPending(screen);
+}
+
+/** Whoever follows a link to a bill is not to find another in its place. */
+async function readUnlisted(screen: Screen): Promise<Bill | null> {
+  const { mcId, bill, selected, view } = screen;
+  const live = liveView({ view, unlisted: null });
+  if (!live || !bill || selected !== bill || billIn(live, bill)) return null;
+  const answer = await orRefusal(bridge.toPayBill(mcId, bill));
+  if (answer.ok) return answer.bill;
+  if (!screen.signal.aborted) toast(answer.error, { tone: 'error' });
+  return null;
 }
 
 /** The inbox hands a bill over with the sheet that the person asked for. */

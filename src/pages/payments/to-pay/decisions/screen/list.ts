@@ -82,8 +82,7 @@ export function paintList(screen: Screen, live: Live): void {
     alone && muted(alone),
     row({ justify: 'space-between' }, el('strong', {}, foot.total), muted(joinPresent(foot.parts))),
     side && sideCard(side),
-    more &&
-      muted(`More bills are on ${SERVICE_NAME} than one page — narrow the list with a tab. The sums leave them out.`),
+    more && muted(`Some bills on ${SERVICE_NAME} are not listed here, and the sums leave them out.`),
     logLine(seat, model.log),
   ];
   repaint(screen.slots.main, ...content);

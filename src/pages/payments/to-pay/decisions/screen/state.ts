@@ -34,8 +34,10 @@ export interface Screen extends ToPayOptions {
   surface: Surface;
   /** The last answer. */
   view: ToPayView | null;
-  /** What others owe a supplier. */
-  incoming: Incoming[];
+  /** The bill that somebody came for, where no list has it: one that was paid in another month, or rejected. */
+  unlisted: Bill | null;
+  /** What others owe a supplier; null while it could not be read. */
+  incoming: Incoming[] | null;
   tab: TabId;
   selected: string | null;
   page: Page;
@@ -75,6 +77,7 @@ export interface Live {
   seat: Seat;
   open: Bill[];
   paid: Bill[];
+  unlisted: Bill | null;
   accounts: PayFromAccount[];
   more: boolean;
 }
@@ -90,7 +93,8 @@ export function newScreen(
     ...ways,
     surface,
     view: null,
-    incoming: [],
+    unlisted: null,
+    incoming: null,
     tab: 'all',
     selected: options.bill,
     page: { kind: 'list' },
@@ -109,14 +113,15 @@ export function newScreen(
   };
 }
 
-export function liveView({ view }: Pick<Screen, 'view'>): Live | null {
+export function liveView({ view, unlisted }: Pick<Screen, 'view' | 'unlisted'>): Live | null {
   if (!view?.ok || !view.seat) return null;
   const { open, paid, accounts, more } = view;
-  return { seat: { ...view.seat, lanternwick: pageEdition() === 'lanternwick' }, open, paid, accounts, more };
+  const seat = { ...view.seat, lanternwick: pageEdition() === 'lanternwick' };
+  return { seat, open, paid, unlisted, accounts, more };
 }
 
-export function allBills({ open, paid }: Live): Bill[] {
-  return [...open, ...paid];
+export function allBills({ open, paid, unlisted }: Live): Bill[] {
+  return [...open, ...paid, ...(unlisted ? [unlisted] : [])];
 }
 
 export function billIn(live: Live, id: string | null): Bill | undefined {

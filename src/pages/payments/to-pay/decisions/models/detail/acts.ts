@@ -1,10 +1,11 @@
 /** The steps that a person may take on a bill, and why a step is out of reach. */
-import { CORRECT_IBAN, wrongIban } from '#shared/bills/cautions';
+import { lackIn } from '#shared/bills/cautions';
+import { ONLY_IBANS } from '#shared/bills/words';
 import { pointer, say0250 } from '#shared/budget/words/screen-formats';
 import { decideWord } from '#shared/budget/words/states';
 import { dayTime } from '#shared/written-days';
 import type { Bill, Seat } from '../records';
-import { amountOf, isApa, isApproved, isPaid, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
+import { amountOf, isApa, isApproved, isOpen, isPaid, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
 
 export type ActId =
   | 'accept'
@@ -29,8 +30,6 @@ export interface Act {
   disabled: string | null;
 }
 
-const NOT_FILLED_IN = 'Fill in the amount and the payee’s account first.';
-const OWED_TO_US = 'The supplier owes this sum. Reject it here, and keep its file in Records.';
 const ORDER_TO_CONFIRM = 'Confirm the link first, or say that it is not from an order.';
 const ORDER_TO_SAY = 'Say first whether it is from an order.';
 const STOPPED = 'The supplier says this is paid — ask them before paying, or mark it paid.';
@@ -83,14 +82,6 @@ function orderLack(bill: Bill): string | null {
   return mayBeFromOrder ? ORDER_TO_SAY : null;
 }
 
-function lackOf(bill: Bill): string | null {
-  if (isOwedToUs(bill)) return OWED_TO_US;
-  const lack = orderLack(bill);
-  if (lack) return lack;
-  if (wrongIban(bill.iban)) return CORRECT_IBAN;
-  return bill.canFillIn ? NOT_FILLED_IN : null;
-}
-
 /** Whoever cannot approve sees the steps all the same, and whose they are. */
 function reviewActs(bill: Bill, lock: string | null, notTheirs: string | null): Act[] {
   const { can, canFillIn } = bill;
@@ -100,7 +91,7 @@ function reviewActs(bill: Bill, lock: string | null, notTheirs: string | null): 
     can.deny || notTheirs ? act('reject', decideWord('reject'), can.deny ? lock : reason) : null,
     ...correctActs(bill),
     can.approve || notTheirs
-      ? act('approve', 'Approve', can.approve ? (lock ?? lackOf(bill)) : reason, !canFillIn)
+      ? act('approve', 'Approve', can.approve ? (lock ?? lackIn(bill) ?? orderLack(bill)) : reason, !canFillIn)
       : null,
   ];
   return acts.filter((each) => each !== null);
@@ -119,7 +110,8 @@ function payAct(bill: Bill, seat: Seat, stop: string | null): Act {
   if (seat.lanternwick) return act('pay', label, pointer('pay_elsewhere'), true);
   if (!seat.canPay) return act('pay', label, `${payerOf(seat, 'The payer')}’s step`, true);
   const waits = state === 'approved' && payableAt && Date.parse(payableAt) > Date.parse(seat.now);
-  const disabled = stop ?? orderLack(bill) ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
+  const lack = orderLack(bill) ?? (bill.withoutIban && state === 'approved' ? ONLY_IBANS : null);
+  const disabled = stop ?? lack ?? (waits ? `Payable from ${dayTime(payableAt, seat.tz)}` : null);
   return act('pay', label, disabled, true);
 }
 
@@ -129,11 +121,15 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
     ...(can.ask ? [act('ask', 'Ask…')] : []),
     ...(can.deny ? [act('reject', decideWord('reject'), lock)] : []),
     ...(seat.lanternwick ? [] : correctActs(bill)),
-    ...(can.already_paid && seat.canPay && !seat.lanternwick
-      ? [act('already-paid', 'Already paid…', orderLack(bill))]
-      : []),
+    // Also for whoever pays nothing from here: a captain pays with the yacht's card.
+    ...(can.already_paid && !seat.lanternwick ? [act('already-paid', 'Already paid…', orderLack(bill))] : []),
     payAct(bill, seat, stop),
   ];
+}
+
+/** Not one that its supplier has taken back. */
+function hasEnded(bill: Bill): boolean {
+  return isPaid(bill) || (!isOpen(bill) && bill.withdrawnBy !== 'tolvik');
 }
 
 export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | null } {
@@ -148,8 +144,8 @@ export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | nu
     ...linkActs(bill, isApproved(bill) && seat.canPay ? null : notTheirs),
     ...(isToReview(bill) ? reviewActs(bill, lock, notTheirs) : []),
     ...(isApproved(bill) ? approvedActs(bill, seat, lock, stop) : []),
-    // The way back for one that was marked as paid by mistake.
-    ...(isPaid(bill) && bill.can.reopen && !seat.lanternwick ? [act('reopen', 'Reopen')] : []),
+    // The way back for one that was marked as paid, or rejected, by mistake.
+    ...(hasEnded(bill) && bill.can.reopen && !seat.lanternwick ? [act('reopen', 'Reopen')] : []),
   ];
   return { acts, stop };
 }

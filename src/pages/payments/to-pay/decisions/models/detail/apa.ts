@@ -9,7 +9,7 @@ import { joinPresent } from '#shared/text';
 import { dayIn, dayLong, dayTime } from '#shared/written-days';
 import { money0, money2 } from '#shared/written-money';
 import type { Bill, Fact, Seat } from '../records';
-import { accountWords, factsOf, firstApproval, isPaid, isToReview, paidElsewhere, payerOf } from '../words';
+import { accountWords, factsOf, firstApproval, isOpen, isPaid, isToReview, paidElsewhere, payerOf } from '../words';
 import { type Section, section } from './sections';
 
 type Statement = NonNullable<Bill['apa']>;
@@ -121,9 +121,9 @@ function decisionsSection(bill: Bill, seat: Seat): Section {
   const settles = `${payer} pays it${account}; the bank line with its reference settles it.`;
   return section('decisions', {
     title: 'Decisions',
-    rows: [...approvalFacts(bill, seat), ...factsOf(['Pays', !isPaid(bill) && pays])],
+    rows: [...approvalFacts(bill, seat), ...factsOf(['Pays', isOpen(bill) && pays])],
     lines: [
-      joinPresent([TWO_ACTS, !isPaid(bill) && isApproved && !seat.canPay && settles], ' '),
+      joinPresent([TWO_ACTS, isOpen(bill) && isApproved && !seat.canPay && settles], ' '),
       'APA money is the charterer’s: never in the budget or in Cash.',
     ],
   });

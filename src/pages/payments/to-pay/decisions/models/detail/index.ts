@@ -8,7 +8,6 @@ import {
   billLabel,
   isApa,
   isOpen,
-  isPaid,
   isSaidPaid,
   isToReview,
   isUnknownMail,
@@ -87,7 +86,7 @@ function footOf(bill: Bill): string | null {
 }
 
 function apaNotes(bill: Bill, seat: Seat): string[] {
-  if (isPaid(bill) || seat.canPay) return [];
+  if (!isOpen(bill) || seat.canPay) return [];
   return [`Next ${payerOf(seat)} pays · the bank line with its reference settles it`];
 }
 

@@ -11,6 +11,7 @@ import {
   checkSentence,
   estimateOf,
   factsOf,
+  isOnAdvance,
   isPaid,
   isToReview,
   landedWords,
@@ -113,15 +114,22 @@ function linkedLines(bill: Bill, order: Order, seat: Seat): (string | null | und
   ];
 }
 
+function cameBy({ channel, onTolvik }: Bill): string {
+  if (onTolvik) return 'through Tolvik';
+  return channel === 'mail' ? 'by mail-in' : 'by hand';
+}
+
 function noOrderSection(bill: Bill, { canApprove, canPay }: Seat): Section {
   if (bill.mayBeFromOrder) {
-    const waits = 'An order of this supplier waits for its bill. A deposit, or the bill of a part, is from it too.';
+    const waits =
+      'An order of this supplier waits for its bill. A deposit, the bill of a part and the invoice after a pro forma are from it too.';
     return section('link', { title: 'Order', lines: [linkWords(bill), waits] });
   }
   const approves = canApprove && !canPay ? 'you approve it' : 'it is approved';
+  const counted = bill.approvals.length > 0 && 'it counted on its line when it was approved';
   const told = isToReview(bill)
     ? `It matches no order, so it counts on its line once ${approves}.`
-    : `A bill that came by ${bill.channel === 'mail' ? 'mail-in' : 'hand'} and matches no order; it counted on its line when it was approved.`;
+    : `${joinPresent([`A bill that came ${cameBy(bill)} and matches no order`, counted], '; ')}.`;
   return section('link', { chip: { text: 'No order', tone: 'line' }, lines: ['Not from an order', told] });
 }
 
@@ -138,6 +146,10 @@ function linkSection(bill: Bill, seat: Seat): Section {
 
 function budgetSection(bill: Bill): Section | null {
   const title = 'Budget';
+  if (isOnAdvance(bill)) {
+    const lines = ['The charterer’s advance pays for this order, so it never counts in the budget.'];
+    return section('budget', { title, lines, rows: factsOf(['For', bill.order?.forLabel]) });
+  }
   const check = checkSentence(bill);
   const order = ownOrder(bill);
   if (order) {
