@@ -479,7 +479,7 @@ test('on a Mac that colleagues share, a company’s saved logins are for those w
   await expect(bridge.deleteAccount(ours.id)).rejects.toThrow('hold this company’s bank connection');
 });
 
-test('who only sends receipts sees their own, also on a Mac that holds everybody’s', async () => {
+test('who only sends receipts sees and takes back their own, also on a Mac that holds everybody’s', async () => {
   const { bridge, mcId } = await startSignedIn({ as: 'deckhand', companies: ['aurelia'] });
   const addedBy = (who: 'captain' | 'deckhand', seq: number) => {
     const id = addDocument(mcId);
@@ -506,4 +506,7 @@ test('who only sends receipts sees their own, also on a Mac that holds everybody
     null,
     expect.objectContaining({ id: receipt }),
   ]);
+  await expect(bridge.invoiceDelete(invoice)).rejects.toThrow('doesn’t allow you to add');
+  await bridge.invoiceDelete(receipt);
+  expect((await bridge.invoiceBriefs(mcId)).map(({ id }) => id)).toEqual([justAdded]);
 });

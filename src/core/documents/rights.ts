@@ -12,6 +12,7 @@ import type { DocumentLinkDto } from './links/lists';
 export const DOCUMENTS_CLOSED = 'Your role in this company doesn’t open its documents.';
 
 const FOR_THOSE_WHO_SEE_PAY = 'Only people who see payroll match a payslip to its payment.';
+const KEPT_BY_PAYROLL = 'Payroll has issued this and keeps it: it cannot be deleted.';
 
 interface Owned {
   managed_client_id: number;
@@ -87,11 +88,19 @@ export function linkableDocument(given: unknown): number {
   return id;
 }
 
+function isOwnPaper(mcId: number, id: number): boolean {
+  const isColleagues = sql<number>(`SELECT ${IS_COLLEAGUES} FROM parsed_invoices WHERE id = @id`).pluck();
+  return isColleagues.get({ id, companyUid: companyUidOf(mcId), person: currentPersonUid() }) === 0;
+}
+
 /** The crew may take back a receipt that they sent, until it documents a payment. */
 export function deletableDocument(given: unknown): number {
   const id = idOf(given);
   const document = ownedDocument(id);
-  if (document) assertRole(document.managed_client_id, document.isLinked ? 'docs.add' : 'member');
+  if (!document) return id;
+  const { managed_client_id: mcId, isLinked } = document;
+  assertRole(mcId, !isLinked && isOwnPaper(mcId, id) ? 'member' : 'docs.add');
+  if (isWagesPaper(document)) throw new NotAllowed(KEPT_BY_PAYROLL);
   return id;
 }
 

@@ -13,6 +13,7 @@ import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { periodLabel } from '#shared/payroll/periods';
 import { isOneOf, type JsonRecord, text } from '#shared/values';
 import type { Table } from './paid';
+import { isPaidByProvider, PAID_BY_PROVIDER } from './payslips/store';
 
 export const UNDER_WAY =
   'A payment for this is already under way — finish or cancel it under “Payments…” in Banking first';
@@ -86,6 +87,8 @@ type OwedPay = Pick<
 
 /** Why a new payment may not pay its payslip or settlement any more. Its sheet may have stood open for long. */
 export function paidMeanwhileRefusal(payerId: number, owed: OwedPay): string | null {
+  // A payslip can also be paid from its document.
+  if (isPaidByProvider(owed.sourceInvoiceId)) return PAID_BY_PROVIDER;
   if (!owed.payslipId && !owed.settlementId) return null;
   const payments = paymentsFor(owed.sourceInvoiceId);
   if (payments.some(({ status }) => !isSent(status))) return UNDER_WAY;

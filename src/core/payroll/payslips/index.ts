@@ -7,7 +7,7 @@ import { requireContract } from '../contracts';
 import { isTemplateNote } from '../rules/packs';
 import { verificationFor } from '../rules/verification';
 import { companyName, draftFor, issueDocument, openDocument } from './documents';
-import { assertPayable, getPayslip, requirePayslip } from './store';
+import { assertPayable, getPayslip, PAID_BY_PROVIDER, requirePayslip } from './store';
 
 export async function issuePayslip(mcId: number, id: number): Promise<Payslip> {
   const payslip = requirePayslip(mcId, id);
@@ -47,7 +47,7 @@ export function payslipPayDraft(mcId: number, id: number): PayrollDraft {
   if (payslip.status === 'computed') throw new Error('Issue the payslip before paying it');
   // A settlement that carries the payslip pays it, whomever the contract names by now.
   if (payslip.providerId || payslip.settlementId) {
-    throw new Error('This employee is paid through the payroll company — pay the provider settlement instead');
+    throw new Error(PAID_BY_PROVIDER);
   }
   const { employeeName, employeeIban, employeeBic, employeeAddress } = requireContract(mcId, payslip.contractId);
   const reference = joinPresent([`Salary ${periodLabel(payslip.period)}`, employeeName, payslip.ref], ' — ');

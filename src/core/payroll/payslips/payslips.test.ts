@@ -318,6 +318,10 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
       blocked: [{ employeeName: 'Di', reason: expect.stringContaining('already issued') }],
     });
     await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('pay the provider settlement instead');
+    const slipDocument = (await bridge.payrollPayslipIssue(mcId, 1)).documentId ?? 0;
+    const fromRecords = await bridge.paymentDraftFromInvoice(mcId, slipDocument);
+    expect(await bridge.paymentEarlier(mcId, fromRecords)).toContain('pay the provider settlement instead');
+    await expect(bridge.invoiceDelete(slipDocument)).rejects.toThrow('Payroll has issued this');
 
     const part = { managed_client_id: mcId, idempotency_key: 'part', source_invoice_id: documentId, currency: 'EUR' };
     const partId = insertRow('outgoing_payments', { ...part, status: 'executed', amount: 1000 });

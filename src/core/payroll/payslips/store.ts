@@ -19,6 +19,13 @@ function isComputation(value: unknown): value is Stored {
   return isRecord(value) && Array.isArray(value.lines) && value.lines.every(isRecord) && Array.isArray(value.notes);
 }
 
+/** Once the run is approved, what no settlement carries is paid directly. */
+const PAYING_PROVIDER = `iif(settlement_id ISNULL
+  AND (SELECT status FROM payroll_runs AS run WHERE run.id = run_id) = 'approved', NULL, provider_id)`;
+
+export const PAID_BY_PROVIDER =
+  'This employee is paid through the payroll company — pay the provider settlement instead';
+
 function itemKey({ contractId, period }: Pick<Payslip, 'contractId' | 'period'>): string {
   return `${contractId}|${period}`;
 }
@@ -31,8 +38,7 @@ function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' 
        slip.rule_pack AS rulePack, slip.rule_version AS ruleVersion, computation_json AS computation, ref,
        pdf_path AS pdfPath, document_id AS documentId, payment_id AS paymentId, transfer_id AS transferId, slip.status,
        is_final AS isFinal, settlement_id AS settlementId,
-       iif(settlement_id ISNULL AND (SELECT status FROM payroll_runs AS run WHERE run.id = run_id) = 'approved',
-         NULL, provider_id) AS providerId
+       ${PAYING_PROVIDER} AS providerId
      FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
      WHERE slip.managed_client_id = ? AND slip.${column} = ? ORDER BY employee_name COLLATE NOCASE, slip.id`,
   ).all(mcId, value);
@@ -48,6 +54,15 @@ function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' 
       items: items.get(itemKey(row)) ?? [],
     });
   });
+}
+
+/** Whether it is the payslip of somebody whom a payroll company pays, whomever the contract names by now. */
+export function isPaidByProvider(documentId: number | null | undefined): boolean {
+  const slip = sql(`
+    SELECT 1 FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
+    WHERE document_id = ? AND coalesce(settlement_id, ${PAYING_PROVIDER}) NOTNULL
+  `);
+  return slip.get(documentId ?? null) !== undefined;
 }
 
 /** Of every run, by employee name. */
