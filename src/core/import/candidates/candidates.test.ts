@@ -90,6 +90,10 @@ describe('documents already held', () => {
       [1, 'amount+date', 'the same amount on the same day'],
     ]);
     expect(find([{ vendor: 'Kalkara Marine', number: '9' }], { number: '9' })).toEqual([]);
+    // A supplier may number each year from 1.
+    const lastYears = { vendor: 'Kalkara Marine', number: 'KM-5109', date: '2025-06-10', total: 900 };
+    const words = 'the same number (KM-5109) from the same supplier, in another year';
+    expect(duplicateFinder([held(lastYears)])(line())).toMatchObject([{ strength: 'maybe', words }]);
   });
 
   test('two spreadsheets that number their rows from 1 do not hold the same documents', () => {
@@ -272,6 +276,12 @@ describe('the files of a folder', () => {
       [3, '/post/2024-03-05_45.00_acme.pdf', 'by its amount and date'],
       [4, '/post/kalkara_marine_1250,00.jpg', 'by its amount and supplier'],
     ]);
+  });
+
+  test('go to none by a piece of a longer number', () => {
+    const lines = [{ number: '612' }, { externalId: '1015' }];
+    expect(match(['IMG_20260612_101500.jpg'], lines)).toEqual([]);
+    expect(match(['2026_00612.jpg', 'b 1015 x.jpg'], lines)).toHaveLength(2);
   });
 
   test('go to none when two fit equally well', () => {

@@ -1,6 +1,7 @@
 /** Documents already held that may be the one of an import line. */
 
 import { getOrCreate, unique } from '#shared/collections';
+import { daysBetween } from '#shared/days';
 import type { ImportLine } from '#shared/import/lines';
 import type { Duplicate } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
@@ -41,6 +42,8 @@ interface Bringing {
 type Verdict = Pick<Duplicate, 'rule' | 'strength' | 'words'>;
 
 const LEAST_NUMBER = 2;
+/** An export may give another of the invoice's days. */
+const MOST_DAYS_APART = 180;
 
 /** "Kalkara Marine · no. KM-5109 · 8 Jun 2026 · 1864.40 EUR" */
 function docLabel({ vendor, number, date, total, currency }: HeldDocument): string {
@@ -68,6 +71,11 @@ function isSameNumber(line: ImportLine, document: HeldDocument): boolean {
   return sameSupplier(line.supplier, document.vendor) || (!line.supplier && !document.vendor);
 }
 
+/** Many suppliers number each year from 1. */
+function isYearsLater({ date }: ImportLine, document: HeldDocument): boolean {
+  return date !== null && document.date !== null && Math.abs(daysBetween(date, document.date)) > MOST_DAYS_APART;
+}
+
 function judge(line: ImportLine, document: HeldDocument, fileSha: string | null): Verdict | null {
   if (isEarlierImport(line, document)) {
     return { rule: 'ref', strength: 'same', words: 'imported before from an export' };
@@ -78,7 +86,8 @@ function judge(line: ImportLine, document: HeldDocument, fileSha: string | null)
   if (isSameNumber(line, document)) {
     const party = line.supplier ? 'supplier' : 'party';
     const words = `the same number (${line.number}) from the same ${party}`;
-    return { rule: 'number+supplier', strength: 'same', words };
+    if (!isYearsLater(line, document)) return { rule: 'number+supplier', strength: 'same', words };
+    return { rule: 'number+supplier', strength: 'maybe', words: `${words}, in another year` };
   }
   const isSameDay = line.date !== null && line.date === document.date;
   if (!isSameDay || !isSameAmount(line.total, document.total)) return null;

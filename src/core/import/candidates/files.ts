@@ -21,6 +21,8 @@ interface NamedFile {
   stem: string;
   flatStem: string;
   number: string;
+  /** Its numbers, each for itself. */
+  figures: string[];
   /** With a point wherever an amount could have its decimal mark. */
   amounts: string;
   words: string;
@@ -47,6 +49,7 @@ function namedFile(path: string): NamedFile {
     stem,
     flatStem: flat(stem),
     number: normNumber(stem),
+    figures: (stem.match(/\d+/g) ?? []).map(normNumber),
     amounts: stem.replace(/[,_-]/g, '.'),
     words: stem.replace(/[_.-]+/g, ' '),
   };
@@ -70,12 +73,18 @@ function amountWords({ line, amount }: NamedLine, file: NamedFile): string | nul
   return sameSupplier(supplier, file.words) ? 'by its amount and supplier' : null;
 }
 
+/** A part that is no piece of a longer number: "612" doesn't stand in "IMG_20260612". */
+function holds({ figures }: NamedFile, name: string, part: string): boolean {
+  if (figures.includes(part)) return true;
+  return name.includes(part) && new RegExp(`(?<!\\d(?=\\d))${part}(?!(?<=\\d)\\d)`).test(name);
+}
+
 /** The surest first. Each answers why the file is the line's, or null. */
 const RULES: readonly ((line: NamedLine, file: NamedFile) => string | null)[] = [
   ({ base, stem }, file) => (base && (base === file.base || stem === file.stem) ? 'by its file name' : null),
-  ({ id }, file) => (id.length >= LEAST_ID && file.flatStem.includes(id) ? 'by its id in the file name' : null),
+  ({ id }, file) => (id.length >= LEAST_ID && holds(file, file.flatStem, id) ? 'by its id in the file name' : null),
   ({ line, number }, file) =>
-    number.length >= LEAST_NUMBER && file.number.includes(number) ? `by its number (${line.number})` : null,
+    number.length >= LEAST_NUMBER && holds(file, file.number, number) ? `by its number (${line.number})` : null,
   amountWords,
 ];
 

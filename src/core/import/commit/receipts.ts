@@ -70,7 +70,8 @@ async function sendFile(uid: string, receiptId: string, { path }: StagedFile): P
 /** What the person decided holds over the export, or the cash book would count what the bank has paid. */
 function methodOf({ decision: { action }, line: { paidWith } }: WrittenLine): (typeof METHODS)[PaidWith] | null {
   if (action === 'cash') return 'cash';
-  return paidWith && !(action === 'match' && paidWith === 'cash') ? METHODS[paidWith] : null;
+  const isOverruled = paidWith === 'cash' && (action === 'match' || action === 'no-payment');
+  return paidWith && !isOverruled ? METHODS[paidWith] : null;
 }
 
 /** Members that are not known are left out. */

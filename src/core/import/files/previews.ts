@@ -2,11 +2,11 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { mimeFor } from '#core/documents/files';
+import { shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
 import { scopeIds } from '#core/store/companies';
 import type { ImportFilePreview } from '#shared/import/sessions';
 import { joinPresent } from '#shared/text';
-import { idOf } from '#shared/values';
 import { plainAmount } from '#shared/written-money';
 import { sessionRow } from '../sessions/session';
 
@@ -23,13 +23,13 @@ export async function filePreview(path: string | null, mime: string | null): Pro
   }
 }
 
-/** A document that the session's company holds; null for any other. */
+/** A document of the session's company that the person may see; null for any other. */
 export async function heldDocPreview(
   sessionId: string,
   documentId: number,
 ): Promise<(ImportFilePreview & { label: string }) | null> {
   const company = scopeIds(sessionRow(sessionId).managed_client_id);
-  const document = documentRow(idOf(documentId));
+  const document = documentRow(shownDocument(documentId));
   if (!document || !company.includes(document.managed_client_id)) return null;
   const preview = await filePreview(document.file_path, document.mime_type);
   if (!preview) return null;

@@ -232,9 +232,16 @@ describe('deciding the lines', () => {
     });
   });
 
-  test('an invoice is unpaid up to 60 days after it was due, if its file is here or will be', async () => {
-    const header = 'Date,Total,Due date,Link';
-    const due = ['16/04/2026,', '15/04/2026,', ',', ',', ',https://files.example/a.pdf'];
+  test('an invoice is unpaid up to 60 days after it was due, if it comes with a file, and unless the export says that it was paid', async () => {
+    const header = 'Date,Total,Due date,Link,Paid with';
+    const due = [
+      '16/04/2026,',
+      '15/04/2026,',
+      ',',
+      ',',
+      ',https://files.example/a.pdf',
+      ',https://files.example/b.pdf,Card',
+    ];
     const { id } = await start(
       due.map((day, index) => `10/03/2026,${index + 1},${day}`),
       header,

@@ -24,15 +24,18 @@ const COUNTERS = {
   bill: 'bill',
 } as const satisfies Record<ImportAction, keyof ImportCounts>;
 
-/** Whether the line is an invoice that still has to be paid. With its file it can go to To Pay. */
+/**
+ * Whether the line is an invoice that still has to be paid, of which the export doesn't say that it was. With its file it can go
+ * to To Pay.
+ */
 export function isUnpaidInvoice(
-  { side, docType, dueDate }: ImportLine,
+  { side, docType, dueDate, paidWith }: ImportLine,
   decision: LineDecision | null,
   today: string,
 ): boolean {
   const isInvoice = side === 'purchase' && (docType === 'invoice' || docType === 'proforma');
   const isRecent = !dueDate || dueDate >= addDays(today, -UNPAID_WITHIN_DAYS);
-  return decision?.action === 'no-payment' && isInvoice && isRecent;
+  return decision?.action === 'no-payment' && isInvoice && isRecent && !paidWith;
 }
 
 function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRow>): ImportCounts {
