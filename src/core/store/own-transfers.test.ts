@@ -20,8 +20,9 @@ const out: Move = {
 };
 const arrival: Move = { ...amount, mc: 2, id: 'in', direction: 'in', date: '2026-03-05', party: {} };
 
-test('a name loses its legal form before its punctuation', () => {
-  expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('C TE HOLDINGS S A');
+test('a name loses its legal form, however a bank writes it', () => {
+  expect(normCompanyName('Côte  Holdings, Ltd. (S.A.)')).toBe('COTE HOLDINGS');
+  expect(['Modra d.o.o.', 'MODRA DOO'].map(normCompanyName)).toEqual(['MODRA DOO', 'MODRA DOO']);
 });
 
 test.each<[string, Partial<Move>, Partial<Move>, boolean]>([

@@ -10,7 +10,7 @@ import { addDays, DAY_MS, dayStart } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
 import { MARKED_OWN, OWN_MOVE_CATEGORIES } from '#shared/spending';
-import { collapseSpaces, compareText } from '#shared/text';
+import { collapseSpaces, compareText, stripAccents } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, record, text } from '#shared/values';
 import { entityOf } from './companies';
@@ -69,10 +69,17 @@ const MIN_NAME_LENGTH = 3;
 /** A holding is another company than the one that it owns and funds. */
 const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY)\b/g;
 
-/** A name without its legal form, case and punctuation. */
+/** As every bank writes it: "MODRA DOO" of "Modra d.o.o.", without accents and punctuation. */
+export function plainName(name: string): string {
+  const abbreviated = stripAccents(name)
+    .toUpperCase()
+    .replace(/\b([A-Z])\.(?=[A-Z]\b)/g, '$1');
+  return collapseSpaces(abbreviated.replace(/[^A-Z0-9]+/g, ' '));
+}
+
+/** A plain name without its legal form. */
 export function normCompanyName(name: string | null | undefined): string {
-  const withoutForm = (name ?? '').toUpperCase().replace(LEGAL_FORMS, ' ');
-  return collapseSpaces(withoutForm.replace(/[^A-Z0-9 ]+/g, ' '));
+  return collapseSpaces(plainName(name ?? '').replace(LEGAL_FORMS, ' '));
 }
 
 /**

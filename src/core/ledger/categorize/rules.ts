@@ -1,9 +1,9 @@
 /** What a transaction's own fields say of its category, without asking anyone. */
-import { normCompanyName } from '#core/store/own-transfers';
+import { normCompanyName, plainName } from '#core/store/own-transfers';
 import type { BankTransaction, Direction } from '#shared/bank-records';
 import type { Category } from '#shared/categories';
 import { isSpending } from '#shared/spending';
-import { collapseSpaces, stripAccents } from '#shared/text';
+import { collapseSpaces } from '#shared/text';
 import { isOneOf } from '#shared/values';
 
 /** A row rebuilt from the network's columns may lack any field. */
@@ -104,10 +104,7 @@ function isOwnTopUp({ type, typeLabel, direction, partnerName }: Facts, holder: 
 
 /** As different banks write one name. The legal form stays: a holding and the company that it owns may differ in nothing else. */
 function writtenName(name: string): string {
-  const plain = stripAccents(name)
-    .toUpperCase()
-    .replace(/[^A-Z0-9]+/g, ' ');
-  return collapseSpaces(plain.replace(/\bLIMITED\b/g, 'LTD'));
+  return plainName(name).replace(/\bLIMITED\b/g, 'LTD');
 }
 
 /** Some of it may stay on the way, as a fee or by an exchange, so that its other half has another amount. */
