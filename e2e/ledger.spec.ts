@@ -3,6 +3,7 @@ import { expect } from '@playwright/test';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
+import { range } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
@@ -147,6 +148,12 @@ test('a drawer tells who was paid, and outlives a repaint with its half-written 
   const from = { personUid: DEMO_PEOPLE.captain.uid, device: `qz:device:${'d'.repeat(64)}` };
   const entry = { type: 'rec.note', object: `qz:rec:${randomUUID()}`, state, ...from };
   sandbox.network.log.write(DEMO_COMPANIES.aurelia.uid, entry);
+  // More than the inbox shows come after it.
+  for (const place of range(50)) {
+    const sha256 = String(place).padStart(64, 'e');
+    const paper = { type: 'doc', object: `qz:doc:${sha256}`, state: { sha256 }, ...from };
+    sandbox.network.log.write(DEMO_COMPANIES.aurelia.uid, paper);
+  }
   await app.bridge.syncLogNow(null);
   await expect(inbox).toContainText(state.body);
 });

@@ -27,13 +27,16 @@ function percent(bp: number): string {
   return formatNumber(bp / 100, 1);
 }
 
+/** To one decimal, 99.96% would read as the 100% that it is not, and twelve equal months would not add up. */
+function exactPercent(bp: number): string {
+  return bp % 10 === 0 ? percent(bp) : formatNumber(bp / 100, 2);
+}
+
 /** Null stands for a field that holds no number. */
 export function curveSumWords(shares: readonly (number | null)[]): string {
   if (!shares.every(isPresent)) return 'each month takes a number of zero or more';
   const total = sum(shares);
-  // To one decimal, 99.96% would read as the 100% that it is not.
-  const written = total % 10 === 0 ? percent(total) : formatNumber(total / 100, 2);
-  return total === WHOLE_BP ? 'adds up to 100%' : `adds up to ${written}% — it must be 100%`;
+  return total === WHOLE_BP ? 'adds up to 100%' : `adds up to ${exactPercent(total)}% — it must be 100%`;
 }
 
 function monthStrip({ report }: YearContext, figures: readonly Content[]): HTMLElement {
@@ -46,7 +49,7 @@ function monthStrip({ report }: YearContext, figures: readonly Content[]): HTMLE
 function curveForm(ctx: YearContext, curve: readonly number[], close: () => void): Content {
   const total = el('span', { class: 'k-muted', role: 'status' });
   const inputs = ctx.report.months.map(({ month }, index) =>
-    amountInput({ value: percent(curve[index] ?? 0), label: monthName(month), onInput: addUp }),
+    amountInput({ value: exactPercent(curve[index] ?? 0), label: monthName(month), onInput: addUp }),
   );
   const shares = () => inputs.map((input) => typedDecimal(typedIn(input)));
   function addUp(): void {

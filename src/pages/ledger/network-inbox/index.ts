@@ -14,6 +14,7 @@ import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { currentSyncLog } from '#pages/sync/feed';
 import { lineText, syncLogWords } from '#pages/sync/status-words';
 import { SERVICE_NAME } from '#shared/addresses';
+import { uniqueBy } from '#shared/collections';
 import { refreshNoteCounts } from '../documentation';
 import { focusTransactionIn } from '../focus';
 import { agoOf, type InboxEntry, inboxEntries, isSystemEvent, isUnread, sentenceOf } from './entries';
@@ -21,6 +22,7 @@ import { type PillWords, pillWords } from './pill-words';
 import './network-inbox.css';
 
 const EVENTS_SHOWN = 40;
+const MOST_UNREAD = 200;
 
 let lastNetStatus: NetworkStatus | null = null;
 /** The company whose inbox opens once its ledger is on screen. */
@@ -117,12 +119,21 @@ function emptyInbox(): HTMLElement {
   return emptyState({ text, compact: true });
 }
 
+/** The newest, and what people wrote that is still unread, however much has come since. */
+async function readEvents(company: number): Promise<NetworkEvent[]> {
+  const [newest, unread] = await Promise.all([
+    bridge.networkEvents(company, { limit: EVENTS_SHOWN }),
+    bridge.networkEvents(company, { unreadOnly: true, limit: MOST_UNREAD }),
+  ]);
+  return uniqueBy([...newest, ...unread.filter(isUnread)], ({ seq }) => seq);
+}
+
 export async function openInbox(anchor: HTMLElement): Promise<void> {
   const { company } = bankState.scope;
   if (isPopoverOpen(anchor)) closePopover();
   if (company === null) return;
   const isCurrent = watchCompany();
-  const read = await bridge.networkEvents(company, { limit: EVENTS_SHOWN }).catch(() => null);
+  const read = await readEvents(company).catch(() => null);
   if (!anchor.isConnected || !isCurrent()) return;
   const events = read ?? [];
   const system = events.filter(isSystemEvent);

@@ -12,6 +12,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import { navigate } from '#pages/navigation/routes';
+import { removalMessage } from '#pages/sync/unsent';
 
 export function stateBanner(company: number | null, grant: AccessRecord | null): HTMLElement | null {
   if (company === null || !grant) return null;
@@ -54,17 +55,20 @@ function passBanner(name: string, grant: AccessRecord): HTMLElement {
   return banner({ tone: 'busy', icon: ShieldCheck, text });
 }
 
+const REMOVAL_WORDS =
+  'The read-only copy is deleted from this Mac. Its data stays on the network service and comes back if a manager gives you access again.';
+
 async function removeCopy(company: number, name: string): Promise<void> {
+  const ids = bankRecordsOf(company);
   const confirmed = await confirmSheet({
     title: `Remove ${name} from this Mac?`,
-    message:
-      'The read-only copy is deleted from this Mac. Its data stays on the network service and comes back if a manager gives you access again.',
+    message: await removalMessage(REMOVAL_WORDS, ({ managedClientId }) => ids.includes(managedClientId)),
     confirmLabel: 'Remove',
     danger: true,
   });
   if (!confirmed) return;
   const failures: unknown[] = [];
-  for (const id of bankRecordsOf(company)) await bridge.deleteManagedClient(id).catch((error) => failures.push(error));
+  for (const id of ids) await bridge.deleteManagedClient(id).catch((error) => failures.push(error));
   if (failures.length > 0) toastError(failures[0]);
   else toast(`${name} removed from this Mac`);
   navigate({ mcId: null, module: 'home' }, 'event');

@@ -53,7 +53,8 @@ class NotesCard {
   private readonly head = row({});
   private readonly body = el('div', { class: 'notes-body' });
   private readonly composer: Writer;
-  private editing: (Writer & { noteId: string }) | null = null;
+  /** By the note's id. */
+  private readonly editors = new Map<string, Writer>();
   private shown: CardWords | null = null;
 
   constructor(private readonly context: NotesContext) {
@@ -117,7 +118,8 @@ class NotesCard {
         : muted(`No notes on this line yet. Anything you or a Lanternwick adds appears here and on ${SERVICE_NAME}.`),
       events.length > 0 && el('ul', { class: 'notes-activity', 'aria-label': 'Activity' }, events.map(eventView)),
     );
-    if (focused instanceof HTMLElement && this.editing?.root.contains(focused)) focused.focus();
+    const isEditing = [...this.editors.values()].some(({ root }) => root.contains(focused));
+    if (focused instanceof HTMLElement && isEditing) focused.focus();
     else if (focused instanceof HTMLElement && !focused.isConnected) this.focusLink(focused.dataset.key);
   }
 
@@ -126,7 +128,7 @@ class NotesCard {
   }
 
   private noteView(note: NoteWords): HTMLElement {
-    const editor = this.editing?.noteId === note.noteId ? this.editing.root : null;
+    const editor = this.editors.get(note.noteId)?.root;
     const link = (label: string, action: Action) =>
       linkButton(label, action, { attributes: { 'data-key': `${label}:${note.noteId}` } });
     const links = ['·', link('edit', () => this.edit(note)), '·', link('delete', () => this.remove(note))];
@@ -177,19 +179,19 @@ class NotesCard {
         this.stopEditing(noteId);
       },
     });
-    this.setEditing({ ...editor, noteId });
+    this.editors.set(noteId, editor);
+    this.repaint();
     editor.box.focus();
   }
 
   private stopEditing(noteId: string): void {
-    if (this.editing?.noteId !== noteId) return;
-    const hadFocus = this.editing.root.contains(document.activeElement);
-    this.setEditing(null);
+    const hadFocus = this.editors.get(noteId)?.root.contains(document.activeElement);
+    this.editors.delete(noteId);
+    this.repaint();
     if (hadFocus) this.focusLink(`edit:${noteId}`);
   }
 
-  private setEditing(editing: NotesCard['editing']): void {
-    this.editing = editing;
+  private repaint(): void {
     if (this.shown) this.paint(this.shown);
   }
 
